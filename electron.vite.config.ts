@@ -1,0 +1,39 @@
+import { readFileSync } from 'node:fs'
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'electron-vite'
+import type { Plugin } from 'vite'
+import { PAGE_CONNECTIONS } from './src/contract/addresses.ts'
+
+const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
+const define = { __APP_VERSION__: JSON.stringify(version) }
+
+/** The pages of src/renderer, and the objects installed into them before their own scripts run. */
+const pages = { index: 'src/renderer/index.html' }
+const preloads = { index: 'src/bridge/index.ts' }
+
+const contentPolicy: Plugin = {
+  name: 'content-policy',
+  transformIndexHtml: html => html.replace('%CONNECT_SRC%', PAGE_CONNECTIONS.join(' ')),
+}
+
+export default defineConfig({
+  main: {
+    define,
+    build: { sourcemap: true, rolldownOptions: { input: { index: 'src/main/index.ts' } } },
+  },
+  // A sandboxed page's preload is one CommonJS file.
+  preload: {
+    define,
+    build: {
+      sourcemap: true,
+      externalizeDeps: false,
+      isolatedEntries: true,
+      rolldownOptions: { input: preloads, output: { format: 'cjs', entryFileNames: '[name].cjs' } },
+    },
+  },
+  renderer: {
+    define,
+    plugins: [react(), contentPolicy],
+    build: { sourcemap: true, rolldownOptions: { input: pages } },
+  },
+})

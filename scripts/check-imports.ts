@@ -1,0 +1,116 @@
+import { globSync, readFileSync } from 'node:fs'
+import { isBuiltin } from 'node:module'
+import { posix } from 'node:path'
+
+interface Rule {
+  /** The files that the rule is for, the first that fits being the one that counts. $1 is their own folder. */
+  readonly from: RegExp
+  /** What they may import besides the files of that folder. */
+  readonly files: readonly string[]
+  readonly packages: 'any' | 'libraries' | 'none' | readonly string[]
+  readonly instead: string
+}
+
+const TO_SUBSYSTEMS = ['src/contract/', 'src/main/[^/]+/index.ts', 'resources/']
+
+const RULES: readonly Rule[] = [
+  {
+    from: /^(src\/contract\/)/,
+    files: [],
+    packages: 'none',
+    instead: 'The contract imports nothing: write the type or constant that it needs in src/contract.',
+  },
+  {
+    from: /^(src\/main\/storage\/)(?:root|log|db)\b/,
+    files: ['src/contract/'],
+    packages: 'any',
+    instead: 'Everything loads after the base of storage: hand the value in from the subsystem that has it.',
+  },
+  {
+    from: /^(src\/main\/[^/]+\/)/,
+    files: TO_SUBSYSTEMS,
+    packages: 'any',
+    instead: 'Import the src/contract type, or what the index.ts of that subsystem exports.',
+  },
+  {
+    from: /^src\/main\/[^/]+$/,
+    files: ['src/main/[^/]+$', ...TO_SUBSYSTEMS],
+    packages: 'any',
+    instead: 'Import what the index.ts of that subsystem exports.',
+  },
+  {
+    from: /^src\/(?:bridge|overlay)\//,
+    files: ['src/contract/', 'src/bridge/', 'src/overlay/'],
+    packages: ['electron'],
+    instead:
+      'What is installed into pages imports src/contract and electron: ask the main process by a channel.',
+  },
+  {
+    from: /^(src\/renderer\/[^/]+\/)/,
+    files: ['src/contract/', 'src/renderer/shared/', 'resources/'],
+    packages: 'libraries',
+    instead:
+      'A page imports src/contract and src/renderer/shared: ask the main process through window.tavik.',
+  },
+  {
+    from: /^(src\/shell\/)/,
+    files: [],
+    packages: 'any',
+    instead: 'The shell knows nothing of the application: imitate what Electron offers instead.',
+  },
+]
+
+/** A unit's test obeys the rule of its folder, but may import these as well. */
+const FOR_TESTS = ['test/', 'src/.*/testing[^/]*$']
+
+interface Import {
+  readonly name: string
+  readonly typeOnly: boolean
+}
+
+const STATEMENT = /^[ \t]*(?:import|export)\s+(type\s+)?(?:[\w\s{},*$]*?\bfrom\s*)?['"]([^'"\n]+)['"]/gm
+const CALL = /\bimport\(\s*['"]([^'"\n]+)['"]/g
+
+export function importsOf(source: string): Import[] {
+  return [
+    ...source.matchAll(STATEMENT).map(([, type, name = '']) => ({ name, typeOnly: type !== undefined })),
+    ...source.matchAll(CALL).map(([, name = '']) => ({ name, typeOnly: false })),
+  ]
+}
+
+/** A sentence on what to import instead, or nothing when the import is fine. */
+export function objection(file: string, { name, typeOnly }: Import): string | undefined {
+  const rule = RULES.find(({ from }) => from.test(file))
+  if (!rule) return undefined
+  const isTest = /\.test\.tsx?$/.test(file)
+  const target = name.startsWith('.') ? posix.join(posix.dirname(file), name.replace(/\?.*$/, '')) : undefined
+  const fine = target ? mayImportFile(rule, file, target, isTest) : isTest || mayImportPackage(rule, name)
+  if (!fine) return `${file} imports ${target ?? name}. ${rule.instead}`
+  if (file.startsWith('src/shell/') && name === 'electron' && !typeOnly) {
+    return `${file} imports electron, in whose place it stands. Write "import type" for its types.`
+  }
+  return undefined
+}
+
+function mayImportFile(rule: Rule, file: string, target: string, isTest: boolean): boolean {
+  const own = rule.from.exec(file)?.[1]
+  if (own && target.startsWith(own)) return true
+  const others = isTest ? [...rule.files, ...FOR_TESTS] : rule.files
+  return others.some(pattern => new RegExp(`^${pattern}`).test(target))
+}
+
+function mayImportPackage({ packages }: Rule, name: string): boolean {
+  if (packages === 'any') return true
+  if (packages === 'none') return false
+  if (packages === 'libraries') return !isBuiltin(name) && name !== 'electron'
+  return packages.includes(name)
+}
+
+if (import.meta.main) {
+  const files = globSync('src/**/*.{ts,tsx}').map(file => file.replaceAll('\\', '/'))
+  const objections = files.flatMap(file =>
+    importsOf(readFileSync(file, 'utf8')).flatMap(each => objection(file, each) ?? []),
+  )
+  for (const sentence of objections) console.error(sentence)
+  process.exitCode = objections.length > 0 ? 1 : 0
+}

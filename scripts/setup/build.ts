@@ -1,0 +1,39 @@
+import { createHash } from 'node:crypto'
+import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { run } from './command.ts'
+
+const SOURCES = ['src/**', 'resources/**', 'electron.vite.config.ts', 'package.json', 'package-lock.json']
+const TESTS = ['**/*.test.*']
+const STAMP = 'out/.built-from'
+
+/** Builds the application into out/, unless that was built from the very same files. */
+export async function buildIfChanged(): Promise<void> {
+  const sources = fingerprint()
+  if (sources !== readStamp()) await build(sources)
+}
+
+export async function build(sources = fingerprint()): Promise<void> {
+  console.log('Building …')
+  const cli = 'node_modules/electron-vite/bin/electron-vite.js'
+  const status = await run(process.execPath, [cli, 'build', '--logLevel', 'warn'])
+  if (status !== 0) throw new Error('The application could not be built: the reason stands above.')
+  writeFileSync(STAMP, sources)
+}
+
+/** Names, sizes and times of all that goes into the build. */
+function fingerprint(): string {
+  const hash = createHash('sha256')
+  for (const path of globSync(SOURCES, { exclude: TESTS }).toSorted()) {
+    const file = statSync(path)
+    if (file.isFile()) hash.update(`${path} ${file.size} ${file.mtimeMs}\n`)
+  }
+  return hash.digest('hex')
+}
+
+function readStamp(): string | undefined {
+  try {
+    return readFileSync(STAMP, 'utf8')
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,34 @@
+import { type SpawnOptions, spawn } from 'node:child_process'
+import { constants } from 'node:os'
+
+/** What a shell would report: the status, or 128 and the number of the signal that ended it. */
+export function run(command: string, args: readonly string[], options: SpawnOptions = {}): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(command, args, { stdio: 'inherit', ...options })
+    child.on('error', reject)
+    child.on('exit', (code, signal) => resolve(code ?? 128 + (signal ? constants.signals[signal] : 0)))
+  })
+}
+
+/** The same, with its output kept for later. */
+export async function runQuietly(command: string, args: readonly string[], options: SpawnOptions = {}) {
+  const pieces: Buffer[] = []
+  const status = await new Promise<number>((resolve, reject) => {
+    const child = spawn(command, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] })
+    child.stdout.on('data', piece => pieces.push(piece))
+    child.stderr.on('data', piece => pieces.push(piece))
+    child.on('error', reject)
+    child.on('close', (code, signal) => resolve(code ?? 128 + (signal ? constants.signals[signal] : 0)))
+  })
+  return { status, output: Buffer.concat(pieces).toString() }
+}
+
+/** Runs a script's work; its failure is one sentence and a status, for the reader isn't its developer. */
+export async function orExplain(work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    console.error((error as Error).message)
+    process.exitCode = 1
+  }
+}

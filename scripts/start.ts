@@ -1,0 +1,44 @@
+import { spawn } from 'node:child_process'
+import { constants } from 'node:os'
+import { headless } from '../src/shell/browser/start.ts'
+import { provideBrowser } from './setup/browser.ts'
+import { buildIfChanged } from './setup/build.ts'
+import { orExplain } from './setup/command.ts'
+import { type Command, onOwnShell } from './setup/desktop.ts'
+import { installPackages } from './setup/packages.ts'
+
+await orExplain(async () => {
+  await installPackages()
+  const desktop = (await inElectron()) ?? (await inBrowser())
+  await buildIfChanged()
+  open(desktop)
+})
+
+async function inBrowser(): Promise<Command> {
+  await provideBrowser()
+  if (headless) console.log('There is no display here, so the windows open unseen.')
+  return onOwnShell()
+}
+
+/** The `electron` package answers the path of its program, which it downloads on first use. */
+async function inElectron(): Promise<Command | undefined> {
+  if (process.platform !== 'darwin' && process.platform !== 'win32') return undefined
+  try {
+    const { default: electron } = await import('electron')
+    return { program: electron as unknown as string, args: ['.'] }
+  } catch {
+    console.log('Electron could not be downloaded. The application opens in a browser window instead.')
+    return undefined
+  }
+}
+
+/** Passes on the arguments, every signal that asks for an end, and the status in the end. */
+function open({ program, args }: Command): void {
+  const application = spawn(program, [...args, ...process.argv.slice(2)], { stdio: 'inherit' })
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => application.kill(signal))
+  }
+  application.on('exit', (code, signal) =>
+    process.exit(code ?? 128 + (signal ? constants.signals[signal] : 0)),
+  )
+}

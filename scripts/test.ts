@@ -1,0 +1,43 @@
+import { readFileSync, rmSync } from 'node:fs'
+import { provideBrowser } from './setup/browser.ts'
+import { buildIfChanged } from './setup/build.ts'
+import { checks } from './setup/checks.ts'
+import { orExplain, run } from './setup/command.ts'
+import { installPackages } from './setup/packages.ts'
+
+const RESULTS = 'out/test-results.json'
+
+await orExplain(async () => {
+  await Promise.all([installPackages(), provideBrowser()])
+  if (!(await checks())) throw new Error('No test was run: the check above has to pass first.')
+  await buildIfChanged()
+  process.exitCode = await runTests(process.argv.slice(2))
+})
+
+async function runTests(chosen: readonly string[]): Promise<number> {
+  rmSync(RESULTS, { force: true })
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${RESULTS}`]
+  const status = await run(process.execPath, [
+    'node_modules/vitest/vitest.mjs',
+    'run',
+    ...reporters,
+    ...chosen,
+  ])
+  const { passed, failed } = count(JSON.parse(readFileSync(RESULTS, 'utf8')))
+  console.log(`${passed} passed, ${failed} failed`)
+  return status
+}
+
+interface Results {
+  readonly numPassedTests: number
+  readonly numFailedTests: number
+  readonly testResults: readonly { status: string; assertionResults: readonly { status: string }[] }[]
+}
+
+/** A file that can't even be loaded counts as one failure. */
+function count({ numPassedTests, numFailedTests, testResults }: Results) {
+  const broken = testResults.filter(
+    file => file.status === 'failed' && file.assertionResults.every(({ status }) => status !== 'failed'),
+  )
+  return { passed: numPassedTests, failed: numFailedTests + broken.length }
+}

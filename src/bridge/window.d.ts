@@ -1,0 +1,7 @@
+import type { Bridge } from './page.ts'
+
+declare global {
+  interface Window {
+    readonly tavik: Bridge
+  }
+}

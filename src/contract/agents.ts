@@ -1,0 +1,166 @@
+import type { OkResult } from './results.ts'
+
+export interface AgentRole {
+  readonly jobTitle: string
+  readonly department: string
+  readonly primaryResponsibility: string
+  readonly expertiseTags: readonly string[]
+}
+
+export interface AgentProfile {
+  readonly tone: string
+  readonly outputFormat: string
+  readonly workStyle: string
+  readonly systemPromptOverride?: string
+  readonly avatarUrl?: string
+}
+
+export interface AIPermissions {
+  readonly allowedTools: readonly string[]
+  readonly allowedProviderIds: readonly string[]
+  readonly maxTokensPerTask: number
+}
+
+export type AccessLevel = 'none' | 'read' | 'partial' | 'full'
+
+/** What an agent may do with one desktop application. */
+export interface AppPermission {
+  readonly appId: string
+  readonly appName: string
+  readonly bundleId: string
+  readonly appCategory: string
+  readonly accessLevel: AccessLevel
+  readonly requiresApproval: boolean
+  readonly allowedActions: readonly string[]
+}
+
+/** What an agent may do with one connected service. */
+export interface WebPlatformPermission {
+  readonly credentialId: string
+  readonly platformId: string
+  readonly platformName: string
+  readonly platformIcon: string
+  readonly category: string
+  readonly accessLevel: AccessLevel
+  readonly requiresApproval: boolean
+  readonly allowedActions: readonly string[]
+}
+
+export interface AgentMeta {
+  readonly tasksCompleted: number
+  readonly totalTokensUsed: number
+  readonly lastActiveAt: string | null
+  readonly createdAt: string
+  readonly updatedAt: string
+}
+
+export interface Agent {
+  readonly id: string
+  readonly workspaceId: string
+  readonly name: string
+  readonly icon: string
+  readonly color: string
+  readonly role: AgentRole
+  readonly profile: AgentProfile
+  readonly aiPermissions: AIPermissions
+  readonly appPermissions: readonly AppPermission[]
+  readonly webPlatformPermissions: readonly WebPlatformPermission[]
+  readonly systemPrompt: string
+  readonly status: string
+  readonly meta: AgentMeta
+  /** Empty for the workforce; "chief", "hr" or "memory_manager" for a system agent. */
+  readonly privilegedRoles: readonly string[]
+}
+
+type AgentSettings = Pick<
+  Agent,
+  'role' | 'profile' | 'aiPermissions' | 'appPermissions' | 'webPlatformPermissions' | 'systemPrompt'
+>
+
+export type NewAgentInput = Pick<Agent, 'workspaceId' | 'name' | 'icon' | 'color'> & Partial<AgentSettings>
+
+/** An absent field keeps its value; `role` and `profile` are replaced whole. */
+export type AgentPatch = Partial<AgentSettings & Pick<Agent, 'name' | 'icon' | 'color' | 'status'>>
+
+/** How much an agent may do without being asked. */
+export type TrustMode = 'supervised' | 'semi' | 'autonomous'
+
+export type TrustSuggestion =
+  'promote_to_semi' | 'promote_to_autonomous' | 'demote_to_semi' | 'demote_to_supervised'
+
+export interface AgentTrustStats {
+  readonly trustMode: TrustMode
+  readonly tasksCompleted: number
+  readonly tasksApproved: number
+  readonly tasksRevised: number
+  readonly tasksRejected: number
+  readonly tasksRejectedWrongIntent: number
+  readonly tasksRejectedWorkflowSkip: number
+  readonly tasksRejectedQuality: number
+  /** A whole percentage. */
+  readonly approvalRate: number
+  readonly trustSuggestion: TrustSuggestion | null
+  readonly trustSuggestedAt: string | null
+}
+
+export type TaskOutcome = 'approved' | 'revised' | 'rejected'
+export type RejectionCategory = 'quality' | 'wrong_intent' | 'workflow_skip'
+
+/** One agent's doubt about an entry that another agent wrote. */
+export interface AnomalyFlag {
+  readonly id: string
+  readonly sourceAgentId: string
+  readonly targetAgentId: string
+  readonly flaggedEntry: string
+  readonly reason: string
+  readonly status: AnomalyFlagStatus
+  readonly createdAt: string
+}
+
+export type AnomalyFlagStatus = 'open' | 'resolved'
+
+export interface AgentRequests {
+  'agent:create': (input: NewAgentInput) => { ok: true; agent: Agent }
+  'agent:get': (id: string) => Agent | null
+  'agent:list': (workspaceId: string) => Agent[]
+  'agent:update': (id: string, input: AgentPatch) => Agent | null
+  'agent:delete': (id: string) => boolean
+  'agent:updateStatus': (id: string, status: string) => true
+  'agent:pickAvatar': () => string | null
+  'agent:readAvatar': (filePath: string) => string | null
+  'agents:getTrustStats': (agentId: string) => AgentTrustStats | null
+  'agents:setTrustMode': (payload: { agentId: string; mode: TrustMode }) => OkResult
+  'agents:recordOutcome': (payload: {
+    agentId: string
+    outcome: TaskOutcome
+    rejectionCategory?: RejectionCategory
+  }) => OkResult
+
+  'agentFile:read': (requestingId: string, targetId: string, filename: string) => string
+  'agentFile:write': (requestingId: string, targetId: string, filename: string, content: string) => void
+  'agentFile:append': (requestingId: string, targetId: string, filename: string, entry: string) => void
+  'agentFile:list': (requestingId: string, targetId: string) => string[]
+  'agentFile:delete': (requestingId: string, targetId: string, filename: string) => void
+  'agentFile:writeGlobalMemory': (requestingId: string, content: string) => void
+  'agentFile:promoteKnowledge': (agentId: string, entry: string) => 'promoted' | 'needs_confirmation'
+  'agentFile:adminRead': (agentId: string, filename: string) => string
+  'agentFile:adminWrite': (
+    agentId: string,
+    filename: string,
+    content: string,
+    expectedBaseline?: string,
+  ) => void
+  'agentFile:adminList': (agentId: string) => string[]
+  'agentFile:adminReadGlobal': () => string
+
+  'anomalyFlag:list': (status?: AnomalyFlagStatus) => AnomalyFlag[]
+  'anomalyFlag:resolve': (id: string) => void
+  'anomalyFlag:insert': (
+    sourceAgentId: string,
+    targetAgentId: string,
+    flaggedEntry: string,
+    reason: string,
+  ) => string
+
+  'agentMemory:forceTick': () => void
+}

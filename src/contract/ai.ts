@@ -1,0 +1,123 @@
+import type { OkResult, SuccessResult } from './results.ts'
+import type { ArtifactSummary } from './workspace.ts'
+
+/** What the improvement of one field of an agent may lean on. */
+export interface EnhanceContext {
+  readonly jobTitle?: string
+  readonly department?: string
+  readonly tone?: string
+  readonly outputFormat?: string
+}
+
+export interface EnhanceRequest {
+  readonly content: string
+  /** The model that will receive the improved text. */
+  readonly targetProvider: string
+  readonly targetModel: string
+  readonly outputType: 'Text' | 'Code' | 'Image' | 'Audio' | 'Video'
+  readonly purpose?: 'agent-handoff' | 'workflow-generation'
+}
+
+export interface EnhanceResult {
+  readonly original: string
+  readonly optimized: string
+  /** "none": no model answered, and `optimized` is the original. */
+  readonly provider: 'resolved' | 'none'
+}
+
+export interface PlatformTaskRequest {
+  readonly agentId: string
+  readonly platformId: string
+  readonly instruction: string
+  readonly platformCredentialId: string
+  readonly projectId?: string | null
+  readonly capabilityId?: string
+}
+
+export interface PlatformTaskResult {
+  readonly taskId: string
+  readonly success: boolean
+  readonly result: string
+  readonly artifactPath: string | null
+}
+
+/** Whether a connected service or a model takes an instruction. */
+export interface RouteDecision {
+  readonly route: 'platform' | 'ai'
+  readonly platformId?: string
+  readonly platformCredentialId?: string
+  readonly confidence: 'high' | 'low'
+  readonly reason: string
+  readonly method: 'ai' | 'keyword' | 'fallback'
+}
+
+export interface MediaRequest {
+  readonly agentId: string
+  readonly instruction: string
+  readonly projectId?: string | null
+}
+
+/** `taskId` is there once the task exists, whatever became of it. */
+export type MediaTaskResult =
+  OkResult<{ taskId: string; artifactPath: string }, { taskId?: string }> | NoProvider
+
+/** No configured provider can make this kind of media. */
+interface NoProvider {
+  readonly ok: false
+  readonly friendlyMessage: string
+  readonly error?: undefined
+}
+
+export interface PromptDraftRequest extends MediaRequest {
+  readonly outputType: 'image' | 'audio' | 'video'
+  /** The draft that is to be refined. */
+  readonly refinementContext?: string
+}
+
+export interface VideoGenIntent {
+  readonly type: 'text-to-video' | 'image-to-video'
+  readonly prompt: string
+  readonly sourceImagePath?: string
+  readonly durationSeconds: number
+  readonly aspectRatio: '16:9' | '9:16' | '1:1'
+}
+
+export interface AiRequests {
+  'ai:dispatch': (
+    taskId: string,
+    agentId: string,
+    text: string,
+    providerId?: string,
+    model?: string,
+    tools?: readonly string[],
+    projectId?: string | null,
+  ) => SuccessResult<{ result: string }>
+  'ai:cancel': (taskId: string) => boolean
+  'ai:enhance': (
+    field: string,
+    currentValue: string,
+    context: EnhanceContext,
+  ) => SuccessResult<{ value: string }>
+  'ai:optimizePrompt': (
+    request: EnhanceRequest,
+  ) => SuccessResult<EnhanceResult, Pick<EnhanceResult, 'original' | 'optimized'>>
+
+  'agent:detectPlatform': (text: string) => 'github' | 'notion' | 'stripe' | null
+  'agent:executePlatformTask': (task: PlatformTaskRequest) => PlatformTaskResult
+  'agent:routeTask': (payload: {
+    instruction: string
+    connectedPlatforms: readonly { id: string; platformId: string; name: string }[]
+  }) => RouteDecision
+  'agent:detectImageIntent': (text: string) => boolean
+  'agent:generateImage': (request: MediaRequest) => MediaTaskResult
+  'agent:detectAudioIntent': (text: string) => string | null
+  'agent:generateAudio': (request: MediaRequest) => MediaTaskResult
+  'agent:draftGenerationPrompt': (
+    request: PromptDraftRequest,
+  ) => OkResult<{ taskId: string }, { taskId?: string }>
+  'agent:detectVideoIntent': (payload: {
+    text: string
+    recentImageArtifacts: readonly ArtifactSummary[]
+  }) => VideoGenIntent | null
+  'agent:generateVideo': (request: MediaRequest) => MediaTaskResult
+}

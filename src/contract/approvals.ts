@@ -1,0 +1,35 @@
+/** One entry of the approvals inbox, as its table holds it. */
+export interface ApprovalItem {
+  readonly id: string
+  readonly kind: string
+  readonly entity_table: string
+  readonly entity_id: string
+  readonly session_id: string | null
+  readonly summary: string
+  /** 0 for an entry that ends with the process, else 1. */
+  readonly durable: number
+  readonly created_at: string
+  /** Whether it still waits for the user. */
+  readonly pending: boolean
+  readonly sessionScoped?: true
+  readonly createdAt?: string
+}
+
+/** The skills found for one wish of the user, as the table holds them. */
+export interface SkillAcquisitionSet {
+  readonly id: string
+  readonly session_id: string | null
+  readonly query: string
+  readonly agent_name: string | null
+  readonly candidates_json: string
+  readonly triage_json: string
+  readonly dismissed_at: string | null
+  readonly created_at: string
+}
+
+export interface ApprovalsRequests {
+  'approvals:list': () => ApprovalItem[]
+  'approvals:pendingCount': () => number
+  'approvals:getAcquisitionSet': (id: string) => SkillAcquisitionSet | null
+  'approvals:dismissAcquisition': (id: string, reason?: string) => { ok: true }
+}

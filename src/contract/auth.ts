@@ -1,0 +1,50 @@
+import type { OkResult, SuccessResult } from './results.ts'
+
+/** The local operator as pages know them: nothing of the password leaves the main process. */
+export interface PublicUser {
+  readonly id: string
+  readonly username: string
+  readonly displayName: string
+  readonly createdAt: string
+  readonly lastLoginAt: string | null
+}
+
+export interface LoginSession {
+  readonly userId: string
+  readonly username: string
+  readonly displayName: string
+  readonly loginAt: string
+}
+
+export interface BiometricAvailability {
+  readonly available: boolean
+  readonly kind: 'touchId' | 'windowsHello' | 'unavailable'
+  readonly label: 'Touch ID' | 'Windows Hello' | 'Biometric unlock'
+  /** Absent when available. */
+  readonly reason?: string
+}
+
+export type BiometricVerification =
+  | { readonly ok: true }
+  | {
+      readonly ok: false
+      readonly reason: 'unavailable' | 'cancelled' | 'failed'
+      readonly error?: string
+    }
+
+export interface AuthRequests {
+  'auth:hasUser': () => boolean
+  'auth:getUser': () => PublicUser | null
+  'auth:register': (
+    username: string,
+    password: string,
+    displayName?: string,
+  ) => SuccessResult<{ user: PublicUser }>
+  'auth:login': (username: string, password: string) => SuccessResult<{ session: LoginSession }>
+  'auth:biometricUnlock': () => BiometricVerification
+  'auth:getBiometricUnlockEnabled': (userId: string) => boolean
+  'auth:setBiometricUnlockEnabled': (payload: { userId: string; enabled: boolean }) => OkResult
+  'auth:isBiometricUnlockAvailable': () => BiometricAvailability
+
+  'profile:readUser': () => { exists: boolean; content: string }
+}

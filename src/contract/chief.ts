@@ -1,0 +1,140 @@
+import type { AnomalyFlag } from './agents.ts'
+import type { CuTaskProposal } from './computerUse.ts'
+import type { SkillAcquisitionResult } from './skills.ts'
+
+export interface ChiefConfig {
+  readonly id: string
+  readonly agentId: string | null
+  readonly agentName: string
+  readonly personality: string
+  /** What the user answered while setting the chief up. */
+  readonly seedAnswers: Readonly<Record<string, unknown>>
+  readonly onboardingComplete: boolean
+  /** Whether the chief may drive the interface. */
+  readonly inAppControl: boolean
+  readonly createdAt: string
+}
+
+/** One capability action of a turn, as the conversation keeps it. */
+export interface ChiefActionRecord {
+  readonly id: string
+  readonly status: 'done' | 'failed' | 'error'
+  readonly message?: string
+  readonly evidence?: unknown
+  readonly readExcerpt?: string
+}
+
+export interface ChiefMessage {
+  readonly id: string
+  readonly sessionId: string
+  readonly role: 'user' | 'assistant'
+  readonly content: string
+  readonly inputMode: string
+  readonly createdAt: string
+  readonly actions?: readonly ChiefActionRecord[]
+}
+
+export interface ChiefSessionSummary {
+  readonly id: string
+  readonly title: string | null
+  readonly defaultTitle: string
+  readonly createdAt: string
+  readonly updatedAt: string
+  readonly messageCount: number
+}
+
+/** An action that waits for the user's word. */
+export interface CapabilityProposal {
+  readonly token: string
+  readonly id: string
+  readonly gate: 'propose' | 'destructive'
+  readonly title: string
+  readonly paramsSummary: string
+}
+
+/** The answer of a turn; the field that is present tells its form. */
+export type ChiefAnswer =
+  | { response: string; actions?: readonly ChiefActionRecord[]; capabilityProposal?: CapabilityProposal }
+  | { cuTask: CuTaskProposal; response?: string; actions: readonly ChiefActionRecord[] }
+  | {
+      skillAcquisition: Omit<SkillAcquisitionResult, 'announcement'>
+      announcement: string
+      actions: readonly ChiefActionRecord[]
+    }
+  | { error: string }
+
+/** What the chief knows of recent work. */
+export interface AwarenessFeed {
+  readonly workflowEvents: readonly {
+    readonly id: string
+    readonly type: string
+    readonly payload: Readonly<Record<string, unknown>>
+    readonly timestamp: string
+  }[]
+  readonly anomalyFlags: readonly AnomalyFlag[]
+}
+
+export type PolicyProposalAnswer =
+  | { proposed: true; policyId: string; title: string }
+  | { proposed: false; reason: string; approved: number; rejected: number }
+  | { error: string }
+
+export interface CapabilityOutcome {
+  readonly status: 'done' | 'failed' | 'error'
+  readonly id: string
+  readonly evidence?: unknown
+  readonly message?: string
+}
+
+/** A piece of a turn's text. */
+export interface ChiefTurnText {
+  readonly sessionId: string
+  readonly turnId: string
+  readonly text: string
+}
+
+export type ChiefActivity =
+  | { sessionId: string; id: string; title: string; state: 'running' }
+  | { sessionId: string; id: string; state: 'done' }
+
+/** A push whose receipt the page confirms when it carries a nonce. */
+export interface AcknowledgedPush {
+  readonly ackNonce?: string
+}
+
+export type ChiefConfigPatch = Partial<
+  Pick<ChiefConfig, 'agentId' | 'agentName' | 'personality' | 'seedAnswers' | 'onboardingComplete'>
+>
+
+export interface ChiefRequests {
+  'chief:getConfig': () => ChiefConfig
+  'chief:saveConfig': (patch: ChiefConfigPatch) => ChiefConfig
+  'chief:newSession': () => string
+  'chief:getMostRecentSession': () => string | null
+  'chief:chat': (sessionId: string, message: string, turnId?: string) => ChiefAnswer
+  'chief:listSessions': () => ChiefSessionSummary[]
+  'chief:renameSession': (id: string, title: string) => { ok: true }
+  'chief:deleteSession': (id: string) => { ok: true; deletedMessages: number }
+  'chief:getHistoryBefore': (sessionId: string, beforeCreatedAt: string, limit?: number) => ChiefMessage[]
+  /** The chief's former name, told once after a rename. */
+  'chief:renameNotice': () => { from: string | null }
+  'chief:getHistory': (sessionId: string) => ChiefMessage[]
+  'chief:getAwareness': () => AwarenessFeed
+  'chief:proposePolicy': (actionCategory: string) => PolicyProposalAnswer
+  'chief:declineProposal': (actionCategory: string, reason: string) => void
+  'chief:approveCapability': (token: string, sessionId: string) => CapabilityOutcome
+  'chief:declineCapability': (token: string, sessionId: string) => { declined: boolean }
+  'chief:getInAppControlEnabled': () => boolean
+  'chief:setInAppControlEnabled': (enabled: boolean) => void
+}
+
+export interface ChiefPushes {
+  'chief:cuResult': (result: { sessionId: string; taskId: string; content: string }) => void
+  /** `reset` withdraws what the turn has shown so far. */
+  'chief:delta': (piece: ChiefTurnText & { reset?: true }) => void
+  'chief:prose': (stretch: ChiefTurnText) => void
+  'chief:userTurn': (turn: ChiefTurnText) => void
+  'chief:activity': (activity: ChiefActivity) => void
+  'chief:navigateTo': (target: AcknowledgedPush) => void
+  'ui:stateChanged': (change: AcknowledgedPush & { domain: string }) => void
+}

@@ -1,0 +1,136 @@
+export type CuMode = 'supervised' | 'semi-auto' | 'auto'
+export type CuConsent = 'explicit' | 'inferred'
+export type CuEffect = 'read-only' | 'reversible' | 'destructive'
+export type CuExpectation = 'exists' | 'modified-after-start'
+
+/** A task as the chief proposes it. */
+export interface CuTaskProposal {
+  readonly goal: string
+  readonly targetApp: string
+  readonly consent: CuConsent
+  readonly effect: CuEffect
+  readonly computedGateDecision: 'would-gate' | 'would-start-ungated'
+  /** The file that proves the task done. */
+  readonly filesystemExpectation: string | null
+  readonly expectationType: CuExpectation
+}
+
+export interface CuStartRequest {
+  readonly workspaceId?: string
+  readonly agentId: string
+  /** The conversation that receives the result. */
+  readonly sessionId?: string
+  readonly goal: string
+  readonly targetApp: string
+  readonly mode: CuMode
+  readonly consent?: CuConsent
+  readonly effect?: CuEffect
+  readonly filesystemExpectation?: string | null
+  readonly expectationType?: CuExpectation
+}
+
+export type CuStartResult = { ok: true; taskId: string; model: string } | { ok: false; reason: string }
+
+/** What one action needs; the other fields are absent. */
+export interface CuAction {
+  readonly type: string
+  readonly x?: number
+  readonly y?: number
+  readonly x2?: number
+  readonly y2?: number
+  readonly text?: string
+  readonly key?: string
+  readonly durationSec?: number
+  readonly scrollDirection?: string
+  readonly scrollAmount?: number
+  readonly ref?: number
+  readonly expect?: string
+}
+
+export interface CuIterationFeed {
+  readonly taskId: string
+  readonly iterationN: number
+  /** The first part of the screenshot's base64 text. */
+  readonly thumbB64: string
+  readonly action: Pick<CuAction, 'type' | 'x' | 'y' | 'text' | 'key'> | null
+  readonly rationale: string | null
+  readonly outcome: string
+}
+
+/** An action that waits for the user's approval. */
+export interface CuActionPending {
+  readonly taskId: string
+  readonly iterationN: number
+  readonly action: CuAction
+  readonly rationale: string | null
+  readonly flags: readonly string[]
+  readonly mode: CuMode
+  readonly popupDisplayId?: number
+  /** The action goes beyond what the task declared. */
+  readonly escalation?: true
+}
+
+export interface CuTokens {
+  readonly tokensIn: number
+  readonly tokensOut: number
+  readonly cacheRead: number
+  readonly cacheCreation: number
+}
+
+export interface CuTaskStarted {
+  readonly sessionId: string | null
+  readonly taskId: string
+  readonly goal: string
+  readonly targetApp: string
+  readonly tier: number
+  readonly model: string
+  readonly mode: CuMode
+}
+
+export interface CuCapReached {
+  readonly taskId: string
+  readonly kind: 'iteration' | 'wallclock'
+  readonly detail: string
+  readonly iterations: number
+  /** How many further iterations a continue adds. */
+  readonly grant: number
+}
+
+export interface CuTaskEnded {
+  /** Absent when the task failed before it began. */
+  readonly sessionId?: string | null
+  readonly taskId: string
+  readonly state: 'DONE' | 'STOPPED' | 'HALTED' | 'FAILED-EXPECTATION'
+  readonly detail: string
+  readonly expectationResult: string | null
+  readonly cost: (CuTokens & { readonly iterations: number }) | null
+}
+
+export interface ComputerUseRequests {
+  'cu:availableModels': () => { id: string; label: string }[]
+  'cu:getModel': () => string
+  'cu:setModel': (modelId: string) => string
+  'cu:start': (opts: CuStartRequest) => CuStartResult
+  'cu:stop': () => { ok: true } | { ok: false; reason: string }
+  'cu:resume': () => { ok: boolean }
+  'cu:steer': (instruction: string) => { ok: boolean }
+  'cu:diagApprovalFocus': (targetApp: string) => {
+    targetApp: string
+    before: string | null
+    after: string | null
+    identical: boolean
+  }
+  'cu:getCap': () => number
+  'cu:setCap': (n: number) => number
+}
+
+export interface ComputerUsePushes {
+  'cu:taskStarted': (start: CuTaskStarted) => void
+  'cu:iteration': (iteration: CuIterationFeed) => void
+  'cu:actionPending': (pending: CuActionPending) => void
+  'cu:taskPaused': (pause: { taskId: string; iterationN: number; actionType: string }) => void
+  'cu:taskResumed': (resumption: { taskId: string; note: string }) => void
+  'cu:capReached': (cap: CuCapReached) => void
+  'cu:progress': (progress: CuTokens & { taskId: string; iterations: number; elapsedMs: number }) => void
+  'cu:taskEnded': (end: CuTaskEnded) => void
+}

@@ -1,0 +1,369 @@
+import type { TrustMode } from './agents.ts'
+import type { CuStartResult } from './computerUse.ts'
+
+/** As its table holds it, JSON columns as text, with its modules. */
+export interface Curriculum extends CurriculumRow {
+  readonly modules: readonly CurriculumModule[]
+}
+
+export interface CurriculumRow {
+  readonly id: string
+  readonly agent_id: string
+  readonly domain: string
+  readonly status: 'proposed' | 'ratified' | 'rejected' | 'graduated' | 'graduated-narrowed-scope'
+  readonly chosen_path: string | null
+  readonly thresholds_json: string
+  readonly cost_estimate_json: string
+  readonly gaps_json: string
+  readonly created_at: string
+  readonly ratified_at: string | null
+  readonly rejection_reason: string | null
+}
+
+export interface CurriculumModule {
+  readonly id: string
+  readonly curriculum_id: string
+  readonly path_label: string
+  readonly module_order: number
+  readonly title: string
+  readonly objectives_json: string
+  /** 1: on paper; 3: supervised work in the real application. */
+  readonly practice_tier: 1 | 3
+  readonly assessment_design: string
+  readonly threshold: string
+  readonly created_at: string
+  readonly sources: readonly CurriculumSource[]
+}
+
+export interface CurriculumSource {
+  readonly url: string
+  readonly retrieved_at: string
+  readonly provenance_class: 'vendor-training-path' | 'official-vendor-docs' | 'reputable-third-party'
+  readonly local_path: string
+  readonly hash: string
+  readonly source_type: 'tutorial' | 'workshop' | 'whitepaper' | 'course' | 'reference'
+}
+
+/** One pass through a module, as its table holds it, with the state of the workflow that carries it out. */
+export interface ModuleRun {
+  readonly id: string
+  readonly curriculum_id: string
+  readonly module_id: string
+  readonly workflow_id: string
+  readonly run_id: string
+  readonly learner_agent_id: string
+  readonly hr_agent_id: string
+  readonly ingestion_json: string
+  readonly quiz_json: string | null
+  readonly digest_json: string | null
+  readonly narrow_scope_json: string | null
+  readonly status: string
+  readonly created_at: string
+  readonly completed_at: string | null
+  readonly engineRunStatus: string
+  readonly pausedTaskIds: readonly string[]
+  readonly pendingDecision: { readonly taskId: string; readonly branch: string } | null
+}
+
+export interface ModuleRunStart {
+  readonly moduleRunId: string
+  readonly workflowId: string
+  readonly runId: string
+  /** The stored sources, each checked against its hash. */
+  readonly ingestion: readonly {
+    readonly url: string
+    readonly localPath: string
+    readonly hash: string
+    readonly verified: true
+    readonly bytes: number
+  }[]
+}
+
+export interface CriterionScore {
+  readonly criterion: string
+  readonly points: number
+  readonly maxPoints: number
+}
+
+export interface ScenarioRunResult {
+  readonly moduleRunId: string
+  readonly status: string
+  readonly rubric: { readonly id: string; readonly version: number }
+  readonly attempts: number
+  readonly heldOutDecided: true
+}
+
+/** As its table holds it. */
+export interface ScenarioAttempt {
+  readonly id: string
+  readonly module_run_id: string
+  readonly rubric_id: string
+  readonly rubric_version: number
+  readonly scenario_n: number
+  readonly kind: string
+  readonly author_agent_id: string
+  readonly grader_agent_id: string
+  readonly scenario_prompt: string
+  readonly answer: string
+  readonly scores_json: string
+  readonly grader_reasoning: string
+  readonly total: number
+  readonly max: number
+  readonly passed: number
+  readonly created_at: string
+}
+
+export interface GroundingProbeResult {
+  readonly attemptId: string
+  readonly answer: string
+  readonly scores: readonly CriterionScore[]
+  readonly reasoning: string
+  readonly passed: boolean
+}
+
+export interface RemediationResult {
+  readonly moduleRunId: string
+  readonly status: string
+  readonly attemptLimit: number
+  readonly limitSource: string
+  readonly cycles: readonly {
+    readonly attempt: number
+    readonly rubricId: string
+    readonly rubricVersion: number
+    readonly heldOutPassed: boolean
+  }[]
+}
+
+/** Tier-3 practice without a real application to practise on. */
+export interface Tier3NotRunReport {
+  readonly status: 'NOT RUN'
+  readonly reason: string
+  readonly requiredToRun: readonly string[]
+}
+
+export interface NarrowedScope {
+  readonly demonstrated: string
+  readonly notDemonstrated: string
+}
+
+export type FailureChoice = 'retrain-all' | 'retrain-module' | 'graduate-narrowed'
+
+export interface FailurePresentation {
+  readonly moduleRunId: string
+  readonly moduleTitle: string
+  readonly failedCriterion: string
+  readonly attemptsExhausted: number
+  readonly options: readonly FailureChoice[]
+  readonly scopeProposal: NarrowedScope
+}
+
+export interface FailureDecisionResult {
+  readonly choice: FailureChoice
+  readonly status: 'retrain-all-ordered' | 'module-retrain-started' | 'graduated-narrowed'
+  readonly newModuleRunId?: string
+  readonly runId?: string
+  readonly scope?: NarrowedScope
+}
+
+/** What a blind checker sees: never the grader's own scores. */
+export interface SpotCheckPayload {
+  readonly spotCheckId: string
+  readonly scenarioPrompt: string
+  readonly learnerAnswer: string
+  readonly rubric: {
+    readonly version: number
+    readonly criteria: readonly {
+      readonly name: string
+      readonly description: string
+      readonly maxPoints: number
+    }[]
+  }
+  readonly blind: boolean
+}
+
+/** How far the checker and the grader agree. */
+export interface SpotCheckAgreement {
+  readonly definitions: string
+  readonly perCriterion: readonly {
+    readonly criterion: string
+    readonly checker: number
+    readonly grader: number
+    readonly maxPoints: number
+    readonly absDiff: number
+  }[]
+  readonly normalisedMAD: number
+  readonly criteriaAgreeing: string
+  readonly checkerVerdict: 'pass' | 'fail'
+  readonly graderVerdict: 'pass' | 'fail'
+  readonly verdictAgreement: boolean
+  readonly threshold: number
+  readonly meetsThreshold: boolean
+  readonly validityNote: string
+}
+
+/** As its table holds it. */
+export interface SpotCheck {
+  readonly id: string
+  readonly module_run_id: string
+  readonly attempt_id: string
+  readonly rubric_id: string
+  readonly rubric_version: number
+  readonly blind: number
+  readonly requested_under: TaperStatus['mode']
+  readonly checker_scores_json: string | null
+  readonly grader_scores_json: string
+  readonly agreement_json: string | null
+  readonly created_at: string
+  readonly submitted_at: string | null
+  readonly skipped_at: string | null
+  readonly skip_reason: string | null
+}
+
+/** Whether spot checks are still required. */
+export interface TaperStatus {
+  readonly mode: 'required' | 'optional'
+  readonly ruleFired: string
+  readonly consecutiveModulesMeeting: number
+  readonly modulesChecked: number
+  readonly threshold: number
+}
+
+export interface ModuleStanding {
+  readonly order: number
+  readonly title: string
+  readonly state: string
+  readonly runId: string | null
+  readonly terminal: boolean
+  readonly kind: 'passed' | 'not-run' | 'narrowed' | 'in-progress' | 'missing'
+}
+
+export interface GraduationReadiness {
+  readonly ok: boolean
+  readonly states: readonly ModuleStanding[]
+  readonly blocking: readonly ModuleStanding[]
+}
+
+export interface GraduationResult {
+  readonly graduationId: string
+  readonly status: CurriculumRow['status']
+  readonly scope: NarrowedScope
+  readonly numbers: Readonly<Record<string, unknown>>
+  readonly evidence: Readonly<Record<string, unknown>>
+  readonly graduatedAt: string
+}
+
+export interface TrustProposal {
+  readonly agentId: string
+  readonly from: TrustMode
+  readonly to: TrustMode
+  readonly scopeNote: string
+  readonly status: 'awaiting-ratification'
+  readonly note: string
+}
+
+export interface GraduationBriefing {
+  readonly briefingMoment: string
+  readonly domain: string
+  readonly status: CurriculumRow['status']
+  readonly scope: NarrowedScope
+  readonly numbers: Readonly<Record<string, unknown>>
+  readonly authoredSkill: { readonly skill_id: string; readonly install_dir: string } | null
+  readonly trustProposal: TrustProposal
+  readonly graduatedAt: string
+}
+
+export interface DefectRateReport {
+  /** Null while no task has run since graduation; absent before it. */
+  readonly value?: number | null
+  readonly display?: string
+  readonly since?: string
+  readonly tasksSinceGraduation?: number
+  readonly flagged?: number
+}
+
+/** What a curriculum is likely to cost; null where nothing has been measured yet. */
+export interface CostEstimate {
+  readonly textComponentBasis: string
+  readonly textTokensRange: { readonly low: number; readonly high: number; readonly mid: number } | null
+  readonly method: string
+  readonly basedOnCuTasks: number
+  readonly basedOnTextDispatches: number
+  readonly providersReportingUsage: string
+  readonly tier3Modules: number
+  readonly totalModules: number
+  readonly estimatedPracticeTokens: number | null
+  readonly estimatedPracticeIterations: number | null
+  readonly avgTextTokensPerCall: number | null
+  readonly estimatedTextTokens: number | null
+  readonly estimatedTotalTokens: number | null
+  readonly estimatedTotalUSD: number | null
+  readonly missingComponents: readonly string[]
+}
+
+export interface EducationRequests {
+  'education:generate': (agentId: string, domain: string) => Curriculum | { ok: false; reason: string }
+  'education:get': (id: string) => Curriculum | null
+  'education:list': (agentId?: string) => CurriculumRow[]
+  /** `amendedThresholds` are texts by "<path label>/<module title>". */
+  'education:ratify': (
+    id: string,
+    chosenPath: string,
+    amendedThresholds?: Readonly<Record<string, string>>,
+  ) => Curriculum
+  'education:reject': (id: string, reason?: string) => Curriculum
+  'education:runModule': (curriculumId: string, moduleOrder: number) => ModuleRunStart
+  'education:moduleRunStatus': (moduleRunId: string) => ModuleRun
+  'education:authorGraduationSkill': (curriculumId: string) => {
+    skillId: string
+    installDir: string
+    spans: number
+  }
+  'education:proposeTrustChange': (curriculumId: string) => TrustProposal
+  'education:resolveTrustProposal': (
+    curriculumId: string,
+    decision: 'ratify' | 'amend' | 'decline',
+    amendedTo?: TrustMode,
+  ) => { decision: string; before: TrustMode; after: TrustMode; changed: boolean }
+  'education:graduationBriefing': (curriculumId: string) => GraduationBriefing
+  'education:graduationPreconditions': (curriculumId: string) => GraduationReadiness
+  'education:graduate': (curriculumId: string) => GraduationResult
+  'education:declareModuleNotRun': (
+    curriculumId: string,
+    moduleOrder: number,
+    reason: string,
+  ) => { moduleRunId: string; status: string }
+  'education:defectRate': (curriculumId: string) => DefectRateReport
+  'education:spotCheckPayload': (id: string) => SpotCheckPayload
+  'education:spotCheckSkip': (id: string, reason?: string) => { skipped: true }
+  'education:spotCheckStart': (moduleRunId: string) => SpotCheckPayload
+  'education:spotCheckSubmit': (
+    id: string,
+    scores: readonly Pick<CriterionScore, 'criterion' | 'points'>[],
+  ) => { agreement: SpotCheckAgreement; graderScores: CriterionScore[]; graderReasoning: string }
+  'education:taperStatus': (curriculumId: string) => TaperStatus
+  'education:listSpotChecks': (curriculumId: string) => SpotCheck[]
+  'education:setSpotCheckThreshold': (t: number) => { ok: true }
+  'education:failurePresentation': (moduleRunId: string) => FailurePresentation
+  'education:decideFailure': (
+    moduleRunId: string,
+    choice: FailureChoice,
+    scope?: NarrowedScope,
+  ) => FailureDecisionResult
+  'education:runRemediation': (moduleRunId: string) => RemediationResult
+  'education:runTier3Practice': (moduleRunId: string, targetApp?: string) => Tier3NotRunReport | CuStartResult
+  'education:runScenarios': (moduleRunId: string) => ScenarioRunResult
+  'education:attempts': (moduleRunId: string) => ScenarioAttempt[]
+  'education:groundingProbe': (
+    moduleRunId: string,
+    mode?: 'abstain-permitted' | 'prior-permissive',
+  ) => GroundingProbeResult
+  'education:reviseRubric': (rubricId: string) => { rejected: false } | { rejected: true; reason: string }
+  'education:recomputeEstimate': (id: string) => CostEstimate
+  'education:diagPersistNoSource': (
+    agentId: string,
+    curriculumId: string,
+  ) => { rejected: true; reason: string } | { rejected: false; error: string }
+  'education:diagAssertExecutable': (
+    curriculumId: string,
+  ) => { allowed: true } | { allowed: false; reason: string }
+}

@@ -1,0 +1,42 @@
+import type { Finding } from './governance.ts'
+import type { SuccessResult } from './results.ts'
+
+export interface HrConfig {
+  readonly id: string
+  readonly agentId: string | null
+  readonly agentName: string
+  readonly onboardingComplete: boolean
+  readonly createdAt: string
+}
+
+/** An account to be created for an agent on an outside suite. */
+export interface ProvisionProposal {
+  readonly platform: 'gws' | 'm365' | 'zoho'
+  readonly identityName: string
+  readonly email: string
+  readonly firstName: string
+  readonly lastName: string
+  readonly costNote?: string
+  readonly platforms?: readonly string[]
+}
+
+export type ProvisionProposalAnswer =
+  | { proposed: true; awaitingPolicyRatification: true }
+  | { proposed: true; awaitingPerActionApproval: true; findingId: string }
+
+export type HrConfigPatch = Partial<Pick<HrConfig, 'agentId' | 'agentName' | 'onboardingComplete'>>
+
+export interface HrRequests {
+  'hr:getConfig': () => HrConfig
+  'hr:saveConfig': (patch: HrConfigPatch) => HrConfig
+  'hr:forceHealthCheck': () => void
+  'hr:forceReport': () => void
+  'hr:listHealthFindings': () => Finding[]
+  'hr:listReports': () => Finding[]
+  'hr:listProposals': () => Finding[]
+  'hr:proposeProvision': (proposal: ProvisionProposal) => ProvisionProposalAnswer
+  'hr:executeProvision': (
+    findingId: string,
+    credential: { token: string },
+  ) => SuccessResult<{ platformUserId: string }>
+}

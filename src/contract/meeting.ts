@@ -1,0 +1,146 @@
+import type { OkResult } from './results.ts'
+
+export interface MeetingConfig {
+  readonly replyMode: 'speak' | 'text'
+}
+
+export type MeetingMode = 'virtual' | 'in-person'
+export type MeetingApp = 'meet' | 'teams' | 'zoom'
+
+export interface MeetingRow {
+  readonly id: string
+  readonly title: string
+  readonly startedAt: string
+  readonly endedAt: string | null
+  readonly status: 'recording' | 'processing' | 'done' | 'error' | 'aborted'
+  readonly transcriptPath: string
+  readonly minutesPath: string | null
+  readonly mode: MeetingMode | null
+  readonly appId: MeetingApp | null
+}
+
+export interface MeetingOptions {
+  readonly title?: string
+  /** The calendar meeting from whose card the start came. */
+  readonly joinId?: string
+  readonly mode?: MeetingMode
+  readonly appId?: MeetingApp
+}
+
+export type MeetingStartFailure =
+  'LOCAL_STT_NOT_INSTALLED' | 'MEETING_ALREADY_LIVE' | 'MEETING_FILES_FAILED' | 'MEETING_ROW_FAILED'
+
+export type MeetingPhase =
+  'idle' | 'recording' | 'awaitingQuestion' | 'awaitingReply' | 'speakingReply' | 'processing'
+
+/** The meeting of this moment. */
+export interface MeetingSnapshot {
+  readonly phase: MeetingPhase
+  readonly meetingId: string | null
+  readonly title: string
+  /** Milliseconds since the epoch. */
+  readonly startedAt: number | null
+  readonly warned: boolean
+  readonly windowClosed: boolean
+  readonly mode: MeetingMode | null
+  readonly appId: MeetingApp | null
+}
+
+/** Something to be done, as the minutes suggest it. */
+export interface ActionItem {
+  readonly what: string
+  /** As spoken. */
+  readonly who: string | null
+  /** As spoken. */
+  readonly when: string | null
+  readonly suggestedAgentId: string | null
+  readonly suggestedAgentName: string | null
+}
+
+export interface ApprovedActionItem {
+  readonly what: string
+  readonly when?: string
+  readonly agentId?: string
+}
+
+export type MeetingDone =
+  | {
+      readonly meetingId: string
+      readonly status: 'done'
+      readonly title: string
+      readonly transcriptPath: string | null
+      readonly minutesPath: string | null
+      readonly summaryLine: string
+      readonly actionItems: readonly ActionItem[]
+    }
+  | { readonly meetingId: string; readonly status: 'error' | 'aborted' }
+
+/** A meeting read from a connected calendar. */
+export interface CalendarMeeting {
+  readonly eventId: string
+  readonly title: string
+  readonly startsAt: string
+  readonly endsAt: string
+  readonly meetingUrl: string | null
+  readonly mode: MeetingMode
+  readonly appId: MeetingApp | null
+  readonly provider: 'google' | 'microsoft'
+}
+
+/** An armed calendar meeting that is about to start. */
+export interface JoinCard {
+  readonly joinId: string
+  readonly title: string
+  readonly startsAt: string
+  readonly mode: MeetingMode
+  readonly appId: MeetingApp | null
+}
+
+export type ModelProgress =
+  | { readonly done?: undefined; readonly receivedBytes: number; readonly totalBytes: number | null }
+  | { readonly done: true; readonly ok: boolean; readonly error: string | null }
+
+export interface MeetingRequests {
+  'meeting:start': (opts: MeetingOptions) => OkResult<unknown, { error: MeetingStartFailure }>
+  'meeting:stop': () => { ok: true }
+  'meeting:state': () => MeetingSnapshot
+  'meeting:getConfig': () => MeetingConfig
+  'meeting:setConfig': (patch: Partial<MeetingConfig>) => MeetingConfig
+  'meeting:list': () => MeetingRow[]
+  'meeting:delete': (id: string) => OkResult
+  'meeting:reveal': (id: string) => OkResult
+  'meeting:openMinutes': (id: string) => OkResult
+  'meeting:approveActionItems': (
+    meetingId: string,
+    items: readonly ApprovedActionItem[],
+  ) => OkResult<{ created: { taskId: string; text: string; agentName: string | null }[] }>
+  'meeting:modelStatus': () => { binary: boolean; model: boolean; ready: boolean }
+  'meeting:modelDownload': () => OkResult
+  'meeting:modelDelete': () => { ok: true }
+  'meeting:probeScreenPermission': () => 'granted' | 'denied' | 'no-helper'
+  'meeting:openScreenSettings': () => OkResult
+}
+
+export interface MeetingReports {
+  'meeting:segment': (segment: { wavB64: string; startOffsetMs: number; endOffsetMs: number }) => void
+  'meeting:speechStart': () => void
+  'meeting:speechEnd': () => void
+  'meeting:replyPlaybackFailed': () => void
+}
+
+export interface MeetingPushes {
+  'meeting:stateChanged': (state: MeetingSnapshot) => void
+  'meeting:captureStart': () => void
+  'meeting:captureStop': () => void
+  'meeting:captureRestart': (capture: { echoCancellation: false }) => void
+  'meeting:windowClosed': () => void
+  'meeting:windowRestored': () => void
+  'meeting:transcriptLine': (line: { offsetMs: number; line: string }) => void
+  'meeting:invoked': (call: { question: string }) => void
+  'meeting:invokedReply': (reply: { question: string; text: string; spoken: boolean }) => void
+  'meeting:announce': (announcement: { reason: string }) => void
+  'meeting:done': (end: MeetingDone) => void
+  'meeting:brief': (brief: { text: string; meetings: CalendarMeeting[] }) => void
+  'meeting:joinCard': (card: JoinCard) => void
+  'meeting:modelProgress': (progress: ModelProgress) => void
+}

@@ -1,0 +1,98 @@
+import type { OkResult } from './results.ts'
+
+export interface MemoryEntry {
+  readonly id: string
+  readonly workspaceId: string
+  readonly key: string
+  /** JSON text, as stored. */
+  readonly value: string
+  readonly valueType: 'number' | 'boolean' | 'object' | 'string'
+  /** "global" for what every agent sees. */
+  readonly scope: string
+  readonly agentId: string | null
+  readonly tags: readonly string[]
+  readonly createdAt: string
+  readonly updatedAt: string
+}
+
+export interface MemoryInput {
+  readonly workspaceId: string
+  readonly key: string
+  /** Any JSON value. */
+  readonly value: unknown
+  readonly scope: string
+  readonly agentId?: string | null
+  readonly tags?: readonly string[]
+}
+
+export interface VaultNoteSummary {
+  readonly id: string
+  readonly filePath: string
+  readonly title: string
+  readonly agentName: string
+  readonly tags: readonly string[]
+  readonly createdAt: string
+  readonly sizeBytes: number
+  /** The first 200 characters. */
+  readonly preview: string
+}
+
+export interface RecallHit {
+  readonly filePath: string
+  readonly title: string
+  readonly agentName: string
+  readonly relevantExcerpt: string
+  readonly score: number
+}
+
+export interface MemoryStats {
+  readonly vaultCount: number
+  readonly stagingCount: number
+  readonly archiveCount: number
+  readonly totalBytes: number
+  readonly vaultDir: string
+  readonly memoryDir: string
+}
+
+export interface MemoryManagerConfig {
+  readonly agentName: string
+  /** "concise", "narrative" or "analytical". */
+  readonly personality: string
+  readonly memoryPolicy: string
+  readonly onboardingComplete: boolean
+}
+
+export interface MemoryRequests {
+  'memory:set': (input: MemoryInput) => MemoryEntry
+  'memory:get': (
+    workspaceId: string,
+    key: string,
+    scope?: string,
+    agentId?: string | null,
+  ) => MemoryEntry | null
+  'memory:list': (workspaceId: string, agentId?: string | null) => MemoryEntry[]
+  'memory:delete': (id: string) => boolean
+  'memory:getContext': (workspaceId: string, agentId?: string | null) => Readonly<Record<string, unknown>>
+
+  'memory:listVault': (limit?: number, scope?: string) => VaultNoteSummary[]
+  'memory:readNote': (filePath: string) => string
+  'memory:deleteNote': (filePath: string) => OkResult
+  'memory:recall': (query: string, max?: number) => RecallHit[]
+  'memory:getStats': () => MemoryStats
+  'memory:writeManual': (payload: {
+    text: string
+    agentName?: string
+    projectId?: string | null
+  }) => OkResult<{ filePath: string }>
+  'memory:writeRevision': (payload: {
+    taskId: string
+    agentName: string
+    taskText: string
+    revision: string
+    projectId?: string | null
+  }) => OkResult<{ filePath: string }>
+  'memory:openFolder': () => true
+
+  'memoryManager:getConfig': () => MemoryManagerConfig | null
+  'memoryManager:saveConfig': (config: Partial<MemoryManagerConfig>) => OkResult
+}

@@ -1,0 +1,212 @@
+import type { OkResult, SuccessResult } from './results.ts'
+
+export type PlatformCategory =
+  | 'development'
+  | 'crm'
+  | 'finance'
+  | 'communication'
+  | 'project_management'
+  | 'productivity'
+  | 'storage'
+  | 'marketing'
+  | 'analytics'
+  | 'ecommerce'
+  | 'database'
+  | 'gateway'
+  | 'custom'
+
+export type PlatformAuthType =
+  | 'api_key'
+  | 'bearer_token'
+  | 'basic_auth'
+  | 'oauth2'
+  | 'mcp'
+  | 'browser_session'
+  | 'gateway_token'
+  | 'custom'
+
+/** One outside service that can be connected. */
+export interface PlatformCatalogEntry {
+  readonly id: string
+  readonly name: string
+  readonly category: PlatformCategory
+  readonly icon: string
+  readonly track: 'B' | 'C' | 'D'
+  readonly description: string
+  readonly website: string
+  readonly apiDocsUrl?: string
+  readonly primaryAuthType: PlatformAuthType
+  readonly supportedAuthTypes: readonly PlatformAuthType[]
+  readonly hasMCP: boolean
+  /** "local": the server runs on the user's own machine. */
+  readonly mcpServerUrl?: string
+  readonly capabilities: {
+    readonly read: readonly string[]
+    readonly write: readonly string[]
+    readonly admin: readonly string[]
+  }
+  /** A suite signs in once for several products. */
+  readonly isSuite?: boolean
+  readonly suiteApps?: readonly string[]
+  readonly oauthHelpText?: string
+  readonly oauthButtonLabel?: string
+  readonly credentialPlaceholders?: { readonly clientId: string; readonly clientSecret: string }
+  readonly scopeProductMap?: Readonly<Record<string, string>>
+}
+
+/** One connected account. Its secrets are kept elsewhere and never reach a page. */
+export interface PlatformCredential {
+  readonly id: string
+  readonly workspaceId: string
+  readonly platformId: string
+  readonly platformName: string
+  readonly platformIcon: string
+  readonly category: string
+  readonly authType: PlatformAuthType
+  readonly alias: string
+  readonly mcpServerUrl: string | null
+  readonly customBaseUrl: string | null
+  readonly hasCredentials: boolean
+  /** Null: never tested. */
+  readonly isValid: boolean | null
+  readonly mcpVerified: boolean
+  readonly mcpVerifiedAt: string | null
+  readonly createdAt: string
+  readonly lastTestedAt: string | null
+}
+
+export type ListedCredential = PlatformCredential & { readonly grantedScopes: string }
+
+export type NewPlatformCredentialInput = Pick<
+  PlatformCredential,
+  'workspaceId' | 'platformId' | 'platformName' | 'platformIcon' | 'category' | 'authType' | 'alias'
+> & { readonly mcpServerUrl?: string; readonly customBaseUrl?: string }
+
+/** The secret fields that the connection form collects. */
+export type CredentialFields = Readonly<Record<string, string>>
+
+/** One MCP server of a connected account. */
+export interface McpEndpoint {
+  readonly id: string
+  readonly credentialId: string
+  readonly productId: string
+  /** Empty when the address is itself a secret. */
+  readonly mcpServerUrl: string
+  readonly mcpVerified: boolean
+  readonly mcpVerifiedAt: string | null
+  readonly toolCount: number | null
+  /** "rest_only" once the server has refused and the service's REST interface answered instead. */
+  readonly mcpTierConfirmed: string
+}
+
+export interface McpToolSummary {
+  readonly name: string
+  readonly description: string
+  readonly annotations?: {
+    readonly readOnlyHint?: boolean
+    readonly destructiveHint?: boolean
+    readonly [hint: string]: unknown
+  }
+}
+
+export interface MCPTool extends McpToolSummary {
+  readonly inputSchema: Readonly<Record<string, unknown>>
+}
+
+/** The server wants the user to sign in first. */
+interface McpNeedsOAuth {
+  readonly ok: false
+  readonly needsOAuth: true
+  readonly resourceMetadataUrl: string
+  readonly error: string
+}
+
+/** The server's sign-in wants a client that the user registers by hand. */
+interface McpNeedsManualRegistration {
+  readonly ok: false
+  readonly needsManualReg: true
+  readonly authServerMetadata: Readonly<Record<string, unknown>>
+  readonly error: string
+}
+
+export interface RestAction {
+  readonly name: string
+  readonly description: string
+  readonly safety: 'read_only' | 'destructive'
+}
+
+export type OAuthStatus =
+  | { readonly connected: false }
+  | {
+      readonly connected: true
+      readonly userEmail?: string
+      readonly userDisplayName?: string
+      readonly isExpired: boolean
+      readonly expiresAt?: string
+    }
+
+export interface Spreadsheet {
+  readonly id: string
+  readonly name: string
+  readonly modifiedTime: string
+}
+
+export type ValidityChange =
+  | { readonly credId: string; readonly isValid: true }
+  | { readonly credId: string; readonly isValid: false; readonly error: string }
+
+export interface PlatformRequests {
+  'platform:catalog': () => PlatformCatalogEntry[]
+  'platform:mcpList': () => PlatformCatalogEntry[]
+  'platform:add': (
+    input: NewPlatformCredentialInput,
+    apiKey?: string,
+    credentialData?: CredentialFields,
+  ) => SuccessResult<{ credential: PlatformCredential }>
+  'platform:list': (workspaceId: string) => ListedCredential[]
+  'platform:remove': (id: string) => boolean
+  'platform:setCredentials': (id: string, data: CredentialFields) => SuccessResult
+  'platform:hasCredentials': (id: string) => boolean
+  'platform:test': (id: string) => SuccessResult<{ message: string }>
+  'platform:connectOAuth': (
+    platformId: string,
+    clientId: string,
+    clientSecret: string,
+  ) => SuccessResult<{ credential: PlatformCredential; userEmail?: string }>
+  'platform:getOAuthStatus': (credentialId: string) => OAuthStatus
+  'platform:refreshOAuth': (credentialId: string) => SuccessResult
+  'platform:reauthorizeOAuth': (credentialId: string) => SuccessResult<{ userEmail?: string }>
+  'platform:debugTokenScopes': (credentialId: string) => {
+    scopes: string
+    gmailRestTest: unknown
+  }
+  'platform:sendGmailMessage': (credentialId: string, to: string, subject: string, body: string) => unknown
+  'platform:mcpVerify': (
+    credId: string,
+    productId?: string,
+  ) => OkResult<{ toolCount: number; tools: readonly McpToolSummary[] }> | McpNeedsOAuth
+  'platform:mcpOAuthStart': (
+    credId: string,
+    options?: { clientId?: string; clientSecret?: string },
+  ) => OkResult<{ toolCount: number }> | McpNeedsManualRegistration
+  'platform:mcpListTools': (credId: string, productId?: string) => OkResult<{ tools: readonly MCPTool[] }>
+  'platform:mcpListEndpoints': (credId: string) => McpEndpoint[]
+  'platform:mcpAddEndpoint': (credId: string, productId: string, serverUrl: string) => McpEndpoint[]
+  'platform:mcpRemoveEndpoint': (credId: string, productId: string) => McpEndpoint[]
+  'platform:mcpCallTool': (
+    credId: string,
+    toolName: string,
+    args: Readonly<Record<string, unknown>>,
+    productId?: string,
+  ) => OkResult<{ text: string; isError: boolean; content: readonly unknown[] }>
+  'platform:listRestActions': (platformId: string) => RestAction[]
+  'platform:listSpreadsheets': (credentialId: string) => OkResult<{ spreadsheets: readonly Spreadsheet[] }>
+  'platform:listSheetNames': (
+    credentialId: string,
+    spreadsheetId: string,
+  ) => OkResult<{ names: readonly string[] }>
+}
+
+export interface PlatformPushes {
+  'platform:validityChanged': (change: ValidityChange) => void
+}

@@ -1,0 +1,124 @@
+import type { OkResult, SuccessResult } from './results.ts'
+
+export type ProviderVendor =
+  | 'anthropic'
+  | 'openai'
+  | 'openrouter'
+  | 'google'
+  | 'deepseek'
+  | 'qwen'
+  | 'groq'
+  | 'mistral'
+  | 'xai'
+  | 'perplexity'
+  | 'together'
+  | 'ollama'
+  | 'lmstudio'
+  | 'custom'
+
+export type ProviderType = 'cloud' | 'local'
+
+export interface ProviderConfig {
+  readonly id: string
+  readonly vendor: ProviderVendor
+  readonly name: string
+  readonly type: ProviderType
+  /** Null: the vendor's own address. */
+  readonly baseUrl: string | null
+  readonly defaultModel: string
+  readonly enabled: boolean
+  /** The place in the order of preference, lower first. */
+  readonly rank: number
+  readonly createdAt: string
+  readonly updatedAt: string
+}
+
+export type NewProviderInput = Pick<ProviderConfig, 'vendor' | 'name' | 'type' | 'defaultModel' | 'enabled'> &
+  Partial<Pick<ProviderConfig, 'baseUrl'>>
+
+/** An absent field keeps its value. */
+export type ProviderPatch = Partial<Pick<ProviderConfig, 'name' | 'baseUrl' | 'defaultModel' | 'enabled'>>
+
+export interface ModelInfo {
+  readonly id: string
+  readonly name: string
+  readonly contextWindow: number
+  readonly supportsStreaming: boolean
+  readonly supportsTools: boolean
+  readonly costPer1kInputTokens?: number
+  readonly costPer1kOutputTokens?: number
+}
+
+/** Whether the provider answers; `error` says what stood in the way. */
+export interface ProviderTest {
+  readonly available: boolean
+  readonly error?: string
+}
+
+type ProviderParty = Pick<ProviderConfig, 'id' | 'name' | 'vendor' | 'type'>
+
+/** A call is about to move from a provider on this computer to one that costs money. */
+export interface ConsentRequired {
+  readonly from: ProviderParty
+  readonly to: ProviderParty
+  readonly reason: 'local-to-paid'
+  readonly caller: string
+}
+
+interface UsageOf<Status extends string> {
+  readonly providerId: string
+  readonly providerName: string
+  readonly vendor: ProviderVendor
+  readonly status: Status
+}
+
+/** "console": the vendor shows its figures on its own pages only. */
+export type ProviderUsage =
+  | UsageOf<'local' | 'console'>
+  | (UsageOf<'error'> & { readonly error: string })
+  | (UsageOf<'live'> & {
+      readonly requestsToday?: number
+      readonly tokensToday?: number
+      readonly creditsRemaining?: number
+      readonly creditsUsed?: number
+      readonly currency?: 'USD'
+    })
+
+export interface SearchProviderStatus {
+  readonly id: string
+  readonly label: string
+  /** The page on which the vendor hands out keys. */
+  readonly keyUrl: string
+  readonly hasKey: boolean
+}
+
+export interface ProviderRequests {
+  'provider:add': (config: NewProviderInput, apiKey?: string) => ProviderConfig
+  'provider:remove': (id: string) => boolean
+  'provider:list': () => ProviderConfig[]
+  'provider:update': (id: string, patch: ProviderPatch) => ProviderConfig | null
+  'provider:setKey': (id: string, apiKey: string) => true
+  'provider:hasKey': (id: string) => boolean
+  'provider:test': (id: string) => ProviderTest
+  'provider:listModels': (id: string) => ModelInfo[]
+  'providers:setDefaultModel': (payload: { providerId: string; model: string }) => OkResult
+  'provider:reorder': (orderedIds: readonly string[]) => OkResult
+
+  'dashboard:getUsage': () => ProviderUsage[]
+
+  'websearch:status': () => {
+    selectedId: string | null
+    providers: readonly SearchProviderStatus[]
+  }
+  'websearch:setKey': (providerId: string, key: string) => SuccessResult
+  'websearch:select': (providerId: string) => SuccessResult
+  'websearch:clearKey': (providerId: string) => { success: true }
+}
+
+export interface ProviderReports {
+  'provider:consentResponse': (answer: { approved: boolean }) => void
+}
+
+export interface ProviderPushes {
+  'provider:consentRequired': (consent: ConsentRequired) => void
+}

@@ -1,0 +1,100 @@
+import type { OkResult } from './results.ts'
+
+export type TaskStatus =
+  | 'pending'
+  | 'running'
+  | 'done'
+  | 'error'
+  | 'cancelled'
+  | 'deleted'
+  | 'draft'
+  | 'paused_approval'
+  | 'paused_decision'
+  | 'waiting_join'
+
+/** What a task tells of its own run; whoever creates it may add keys of its own. */
+export interface TaskMeta {
+  readonly webSearchUsed: boolean
+  readonly streaming: boolean
+  readonly retries: number
+  readonly tokensUsed: number
+  readonly [key: string]: unknown
+}
+
+export interface Task {
+  readonly id: string
+  readonly workspaceId: string
+  readonly text: string
+  readonly status: TaskStatus
+  readonly agentId: string
+  readonly agentName: string
+  readonly agentColor: string
+  readonly result: string
+  readonly error: string | null
+  readonly artifactPath: string | null
+  readonly pipeline: unknown
+  readonly createdAt: string
+  readonly startedAt: string | null
+  readonly completedAt: string | null
+  readonly meta: TaskMeta
+  readonly projectId: string | null
+  readonly workflowRunId: string | null
+  readonly workflowStepOrder: number | null
+  readonly flagged: boolean
+  readonly flagReason: string | null
+}
+
+/** Without `projectId` the task belongs to the active project; with null, to none. */
+export type NewTaskInput = Pick<Task, 'workspaceId' | 'text' | 'agentId' | 'agentName' | 'agentColor'> &
+  Partial<Pick<Task, 'status' | 'pipeline' | 'projectId' | 'workflowRunId' | 'workflowStepOrder'>> & {
+    readonly meta?: Partial<TaskMeta>
+  }
+
+/** An absent field keeps its value; `meta` is replaced whole. */
+export type TaskPatch = Partial<
+  Pick<
+    Task,
+    | 'text'
+    | 'status'
+    | 'result'
+    | 'error'
+    | 'artifactPath'
+    | 'startedAt'
+    | 'completedAt'
+    | 'meta'
+    | 'flagged'
+    | 'flagReason'
+  >
+>
+
+export interface TaskFilter {
+  readonly status?: TaskStatus
+  readonly agentId?: string
+  readonly limit?: number
+}
+
+/** A piece of text that a model is writing; the last one is empty and `done`. */
+export interface TaskStreamChunk {
+  readonly taskId: string
+  readonly chunk: string
+  readonly done: boolean
+}
+
+export interface TaskRequests {
+  'task:create': (input: NewTaskInput) => Task
+  'task:get': (id: string) => Task | null
+  'task:list': (workspaceId: string, filter?: TaskFilter) => Task[]
+  'task:update': (id: string, patch: TaskPatch) => Task | null
+  'task:delete': (id: string) => boolean
+  'tasks:softDelete': (taskId: string) => OkResult
+  'tasks:restore': (payload: { taskId: string; originalStatus?: TaskStatus }) => OkResult
+  'tasks:permanentDelete': (taskId: string) => OkResult
+  /** Null: the deleted tasks that belong to no project. Absent: all of them. */
+  'tasks:permanentDeleteAllDeleted': (projectId?: string | null) => OkResult
+  'tasks:flagIncorrect': (payload: { taskId: string; agentId: string; reason: string }) => OkResult
+}
+
+export interface TaskPushes {
+  'task:streamChunk': (chunk: TaskStreamChunk) => void
+  'task:thinkingChunk': (chunk: TaskStreamChunk) => void
+}

@@ -1,0 +1,23 @@
+import type { OkResult } from './results.ts'
+
+export interface UpdateAvailableInfo {
+  readonly version: string
+  readonly sizeBytes: number | null
+  readonly sizeLabel: string
+}
+
+export interface UpdateRequests {
+  'update:download': () => OkResult
+  'update:check': () => OkResult
+  'update:getAutoUpdate': () => boolean
+  'update:setAutoUpdate': (enabled: boolean) => void
+}
+
+export interface UpdateReports {
+  'update:restartNow': () => void
+}
+
+export interface UpdatePushes {
+  'update:ready': (update: { version: string }) => void
+  'update:available': (update: UpdateAvailableInfo) => void
+}

@@ -1,0 +1,96 @@
+import type { OkResult, SuccessResult } from './results.ts'
+
+export type VoiceMode = 'off' | 'ptt' | 'conversational'
+
+export interface VoiceConfig {
+  readonly voiceMode: VoiceMode
+  readonly voiceEnabled: boolean
+  readonly voiceProviderId: string
+  readonly voiceApiKeyId: string
+  readonly sttProviderId: string
+  readonly sttApiKeyId: string
+  readonly voiceCharacterId: string
+  readonly pttEnabled: boolean
+  readonly wakeEnabled: boolean
+  readonly conversationTimeout: number
+  readonly speakAllReplies: boolean
+  /** When off, speech heard during a spoken reply is dropped. */
+  readonly bargeInEnabled: boolean
+}
+
+export interface VoiceOption {
+  readonly voice_id: string
+  readonly name: string
+  readonly description: string | null
+  readonly category: string
+}
+
+/** What a level meter draws. */
+export interface LevelEvent {
+  readonly active: boolean
+  /** From 0 to 1, lowest band first; empty when inactive. */
+  readonly bands: readonly number[]
+  readonly freqHz: number
+  /** Minus infinity when inactive. */
+  readonly gainDb: number
+}
+
+export type ConversationPhase = 'closed' | 'open' | 'capturing' | 'thinking' | 'speaking'
+
+export interface VoiceRequests {
+  'voice:getConfig': () => VoiceConfig
+  'voice:setConfig': (patch: Partial<VoiceConfig>) => VoiceConfig
+  'voice:speakStreamStart': () => OkResult<
+    { streamId: string },
+    { error: 'VOICE_DISABLED' | 'NO_TTS_PROVIDER' }
+  >
+  'voice:speakStreamText': (streamId: string, text: string) => void
+  'voice:speakStreamEnd': (streamId: string) => void
+  'voice:speakStreamCancel': (streamId: string) => void
+  'voice:testTTS': (text: string, voice: string) => SuccessResult<{ audioB64: string }>
+  'voice:speak': (text: string) => SuccessResult<{ deduped?: true }>
+  'voice:stt': (
+    audioB64: string,
+    mimeType: string,
+    language?: string,
+  ) => SuccessResult<{ transcript: string }>
+  'voice:connectProvider': (provider: string, keyId: string, apiKey: string) => SuccessResult
+  'voice:fetchVoices': () => SuccessResult<{ voices: VoiceOption[] }>
+  'wake:arm': () => OkResult
+  'wake:disarm': () => { ok: true }
+  'wake:status': () => { armed: boolean }
+  'conversation:phase': () => ConversationPhase
+}
+
+export interface VoiceReports {
+  'voice:pttState': (active: boolean) => void
+  'voice:sessionState': (active: boolean) => void
+  'voice:orbPtt': (active: boolean) => void
+  'voice:micLevels': (data: LevelEvent) => void
+  'chief:activeSession': (sessionId: string) => void
+  'wake:detected': () => void
+  'conversation:speechStart': () => void
+  'conversation:speechEnd': (durationMs: number) => void
+  'conversation:transcript': (text: string) => void
+  'conversation:replyStart': () => void
+  'conversation:replyEnd': () => void
+  'conversation:failed': (reason: string) => void
+  'conversation:doorToggle': () => void
+}
+
+export interface VoicePushes {
+  'voice:modeChanged': (change: { voiceMode: VoiceMode }) => void
+  'chief:pttTrigger': () => void
+  'chief:ttsDone': () => void
+  'chief:orbPtt': (pressed: boolean) => void
+  'wake:run': () => void
+  'wake:stop': () => void
+  'wake:armedChanged': (status: { armed: boolean }) => void
+  'conversation:startCapture': () => void
+  'conversation:stopCapture': () => void
+  'conversation:discardCapture': () => void
+  'conversation:say': (speech: { text: string }) => void
+  'conversation:opened': () => void
+  'conversation:closed': () => void
+  'conversation:announce': (announcement: { reason: string }) => void
+}

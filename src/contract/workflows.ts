@@ -1,0 +1,328 @@
+import type { OkResult } from './results.ts'
+import type { Task } from './tasks.ts'
+
+export type StepOutputType = 'Text' | 'Code' | 'Image' | 'Audio' | 'Video' | 'PlatformAction' | 'None'
+export type StepNodeType = 'action' | 'decision'
+
+export interface Workflow {
+  readonly id: string
+  readonly name: string
+  readonly description: string
+  readonly createdAt: string
+  readonly status: 'active' | 'draft' | 'archived'
+  readonly triggerType: 'manual' | 'scheduled' | 'external_event' | 'workflow'
+  /** "daily HH:MM" or "weekly D HH:MM", D being 0 for Sunday. */
+  readonly scheduleCron: string | null
+  readonly nextRunAt: string | null
+  /** The connection whose events start the workflow. */
+  readonly connectorAccountId: string | null
+  readonly connectorConfig: ConnectorTriggerConfig | null
+  /** The words from which the workflow was drafted. */
+  readonly generationBrief: string | null
+  readonly source: 'manual' | 'generated' | 'enhanced'
+  readonly forkedFromWorkflowId: string | null
+}
+
+/** Which events of a connection start a workflow. */
+export interface ConnectorTriggerConfig {
+  readonly capabilitySource?: 'hybrid' | 'rest' | 'mcp'
+  readonly capabilityName?: string
+  readonly productId?: string
+  readonly idField?: string
+  readonly mcpTool?: string
+  readonly triggerType?: string
+  readonly spreadsheetId?: string
+  readonly sheetRange?: string
+  readonly subjectFilter?: string
+}
+
+export type NewWorkflowInput = Pick<Workflow, 'name'> &
+  Partial<
+    Pick<
+      Workflow,
+      | 'description'
+      | 'status'
+      | 'triggerType'
+      | 'scheduleCron'
+      | 'generationBrief'
+      | 'source'
+      | 'forkedFromWorkflowId'
+    >
+  >
+
+/** An absent field keeps its value. */
+export type WorkflowPatch = Partial<Omit<Workflow, 'id' | 'createdAt'>>
+
+export interface PlatformStepConfig {
+  readonly platformId?: string
+  readonly platformCredentialId?: string
+  readonly capabilityId?: string
+  readonly targetResourceId?: string
+}
+
+export interface WorkflowStep {
+  readonly id: string
+  readonly workflowId: string
+  readonly name: string
+  /** Counted from 1. */
+  readonly stepOrder: number
+  readonly agentId: string
+  readonly instructionTemplate: string
+  readonly outputType: StepOutputType
+  readonly nodeType: StepNodeType
+  /** Whether a step with several parents waits for all of them or for the first. */
+  readonly joinMode: 'all' | 'any'
+  readonly storeToMemory: boolean
+  readonly canvasX: number | null
+  readonly canvasY: number | null
+  readonly stepConfig: PlatformStepConfig | null
+  /** Proposed by the draft generator and not yet confirmed. */
+  readonly agentSuggested: boolean
+  readonly capabilitySuggested: boolean
+}
+
+type StepBasis = 'workflowId' | 'stepOrder' | 'agentId' | 'instructionTemplate' | 'outputType'
+
+export type NewStepInput = Pick<WorkflowStep, StepBasis> & Partial<Omit<WorkflowStep, StepBasis | 'id'>>
+
+/** An absent field keeps its value. */
+export type StepPatch = Partial<Omit<WorkflowStep, 'id' | 'workflowId'>>
+
+/** A way from one step to another, or to another workflow. */
+export interface StepEdge {
+  readonly id: string
+  readonly fromStepId: string
+  readonly toStepId: string | null
+  readonly toWorkflowId: string | null
+  /** The decision's answer that this way stands for. */
+  readonly branchLabel: string | null
+}
+
+/** An absent field keeps its value; null clears it. */
+export type EdgePatch = Partial<Pick<StepEdge, 'toStepId' | 'toWorkflowId' | 'branchLabel'>>
+export type NewEdgeInput = Pick<StepEdge, 'fromStepId'> & EdgePatch
+
+export interface WorkflowRun {
+  readonly id: string
+  readonly workflowId: string
+  readonly workflowName: string
+  readonly startedAt: string
+  readonly completedAt: string | null
+  readonly status: 'running' | 'paused_approval' | 'paused_decision' | 'completed' | 'failed'
+  readonly triggeredBy: Workflow['triggerType']
+  readonly currentStepOrder: number | null
+  readonly pendingTaskId: string | null
+  readonly pendingDecisionBranch: string | null
+  readonly triggerContext: string | null
+}
+
+/** A step of a run that waits for the user. */
+export type WorkflowPendingItem = {
+  readonly taskId: string
+  readonly runId: string
+  readonly stepOrder: number
+  readonly agentName: string
+} & (
+  | { readonly kind: 'approval' }
+  | {
+      readonly kind: 'decision'
+      readonly agentBranch: string
+      readonly availableBranches: readonly string[]
+    }
+)
+
+interface StepMoment {
+  readonly runId: string
+  readonly taskId: string
+  readonly stepOrder: number
+}
+
+interface PendingMoment extends StepMoment {
+  readonly agentName: string
+  readonly workflowName: string
+}
+
+export type WorkflowEvent =
+  | { readonly type: 'runStarted' | 'runCompleted'; readonly runId: string }
+  | ({ readonly type: 'stepStarted'; readonly agentId: string } & StepMoment)
+  | ({ readonly type: 'stepCompleted' | 'stepSkipped' } & StepMoment)
+  | ({
+      readonly type: 'stepWaiting'
+      readonly stepName: string
+      /** Parents that have finished, of `total`. */
+      readonly n: number
+      readonly total: number
+    } & StepMoment)
+  | ({ readonly type: 'pendingApproval' } & PendingMoment)
+  | ({
+      readonly type: 'pendingDecision'
+      readonly agentBranch: string
+      readonly availableBranches: readonly string[]
+    } & PendingMoment)
+  | {
+      readonly type: 'runFailed'
+      readonly runId: string
+      readonly taskId?: string | null
+      readonly error?: string
+      readonly reason?: 'unsupported-topology' | 'cancelled'
+    }
+  | {
+      readonly type: 'externalTrigger'
+      readonly runId: string
+      readonly workflowId: string
+      readonly source: string
+      readonly subject: string
+    }
+
+/** What the draft generator may build with. */
+export interface GeneratorContext {
+  readonly agents: readonly {
+    readonly id: string
+    readonly name: string
+    readonly icon: string
+    readonly role: string
+    readonly expertiseTags: readonly string[]
+  }[]
+  readonly platforms: readonly {
+    readonly credentialId: string
+    readonly platformId: string
+    readonly platformName: string
+    readonly suiteApps: readonly string[] | null
+    readonly tools: readonly {
+      readonly name: string
+      readonly description: string
+      readonly product: string | null
+    }[]
+  }[]
+  readonly workflowNames: readonly string[]
+}
+
+export interface SufficiencyResult {
+  readonly sufficient: boolean
+  readonly questions: readonly string[]
+}
+
+export interface PlanSummary {
+  readonly description: string
+  readonly triggerType: 'manual' | 'scheduled' | 'workflow'
+  readonly triggerDisplay: string
+  readonly triggerNote: string | null
+  readonly steps: readonly {
+    readonly name: string
+    readonly action: string
+    readonly agentName: string | null
+    readonly capabilityName: string | null
+  }[]
+  readonly toolsUsed: readonly string[]
+}
+
+export interface DraftStep {
+  readonly name: string
+  readonly nodeType: StepNodeType
+  readonly instructionTemplate: string
+  readonly outputType: StepOutputType
+  readonly agentId: string | null
+  readonly platformCredentialId: string | null
+  readonly platformProductName: string | null
+  readonly platformCapabilityName: string | null
+  readonly storeToMemory: boolean
+  /** `targetStepIndex` counts the draft's steps from 1. */
+  readonly branches?: readonly { readonly label: string; readonly targetStepIndex: number }[]
+  readonly _suiteProductMissing?: boolean
+}
+
+export interface WorkflowDraft {
+  readonly trigger: {
+    readonly type: 'manual' | 'scheduled' | 'workflow'
+    readonly scheduleCron: string | null
+    readonly targetWorkflowId: string | null
+  }
+  readonly steps: readonly DraftStep[]
+  /** What the user still has to settle, a sentence each. */
+  readonly unresolved: readonly string[]
+}
+
+interface Failure {
+  readonly error: string
+}
+
+interface PersistedDraft {
+  readonly workflowId: string
+  readonly stepIds: readonly string[]
+}
+
+/** Not `ok` without an `error`: there is no such workflow. */
+interface TriggerChange {
+  readonly ok: boolean
+  readonly workflow?: Workflow | null
+  readonly error?: string
+}
+
+export interface WorkflowRequests {
+  'workflow:create': (input: NewWorkflowInput) => Workflow | null
+  'workflow:list': () => Workflow[]
+  'workflow:get': (id: string) => Workflow | null
+  'workflow:update': (id: string, patch: WorkflowPatch) => Workflow | null
+  'workflow:delete': (id: string) => boolean
+  'workflow:addStep': (input: NewStepInput) => WorkflowStep | null
+  'workflow:listSteps': (workflowId: string) => WorkflowStep[]
+  'workflow:updateStep': (id: string, patch: StepPatch) => WorkflowStep | null
+  'workflow:deleteStep': (id: string) => boolean
+  'workflow:reorderSteps': (workflowId: string, orderedIds: readonly string[]) => boolean
+  'workflow:run': (workflowId: string) => OkResult<{ runId: string }>
+  'workflow:approve': (taskId: string) => boolean
+  'workflow:skip': (taskId: string) => boolean
+  'workflow:cancel': (taskId: string) => boolean
+  'workflow:overrideBranch': (taskId: string, branch: string) => boolean
+  'workflow:listRuns': (workflowId: string) => WorkflowRun[]
+  'workflow:getRunTasks': (runId: string) => Task[]
+  'workflow:getActivePending': (runId: string) => WorkflowPendingItem[]
+  /** No schedule, or an empty one, takes the workflow off its schedule. */
+  'workflow:setSchedule': (
+    workflowId: string,
+    schedule?: string | null,
+  ) => OkResult<{ nextRunAt: string | null }, { nextRunAt: null }>
+  'workflow:addEdge': (input: NewEdgeInput) => StepEdge
+  'workflow:listEdges': (workflowId: string) => StepEdge[]
+  'workflow:listStepEdges': (fromStepId: string) => StepEdge[]
+  'workflow:updateEdge': (id: string, patch: EdgePatch) => StepEdge | null
+  'workflow:deleteEdge': (id: string) => boolean
+  'workflow:setExternalTrigger': (
+    workflowId: string,
+    connectorAccountId: string,
+    config: ConnectorTriggerConfig,
+  ) => TriggerChange
+  'workflow:clearExternalTrigger': (workflowId: string) => TriggerChange
+  'workflow:pollNow': () => { ok: true }
+  'workflow:generateContext': (workspaceId: string) => GeneratorContext | Failure
+  'workflow:checkSufficiency': (brief: string, context: GeneratorContext) => SufficiencyResult
+  'workflow:generatePlanSummary': (brief: string, context: GeneratorContext) => PlanSummary | Failure
+  'workflow:generateDraft': (brief: string, context: GeneratorContext) => WorkflowDraft | Failure
+  'workflow:persistDraft': (
+    name: string,
+    brief: string,
+    draft: WorkflowDraft,
+    context: GeneratorContext,
+  ) => PersistedDraft | Failure
+  'workflow:serializeWorkflowSeed': (workflowId: string) => string | Failure
+  'workflow:persistFork': (
+    originalId: string,
+    name: string,
+    brief: string,
+    draft: WorkflowDraft,
+    context: GeneratorContext,
+  ) => PersistedDraft | Failure
+  'workflow:persistEnhancedDraft': (
+    existingDraftId: string,
+    name: string,
+    brief: string,
+    draft: WorkflowDraft,
+    context: GeneratorContext,
+  ) => PersistedDraft | Failure
+  'workflow:promote': (workflowId: string) => Workflow | null
+  'workflow:deleteDraft': (workflowId: string) => boolean
+}
+
+export interface WorkflowPushes {
+  'workflow:event': (event: WorkflowEvent) => void
+}

@@ -1,0 +1,121 @@
+export interface Outgoing {
+  readonly method?: string
+  readonly headers?: Readonly<Record<string, string>>
+  /** Sent as JSON, with its content type. */
+  readonly json?: unknown
+  readonly body?: RequestInit['body']
+  /** How long the answer's head may take; with `getJson`, the whole answer. 30 seconds when absent. */
+  readonly timeoutMs?: number
+  /** Ends the request at once, also while the answer's body is being read. */
+  readonly signal?: AbortSignal
+}
+
+/** An outside service that can't be reached in time, or whose answer is a refusal. */
+export class HttpError extends Error {
+  override readonly name = 'HttpError'
+  readonly status: number | null
+  /** The refusal's text as the service sent it, at most 2,000 characters. */
+  readonly body: string
+
+  constructor(message: string, status: number | null = null, body = '') {
+    super(message)
+    this.status = status
+    this.body = body
+  }
+}
+
+/** Sends a request and gives the answer, whatever its status, with its body still to be read. */
+export async function send(address: string, outgoing: Outgoing = {}): Promise<Response> {
+  const limit = timeLimit(outgoing)
+  try {
+    return await fetchWithin(address, outgoing, limit.signal)
+  } catch (error) {
+    throw unreachable(address, error, outgoing)
+  } finally {
+    limit.done()
+  }
+}
+
+/** Sends a request and gives the answer's JSON; a status other than 2xx is an `HttpError`. */
+export async function getJson<T = unknown>(address: string, outgoing: Outgoing = {}): Promise<T> {
+  const limit = timeLimit(outgoing)
+  try {
+    const answer = await fetchWithin(address, outgoing, limit.signal)
+    const text = await answer.text()
+    if (!answer.ok) throw refusal(address, answer.status, text)
+    return parse<T>(address, text)
+  } catch (error) {
+    throw error instanceof HttpError ? error : unreachable(address, error, outgoing)
+  } finally {
+    limit.done()
+  }
+}
+
+/** What to say of an answer that is a refusal. */
+export function refusal(address: string, status: number, body: string): HttpError {
+  const reason = serviceMessage(body)
+  return new HttpError(
+    `${host(address)} answered ${status}${reason ? `: ${reason}` : ''}.`,
+    status,
+    body.slice(0, 2000),
+  )
+}
+
+function fetchWithin(address: string, outgoing: Outgoing, limit: AbortSignal): Promise<Response> {
+  const { json, headers } = outgoing
+  return fetch(address, {
+    method: outgoing.method ?? (json === undefined && outgoing.body === undefined ? 'GET' : 'POST'),
+    headers: json === undefined ? { ...headers } : { 'content-type': 'application/json', ...headers },
+    body: json === undefined ? outgoing.body : JSON.stringify(json),
+    signal: outgoing.signal ? AbortSignal.any([outgoing.signal, limit]) : limit,
+  })
+}
+
+/** A timer of our own: it must not outlive the request, nor cut a stream that is being read. */
+function timeLimit({ timeoutMs = 30_000 }: Outgoing): { signal: AbortSignal; done: () => void } {
+  const limit = new AbortController()
+  const timer = setTimeout(() => limit.abort(new TimeOut(timeoutMs)), timeoutMs)
+  return { signal: limit.signal, done: () => clearTimeout(timer) }
+}
+
+class TimeOut extends Error {
+  readonly ms: number
+  constructor(ms: number) {
+    super('timeout')
+    this.ms = ms
+  }
+}
+
+/** Only the host is named: an address can carry a key. The caller's own abort stays what it is. */
+function unreachable(address: string, error: unknown, outgoing: Outgoing): unknown {
+  if (outgoing.signal?.aborted) return error
+  if (error instanceof TimeOut) {
+    return new HttpError(
+      `${host(address)} did not answer within ${error.ms / 1000} seconds. Try again later.`,
+    )
+  }
+  const cause = (error as { cause?: { code?: string } }).cause?.code
+  return new HttpError(
+    `${host(address)} can't be reached${cause ? ` (${cause})` : ''}. Check the connection and the address.`,
+  )
+}
+
+function parse<T>(address: string, text: string): T {
+  try {
+    return JSON.parse(text) as T
+  } catch {
+    throw new HttpError(`${host(address)} sent an answer that can't be read.`, null, text.slice(0, 2000))
+  }
+}
+
+function serviceMessage(body: string): string {
+  try {
+    const { error, message } = JSON.parse(body) as { error?: string | { message?: string }; message?: string }
+    const text = typeof error === 'string' ? error : (error?.message ?? message)
+    return typeof text === 'string' ? text.trim().replace(/\.$/, '').slice(0, 300) : ''
+  } catch {
+    return ''
+  }
+}
+
+const host = (address: string): string => (URL.canParse(address) ? new URL(address).host : 'The address')

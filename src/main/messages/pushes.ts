@@ -1,0 +1,20 @@
+import { BrowserWindow } from 'electron'
+import type { Pushes } from '../../contract/index.ts'
+
+/** Sends to one window's page; a window that is gone is skipped, since a push never fails what caused it. */
+export function push<C extends keyof Pushes>(
+  window: BrowserWindow | null | undefined,
+  channel: C,
+  ...payload: Parameters<Pushes[C]>
+): void {
+  if (!window || window.isDestroyed() || window.webContents.isDestroyed()) return
+  window.webContents.send(channel, ...payload)
+}
+
+/** Sends to the page of every open window. */
+export function broadcastToRenderer<C extends keyof Pushes>(
+  channel: C,
+  ...payload: Parameters<Pushes[C]>
+): void {
+  for (const window of BrowserWindow.getAllWindows()) push(window, channel, ...payload)
+}

@@ -1,0 +1,36 @@
+import { initWorkspace, runMigrations, sessionLog } from '../storage/index.ts'
+import { registerPauseHandlers } from './pauseState.ts'
+import type { Step } from './steps.ts'
+
+/**
+ * Everything that has to stand before a page may ask for it, in this order. A subsystem adds its function at its
+ * place; nothing of another subsystem is changed here.
+ */
+export const initialisation: readonly Step[] = [
+  { name: 'database schema', run: runMigrations },
+  { name: 'workspace row', run: initWorkspace },
+  { name: 'interrupted tasks' },
+  { name: 'active workflow runs' },
+  { name: 'agent folders', warning: '[App] Agent folder backfill failed:' },
+  { name: 'provider registry' },
+  { name: 'waiting memory notes', warning: '[Memory] Startup processing failed:' },
+  { name: 'orphaned artifacts', warning: '[App] Orphan artifact migration failed:' },
+  { name: 'workflow scheduler' },
+  { name: 'memory manager' },
+  { name: 'chief channels' },
+  { name: 'skill channels' },
+  { name: 'education and approvals channels' },
+  { name: 'voice, conversation and meeting channels' },
+  { name: 'chief' },
+  { name: 'terminal channels' },
+  { name: 'control and computer-use channels' },
+  { name: 'HR channels' },
+  { name: 'notes-vault channels' },
+  { name: 'HR agent' },
+  { name: 'HR loops' },
+  { name: 'pause switch', run: registerPauseHandlers },
+  { name: 'connector event poller' },
+  { name: 'connector credentials' },
+  { name: 'session log', run: () => sessionLog('APP_STARTED', { version: __APP_VERSION__ }) },
+  { name: 'end', run: () => console.log('[App] Storage and providers initialized') },
+]

@@ -1,0 +1,20 @@
+/** One step of start-up. A step without `run` is the place of a subsystem that isn't part of the system yet. */
+export interface Step {
+  readonly name: string
+  readonly run?: () => unknown
+  /** What the log says when the step fails; start-up then goes on. Without it, a failure ends start-up. */
+  readonly warning?: string
+}
+
+export async function runSteps(steps: readonly Step[]): Promise<void> {
+  for (const { run, warning } of steps) {
+    if (!run) continue
+    try {
+      const result = run()
+      if (result instanceof Promise) await result
+    } catch (error) {
+      if (!warning) throw error
+      console.warn(warning, (error as Error).message)
+    }
+  }
+}

@@ -1,0 +1,60 @@
+import { mkdirSync } from 'node:fs'
+import { DB_PATH, DEFAULT_ROOT, POINTER_FILE, REQUIRED_DIRS, WORKSPACE_DIR } from './root.ts'
+import { type Database, openDatabase } from './sqlite.ts'
+
+let failure: Error | null = null
+
+/** The one connection of the process, used synchronously by every store and never closed. */
+export const db: Database = open()
+
+/** Why there is no workspace to work in, as a sentence for the user; every use of `db` throws it too. */
+export function storageFailure(): Error | null {
+  return failure
+}
+
+function open(): Database {
+  try {
+    for (const folder of REQUIRED_DIRS) createFolder(folder)
+    return openWorkspaceDatabase()
+  } catch (error) {
+    failure = error as Error
+    return unusable(failure)
+  }
+}
+
+function createFolder(folder: string): void {
+  try {
+    const created = mkdirSync(folder, { recursive: true })
+    if (created) console.log(`[Storage] Created directory: ${folder}`)
+  } catch (error) {
+    throw explained(`DuvevOV can't create the folder ${folder}`, error, 'Make sure that you may write there')
+  }
+}
+
+function openWorkspaceDatabase(): Database {
+  let opened: Database | undefined
+  try {
+    opened = openDatabase(DB_PATH)
+    opened.exec('PRAGMA journal_mode = WAL')
+    opened.exec('PRAGMA foreign_keys = ON')
+    return opened
+  } catch (error) {
+    opened?.close()
+    const advice = 'Make sure that you may write to it, or put a copy from a backup in its place'
+    throw explained(`DuvevOV can't open its database ${DB_PATH}`, error, advice)
+  }
+}
+
+function explained(what: string, cause: unknown, advice: string): Error {
+  const reason = cause instanceof Error ? cause.message : String(cause)
+  const elsewhere =
+    WORKSPACE_DIR === DEFAULT_ROOT ? '' : `, or delete ${POINTER_FILE} to use ${DEFAULT_ROOT} instead`
+  return new Error(`${what} (${reason}). ${advice}${elsewhere}, then start DuvevOV again.`, { cause })
+}
+
+function unusable(error: Error): Database {
+  const fail = () => {
+    throw error
+  }
+  return { run: fail, get: fail, all: fail, exec: fail, transaction: fail, close: fail }
+}

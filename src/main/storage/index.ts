@@ -1,0 +1,16 @@
+export { installMainConsoleTee } from './consoleTee.ts'
+export { db, storageFailure } from './db.ts'
+export { appendLine, appLogPath, LOGS_DIR, logToDisk } from './log.ts'
+export { getAppPref, setAppPref } from './prefs.ts'
+export * from './root.ts'
+export { addColumns } from './schema/columns.ts'
+export { runMigrations } from './schema/index.ts'
+export { listSessionLogs, readSessionLog, sessionLog } from './sessionLogs.ts'
+export { type Database, openDatabase, type SqlValue } from './sqlite.ts'
+export { type Column, flag, json, nullableFlag, type Table, table, value } from './table.ts'
+export {
+  DEFAULT_WS_ID,
+  getWorkspace,
+  getWorkspaceConfig,
+  initWorkspace,
+} from './workspace.ts'

@@ -1,0 +1,39 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { emptyHome, startStorage } from './testingHome.ts'
+
+test.each([
+  { pointer: null, root: 'DuvevOV', next: 'DuvevOV' },
+  { pointer: ' \n', root: 'DuvevOV', next: 'DuvevOV' },
+  { pointer: 'chosen\n', root: 'chosen', next: 'chosen' },
+  { pointer: 'chosen/workspace', root: 'chosen', next: 'chosen' },
+  { pointer: 'plain/workspace', root: 'plain/workspace', next: 'plain/workspace' },
+  { pointer: 'missing', root: 'DuvevOV', next: 'missing' },
+])('the pointer $pointer leads to $root', async ({ pointer, root, next }) => {
+  const home = emptyHome()
+  mkdirSync(join(home, 'chosen/workspace'), { recursive: true })
+  writeFileSync(join(home, 'chosen/workspace/duvevov.db'), '')
+  mkdirSync(join(home, 'plain/workspace'), { recursive: true })
+  if (pointer) writeFileSync(join(home, '.duvevov-workspace'), pointer.trim() ? join(home, pointer) : pointer)
+
+  const storage = await startStorage()
+  expect(storage.storageFailure()).toBeNull()
+  expect(storage.WORKSPACE_DIR).toBe(join(home, root))
+  expect(storage.activeRoot()).toBe(join(home, next))
+})
+
+test.each([
+  { fault: 'a file in the place of a folder', file: 'DuvevOV/config' },
+  { fault: 'a damaged database', file: 'DuvevOV/workspace/duvevov.db' },
+])('$fault is told in a sentence, by every use of the database too', async ({ file }) => {
+  const path = join(emptyHome(), file)
+  mkdirSync(join(path, '..'), { recursive: true })
+  writeFileSync(path, 'not what it should be'.repeat(100))
+
+  const storage = await startStorage()
+  const failure = storage.storageFailure()
+  expect(failure?.message).toMatch(/^DuvevOV can't .* start DuvevOV again\.$/)
+  expect(failure?.message).toContain(path)
+  expect(() => storage.getAppPref('any')).toThrow(failure as Error)
+})

@@ -1,0 +1,62 @@
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { join, sep } from 'node:path'
+import type { SessionLogEntry } from '../../contract/index.ts'
+import { LOGS_DIR } from './log.ts'
+
+/** Never throws: a log that can't be written costs the line and nothing else. */
+export function sessionLog(event: string, details: Readonly<Record<string, unknown>> = {}): void {
+  const now = new Date()
+  const pairs = Object.entries(details).map(([key, value]) => `${key}=${oneLine(value)}`)
+  const text = [event, pairs.join(' ')].filter(Boolean).join(' | ')
+  try {
+    mkdirSync(LOGS_DIR, { recursive: true })
+    appendFileSync(join(LOGS_DIR, `session-${localDate(now)}.log`), `[${now.toLocaleTimeString()}] ${text}\n`)
+  } catch {}
+}
+
+/** Newest first. */
+export function listSessionLogs(): SessionLogEntry[] {
+  return sessionFiles()
+    .map(filename => {
+      const filePath = join(LOGS_DIR, filename)
+      const date = filename.slice('session-'.length, -'.log'.length)
+      return { filename, filePath, date, sizeBytes: statSync(filePath).size }
+    })
+    .sort((a, b) => (a.date < b.date ? 1 : -1))
+}
+
+export function readSessionLog(filePath: string): string {
+  const file = insideLogs(filePath)
+  if (!file) throw new Error('Log file not found')
+  return readFileSync(file, 'utf8')
+}
+
+function sessionFiles(): string[] {
+  try {
+    return readdirSync(LOGS_DIR, { withFileTypes: true })
+      .filter(entry => entry.isFile() && entry.name.startsWith('session-') && entry.name.endsWith('.log'))
+      .map(entry => entry.name)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
+    throw error
+  }
+}
+
+/** The real path, so that neither ".." nor a link leads out of the folder. */
+function insideLogs(filePath: string): string | null {
+  try {
+    const file = realpathSync(filePath)
+    return file.startsWith(realpathSync(LOGS_DIR) + sep) && statSync(file).isFile() ? file : null
+  } catch {
+    return null
+  }
+}
+
+function oneLine(value: unknown): string {
+  return String(value).replace(/\s*[\r\n]+\s*/g, ' ')
+}
+
+function localDate(time: Date): string {
+  const twoDigits = (n: number) => String(n).padStart(2, '0')
+  return `${time.getFullYear()}-${twoDigits(time.getMonth() + 1)}-${twoDigits(time.getDate())}`
+}

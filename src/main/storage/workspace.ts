@@ -1,0 +1,69 @@
+import type { Workspace, WorkspaceConfig } from '../../contract/index.ts'
+import { db } from './db.ts'
+import { WORKSPACE_PATH } from './root.ts'
+import { table, value } from './table.ts'
+
+/** The one workspace of a database, whatever folder is the root. */
+export const DEFAULT_WS_ID = 'ws-default'
+const DEFAULT_NAME = 'My Workspace'
+
+const workspaces = table<Workspace>('workspaces', {
+  id: value(),
+  name: value(),
+  path: value(),
+  createdAt: value(),
+  updatedAt: value(),
+})
+
+const configs = table<WorkspaceConfig>('workspace_config', {
+  workspaceId: value(),
+  workspaceName: value(),
+  workspacePath: value(),
+  theme: value(),
+  defaultProviderId: value(),
+  defaultModel: value(),
+  createdAt: value(),
+  updatedAt: value(),
+})
+
+/** Adds what is missing and changes nothing that exists. */
+export function initWorkspace(): { workspace: Workspace; config: WorkspaceConfig } {
+  return db.transaction(() => {
+    const now = new Date().toISOString()
+    const times = { createdAt: now, updatedAt: now }
+    return {
+      workspace: getWorkspace(DEFAULT_WS_ID) ?? addWorkspace(times),
+      config: getWorkspaceConfig() ?? addConfig(times),
+    }
+  })
+}
+
+export function getWorkspace(id: string): Workspace | null {
+  return workspaces.get('WHERE id = ?', [id])
+}
+
+export function getWorkspaceConfig(): WorkspaceConfig | null {
+  return configs.get('LIMIT 1')
+}
+
+type Times = Pick<Workspace, 'createdAt' | 'updatedAt'>
+
+function addWorkspace(times: Times): Workspace {
+  const workspace = { id: DEFAULT_WS_ID, name: DEFAULT_NAME, path: WORKSPACE_PATH, ...times }
+  workspaces.insert(workspace)
+  return workspace
+}
+
+function addConfig(times: Times): WorkspaceConfig {
+  const config = {
+    workspaceId: DEFAULT_WS_ID,
+    workspaceName: DEFAULT_NAME,
+    workspacePath: WORKSPACE_PATH,
+    theme: 'dark',
+    defaultProviderId: null,
+    defaultModel: null,
+    ...times,
+  }
+  configs.insert(config)
+  return config
+}

@@ -1,0 +1,8 @@
+export { markPendingClose } from './closeReasons.ts'
+export { attachWindowDiagnostics } from './diagnostics.ts'
+export { createWindow, getMainWindow, openMainWindow, setMainWindow } from './mainWindow.ts'
+export { openAddress } from './openAddress.ts'
+export { openPageWindow } from './pageWindow.ts'
+export { attachRendererLogForwarder } from './rendererLogs.ts'
+export { watchWindowShortcuts } from './shortcuts.ts'
+export { attachWindowControlEvents, registerWindowControlHandlers } from './windowControls.ts'

@@ -1,0 +1,44 @@
+import { join } from 'node:path'
+import { app, BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
+import { admitPage } from '../messages/index.ts'
+import { openAddress } from './openAddress.ts'
+
+export interface PageWindow {
+  /** The page's file in the page bundle. */
+  readonly page: string
+  /** The script that installs the page's bridge. */
+  readonly bridge: string
+  readonly options: BrowserWindowConstructorOptions
+}
+
+const bundle = (...path: string[]) => join(app.getAppPath(), 'out', ...path)
+
+/**
+ * Opens a window with a page of our own and its bridge. Such a page never leaves its place: whatever it wants to
+ * open goes to the system's browser.
+ */
+export function openPageWindow({ page, bridge, options }: PageWindow): BrowserWindow {
+  const window = new BrowserWindow({
+    ...options,
+    webPreferences: {
+      ...options.webPreferences,
+      preload: bundle('preload', bridge),
+      contextIsolation: true,
+      sandbox: true,
+      nodeIntegration: false,
+    },
+  })
+  admitPage(window.webContents)
+  window.webContents.on('will-navigate', event => {
+    const isReload = event.url === window.webContents.getURL()
+    if (!isReload) event.preventDefault()
+  })
+  window.webContents.setWindowOpenHandler(({ url }) => {
+    openAddress(url)
+    return { action: 'deny' }
+  })
+  window
+    .loadFile(bundle('renderer', page))
+    .catch(error => console.error(`[Window] ${page} could not be loaded:`, error))
+  return window
+}

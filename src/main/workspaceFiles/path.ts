@@ -1,0 +1,20 @@
+import { resolve, sep } from 'node:path'
+
+/** The file that a `tavik-file` address names. The address's host is a drive letter or the path's first folder. */
+export function resolveTavikFileRequestPath(requestUrl: string, platform: string): string {
+  const { host, pathname } = new URL(requestUrl)
+  return platform === 'win32'
+    ? decodeURIComponent(`${host.toUpperCase()}:${pathname}`).replaceAll('/', '\\')
+    : decodeURIComponent(`/${host}${pathname}`)
+}
+
+/**
+ * The same path under the root as the disk spells it, or null when it lies outside. Letter case is ignored, since
+ * an address's host arrives in lower case.
+ */
+export function pathUnderRoot(root: string, path: string): string | null {
+  const resolved = resolve(path)
+  const folder = resolve(root) + sep
+  const isInside = resolved.slice(0, folder.length).toLowerCase() === folder.toLowerCase()
+  return isInside ? folder + resolved.slice(folder.length) : null
+}

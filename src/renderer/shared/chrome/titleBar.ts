@@ -1,0 +1,12 @@
+/** Size of each window button in pixels. */
+export const BTN_SIZE = { width: 32, height: 28 } as const
+
+/** macOS keeps its own window buttons and its own double click on the title bar. */
+export const shouldShowWindowControls = (platform: string) => platform !== 'darwin'
+export const shouldHandleDoubleClickToMaximize = (platform: string) => platform !== 'darwin'
+
+/** True for the bar itself, false for anything that stands in it. */
+export const isDirectBarDoubleClick = (target: EventTarget | null, currentTarget: EventTarget | null) =>
+  target === currentTarget
+
+export const formatVersionLabel = (version: string) => `v${version}`

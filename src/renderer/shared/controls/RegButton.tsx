@@ -1,0 +1,45 @@
+import { type ComponentPropsWithRef, type MouseEvent, useMemo, useRef } from 'react'
+import { accepted, contained, type Handler } from './answers.ts'
+import { mergeRefs } from './mergeRefs.ts'
+import { type ControlProps, useControl } from './useControl.ts'
+
+export type RegButtonProps = ControlProps &
+  Omit<ComponentPropsWithRef<'button'>, 'onClick'> & {
+    /** Gets an empty object in place of the event when the chief presses the button. */
+    onClick?: Handler<MouseEvent<HTMLButtonElement>>
+  }
+
+export function RegButton({ regId, surface, label, ref, onClick, children, ...rest }: RegButtonProps) {
+  const element = useRef<HTMLButtonElement>(null)
+  const merged = useMemo(() => mergeRefs(element, ref), [ref])
+
+  useControl(
+    {
+      id: regId,
+      surface,
+      kind: 'button',
+      label: label ?? (typeof children === 'string' ? children : undefined),
+    },
+    {
+      getEl: () => element.current,
+      invoke: async () => accepted(onClick?.({} as MouseEvent<HTMLButtonElement>)),
+      readState: () => ({
+        present: element.current !== null,
+        enabled: element.current !== null && !element.current.disabled,
+        text: element.current?.textContent ?? null,
+      }),
+    },
+    children,
+  )
+
+  return (
+    <button
+      {...rest}
+      ref={merged}
+      onClick={onClick && (event => contained(regId, onClick(event)))}
+      data-tvk-control={regId}
+    >
+      {children}
+    </button>
+  )
+}

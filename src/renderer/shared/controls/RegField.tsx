@@ -1,0 +1,54 @@
+import { type ChangeEvent, type ComponentPropsWithRef, type Ref, useMemo, useRef } from 'react'
+import { asText, type Handler, useChangeHandler } from './answers.ts'
+import { mergeRefs } from './mergeRefs.ts'
+import { type ControlProps, useControl } from './useControl.ts'
+
+type Plain<Tag extends 'input' | 'textarea', Element> = Omit<ComponentPropsWithRef<Tag>, 'onChange'> & {
+  onChange?: Handler<ChangeEvent<Element>>
+}
+
+export type RegFieldProps = ControlProps &
+  (
+    | ({ multiline?: false } & Plain<'input', HTMLInputElement>)
+    | ({ multiline: true } & Plain<'textarea', HTMLTextAreaElement>)
+  )
+
+type Box = HTMLInputElement | HTMLTextAreaElement
+
+export function RegField({ regId, surface, label, multiline, ref, onChange, ...rest }: RegFieldProps) {
+  const element = useRef<Box>(null)
+  const merged = useMemo(() => mergeRefs(element, ref as Ref<Box>), [ref])
+  const { change, drive } = useChangeHandler(regId, onChange as Handler<ChangeEvent<Box>>)
+
+  // A password that is being shown in clear is still one.
+  const secret = useRef(false)
+  secret.current ||= 'type' in rest && rest.type === 'password'
+
+  useControl(
+    { id: regId, surface, kind: 'field', label },
+    {
+      getEl: () => element.current,
+      invoke: async input => {
+        const box = element.current
+        if (box) return drive(() => type(box, asText(input)))
+      },
+      readState: () => (secret.current ? null : (element.current?.value ?? null)),
+    },
+    multiline,
+  )
+
+  const props = { ...rest, ref: merged, onChange: change, 'data-tvk-control': regId }
+  return multiline ? (
+    <textarea {...(props as ComponentPropsWithRef<'textarea'>)} />
+  ) : (
+    <input {...(props as ComponentPropsWithRef<'input'>)} />
+  )
+}
+
+/** Replaces the content as if typed. React overlooks a value that was stored through the element itself. */
+function type(box: Box, text: string): void {
+  const prototype =
+    box instanceof HTMLTextAreaElement ? HTMLTextAreaElement.prototype : HTMLInputElement.prototype
+  Object.getOwnPropertyDescriptor(prototype, 'value')?.set?.call(box, text)
+  box.dispatchEvent(new Event('input', { bubbles: true }))
+}

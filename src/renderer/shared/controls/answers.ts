@@ -1,0 +1,46 @@
+import { useRef } from 'react'
+import { failureSentence, messageOf } from '../failure.ts'
+
+/** A handler of a view. What it returns is its answer: a promise is waited for, a failure record is a refusal. */
+export type Handler<Event> = (event: Event) => unknown
+
+/** For a driver: the view's answer, its refusal being an error. */
+export async function accepted(answer: unknown): Promise<unknown> {
+  const settled = await answer
+  const refusal = failureSentence(settled)
+  if (refusal !== null) throw new Error(refusal)
+  return settled
+}
+
+/** For the user's own act: the view shows what failed, so a rejection goes no further than the log. */
+export function contained(id: string | undefined, answer: unknown): void {
+  Promise.resolve(answer).catch(error => console.error(`[uiControl] '${id}' failed: ${messageOf(error)}`))
+}
+
+/** The text that a driver's input stands for in a field or a drop-down. */
+export const asText = (input: unknown) => (input === undefined || input === null ? '' : String(input))
+
+/**
+ * A view's change handler for an element that is driven by its own events. Neither an answer nor an error
+ * finds its way back through an event, so `drive` picks both up beside it.
+ */
+export function useChangeHandler<Event>(id: string, onChange: Handler<Event> | undefined) {
+  const driven = useRef<{ answer?: unknown } | null>(null)
+  return {
+    change(event: Event) {
+      if (!onChange) return
+      if (driven.current) driven.current.answer = (async () => onChange(event))()
+      else contained(id, onChange(event))
+    },
+    async drive(act: () => void): Promise<unknown> {
+      const call: { answer?: unknown } = {}
+      driven.current = call
+      try {
+        act()
+      } finally {
+        driven.current = null
+      }
+      return accepted(call.answer)
+    },
+  }
+}

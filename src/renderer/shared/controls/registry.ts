@@ -1,0 +1,63 @@
+export type ControlKind = 'button' | 'field' | 'toggle' | 'select' | 'canvasNode'
+
+/** One mounted control, as the chief and the tests drive it. */
+export interface RegisteredControl {
+  readonly id: string
+  /** The screen or panel that the control belongs to; descriptive only. */
+  readonly surface?: string
+  readonly kind: ControlKind
+  readonly label?: string
+  /** Does what a user's click, typing or choice would do. Rejects when the view refuses. */
+  invoke(input?: unknown): unknown
+  readState(): unknown
+  getEl(): Element | null
+}
+
+export type ControlSummary = Pick<RegisteredControl, 'id' | 'surface' | 'kind' | 'label'>
+
+const controls = new Map<string, RegisteredControl>()
+const duplicates = new Set<string>()
+
+export function registerControl(control: RegisteredControl): void {
+  if (controls.has(control.id)) {
+    duplicates.add(control.id)
+    console.warn(
+      `[uiControl] duplicate control id '${control.id}' — two mounted controls share it; only the last is drivable`,
+    )
+  }
+  controls.set(control.id, control)
+}
+
+/** Withdraws a control, unless another one has taken its id over in the meantime. */
+export function unregisterControl(id: string, control: RegisteredControl): void {
+  if (controls.get(id) === control) controls.delete(id)
+}
+
+export const getControl = (id: string): RegisteredControl | undefined => controls.get(id)
+
+export const listControls = (): ControlSummary[] =>
+  [...controls.values()].map(({ id, surface, kind, label }) => ({
+    id,
+    surface,
+    kind,
+    ...(label !== undefined && { label }),
+  }))
+
+export const getDuplicateRegistrations = (): string[] => [...duplicates]
+
+const driverHandle = {
+  list: listControls,
+  get: getControl,
+  readState: (id: string) => getControl(id)?.readState(),
+  has: (id: string) => controls.has(id),
+  dupes: getDuplicateRegistrations,
+}
+
+declare global {
+  interface Window {
+    /** For drivers outside the page; the page itself uses the functions of this module. */
+    __tvkControls?: typeof driverHandle
+  }
+}
+
+if (typeof window !== 'undefined') window.__tvkControls = driverHandle

@@ -1,0 +1,85 @@
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getControl, getDuplicateRegistrations, listControls } from '../shared/index.ts'
+import { render } from '../shared/testing.tsx'
+import { App } from './App.tsx'
+
+const later = async () => {
+  throw new Error('This is not available yet.')
+}
+const restartNow = vi.fn()
+let announceReady: (update: { version: string }) => void
+
+/** A main process that serves the window and the start-up, and nothing else yet. */
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.stubGlobal('matchMedia', () => ({
+    matches: false,
+    addEventListener() {},
+    removeEventListener() {},
+  }))
+  vi.stubGlobal('tavik', {
+    platform: 'linux',
+    boot: {
+      getState: async () => ({ checks: [], done: false, totalMs: 0, cascadeEnabled: false }),
+      setCascadeEnabled: async (enabled: boolean) => enabled,
+      onCheck() {},
+      onDone() {},
+    },
+    window: { isMaximized: async () => false, onMaximizedChanged: () => () => {} },
+    update: {
+      onAvailable: () => () => {},
+      onReady: (callback: typeof announceReady) => {
+        announceReady = callback
+        return () => {}
+      },
+      restartNow,
+    },
+    agents: { list: later },
+    providers: { list: later },
+    context: { get: later },
+  })
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const press = (id: string) => act(async () => getControl(id)?.invoke())
+
+test('the layout opens without its records, and every control is there under its name', async () => {
+  const { page } = await render(<App />)
+  expect(listControls().map(control => control.id)).toEqual(
+    expect.arrayContaining([
+      'app.openSettings',
+      'app.toggle-show-user-menu',
+      ...['telemetry', 'memory', 'workspace', 'dashboard', 'workflows', 'events', 'approvals', 'teach'].map(
+        view => `app.play-click-3.${view}`,
+      ),
+    ]),
+  )
+  // The gates' window buttons have gone before those of the title bar came.
+  expect(getDuplicateRegistrations()).toEqual([])
+
+  const heading = () => page.querySelector('[data-tvk-read-surface="secondary"] h2')?.textContent
+  expect(heading()).toBe('Telemetry')
+  await press('app.play-click-3.teach')
+  expect(heading()).toBe('Teach')
+})
+
+test('the settings drawer switches the boot cascade for the next launch', async () => {
+  const { page } = await render(<App />)
+  await press('app.openSettings')
+  expect(page.querySelector('[data-tvk-read-surface="settings"]')?.textContent).toContain('OFF')
+  await press('settings.ctrl-3')
+  expect(getControl('settings.ctrl-3')?.label).toBe('ON')
+})
+
+test('a downloaded update is installed only when the user restarts', async () => {
+  await render(<App />)
+  expect(getControl('app.update-restart')).toBeUndefined()
+  await act(async () => announceReady({ version: '0.9.8' }))
+  expect(restartNow).not.toHaveBeenCalled()
+  await press('app.update-restart')
+  expect(restartNow).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,50 @@
+import { type ChangeEvent, type ComponentPropsWithoutRef, useLayoutEffect, useRef } from 'react'
+import {
+  asText,
+  type ControlProps,
+  type Handler,
+  useChangeHandler,
+  useControl,
+  useLatest,
+} from '../../../shared/index.ts'
+
+export type RegSelectProps = ControlProps &
+  Omit<ComponentPropsWithoutRef<'select'>, 'onChange'> & {
+    onChange?: Handler<ChangeEvent<HTMLSelectElement>>
+  }
+
+export function RegSelect({ regId, surface, label, onChange, ...rest }: RegSelectProps) {
+  const element = useRef<HTMLSelectElement>(null)
+  const { change, drive } = useChangeHandler(regId, onChange)
+
+  useControl(
+    { id: regId, surface, kind: 'select', label },
+    {
+      getEl: () => element.current,
+      invoke: async input => {
+        const select = element.current
+        if (select) return drive(() => choose(select, asText(input))).finally(showNoneIfUnknown)
+      },
+      readState: () => ({
+        value: element.current?.value ?? null,
+        label: element.current?.selectedOptions[0]?.text ?? null,
+      }),
+    },
+  )
+
+  // React shows the first option for a value that no option has; the view would hold one and show another.
+  const wanted = useLatest(rest.value)
+  function showNoneIfUnknown() {
+    const select = element.current
+    if (select && typeof wanted.current === 'string' && select.value !== wanted.current)
+      select.selectedIndex = -1
+  }
+  useLayoutEffect(showNoneIfUnknown)
+
+  return <select {...rest} ref={element} onChange={change} data-tvk-control={regId} />
+}
+
+function choose(select: HTMLSelectElement, value: string): void {
+  Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value')?.set?.call(select, value)
+  select.dispatchEvent(new Event('change', { bubbles: true }))
+}

@@ -1,0 +1,10 @@
+import type { ComponentType } from 'react'
+import { BootSequence } from '../boot/BootSequence.tsx'
+
+export interface GateProps {
+  /** Called when the gate is passed, or at once when it has nothing to ask. */
+  onComplete(): void
+}
+
+/** What stands before the working layout at every launch, in this order. Each covers the whole window. */
+export const gates: readonly ComponentType<GateProps>[] = [BootSequence]

@@ -1,0 +1,35 @@
+import { type FocusEvent, type ReactNode, useRef } from 'react'
+import styles from './Menu.module.css'
+import { useLayer } from './useLayer.ts'
+
+interface MenuProps {
+  open: boolean
+  onClose(): void
+  /** The button that opens and closes it. */
+  opener: ReactNode
+  children: ReactNode
+}
+
+/** A small list that hangs below its button's right edge and closes when the focus leaves both. */
+export function Menu({ open, onClose, opener, children }: MenuProps) {
+  const closeWhenLeft = (event: FocusEvent) => {
+    if (open && !event.currentTarget.contains(event.relatedTarget)) onClose()
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only notices where the focus goes
+    <div className={styles.anchor} onBlur={closeWhenLeft}>
+      {opener}
+      {open && <List onClose={onClose}>{children}</List>}
+    </div>
+  )
+}
+
+function List({ onClose, children }: Pick<MenuProps, 'onClose' | 'children'>) {
+  const list = useRef<HTMLDivElement>(null)
+  useLayer(list, { onClose, holdsFocus: false })
+  return (
+    <div ref={list} className={styles.list} tabIndex={-1} data-layer="menu">
+      {children}
+    </div>
+  )
+}

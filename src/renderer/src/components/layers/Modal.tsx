@@ -1,0 +1,74 @@
+import { AnimatePresence, domAnimation, LazyMotion, useIsPresent, useReducedMotion } from 'motion/react'
+import * as m from 'motion/react-m'
+import { type ReactNode, useRef } from 'react'
+import styles from './Modal.module.css'
+import { useLayer } from './useLayer.ts'
+
+interface ModalProps {
+  /** What a screen reader calls it. */
+  label: string
+  /** Its place among the page's layers: sheets and settings slide in from the right edge, dialogs stand free. */
+  layer: 'sheet' | 'settings' | 'dialog'
+  width: number
+  readSurface?: string
+  onClose(): void
+  children: ReactNode
+}
+
+/** A drawer, sheet or dialog over the darkened page, shown while `open`. */
+export function Modal({ open, ...props }: ModalProps & { open: boolean }) {
+  return (
+    <LazyMotion features={domAnimation}>
+      <AnimatePresence>{open && <OpenModal {...props} />}</AnimatePresence>
+    </LazyMotion>
+  )
+}
+
+function OpenModal({ label, layer, width, readSurface, onClose, children }: ModalProps) {
+  const panel = useRef<HTMLDivElement>(null)
+  const present = useIsPresent()
+  const still = useReducedMotion()
+  useLayer(panel, { onClose, open: present })
+
+  const { away, here, transition } = layer === 'dialog' ? appearing : slidingFrom(width)
+  return (
+    <div className={styles.layer} data-layer={layer} inert={!present}>
+      <m.div
+        className={styles.backdrop}
+        initial={{ opacity: 0 }}
+        animate={{ opacity: 1 }}
+        exit={{ opacity: 0 }}
+        transition={{ duration: still ? 0 : 0.2 }}
+        onPointerDown={layer === 'dialog' ? undefined : onClose}
+      />
+      <m.div
+        ref={panel}
+        className={styles.panel}
+        style={{ width }}
+        role="dialog"
+        aria-modal="true"
+        aria-label={label}
+        tabIndex={-1}
+        data-tvk-read-surface={readSurface}
+        initial={away}
+        animate={here}
+        exit={away}
+        transition={still ? { duration: 0 } : transition}
+      >
+        {children}
+      </m.div>
+    </div>
+  )
+}
+
+const appearing = {
+  away: { opacity: 0, scale: 0.97 },
+  here: { opacity: 1, scale: 1 },
+  transition: { duration: 0.18 },
+}
+
+const slidingFrom = (x: number) => ({
+  away: { x },
+  here: { x: 0 },
+  transition: { type: 'spring', stiffness: 350, damping: 35 } as const,
+})

@@ -1,0 +1,79 @@
+import { type RefObject, useEffect, useRef } from 'react'
+
+interface Layer {
+  readonly element: HTMLElement
+  readonly holdsFocus: boolean
+  close(): void
+}
+
+interface Options {
+  onClose(): void
+  /** Drawers and dialogs keep the focus inside; a menu lets it go. */
+  holdsFocus?: boolean
+  /** False while the layer is still seen but already closed. */
+  open?: boolean
+}
+
+/** Open layers, the topmost last. */
+const layers: Layer[] = []
+
+/**
+ * Makes an element a layer over the page: it takes the focus when it opens (an element with `data-first-focus`,
+ * or itself), Escape closes it while it is the topmost, and the focus goes back to where it came from.
+ */
+export function useLayer(
+  ref: RefObject<HTMLElement | null>,
+  { onClose, holdsFocus = true, open = true }: Options,
+): void {
+  const close = useRef(onClose)
+  close.current = onClose
+
+  useEffect(() => {
+    const element = ref.current
+    if (!open || !element) return
+    const opener = document.activeElement
+    const layer: Layer = { element, holdsFocus, close: () => close.current() }
+    if (layers.push(layer) === 1) document.addEventListener('keydown', handleKey)
+    const first = element.querySelector<HTMLElement>('[data-first-focus]') ?? element
+    first.focus({ preventScroll: true })
+
+    return () => {
+      layers.splice(layers.indexOf(layer), 1)
+      if (layers.length === 0) document.removeEventListener('keydown', handleKey)
+      const focused = document.activeElement
+      const free = !focused || focused === document.body || element.contains(focused)
+      if (free && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+    }
+  }, [ref, holdsFocus, open])
+}
+
+/** A control that uses Escape or Tab for itself, such as an open list, prevents the event's default. */
+function handleKey(event: KeyboardEvent): void {
+  const top = layers.at(-1)
+  if (!top || event.defaultPrevented || event.isComposing) return
+  if (event.key === 'Escape') {
+    event.preventDefault()
+    top.close()
+  } else if (event.key === 'Tab' && top.holdsFocus) {
+    keepInside(top.element, event)
+  }
+}
+
+const FOCUSABLE =
+  'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex], [contenteditable="true"]'
+
+function keepInside(element: HTMLElement, event: KeyboardEvent): void {
+  const stops = [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isStop)
+  const focused = document.activeElement
+  const atStart = focused === stops[0] || focused === element
+  const outside = !element.contains(focused)
+  const next = event.shiftKey
+    ? (atStart || outside) && stops.at(-1)
+    : (focused === stops.at(-1) || outside) && stops[0]
+  if (stops.length === 0) event.preventDefault()
+  if (!next) return
+  event.preventDefault()
+  next.focus()
+}
+
+const isStop = (element: HTMLElement) => element.tabIndex >= 0 && element.checkVisibility?.() !== false

@@ -1,0 +1,56 @@
+import { useState } from 'react'
+import { Agents } from '../agents/Agents.tsx'
+import { Chat } from '../chat/Chat.tsx'
+import { Modal } from '../layers/Modal.tsx'
+import { SettingsPanel } from '../settings/SettingsPanel.tsx'
+import { Slot } from '../slots.tsx'
+import { TitleBar } from '../titlebar/TitleBar.tsx'
+import { type ViewName, views } from '../views/index.ts'
+import styles from './Layout.module.css'
+import { Navigation } from './Navigation.tsx'
+import { RecordsContext, useSharedRecords } from './records.ts'
+import { useMedia } from './useMedia.ts'
+
+/** The working layout: agents, chat, the chosen view and the navigation under the title bar. */
+export function Layout() {
+  const records = useSharedRecords()
+  const [shown, setShown] = useState<ViewName>('telemetry')
+  const [settingsOpen, setSettingsOpen] = useState(false)
+  const narrow = useMedia('(width < 1120px)')
+
+  const View = views[shown].component
+  // The workflow canvas needs the width: the agents fold, and the chat lies down along the foot.
+  const wide = shown === 'workflows'
+  const openSettings = () => setSettingsOpen(true)
+  const closeSettings = () => setSettingsOpen(false)
+
+  return (
+    <RecordsContext value={records}>
+      <div className={styles.layout} data-wide-view={wide || undefined}>
+        <TitleBar onOpenSettings={openSettings} />
+        <aside className={styles.agents} aria-label="Agents">
+          <Agents folded={narrow || wide} />
+        </aside>
+        <main className={styles.chat} aria-label="Chat" data-tvk-read-surface="chat">
+          <Chat lying={wide} />
+        </main>
+        <section className={styles.view} aria-label={views[shown].label} data-tvk-read-surface="secondary">
+          <View />
+          <Slot name="overView" />
+        </section>
+        <Navigation shown={shown} onShow={setShown} onOpenSettings={openSettings} />
+      </div>
+      <Modal
+        open={settingsOpen}
+        label="System config"
+        layer="settings"
+        width={540}
+        readSurface="settings"
+        onClose={closeSettings}
+      >
+        <SettingsPanel onClose={closeSettings} />
+      </Modal>
+      <Slot name="dialogs" />
+    </RecordsContext>
+  )
+}

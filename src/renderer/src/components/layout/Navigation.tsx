@@ -1,0 +1,55 @@
+import { Icon, type IconName } from '../../../shared/icons.tsx'
+import { RegButton } from '../../../shared/index.ts'
+import { type ViewName, viewNames, views } from '../views/index.ts'
+import styles from './Navigation.module.css'
+
+interface NavigationProps {
+  shown: ViewName
+  onShow(view: ViewName): void
+  onOpenSettings(): void
+}
+
+export function Navigation({ shown, onShow, onOpenSettings }: NavigationProps) {
+  return (
+    <nav className={styles.navigation} aria-label="Views">
+      {viewNames.map(name => (
+        <Entry
+          key={name}
+          regId={`app.play-click-3.${name}`}
+          icon={views[name].icon}
+          label={views[name].label}
+          current={name === shown}
+          onClick={() => onShow(name)}
+        />
+      ))}
+      <div className={styles.foot}>
+        <Entry regId="app.openSettings" icon="gear" label="Settings" onClick={onOpenSettings} />
+      </div>
+    </nav>
+  )
+}
+
+interface EntryProps {
+  regId: string
+  icon: IconName
+  label: string
+  current?: boolean
+  onClick(): void
+}
+
+function Entry({ regId, icon, label, current = false, onClick }: EntryProps) {
+  return (
+    <RegButton
+      regId={regId}
+      surface="app"
+      label={label}
+      type="button"
+      className={current ? `lamp ${styles.entry}` : styles.entry}
+      aria-current={current ? 'page' : undefined}
+      onClick={onClick}
+    >
+      <Icon name={icon} />
+      {label}
+    </RegButton>
+  )
+}

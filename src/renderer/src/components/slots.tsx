@@ -1,0 +1,22 @@
+import type { ComponentType } from 'react'
+
+type SlotName = 'switcher' | 'figures' | 'overView' | 'dialogs'
+
+/**
+ * Places of the working layout that wait for parts of other subsystems. A component appears in one by standing
+ * in its list; it reads what it needs with `useRecords` and the bridge, and draws nothing while it has nothing.
+ */
+const slots: Readonly<Record<SlotName, readonly ComponentType[]>> = {
+  /** Title bar, after the brand: for whom and on what the user works. */
+  switcher: [],
+  /** Title bar, before the version: what runs and what waits. */
+  figures: [],
+  /** Sheets of the view's records. They are fixed to the window, and read together with the view. */
+  overView: [],
+  /** Questions to the user over the whole window. */
+  dialogs: [],
+}
+
+export function Slot({ name }: { name: SlotName }) {
+  return slots[name].map(Part => <Part key={Part.displayName ?? Part.name} />)
+}

@@ -1,0 +1,25 @@
+import { useEffect, useState } from 'react'
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton } from '../../../shared/index.ts'
+
+/** Offers to install an update that is downloaded. Without an answer it waits here. */
+export function RestartOffer() {
+  const [version, setVersion] = useState<string | null>(null)
+  useEffect(() => window.tavik.update.onReady(ready => setVersion(ready.version)), [])
+
+  if (version === null) return null
+  return (
+    <RegButton
+      regId="app.update-restart"
+      surface="app"
+      label={`Restart and install ${version}`}
+      type="button"
+      className="button small"
+      title={`DuvevOV ${version} is downloaded. It installs when DuvevOV restarts.`}
+      onClick={() => window.tavik.update.restartNow()}
+    >
+      <Icon name="restart" size={12} />
+      Restart for {version}
+    </RegButton>
+  )
+}

@@ -1,0 +1,44 @@
+import type { MouseEvent } from 'react'
+import {
+  BrandMark,
+  formatVersionLabel,
+  isDirectBarDoubleClick,
+  shouldHandleDoubleClickToMaximize,
+  WindowControls,
+} from '../../../shared/index.ts'
+import { C } from '../../palette.ts'
+import { Slot } from '../slots.tsx'
+import { UpdateAvailablePill } from '../update/UpdateAvailablePill.tsx'
+import { RestartOffer } from './RestartOffer.tsx'
+import styles from './TitleBar.module.css'
+import { UserMenu } from './UserMenu.tsx'
+
+declare const __APP_VERSION__: string
+
+/** Everything stands in the bar directly, so that the bar itself is what one drags and double-clicks. */
+export function TitleBar({ onOpenSettings }: { onOpenSettings(): void }) {
+  const { platform } = window.tavik
+
+  function toggleMaximized(event: MouseEvent) {
+    if (!shouldHandleDoubleClickToMaximize(platform)) return
+    if (!isDirectBarDoubleClick(event.target, event.currentTarget)) return
+    window.tavik.window.maximizeToggle().catch(() => {})
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: as on the system's own title bars
+    <header className={styles.bar} data-platform={platform} onDoubleClick={toggleMaximized}>
+      <span className={styles.brand}>
+        <BrandMark compact />
+      </span>
+      <Slot name="switcher" />
+      <span className={styles.space} />
+      <Slot name="figures" />
+      <span className={`value ${styles.version}`}>{formatVersionLabel(__APP_VERSION__)}</span>
+      <UpdateAvailablePill color={C.cyan} />
+      <RestartOffer />
+      <UserMenu onOpenSettings={onOpenSettings} />
+      <WindowControls platform={platform} textColor={C.textD} />
+    </header>
+  )
+}

@@ -1,0 +1,45 @@
+import { useState } from 'react'
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton } from '../../../shared/index.ts'
+import { Menu } from '../layers/Menu.tsx'
+import styles from './UserMenu.module.css'
+
+export function UserMenu({ onOpenSettings }: { onOpenSettings(): void }) {
+  const [open, setOpen] = useState(false)
+  const close = () => setOpen(false)
+
+  return (
+    <Menu
+      open={open}
+      onClose={close}
+      opener={
+        <RegButton
+          regId="app.toggle-show-user-menu"
+          surface="app"
+          label="User menu"
+          type="button"
+          className={styles.user}
+          aria-label="User menu"
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+        >
+          <Icon name="person" size={16} />
+        </RegButton>
+      }
+    >
+      <RegButton
+        regId="app.user-menu-settings"
+        surface="app"
+        type="button"
+        className={styles.item}
+        data-first-focus
+        onClick={() => {
+          close()
+          onOpenSettings()
+        }}
+      >
+        Settings
+      </RegButton>
+    </Menu>
+  )
+}

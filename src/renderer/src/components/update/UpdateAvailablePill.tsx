@@ -1,0 +1,103 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton, useAction } from '../../../shared/index.ts'
+import { useLayer } from '../layers/useLayer.ts'
+import styles from './UpdateAvailablePill.module.css'
+
+interface Offer {
+  readonly version: string
+  readonly sizeLabel: string
+}
+
+/** Announces a newer version until it is downloaded and ready. */
+export function UpdateAvailablePill({ color }: { color: string }) {
+  const [offer, setOffer] = useState<Offer | null>(null)
+
+  useEffect(() => {
+    const unsubscribe = [
+      window.tavik.update.onAvailable(setOffer),
+      window.tavik.update.onReady(() => setOffer(null)),
+    ]
+    return () => {
+      for (const stop of unsubscribe) stop()
+    }
+  }, [])
+
+  return offer && <OfferedUpdate {...offer} color={color} />
+}
+
+function OfferedUpdate({ version, sizeLabel, color }: Offer & { color: string }) {
+  const [open, setOpen] = useState(false)
+  const [downloaded, setDownloaded] = useState(false)
+
+  const download = useAction(async () => {
+    const answer = await window.tavik.update.download()
+    if (!answer.ok) return { ok: false, error: answer.error || 'Download failed' }
+    setDownloaded(true)
+    return answer
+  })
+  // The downloaded update may have to wait before it counts as ready; the pill goes then.
+  const running = download.underWay || downloaded
+
+  return (
+    <div className={styles.notice}>
+      <RegButton
+        type="button"
+        regId="app.update-available"
+        surface="app"
+        className={styles.pill}
+        style={{ color }}
+        title={`DuvevOV ${version} is available (${sizeLabel})`}
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        ↑ {version} AVAILABLE
+      </RegButton>
+      {open && (
+        <Popover onClose={() => setOpen(false)}>
+          <h2 className="title">Update available</h2>
+          <p className={styles.text}>
+            DuvevOV {version} — {sizeLabel}. Nothing downloads until you choose to.
+          </p>
+          {download.error && (
+            <p className="error-line" role="alert">
+              <Icon name="warning" size={16} />
+              {download.error}
+            </p>
+          )}
+          <div className={styles.buttons}>
+            <RegButton
+              type="button"
+              regId="app.update-download"
+              surface="app"
+              className="button primary"
+              disabled={running}
+              onClick={() => download.run()}
+            >
+              {running ? 'Downloading…' : 'Download'}
+            </RegButton>
+            <RegButton
+              type="button"
+              regId="app.update-dismiss"
+              surface="app"
+              className="button"
+              onClick={() => setOpen(false)}
+            >
+              Not now
+            </RegButton>
+          </div>
+        </Popover>
+      )}
+    </div>
+  )
+}
+
+function Popover({ onClose, children }: { onClose(): void; children: ReactNode }) {
+  const popover = useRef<HTMLDivElement>(null)
+  useLayer(popover, { onClose, holdsFocus: false })
+  return (
+    <div ref={popover} className={styles.popover} tabIndex={-1}>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,45 @@
+/** Wording that depends on the operating system. Every value but "win32" reads as macOS. */
+
+export function currentPlatform(): string {
+  if (typeof window === 'undefined') return 'darwin'
+  // Typed as always there, but a page may be opened without its bridge.
+  const bridge = window.tavik as typeof window.tavik | undefined
+  return bridge?.platform || 'darwin'
+}
+
+export const isWindows = (platform = currentPlatform()) => platform === 'win32'
+
+export const thisDeviceLabel = (platform = currentPlatform()) =>
+  isWindows(platform) ? 'this PC' : 'this Mac'
+
+export const fileManagerName = (platform = currentPlatform()) =>
+  isWindows(platform) ? 'File Explorer' : 'Finder'
+
+export const fileManagerLabel = (platform = currentPlatform()) => fileManagerName(platform).toUpperCase()
+
+export const openInFileManagerLabel = (platform = currentPlatform()) =>
+  `OPEN IN ${fileManagerLabel(platform)}`
+
+export const biometricMechanismLabel = (platform = currentPlatform()) =>
+  isWindows(platform) ? 'Windows Hello' : 'Touch ID'
+
+export const notApplicableOnWindowsCopy = (what: string) =>
+  `Not applicable on Windows — ${what} is a macOS-only check.`
+
+/** The separator that a path is written with, whatever the platform. */
+export const pathSeparator = (path: string) => (path.includes('\\') ? '\\' : '/')
+
+export function workspaceLocationLabel(activeRoot?: string | null, platform = currentPlatform()): string {
+  if (activeRoot) return activeRoot + pathSeparator(activeRoot)
+  return isWindows(platform) ? 'DuvevOV\\' : '~/DuvevOV/'
+}
+
+export function workspaceArtifactsPathLabel(
+  activeRoot: string | null | undefined,
+  scopedToProject: boolean,
+  platform = currentPlatform(),
+): string {
+  if (scopedToProject) return 'workspace/artifacts/ (scoped to active project)'
+  if (activeRoot) return [activeRoot, 'workspace', 'artifacts', ''].join(pathSeparator(activeRoot))
+  return isWindows(platform) ? 'workspace\\artifacts\\' : '~/DuvevOV/workspace/artifacts/'
+}

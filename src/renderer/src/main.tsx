@@ -1,0 +1,8 @@
+import '../shared/tokens.css'
+import '../shared/recipes.css'
+import { createRoot } from 'react-dom/client'
+import { App } from './App.tsx'
+
+const root = document.getElementById('root')
+if (!root) throw new Error('The page has no #root element.')
+createRoot(root).render(<App />)

@@ -1,0 +1,182 @@
+import { spawn } from 'node:child_process'
+import { EventEmitter } from 'node:events'
+import type { App } from 'electron'
+import { allows, createEvent } from './event.ts'
+import { appPath, manifest, switches } from './host.ts'
+import {
+  holdFolder,
+  releaseFolder,
+  reportSecondStart,
+  type SecondStart,
+  watchSecondStarts,
+} from './instance.ts'
+import { getName, getPath, setName } from './paths.ts'
+import { onAct } from './person.ts'
+import { interceptRequests } from './requests.ts'
+import { closeBrowser, openBrowser } from './runtime.ts'
+import type { BrowserWindow } from './window/browser-window.ts'
+import { fleet, windows } from './window/fleet.ts'
+import { followTargets } from './window/targets.ts'
+
+type Served = Pick<
+  App,
+  | 'name'
+  | 'getName'
+  | 'setName'
+  | 'getVersion'
+  | 'getPath'
+  | 'getAppPath'
+  | 'isPackaged'
+  | 'isReady'
+  | 'whenReady'
+  | 'quit'
+  | 'exit'
+  | 'relaunch'
+  | 'requestSingleInstanceLock'
+  | 'hasSingleInstanceLock'
+  | 'releaseSingleInstanceLock'
+  | 'setAppUserModelId'
+  | 'setBadgeCount'
+  | 'getBadgeCount'
+>
+
+let ready = false
+let quitting = false
+let badge = 0
+let isOnlyInstance = false
+let relaunchWith: { command: string; args: string[] } | undefined
+
+const emitter = new EventEmitter()
+
+const operations: Served = {
+  get name() {
+    return getName()
+  },
+  set name(name) {
+    setName(name)
+  },
+  getName,
+  setName,
+  getVersion: () => manifest.version ?? '',
+  getPath,
+  getAppPath: () => appPath,
+  isPackaged: false,
+  isReady: () => ready,
+  whenReady: () => whenReady,
+  quit,
+  exit: code => void end(code ?? 0),
+  relaunch({ args = process.argv.slice(1), execPath = process.execPath } = {}) {
+    relaunchWith = { command: execPath, args: [...process.execArgv, ...args] }
+  },
+  requestSingleInstanceLock(additionalData) {
+    const folder = getPath('userData')
+    if (isOnlyInstance) return true
+    isOnlyInstance = holdFolder(folder)
+    if (isOnlyInstance) watchSecondStarts(folder, secondStart)
+    else reportSecondStart(folder, { argv: process.argv, workingDirectory: process.cwd(), additionalData })
+    return isOnlyInstance
+  },
+  hasSingleInstanceLock: () => isOnlyInstance,
+  releaseSingleInstanceLock() {
+    isOnlyInstance = false
+    releaseFolder()
+  },
+  setAppUserModelId() {},
+  setBadgeCount(count = 0) {
+    badge = count
+    return true
+  },
+  getBadgeCount: () => badge,
+}
+
+const commandLine: Pick<App['commandLine'], 'hasSwitch' | 'getSwitchValue' | 'appendSwitch'> = {
+  hasSwitch: name => switches.has(name),
+  getSwitchValue: name => switches.get(name) ?? '',
+  appendSwitch: (name, value = '') => void switches.set(name, value),
+}
+
+const dock: Pick<NonNullable<App['dock']>, 'show' | 'hide'> = { show: async () => {}, hide() {} }
+
+export const app = Object.defineProperties(emitter, {
+  ...Object.getOwnPropertyDescriptors(operations),
+  commandLine: { value: commandLine },
+  dock: { value: process.platform === 'darwin' ? dock : undefined },
+}) as EventEmitter &
+  Served & { readonly commandLine: typeof commandLine; readonly dock: typeof dock | undefined }
+
+const whenReady = start()
+
+async function start(): Promise<void> {
+  // The application's own modules come first, and with them its name.
+  await new Promise(resolve => setImmediate(resolve))
+  try {
+    if (quitting) return await new Promise(() => {})
+    const { browser, process: child } = await openBrowser()
+    child.once('exit', browserGone)
+    interceptRequests(browser)
+    followTargets(browser)
+  } catch (error) {
+    if (quitting) return await new Promise(() => {})
+    console.error((error as Error).message)
+    process.exit(1)
+  }
+  ready = true
+  emitter.emit('ready', createEvent(), {})
+}
+
+function secondStart({ argv, workingDirectory, additionalData }: SecondStart): void {
+  void whenReady.then(() =>
+    emitter.emit('second-instance', createEvent(), argv, workingDirectory, additionalData),
+  )
+}
+
+function quit(): void {
+  if (quitting || !allows(emitter, 'before-quit')) return
+  quitting = true
+  for (const window of [...windows.values()]) window.close()
+  if (windows.size === 0) leave()
+  else quitting = false
+}
+
+function leave(): void {
+  quitting = true
+  if (allows(emitter, 'will-quit')) void end(0)
+  else quitting = false
+}
+
+async function end(code: number): Promise<void> {
+  quitting = true
+  for (const window of [...windows.values()]) window.destroy()
+  emitter.emit('quit', createEvent(), code)
+  await closeBrowser()
+  releaseFolder()
+  if (relaunchWith) {
+    spawn(relaunchWith.command, relaunchWith.args, { detached: true, stdio: 'ignore' }).unref()
+  }
+  process.exit(code)
+}
+
+function browserGone(): void {
+  if (quitting) return
+  quitting = true
+  const details = { reason: 'crashed', exitCode: 1 }
+  for (const window of [...windows.values()]) {
+    window.webContents.emit('render-process-gone', createEvent(), details)
+  }
+  console.error('The browser that showed the windows has ended, so the application ends too. Start it again.')
+  process.exit(1)
+}
+
+fleet.on('created', (window: BrowserWindow) => emitter.emit('browser-window-created', createEvent(), window))
+fleet.on('focus', (window: BrowserWindow) => emitter.emit('browser-window-focus', createEvent(), window))
+fleet.on('blur', (window: BrowserWindow) => emitter.emit('browser-window-blur', createEvent(), window))
+fleet.on('gone', (contents, details) => emitter.emit('render-process-gone', createEvent(), contents, details))
+fleet.on('empty', () => {
+  if (quitting) return
+  if (emitter.listenerCount('window-all-closed') > 0) emitter.emit('window-all-closed')
+  else quit()
+})
+
+onAct('app.activate', () => emitter.emit('activate', createEvent(), windows.size > 0))
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)

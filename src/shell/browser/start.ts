@@ -1,0 +1,110 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdirSync, statfsSync } from 'node:fs'
+import type { Readable, Writable } from 'node:stream'
+import { platform, switches } from '../host.ts'
+import { type Connection, connect } from './connection.ts'
+import { findBrowser } from './find.ts'
+import { freeProfile } from './profile.ts'
+
+export interface Browser extends Connection {
+  readonly process: ChildProcess
+  readonly program: string
+  readonly profile: string
+}
+
+export const headless =
+  process.env.DUVEVOV_HEADLESS === '1' ||
+  (platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
+
+const quiet = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-service-autorun',
+  '--autoplay-policy=no-user-gesture-required',
+  '--disable-background-networking',
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-component-extensions-with-background-pages',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-hang-monitor',
+  '--disable-infobars',
+  '--disable-popup-blocking',
+  '--disable-prompt-on-repost',
+  '--disable-quic',
+  '--disable-renderer-backgrounding',
+  '--disable-session-crashed-bubble',
+  '--disable-sync',
+  '--metrics-recording-only',
+  '--password-store=basic',
+  '--use-mock-keychain',
+]
+
+/** What a browser does beside showing pages. The first two start two more processes with every window. */
+const unused = [
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'PreloadTopChromeWebUI',
+  'BackForwardCache',
+  'DialMediaRouteProvider',
+  'GlobalMediaControls',
+  'MediaRouter',
+  'OptimizationHints',
+  'Translate',
+]
+
+/** Starts a browser with no window and no open port; it ends by itself when this process does. */
+export async function startBrowser(profile: string): Promise<Browser> {
+  const program = findBrowser()
+  mkdirSync(profile, { recursive: true })
+  await freeProfile(profile)
+  const child = spawn(
+    program,
+    [...browserArguments(profile), '--no-startup-window', '--remote-debugging-pipe'],
+    {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      // Ctrl+C in a terminal is for the application, which then closes its windows in order.
+      detached: platform !== 'win32',
+    },
+  )
+  const failed = new Promise<never>((_resolve, reject) => {
+    child.once('error', error =>
+      reject(new Error(`The browser ${program} could not be started: ${error.message}`)),
+    )
+    child.once('exit', code =>
+      reject(new Error(`The browser ${program} ended at once, with status ${code}.`)),
+    )
+  })
+  const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  await Promise.race([connection.browser.send('Browser.getVersion'), failed])
+  return { ...connection, process: child, program, profile }
+}
+
+export function browserArguments(profile: string): string[] {
+  const asked = [...switches]
+    .filter(([name]) => name !== 'user-data-dir')
+    .map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
+  return [
+    ...quiet,
+    `--disable-features=${unused.join()}`,
+    `--user-data-dir=${profile}`,
+    ...(headless ? ['--headless=new'] : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(isSharedMemorySmall() ? ['--disable-dev-shm-usage'] : []),
+    ...asked,
+  ]
+}
+
+function isSharedMemorySmall(): boolean {
+  if (platform !== 'linux') return false
+  try {
+    const { bavail, bsize } = statfsSync('/dev/shm')
+    return bavail * bsize < 2 ** 32
+  } catch {
+    return true
+  }
+}

@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  watch,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+
+export interface SecondStart {
+  readonly argv: string[]
+  readonly workingDirectory: string
+  readonly additionalData: unknown
+}
+
+let held: { folder: string; lock: DatabaseSync } | undefined
+
+/** One process at a time holds a folder. The system frees it when that process ends, however it ends. */
+export function holdFolder(folder: string): boolean {
+  if (held?.folder === folder) return true
+  mkdirSync(folder, { recursive: true })
+  const lock = new DatabaseSync(join(folder, 'instance.lock'), { timeout: 0 })
+  try {
+    lock.exec('BEGIN EXCLUSIVE')
+  } catch (error) {
+    lock.close()
+    if ((error as { errcode?: number }).errcode === 5) return false
+    throw error
+  }
+  releaseFolder()
+  held = { folder, lock }
+  return true
+}
+
+export function releaseFolder(): void {
+  held?.lock.close()
+  held = undefined
+}
+
+/** Tells the process that holds the folder that the application was started again. */
+export function reportSecondStart(folder: string, start: SecondStart): void {
+  const reports = reportFolder(folder)
+  const name = randomUUID()
+  writeFileSync(join(reports, name), JSON.stringify(start))
+  renameSync(join(reports, name), join(reports, `${name}.json`))
+}
+
+export function watchSecondStarts(folder: string, listener: (start: SecondStart) => void): void {
+  const reports = reportFolder(folder)
+  for (const name of readdirSync(reports)) rmSync(join(reports, name), { force: true })
+  watch(reports, { persistent: false }, () => {
+    const names = existsSync(reports) ? readdirSync(reports) : []
+    for (const name of names.filter(name => name.endsWith('.json'))) {
+      const start: SecondStart = JSON.parse(readFileSync(join(reports, name), 'utf8'))
+      rmSync(join(reports, name))
+      listener(start)
+    }
+  })
+}
+
+function reportFolder(folder: string): string {
+  const reports = join(folder, 'second-starts')
+  mkdirSync(reports, { recursive: true, mode: 0o700 })
+  return reports
+}

@@ -1,0 +1,66 @@
+import { EventEmitter } from 'node:events'
+import type { IpcMain, IpcMainInvokeEvent } from 'electron'
+import { createEvent } from './event.ts'
+import type { Document, IpcMessage } from './window/preload.ts'
+import type { WebContents } from './window/web-contents.ts'
+
+type Handler = Parameters<IpcMain['handle']>[1]
+
+const handlers = new Map<string, Handler>()
+
+const requests: Pick<IpcMain, 'handle' | 'handleOnce' | 'removeHandler'> = {
+  handle(channel, handler) {
+    if (handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`)
+    if (typeof handler !== 'function') {
+      throw new TypeError(`Expected handler to be a function, but found type '${typeof handler}'`)
+    }
+    handlers.set(channel, handler)
+  },
+  handleOnce(channel, handler) {
+    requests.handle(channel, (event, ...args) => {
+      handlers.delete(channel)
+      return handler(event, ...args)
+    })
+  },
+  removeHandler(channel) {
+    handlers.delete(channel)
+  },
+}
+
+export const ipcMain = Object.assign(new EventEmitter(), requests)
+
+/** Hands what a page sent to the listeners or the handler of its channel. */
+export function receive(sender: WebContents, document: Document, message: IpcMessage): void {
+  const [kind, channel, args, id] = message
+  const event = {
+    ...createEvent(),
+    type: 'frame',
+    sender,
+    senderFrame: sender.mainFrame,
+    processId: sender.mainFrame.processId,
+    frameId: sender.mainFrame.routingId,
+    ports: [],
+    reply: (channel: string, ...args: unknown[]) => document.post('emit', channel, args),
+  } as unknown as IpcMainInvokeEvent
+  if (kind === 'send') ipcMain.emit(channel, event, ...args)
+  else void answer(event, channel, args, reply => document.post('answer', id, reply))
+}
+
+type Reply = { readonly result: unknown } | { readonly error: string }
+
+/** A result that can't be delivered counts as the handler's failure. */
+async function answer(
+  event: IpcMainInvokeEvent,
+  channel: string,
+  args: readonly unknown[],
+  reply: (reply: Reply) => void,
+): Promise<void> {
+  try {
+    const handler = handlers.get(channel)
+    if (!handler) throw new Error(`No handler registered for '${channel}'`)
+    reply({ result: await handler(event, ...args) })
+  } catch (error) {
+    console.error(`Error occurred in handler for '${channel}':`, error)
+    reply({ error: String(error) })
+  }
+}

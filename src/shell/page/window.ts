@@ -1,0 +1,37 @@
+/**
+ * Tells the main process what becomes of the window through its page, which nothing else reports.
+ * The page gets this function as source text, so it refers to nothing outside itself.
+ */
+export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: boolean): void {
+  // A page closes its window by Electron's rule, whatever opened it.
+  window.close = () => tell('close')
+
+  let title = ''
+  const reportTitle = () => {
+    if (document.title === title) return
+    title = document.title
+    tell('title', title)
+  }
+  document.addEventListener('DOMContentLoaded', () => {
+    reportTitle()
+    new MutationObserver(reportTitle).observe(document.head, {
+      childList: true,
+      subtree: true,
+      characterData: true,
+    })
+  })
+
+  if (!hasDisplay) return
+  for (const name of ['focus', 'blur', 'resize'] as const)
+    window.addEventListener(name, () => tell('moved', name))
+  document.addEventListener('visibilitychange', () => tell('moved', 'resize'))
+  // Makes the browser ask before its own close button closes the window, so that the application can refuse.
+  // It does so only for a page that was used, and complains about any other.
+  const guard = (event: BeforeUnloadEvent) => event.preventDefault()
+  for (const name of ['pointerdown', 'keydown'] as const) {
+    window.addEventListener(name, () => window.addEventListener('beforeunload', guard), {
+      once: true,
+      capture: true,
+    })
+  }
+}

@@ -1,0 +1,82 @@
+import type { Protocol } from 'electron'
+import { mainOrigin } from './pages.ts'
+import { type Answer, answerRequests, type PageRequest, stopAnswering } from './requests.ts'
+
+/** The most of a file that one answer carries. A player asks for the rest when it gets there. */
+const mostAtOnce = 8 * 2 ** 20
+
+const handled = new Set<string>()
+const standard = new Set<string>()
+
+export const protocol: Pick<
+  Protocol,
+  'registerSchemesAsPrivileged' | 'handle' | 'unhandle' | 'isProtocolHandled'
+> = {
+  // Images, audio and video of any scheme load in a browser. It lets no page fetch() one, whatever is asked here.
+  registerSchemesAsPrivileged(schemes) {
+    for (const { scheme, privileges } of schemes) if (privileges?.standard) standard.add(scheme)
+  },
+  handle(scheme, handler) {
+    if (handled.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`)
+    handled.add(scheme)
+    const answer = async ({ url, method, headers, body }: PageRequest) =>
+      toAnswer(await handler(new Request(url, { method, headers, body: body && new Uint8Array(body) })))
+
+    const media = mediaAddress(scheme)
+    answerRequests(media, request =>
+      answer({ ...request, url: decodeURIComponent(request.url.slice(media.length)) }),
+    )
+    answerRequests(`${scheme}:`, request => {
+      const url = standard.has(scheme) ? asStandard(request.url) : request.url
+      return request.type === 'Media'
+        ? redirect(media + encodeURIComponent(url))
+        : answer({ ...request, url })
+    })
+  },
+  unhandle(scheme) {
+    if (!handled.delete(scheme)) throw new Error(`Failed to unregister protocol: ${scheme}`)
+    stopAnswering(`${scheme}:`)
+    stopAnswering(mediaAddress(scheme))
+  },
+  isProtocolHandled: scheme => handled.has(scheme),
+}
+
+/** A player asks for parts of a file only at a web address, so it is led to one that pages know as their own. */
+const mediaAddress = (scheme: string) => `${mainOrigin}.${scheme}/`
+
+const redirect = async (location: string): Promise<Answer> => ({
+  status: 302,
+  headers: [['location', location]],
+  body: new Uint8Array(),
+})
+
+/** Addresses of a standard scheme read like web addresses: what follows the slashes is a host, in small letters. */
+function asStandard(address: string): string {
+  const [scheme = '', rest = ''] = address.split(/:\/*(.*)/s)
+  return URL.canParse(`http://${rest}`) ? new URL(`http://${rest}`).href.replace('http', scheme) : address
+}
+
+async function toAnswer(response: Response): Promise<Answer> {
+  const { status } = response
+  const headers = new Headers(response.headers)
+  const range = /^bytes (\d+)-(\d+)\/(.+)$/.exec(headers.get('content-range') ?? '')
+  const body = await readBody(response, status === 206 && range ? mostAtOnce : Number.POSITIVE_INFINITY)
+  if (range) {
+    const from = Number(range[1])
+    headers.set('content-range', `bytes ${from}-${from + body.length - 1}/${range[3]}`)
+  }
+  headers.set('content-length', String(body.length))
+  return { status, headers: [...headers], body }
+}
+
+async function readBody(response: Response, most: number): Promise<Buffer> {
+  const chunks: Uint8Array[] = []
+  let length = 0
+  // Leaving the loop early cancels the rest.
+  for await (const chunk of response.body ?? []) {
+    chunks.push(chunk)
+    length += chunk.length
+    if (length >= most) break
+  }
+  return Buffer.concat(chunks).subarray(0, most)
+}

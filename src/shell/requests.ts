@@ -1,0 +1,91 @@
+import type { Session } from './browser/connection.ts'
+
+export interface PageRequest {
+  /** What the page wants it for, such as `Image` or `Media`. */
+  readonly type: string
+  readonly url: string
+  readonly method: string
+  readonly headers: Readonly<Record<string, string>>
+  readonly body: Buffer | undefined
+}
+
+export interface Answer {
+  readonly status: number
+  readonly headers: readonly (readonly [name: string, value: string])[]
+  readonly body: Uint8Array
+}
+
+export interface Navigation {
+  readonly frameId: string
+  readonly url: string
+}
+
+type Answerer = (request: PageRequest) => Promise<Answer>
+
+const answerers = new Map<string, Answerer>()
+const guards = new Set<(navigation: Navigation) => boolean>()
+let browser: Session | undefined
+
+/** Answers every request whose address starts so, in every window. */
+export function answerRequests(start: string, answerer: Answerer): void {
+  answerers.set(start, answerer)
+  intercept()
+}
+
+export function stopAnswering(start: string): boolean {
+  return answerers.delete(start)
+}
+
+/** A guard that returns false keeps a page where it is. */
+export function guardNavigation(guard: (navigation: Navigation) => boolean): void {
+  guards.add(guard)
+}
+
+export function interceptRequests(session: Session): void {
+  browser = session
+  session.on('Fetch.requestPaused', ({ requestId, frameId, resourceType, request }) => {
+    const { url, method, headers } = request
+    const refused = resourceType === 'Document' && ![...guards].every(guard => guard({ frameId, url }))
+    const answerer = findAnswerer(url)
+    const handled = refused
+      ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      : answerer
+        ? answerer({ type: resourceType, url, method, headers, body: bodyOf(request.postDataEntries) }).then(
+            ({ status, headers, body }) =>
+              session.send('Fetch.fulfillRequest', {
+                requestId,
+                responseCode: status,
+                responseHeaders: headers.map(([name, value]) => ({ name, value })),
+                body: Buffer.from(body.buffer, body.byteOffset, body.byteLength).toString('base64'),
+              }),
+            error => {
+              console.error(`The answer to ${url} failed:`, error)
+              return session.send('Fetch.failRequest', { requestId, errorReason: 'Failed' })
+            },
+          )
+        : session.send('Fetch.continueRequest', { requestId })
+    // The page that asked may be gone by now.
+    handled.catch(() => {})
+  })
+  intercept()
+}
+
+/** The most exact address wins. */
+function findAnswerer(url: string): Answerer | undefined {
+  const starts = [...answerers.keys()].filter(start => url.startsWith(start))
+  return answerers.get(starts.toSorted((a, b) => b.length - a.length)[0] ?? '')
+}
+
+/** Commands are carried out in order: a page that is opened after this is already covered. */
+function intercept(): void {
+  void browser?.send('Fetch.enable', {
+    patterns: [
+      { urlPattern: '*', resourceType: 'Document' },
+      ...[...answerers.keys()].map(start => ({ urlPattern: `${start}*` })),
+    ],
+  })
+}
+
+function bodyOf(entries: readonly { bytes?: string }[] | undefined): Buffer | undefined {
+  return entries && Buffer.concat(entries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')))
+}

@@ -1,0 +1,51 @@
+import { join } from 'node:path'
+import { type Browser, startBrowser } from './browser/start.ts'
+import { switches } from './host.ts'
+import { holdFolder } from './instance.ts'
+import { expectedUserData, getPath } from './paths.ts'
+import { preparePage } from './window/page.ts'
+
+let early: { settings: string; browser: Promise<Browser> } | undefined
+let settled: Promise<Browser> | undefined
+
+/** What a running browser can't change any more. */
+const settingsFor = (userData: string) => JSON.stringify([userData, ...switches])
+
+function start(userData: string): Promise<Browser> {
+  const browser = startBrowser(join(userData, 'browser'))
+  browser.then(preparePage, () => {})
+  return browser
+}
+
+/** The browser starts while the application's own code still loads, on the folder it will most likely use. */
+export function warmUp(): void {
+  const userData = expectedUserData()
+  if (holdFolder(userData)) early = { settings: settingsFor(userData), browser: start(userData) }
+}
+
+/** The browser with the folder and the switches that the application has settled on by now. */
+export function openBrowser(): Promise<Browser> {
+  settled ??= settle()
+  return settled
+}
+
+async function settle(): Promise<Browser> {
+  const userData = getPath('userData')
+  if (early?.settings === settingsFor(userData)) return early.browser
+  await end(early?.browser)
+  if (!holdFolder(userData)) throw new Error('The application is already running.')
+  return start(userData)
+}
+
+/** Resolves when the browser has ended, so that its profile is whole and free. */
+export const closeBrowser = (): Promise<void> => end(settled ?? early?.browser)
+
+async function end(browser: Promise<Browser> | undefined): Promise<void> {
+  const running = await browser?.catch(() => undefined)
+  if (!running || running.process.exitCode !== null) return
+  const ended = new Promise(resolve => running.process.once('exit', resolve))
+  void running.browser.send('Browser.close')
+  const late = setTimeout(() => running.process.kill('SIGKILL'), 3000)
+  await ended
+  clearTimeout(late)
+}

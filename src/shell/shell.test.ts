@@ -1,0 +1,246 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type * as Electron from 'electron'
+import { chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { emptyHome } from '../../test/home.ts'
+import { freePort, startProcess } from '../../test/process.ts'
+
+const main = join(import.meta.dirname, 'fixture/main/index.js')
+const home = emptyHome()
+const env = { ...process.env, ...home.environment, DUVEVOV_HEADLESS: '1', FIXTURE_MEDIA: 'granted' }
+
+async function start() {
+  const port = await freePort()
+  const running = startProcess(
+    [`--remote-debugging-port=${port}`, '--use-fake-device-for-media-stream'],
+    env,
+    main,
+  )
+  for (const end = Date.now() + 20_000; !running.output().includes('loaded'); await pause(10)) {
+    if (Date.now() > end || !running.isRunning())
+      throw new Error(`The fixture did not start.\n${running.output()}`)
+  }
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const page = browser.contexts()[0]?.pages()[0] as Page
+  return {
+    ...running,
+    browser,
+    page,
+    /** Runs a function in the main process, with the window of the page. */
+    run: <Result, Args extends unknown[]>(
+      code: (electron: typeof Electron, window: Electron.BrowserWindow, ...args: Args) => Result,
+      ...args: Args
+    ): Promise<Awaited<Result>> =>
+      page.evaluate(
+        ([code, args]) => Reflect.get(globalThis, 'fixture').run(code, args),
+        [String(code), args],
+      ),
+  }
+}
+
+let app: Awaited<ReturnType<typeof start>>
+beforeAll(async () => {
+  app = await start()
+}, 30_000)
+afterAll(async () => {
+  app?.signal('SIGKILL')
+  await app?.ended
+  home.remove()
+})
+
+const inPage = (code: string): Promise<unknown> => app.page.evaluate(code)
+
+describe('a window', () => {
+  test('gives its page the size that it has', async () => {
+    expect(await inPage('[innerWidth, innerHeight]')).toEqual([900, 700])
+    await app.run((_electron, window) => window.setBounds({ width: 640, height: 480 }))
+    await expect.poll(() => inPage('[innerWidth, innerHeight]')).toEqual([640, 480])
+    const picture = await app.run(async (_electron, window) =>
+      (await window.webContents.capturePage()).getSize(),
+    )
+    expect(picture).toEqual({ width: 640, height: 480 })
+  })
+
+  test('lives as in Electron, and closes only when the application lets it', async () => {
+    const life = await app.run(async ({ BrowserWindow }, first) => {
+      const seen: unknown[] = []
+      const second = new BrowserWindow({ show: false, width: 300, height: 200 })
+      for (const name of [
+        'show',
+        'focus',
+        'minimize',
+        'restore',
+        'maximize',
+        'unmaximize',
+        'hide',
+        'close',
+        'closed',
+      ]) {
+        second.on(name as 'show', () => seen.push(name))
+      }
+      const painted = new Promise<void>(resolve => second.once('ready-to-show', resolve))
+      await second.loadURL(
+        'data:text/html,<title>Second</title><script>addEventListener("click", close)</script>Hello',
+      )
+      await painted
+      seen.push(second.isVisible(), second.getTitle())
+      second.show()
+      await new Promise(setImmediate)
+      seen.push(first.isFocused(), BrowserWindow.getFocusedWindow() === second)
+      second.minimize()
+      second.restore()
+      second.maximize()
+      second.unmaximize()
+      seen.push(second.getBounds().width)
+      second.hide()
+      second.once('close', event => event.preventDefault())
+      second.close()
+      seen.push(second.isDestroyed())
+      const closed = new Promise<void>(resolve => second.once('closed', resolve))
+      await second.webContents.executeJavaScript('dispatchEvent(new Event("click"))')
+      await closed
+      return [...seen, second.isDestroyed(), BrowserWindow.getAllWindows().length]
+    })
+    const states = ['minimize', 'restore', 'maximize', 'unmaximize', 300, 'hide']
+    expect(life).toEqual([
+      ...[false, 'Second', 'show', 'focus', false, true],
+      ...states,
+      ...['close', false, 'close', 'closed', true, 1],
+    ])
+  })
+
+  test('stays on its page, and reaches no file beside it', async () => {
+    const asked = app.run(
+      (_electron, window) =>
+        new Promise<string[]>(resolve => {
+          const seen: string[] = []
+          const note = (url: string) => void (seen.push(url) === 2 && resolve(seen))
+          window.webContents.once('will-navigate', event => {
+            event.preventDefault()
+            note(event.url)
+          })
+          window.webContents.setWindowOpenHandler(({ url }) => {
+            note(url)
+            return { action: 'deny' }
+          })
+        }),
+    )
+    await inPage(`window.open('https://opened.invalid/'); location.href = 'https://elsewhere.invalid/'`)
+    expect((await asked).toSorted()).toEqual(['https://elsewhere.invalid/', 'https://opened.invalid/'])
+    expect(await inPage('document.body.innerText')).toBe('Ready')
+    expect(await inPage(`fetch('/..%2fpackage.json').then(answer => answer.status)`)).toBe(404)
+    await expect.poll(() => app.browser.contexts()[0]?.pages().length).toBe(1)
+  })
+})
+
+describe('messages', () => {
+  test('carry every value and fail in Electron’s words', async () => {
+    const echo = `fixture.invoke('echo', { absent: undefined, least: -Infinity, bytes: new Uint8Array([1, 2]) })`
+    expect(
+      await inPage(
+        `${echo}.then(v => ['absent' in v, v.least === -Infinity, v.bytes instanceof Uint8Array])`,
+      ),
+    ).toEqual([true, true, true])
+    const failure = (call: string) => inPage(`${call}.catch(error => error.message)`)
+    expect(await failure(`fixture.invoke('fail')`)).toBe(
+      "Error invoking remote method 'fail': TypeError: It broke",
+    )
+    expect(await failure(`fixture.invoke('none')`)).toBe(
+      "Error invoking remote method 'none': Error: No handler registered for 'none'",
+    )
+    expect(await failure(`fixture.invoke('uncloneable')`)).toBe(
+      "Error invoking remote method 'uncloneable': Error: An object could not be cloned.",
+    )
+    expect(
+      await app.run(({ ipcMain }) => {
+        try {
+          ipcMain.handle('echo', () => {})
+        } catch (error) {
+          return (error as Error).message
+        }
+      }),
+    ).toBe("Attempted to register a second handler for 'echo'")
+  })
+
+  test('reach the page from the main process, in order', async () => {
+    await inPage('void (window.news = [], fixture.on((...args) => news.push(args)))')
+    await app.run((_electron, window) => {
+      for (let number = 0; number < 50; number++) window.webContents.send('news', number, { number })
+    })
+    await expect.poll(() => inPage('news.length')).toBe(50)
+    expect(
+      await inPage('news.every(([number, record], index) => number === index && record.number === index)'),
+    ).toBe(true)
+  })
+
+  test('cross between preload and page by Electron’s rules', async () => {
+    expect(await inPage('crossings()')).toEqual({
+      frozen: true,
+      resultFrozen: false,
+      replaceable: false,
+      listenersSame: false,
+      ownFunctionBack: true,
+      made: { name: 'cat', prototype: true, speak: 'undefined' },
+      failure: 'Error: Too far',
+      symbol: false,
+      later: [5, 2],
+    })
+  })
+})
+
+test('a page seeks in a long sound of the application’s own scheme', async () => {
+  expect(await inPage(`seek('fixture://sound')`)).toEqual([480, 475])
+})
+
+test('the application decides about the microphone', async () => {
+  expect(await inPage('microphone()')).toBe(1)
+  await app.run(({ session }) =>
+    session.defaultSession.setPermissionRequestHandler((_c, _p, answer) => answer(false)),
+  )
+  expect(await inPage('microphone()')).toBe('NotAllowedError')
+})
+
+test('a person answers a dialog or dismisses it, and presses shortcuts', async () => {
+  const open = () => app.run(({ dialog }) => dialog.showOpenDialog({ title: 'Which?' }))
+  app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: ['/a'] })
+  expect(await open()).toEqual({ canceled: false, filePaths: ['/a'] })
+  expect(await open()).toEqual({ canceled: true, filePaths: [] })
+  const message = { message: 'Sure?', buttons: ['Delete', 'Cancel'] }
+  const asked = app.run(({ dialog }, _window, options) => dialog.showMessageBox(options), message)
+  expect((await asked).response).toBe(1)
+
+  const pressed = app.run(
+    ({ globalShortcut }) =>
+      new Promise<string>(resolve => globalShortcut.register('Alt+K', () => resolve('pressed'))),
+  )
+  await app.run(() => {})
+  app.person.act('globalShortcut.press', { accelerator: 'Alt+K' })
+  expect(await pressed).toBe('pressed')
+})
+
+test('a second start reports to the first and ends', async () => {
+  const second = startProcess([], env, main)
+  expect(await second.ended).toBe(0)
+  await expect.poll(app.output).toContain('second-instance')
+})
+
+test('after a kill it starts again at once with what the pages stored, and quits in order', async () => {
+  await inPage(`localStorage.setItem('kept', 'yes')`)
+  // The browser writes it down a little later.
+  await app.browser.close()
+  app.signal('SIGTERM')
+  expect(await app.ended).toBe(0)
+  expect(app.output().split('\n').slice(-4)).toEqual(['before-quit', 'will-quit', 'quit', ''])
+
+  app = await start()
+  expect(await inPage(`localStorage.getItem('kept')`)).toBe('yes')
+  app.signal('SIGKILL')
+  await app.ended
+  app = await start()
+  app.signal('SIGTERM')
+  expect(await app.ended).toBe(0)
+  const left = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n')
+  expect(left.filter(command => command.includes(home.path))).toEqual([])
+})

@@ -1,0 +1,278 @@
+import { EventEmitter } from 'node:events'
+import { resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type {
+  BrowserWindowConstructorOptions,
+  BrowserWindow as ElectronWindow,
+  LoadFileOptions,
+  Rectangle,
+} from 'electron'
+import { headless } from '../browser/start.ts'
+import { allows, createEvent } from '../event.ts'
+import { openBrowser } from '../runtime.ts'
+import { fleet, getFocused, moveFocus, windows } from './fleet.ts'
+import { closePage, openPage, type Page, placePage, raisePage, readWindow, setWindowState } from './page.ts'
+import { screenArea } from './screen.ts'
+import { whenClosed } from './targets.ts'
+import { WebContents } from './web-contents.ts'
+
+type Served = Pick<
+  ElectronWindow,
+  | 'id'
+  | 'loadFile'
+  | 'loadURL'
+  | 'show'
+  | 'showInactive'
+  | 'hide'
+  | 'isVisible'
+  | 'close'
+  | 'destroy'
+  | 'isDestroyed'
+  | 'focus'
+  | 'blur'
+  | 'isFocused'
+  | 'minimize'
+  | 'restore'
+  | 'isMinimized'
+  | 'maximize'
+  | 'unmaximize'
+  | 'isMaximized'
+  | 'getBounds'
+  | 'setBounds'
+  | 'setTitle'
+  | 'getTitle'
+>
+
+let last = 0
+
+/**
+ * What the window is, is kept here and followed by the browser, which without a display
+ * knows neither focus nor minimized windows.
+ */
+export class BrowserWindow extends EventEmitter implements Served {
+  readonly id = ++last
+  readonly webContents: WebContents
+  #options: BrowserWindowConstructorOptions
+  #page: Promise<Page>
+  #bounds: Rectangle
+  #beforeMaximized: Rectangle | undefined
+  #title: string
+  #visible = false
+  #minimized = false
+  #destroyed = false
+  #askedToClose = false
+
+  constructor(options: BrowserWindowConstructorOptions = {}) {
+    super()
+    this.#options = options
+    this.#title = options.title ?? ''
+    this.#bounds = startingBounds(options)
+    this.#page = openBrowser().then(browser =>
+      openPage(browser, this.#bounds, options.backgroundColor ?? '#FFF'),
+    )
+    this.#page
+      .then(({ targetId }) => whenClosed(targetId, () => this.#taken()))
+      .catch(error => this.#failed(error))
+    this.webContents = new WebContents(this.#page, options.webPreferences ?? {})
+    this.webContents.on('page-close', () => this.close())
+    this.webContents.on('page-leave', event => {
+      this.#askedToClose = true
+      if (!allows(this, 'close')) event.preventDefault()
+    })
+    this.webContents.on('page-moved', by => this.#follow(by).catch(() => {}))
+    this.webContents.on('page-title', (title: string) => {
+      if (allows(this, 'page-title-updated', title, true)) this.#title = title
+    })
+    this.webContents.once('painted', () => this.#painted())
+    for (const name of ['unresponsive', 'responsive']) this.webContents.on(name, () => this.emit(name))
+    this.webContents.on('render-process-gone', (_event, details) =>
+      fleet.emit('gone', this.webContents, details),
+    )
+    this.webContents.on('open-window', (url: string, overrides?: BrowserWindowConstructorOptions) => {
+      void new BrowserWindow(overrides).loadURL(url).catch(() => {})
+    })
+    windows.set(this.id, this)
+    fleet.emit('created', this)
+    if (options.show !== false) this.show()
+  }
+
+  static getAllWindows = (): BrowserWindow[] => [...windows.values()]
+  static getFocusedWindow = getFocused
+  static fromId = (id: number): BrowserWindow | null => windows.get(id) ?? null
+  static fromWebContents = (contents: { readonly id: number }): BrowserWindow | null =>
+    BrowserWindow.getAllWindows().find(window => window.webContents.id === contents.id) ?? null
+
+  loadURL = (url: string): Promise<void> => this.webContents.loadURL(url)
+
+  loadFile(path: string, { query, search, hash }: LoadFileOptions = {}): Promise<void> {
+    const url = pathToFileURL(resolve(path))
+    url.search = search ?? new URLSearchParams(query).toString()
+    url.hash = hash ?? ''
+    return this.loadURL(url.href)
+  }
+
+  show(): void {
+    this.showInactive()
+    this.focus()
+  }
+
+  showInactive(): void {
+    if (this.#visible) return
+    this.#visible = true
+    this.#tell(page => setWindowState(page, 'normal'))
+    this.emit('show')
+  }
+
+  hide(): void {
+    if (!this.#visible) return
+    this.#visible = false
+    this.#tell(page => setWindowState(page, 'minimized'))
+    this.blur()
+    this.emit('hide')
+  }
+
+  focus(): void {
+    if (!this.#visible) return
+    this.#tell(raisePage)
+    moveFocus(this)
+  }
+
+  blur(): void {
+    if (this.isFocused()) moveFocus(undefined)
+  }
+
+  minimize(): void {
+    if (this.#minimized) return
+    this.#minimized = true
+    this.#tell(page => setWindowState(page, 'minimized'))
+    this.blur()
+    this.emit('minimize')
+  }
+
+  restore(): void {
+    if (!this.#minimized) return
+    this.#minimized = false
+    this.#tell(page => setWindowState(page, 'normal'))
+    this.emit('restore')
+    this.focus()
+  }
+
+  maximize(): void {
+    if (this.#beforeMaximized) return
+    this.#beforeMaximized = this.#bounds
+    if (headless) this.#place(screenArea)
+    else this.#tell(page => setWindowState(page, 'maximized'))
+    if (!this.#visible) this.show()
+    this.emit('maximize')
+  }
+
+  unmaximize(): void {
+    if (!this.#beforeMaximized) return
+    this.#tell(page => setWindowState(page, 'normal'))
+    this.#place(this.#beforeMaximized)
+    this.#beforeMaximized = undefined
+    this.emit('unmaximize')
+  }
+
+  isVisible = (): boolean => this.#visible
+  isFocused = (): boolean => getFocused() === this
+  isMinimized = (): boolean => this.#minimized
+  isMaximized = (): boolean => this.#beforeMaximized !== undefined
+  isDestroyed = (): boolean => this.#destroyed
+
+  getBounds = (): Rectangle => ({ ...this.#bounds })
+
+  setBounds(bounds: Partial<Rectangle>): void {
+    const { minWidth = 0, minHeight = 0 } = this.#options
+    const next = { ...this.#bounds, ...bounds }
+    this.#place({ ...next, width: Math.max(next.width, minWidth), height: Math.max(next.height, minHeight) })
+  }
+
+  #place(next: Rectangle): void {
+    this.#moved(next)
+    this.#tell(page => placePage(page, this.#bounds))
+  }
+
+  #moved({ x, y, width, height }: Rectangle): void {
+    const before = this.#bounds
+    this.#bounds = { x, y, width, height }
+    if (x !== before.x || y !== before.y) this.emit('move')
+    if (width !== before.width || height !== before.height) this.emit('resize')
+  }
+
+  #tell(command: (page: Page) => void): void {
+    this.#page.then(command, () => {})
+  }
+
+  /** Takes over what the person at the display did to the window. */
+  async #follow(by: 'focus' | 'blur' | 'resize'): Promise<void> {
+    if (by === 'focus') moveFocus(this)
+    if (by === 'blur') this.blur()
+    const { state, ...bounds } = await readWindow(await this.#page)
+    const wasMinimized = this.#minimized
+    const wasMaximized = this.isMaximized()
+    this.#minimized = this.#visible && state === 'minimized'
+    if (this.#minimized !== wasMinimized) this.emit(wasMinimized ? 'restore' : 'minimize')
+    if (state === 'minimized') return
+    if (state === 'maximized') this.#beforeMaximized ??= this.#bounds
+    else this.#beforeMaximized = undefined
+    this.#moved(bounds)
+    if (this.isMaximized() !== wasMaximized) this.emit(wasMaximized ? 'unmaximize' : 'maximize')
+  }
+
+  getTitle = (): string => this.#title
+
+  setTitle(title: string): void {
+    this.#title = title
+  }
+
+  close(): void {
+    if (!this.#destroyed && allows(this, 'close')) this.destroy()
+  }
+
+  destroy(): void {
+    this.#tell(closePage)
+    this.#closed()
+  }
+
+  /**
+   * A display paints no hidden window, so one that is to be shown when it is ready is open by then.
+   * One that the application doesn't want to show is put away.
+   */
+  #painted(): void {
+    this.emit('ready-to-show')
+    setTimeout(() => {
+      if (!this.#visible) this.#tell(page => setWindowState(page, 'minimized'))
+    }, 100)
+  }
+
+  /** A page that nobody has touched yet goes without asking. */
+  #taken(): void {
+    if (!this.#destroyed && !this.#askedToClose) this.emit('close', createEvent())
+    this.#closed()
+  }
+
+  #closed(): void {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.#visible = false
+    this.blur()
+    windows.delete(this.id)
+    this.webContents.destroy()
+    this.emit('closed', createEvent())
+    if (windows.size === 0) fleet.emit('empty')
+  }
+
+  #failed(error: Error): void {
+    if (!this.#destroyed) console.error(`A window could not be opened: ${error.message}`)
+  }
+}
+
+function startingBounds({ width = 800, height = 600, x, y }: BrowserWindowConstructorOptions): Rectangle {
+  return {
+    x: x ?? Math.max(0, Math.round((screenArea.width - width) / 2)),
+    y: y ?? Math.max(0, Math.round((screenArea.height - height) / 2)),
+    width,
+    height,
+  }
+}

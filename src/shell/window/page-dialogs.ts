@@ -1,0 +1,14 @@
+import type { Session } from '../browser/connection.ts'
+import { ask } from '../person.ts'
+
+/** A page stands still until its alert, confirm or prompt is answered. */
+export function answerPageDialogs(session: Session, mayClose: () => boolean): void {
+  session.on('Page.javascriptDialogOpening', async ({ type, message, defaultPrompt }) => {
+    const answer =
+      type === 'beforeunload'
+        ? mayClose()
+        : await ask(`page.${type}`, { message, defaultPrompt }, type === 'alert')
+    const promptText = typeof answer === 'string' ? answer : undefined
+    void session.send('Page.handleJavaScriptDialog', { accept: answer !== false, promptText })
+  })
+}

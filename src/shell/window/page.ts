@@ -1,0 +1,102 @@
+import type { Rectangle } from 'electron'
+import type { Session } from '../browser/connection.ts'
+import { type Browser, headless } from '../browser/start.ts'
+import { screenArea } from './screen.ts'
+import { openVisible } from './visible.ts'
+
+export interface Page {
+  readonly session: Session
+  readonly targetId: string
+  readonly browser: Browser
+}
+
+export type WindowState = 'normal' | 'minimized' | 'maximized'
+
+interface WindowBounds {
+  readonly left?: number
+  readonly top?: number
+  readonly width?: number
+  readonly height?: number
+  readonly windowState?: WindowState
+}
+
+const prepared = new WeakMap<Browser, Promise<Page>>()
+
+/** Opens the first window's page while the application still loads. */
+export function preparePage(browser: Browser): void {
+  if (!headless) return
+  const page = openInvisible(browser).then(targetId => attach(browser, targetId))
+  page.catch(() => {})
+  prepared.set(browser, page)
+}
+
+export async function openPage(browser: Browser, bounds: Rectangle, color: string): Promise<Page> {
+  const waiting = prepared.get(browser)
+  prepared.delete(browser)
+  const page = await (waiting ?? openNew(browser, bounds, color))
+  placePage(page, bounds)
+  return page
+}
+
+async function openNew(browser: Browser, bounds: Rectangle, color: string): Promise<Page> {
+  return attach(browser, await (headless ? openInvisible(browser) : openVisible(browser, bounds, color)))
+}
+
+async function openInvisible({ browser }: Browser): Promise<string> {
+  const { width, height } = screenArea
+  const { targetId } = await browser.send('Target.createTarget', {
+    url: 'about:blank',
+    newWindow: true,
+    width,
+    height,
+  })
+  return targetId
+}
+
+async function attach(browser: Browser, targetId: string): Promise<Page> {
+  const { sessionId } = await browser.browser.send('Target.attachToTarget', { targetId, flatten: true })
+  return { session: browser.session(sessionId), targetId, browser }
+}
+
+/** Without a display a window has no frame, so the page is as large as the window. */
+export function placePage(page: Page, { x, y, width, height }: Rectangle): void {
+  if (headless) {
+    const metrics = { width, height, deviceScaleFactor: 0, mobile: false }
+    void page.session.send('Emulation.setDeviceMetricsOverride', metrics)
+  } else {
+    changeWindow(page, { left: x, top: y, width, height })
+  }
+}
+
+/** Only a display has windows that can be put away or fill it. */
+export function setWindowState(page: Page, windowState: WindowState): void {
+  if (!headless) changeWindow(page, { windowState })
+}
+
+export function raisePage({ session }: Page): void {
+  if (!headless) void session.send('Page.bringToFront')
+}
+
+/** What the person at the display made of the window. */
+export async function readWindow({ browser, targetId }: Page): Promise<Rectangle & { state: WindowState }> {
+  const { bounds } = await browser.browser.send('Browser.getWindowForTarget', { targetId })
+  const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = bounds
+  return {
+    x,
+    y,
+    width,
+    height,
+    state: windowState === 'fullscreen' ? 'maximized' : (windowState ?? 'normal'),
+  }
+}
+
+function changeWindow({ browser, targetId }: Page, bounds: WindowBounds): void {
+  browser.browser
+    .send('Browser.getWindowForTarget', { targetId })
+    .then(({ windowId }) => browser.browser.send('Browser.setWindowBounds', { windowId, bounds }))
+    .catch(() => {})
+}
+
+export function closePage({ browser, targetId }: Page): void {
+  void browser.browser.send('Target.closeTarget', { targetId })
+}

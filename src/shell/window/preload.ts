@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type { Session } from '../browser/connection.ts'
+import { headless } from '../browser/start.ts'
+import { createCodec } from '../codec.ts'
+
+/** The page's half is typed against a page, so it is loaded here by name only. */
+const load = createRequire(import.meta.url)
+const pageHalf = () =>
+  [
+    load('../page/preload.ts').startPreload,
+    createCodec,
+    load('../page/context-bridge.ts').createContextBridge,
+    load('../page/window.ts').followWindow,
+  ].join(',\n')
+
+export const codec = createCodec({
+  write: bytes => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
+  read: text => new Uint8Array(Buffer.from(text, 'base64')),
+})
+
+/** One document of a window. What is said to it after it has gone is lost, as it should be. */
+export interface Document {
+  post(...message: unknown[]): void
+}
+
+export type IpcMessage =
+  | [kind: 'send', channel: string, args: unknown[], id?: undefined]
+  | [kind: 'invoke', channel: string, args: unknown[], id: number]
+
+export type PageMessage =
+  | IpcMessage
+  | [kind: 'hello']
+  | [kind: 'close']
+  | [kind: 'title', title: string]
+  | [kind: 'moved', by: 'focus' | 'blur' | 'resize']
+  | [kind: 'permission', name: 'media', wanted: [MediaWanted], id: number]
+
+export interface MediaWanted {
+  readonly audio: boolean
+  readonly video: boolean
+}
+
+/** Runs a preload before the scripts of every page of a window, and hears what it says. */
+export async function installPreload(
+  session: Session,
+  file: string | undefined,
+  additionalArguments: readonly string[],
+  listener: (document: Document, message: PageMessage) => void,
+): Promise<void> {
+  const binding = randomUUID()
+  const receiver = randomUUID()
+  const { arch, env, platform, versions } = process
+  const settings = {
+    binding,
+    receiver,
+    file,
+    hasDisplay: !headless,
+    process: {
+      type: 'renderer',
+      sandboxed: true,
+      contextIsolated: true,
+      platform,
+      arch,
+      env,
+      versions: { ...versions, electron: electronVersion },
+      argv: [process.execPath, ...additionalArguments],
+    },
+  }
+  let current: { context: number; document: Document } | undefined
+  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: context }) => {
+    if (name !== binding) return
+    const message = codec.decode(payload) as PageMessage
+    if (message[0] === 'hello') current = { context, document: openDocument(session, context, receiver) }
+    if (current?.context === context) listener(current.document, message)
+  })
+  void session.send('Runtime.addBinding', { name: binding })
+  await session.send('Page.addScriptToEvaluateOnNewDocument', {
+    source: `((start, ...parts) => start(${JSON.stringify(settings)}, ...parts,
+function (require, module, exports, process) {${readPreload(file)}
+}))(${pageHalf()})`,
+  })
+}
+
+function readPreload(file: string | undefined): string {
+  if (!file) return ''
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    return `throw new Error(${JSON.stringify(String(error))})`
+  }
+}
+
+/** The version whose behaviour is served, from the declarations that the shell is checked against. */
+const electronVersion = '45.0.0'
+
+function openDocument(session: Session, contextId: number, receiver: string): Document {
+  const name = JSON.stringify(receiver)
+  const found = session.send('Runtime.evaluate', {
+    contextId,
+    expression: `(receive => (delete window[${name}], receive))(window[${name}])`,
+  })
+  return {
+    post(...message) {
+      const value = codec.encode(message)
+      found
+        .then(({ result: { objectId } }) =>
+          session.send('Runtime.callFunctionOn', {
+            objectId,
+            functionDeclaration: 'function (text) { this(text) }',
+            arguments: [{ value }],
+            silent: true,
+          }),
+        )
+        .catch(() => {})
+    },
+  }
+}

@@ -1,0 +1,23 @@
+import { spawn } from 'node:child_process'
+import type { Rectangle } from 'electron'
+import { type Browser, browserArguments } from '../browser/start.ts'
+import { blankAddress } from '../pages.ts'
+import { whenOpened } from './targets.ts'
+
+let last = 0
+
+/**
+ * Opens a window without tabs on the screen. A browser opens one only for a second start of itself,
+ * which hands the wish to the first and ends.
+ */
+export async function openVisible(
+  browser: Browser,
+  { width, height }: Rectangle,
+  color: string,
+): Promise<string> {
+  const address = blankAddress(++last, color)
+  const opened = whenOpened(address)
+  const args = [...browserArguments(browser.profile), `--app=${address}`, `--window-size=${width},${height}`]
+  spawn(browser.program, args, { stdio: 'ignore' }).on('error', error => console.error(error.message))
+  return opened
+}

@@ -1,0 +1,267 @@
+import { EventEmitter } from 'node:events'
+import { existsSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import type { WebContents as ElectronWebContents, WebFrameMain, WebPreferences } from 'electron'
+import { allows, createEvent } from '../event.ts'
+import { receive } from '../ipc-main.ts'
+import { pictureFrom } from '../native-image.ts'
+import { fromPageAddress, isBlank, toPageAddress } from '../pages.ts'
+import { guardNavigation } from '../requests.ts'
+import { reportConsole } from './console.ts'
+import { decideMedia } from './media.ts'
+import type { Page } from './page.ts'
+import { answerPageDialogs } from './page-dialogs.ts'
+import { type Document, installPreload, type PageMessage } from './preload.ts'
+import { watchResponses } from './responses.ts'
+
+type Served = Pick<
+  ElectronWebContents,
+  | 'id'
+  | 'send'
+  | 'isDestroyed'
+  | 'getURL'
+  | 'getTitle'
+  | 'loadURL'
+  | 'setWindowOpenHandler'
+  | 'executeJavaScript'
+  | 'reload'
+  | 'isLoading'
+>
+type Frame = Pick<
+  WebFrameMain,
+  'url' | 'origin' | 'processId' | 'routingId' | 'parent' | 'top' | 'isDestroyed' | 'send'
+>
+type OpenHandler = Parameters<ElectronWebContents['setWindowOpenHandler']>[0]
+
+const all = new Map<string, WebContents>()
+let last = 0
+
+guardNavigation(({ frameId, url }) => all.get(frameId)?.mayNavigate(url) ?? true)
+
+export class WebContents extends EventEmitter implements Served {
+  readonly id = ++last
+  readonly mainFrame = this.#createFrame()
+  #page: Promise<Page>
+  #document: Document | undefined
+  #openHandler: OpenHandler | undefined
+  #url = ''
+  #title = ''
+  #asked: string | undefined
+  #loader: string | undefined
+  #loading = false
+  #destroyed = false
+
+  constructor(page: Promise<Page>, preferences: WebPreferences) {
+    super()
+    this.#page = page.then(opened => this.#attach(opened, preferences))
+    this.#page.catch(() => {})
+  }
+
+  #createFrame(): Frame {
+    const contents = this
+    const frame: Frame = {
+      get url() {
+        return contents.getURL()
+      },
+      get origin() {
+        return contents.getURL().startsWith('file:') ? 'file://' : new URL(contents.getURL()).origin
+      },
+      processId: contents.id,
+      routingId: 1,
+      parent: null,
+      get top() {
+        return frame as WebFrameMain
+      },
+      isDestroyed: () => contents.isDestroyed(),
+      send: (channel, ...args) => contents.send(channel, ...args),
+    }
+    return frame
+  }
+
+  async #attach(page: Page, { preload, additionalArguments = [] }: WebPreferences): Promise<Page> {
+    const { session, targetId } = page
+    all.set(targetId, this)
+    void session.send('Page.enable')
+    void session.send('Page.setLifecycleEventsEnabled', { enabled: true })
+    void session.send('Runtime.enable')
+    void session.send('Log.enable')
+    answerPageDialogs(session, () => this.#isLeaving() || allows(this, 'page-leave'))
+    watchResponses(session, name => this.emit(name))
+    reportConsole(session, message =>
+      this.emit('console-message', createEvent({ ...message, frame: this.mainFrame })),
+    )
+    session.on('Page.lifecycleEvent', ({ loaderId, name }) => {
+      if (loaderId !== this.#loader) return
+      if (name === 'DOMContentLoaded') this.emit('dom-ready', createEvent())
+      if (name === 'load') this.#finish()
+      if (name === 'firstPaint') this.emit('painted')
+    })
+    session.on('Page.frameNavigated', ({ frame }) => {
+      const isFirst = frame.url === 'about:blank' && this.#asked !== frame.url
+      if (frame.id !== targetId || isFirst || isBlank(frame.url)) return
+      this.#url = fromPageAddress(frame.url + (frame.urlFragment ?? ''))
+      this.#loader = frame.loaderId
+      this.#asked = undefined
+      this.emit('did-navigate', createEvent(), this.#url)
+    })
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId !== targetId) return
+      this.#url = fromPageAddress(url)
+      this.emit('did-navigate-in-page', createEvent(), this.#url, true)
+    })
+    session.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => {
+      this.#open(fromPageAddress(url), windowName, windowFeatures.join(','))
+    })
+    session.on('Inspector.targetCrashed', () => {
+      this.#document = undefined
+      this.emit('render-process-gone', createEvent(), { reason: 'crashed', exitCode: 1 })
+    })
+    // A page that is told to go elsewhere before it has taken the preload in would leave it behind.
+    await installPreload(session, preload, additionalArguments, (document, message) =>
+      preload ? this.#hear(document, message) : this.#hearStranger(document, message),
+    )
+    return page
+  }
+
+  /** Whether the application itself takes the page away. */
+  #isLeaving = (): boolean => this.#destroyed || this.#asked !== undefined
+
+  #rename(title: string): void {
+    if (title === this.#title) return
+    this.#title = title
+    this.emit('page-title-updated', createEvent(), title, true)
+    this.emit('page-title', title)
+  }
+
+  #finish(): void {
+    this.#loading = false
+    this.emit('did-finish-load', createEvent())
+    this.emit('did-stop-loading', createEvent())
+  }
+
+  /** A page without a preload, maybe from anywhere, has nothing to say to the application itself. */
+  #hearStranger(document: Document, message: PageMessage): void {
+    if (!['hello', 'send', 'invoke'].includes(message[0])) this.#hear(document, message)
+  }
+
+  #hear(document: Document, message: PageMessage): void {
+    switch (message[0]) {
+      case 'hello':
+        this.#document = document
+        break
+      case 'close':
+        this.emit('page-close')
+        break
+      case 'title':
+        this.#rename(message[1])
+        break
+      case 'moved':
+        this.emit('page-moved', message[1])
+        break
+      case 'permission':
+        void this.#page
+          .then(page => decideMedia(page, this, message[2][0]))
+          .finally(() => document.post('answer', message[3], {}))
+        break
+      default:
+        receive(this, document, message)
+    }
+  }
+
+  #open(url: string, frameName: string, features: string): void {
+    const answer = this.#openHandler?.({
+      url,
+      frameName,
+      features,
+      disposition: features ? 'new-window' : 'foreground-tab',
+      referrer: { url: '', policy: 'strict-origin-when-cross-origin' },
+    })
+    if (answer?.action !== 'deny') this.emit('open-window', url, answer?.overrideBrowserWindowOptions)
+  }
+
+  /** Whether a page may go where its own script or a link leads it. The application's own loads always may. */
+  mayNavigate(address: string): boolean {
+    const url = fromPageAddress(address)
+    if (this.#asked === url || isBlank(address)) return true
+    const event = createEvent({ url, isSameDocument: false, isMainFrame: true, frame: this.mainFrame })
+    this.emit('will-navigate', event, url, false, true)
+    return !event.defaultPrevented
+  }
+
+  async loadURL(url: string): Promise<void> {
+    this.#url = url
+    this.#loading = true
+    if (url.startsWith('file:') && !existsSync(fileURLToPath(url))) this.#fail(url, 'ERR_FILE_NOT_FOUND', -6)
+    const { session } = await this.#page
+    const loaded = new Promise<void>(resolve => this.once('did-finish-load', () => resolve()))
+    this.#asked = withoutHash(url)
+    const { errorText } = await session.send('Page.navigate', { url: toPageAddress(url) })
+    if (errorText) this.#fail(url, errorText.replace('net::', ''), -2)
+    await loaded
+  }
+
+  #fail(url: string, description: string, code: number): never {
+    this.#loading = false
+    this.emit('did-fail-load', createEvent(), code, description, url, true)
+    throw Object.assign(new Error(`${description} (${code}) loading '${url}'`), {
+      errno: code,
+      code: description,
+      url,
+    })
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (typeof channel !== 'string') throw new TypeError('Missing required channel argument')
+    this.#document?.post('emit', channel, args)
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    if (this.#url === '' || this.#loading)
+      await new Promise(resolve => this.once('did-stop-loading', resolve))
+    const { session } = await this.#page
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression: code,
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+    })
+    if (!exceptionDetails) return result.value
+    if (exceptionDetails.text.includes('in promise')) {
+      throw new Error(exceptionDetails.exception?.description?.split('\n')[0] ?? exceptionDetails.text)
+    }
+    throw new Error(
+      'Script failed to execute, this normally means an error was thrown. Check the renderer console for the error.',
+    )
+  }
+
+  async capturePage(clip?: Electron.Rectangle): Promise<ReturnType<typeof pictureFrom>> {
+    const { session } = await this.#page
+    const { data } = await session.send('Page.captureScreenshot', clip && { clip: { ...clip, scale: 1 } })
+    return pictureFrom(Buffer.from(data, 'base64'))
+  }
+
+  reload(): void {
+    this.#asked = withoutHash(this.#url)
+    this.#loading = true
+    this.#page.then(({ session }) => session.send('Page.reload')).catch(() => {})
+  }
+
+  setWindowOpenHandler(handler: OpenHandler): void {
+    this.#openHandler = handler
+  }
+
+  getURL = (): string => this.#url
+  getTitle = (): string => this.#title
+  isLoading = (): boolean => this.#loading
+  isDestroyed = (): boolean => this.#destroyed
+
+  destroy(): void {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.#document = undefined
+    this.#page.then(({ targetId }) => all.delete(targetId)).catch(() => {})
+    this.emit('destroyed')
+  }
+}
+
+const withoutHash = (url: string): string => url.replace(/#.*/, '')

@@ -1,0 +1,99 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Browser, chromium } from 'playwright-core'
+import type { AddressName } from '../src/main/addresses/index.ts'
+import { emptyHome, type Home } from './home.ts'
+import { freePort, type RunningProcess, startProcess } from './process.ts'
+import { type AppWindow, drive } from './window.ts'
+
+export interface Options {
+  /** The home folder to start in; a new one if none is given. */
+  readonly home?: Home
+  /** Starts as if on this system. */
+  readonly platform?: 'darwin' | 'win32'
+  /** Servers of the test in the place of outside services. */
+  readonly addresses?: Partial<Record<AddressName, string>>
+  readonly env?: NodeJS.ProcessEnv
+  /** Another application's main file, for comparison. */
+  readonly main?: string
+  /** For how many milliseconds it is left alone before the test reaches for its windows. */
+  readonly undisturbed?: number
+}
+
+export type App = Awaited<ReturnType<typeof startApp>>
+
+/** Starts the built application and waits until its windows can be driven. */
+export async function startApp(options: Options = {}) {
+  const { home = emptyHome() } = options
+  const port = await freePort()
+  const running = startProcess([`--remote-debugging-port=${port}`], environment(home, options), options.main)
+  await sleep(options.undisturbed ?? 0)
+  const browser = await connect(port, running)
+
+  const pages = () => browser.contexts().flatMap(context => context.pages())
+
+  /** The window that shows this page of the page bundle. */
+  async function window(name = 'index'): Promise<AppWindow> {
+    for (const end = Date.now() + 15_000; Date.now() < end; await sleep(20)) {
+      const page = pages().find(each => new URL(each.url()).pathname.endsWith(`/${name}.html`))
+      if (page) return drive(page)
+    }
+    throw new Error(`No window shows ${name}.html. ${problemReport(running, home)}`)
+  }
+
+  return {
+    home,
+    window,
+    pages,
+    ...running,
+    async quit(): Promise<number | string> {
+      running.signal('SIGTERM')
+      return running.ended
+    },
+    async kill(): Promise<void> {
+      running.signal('SIGKILL')
+      await running.ended
+    },
+    async pictures(name: string): Promise<string[]> {
+      return Promise.all(pages().map((page, index) => drive(page).picture(`${name}-${index + 1}`)))
+    },
+  }
+}
+
+/** Starts it where it is expected to end by itself, or kills it after some milliseconds. Answers how that went. */
+export async function runToEnd(options: Options & { readonly home: Home; readonly killAfter?: number }) {
+  const { ended, output, person, signal } = startProcess([], environment(options.home, options))
+  if (options.killAfter !== undefined) setTimeout(signal, options.killAfter, 'SIGKILL')
+  return { status: await ended, output: output(), notices: person.notices }
+}
+
+function environment(home: Home, { platform, addresses, env }: Options): NodeJS.ProcessEnv {
+  if (addresses) home.write('addresses.json', JSON.stringify(addresses))
+  return {
+    ...process.env,
+    ...home.environment,
+    DUVEVOV_HEADLESS: '1',
+    ...(platform && { DUVEVOV_PLATFORM: platform }),
+    ...(addresses && { TAVIK_ADDRESSES: home.inside('addresses.json') }),
+    ...env,
+  }
+}
+
+async function connect(port: number, running: RunningProcess): Promise<Browser> {
+  for (const end = Date.now() + 20_000; Date.now() < end; await sleep(20)) {
+    if (!running.isRunning()) break
+    try {
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    } catch {}
+  }
+  running.signal('SIGKILL')
+  throw new Error(`The application opened no window.\n${running.output()}`)
+}
+
+/** The application's log, and what it wrote elsewhere only. */
+export function problemReport(running: Pick<RunningProcess, 'output'>, home: Home): string {
+  const log = home.log()
+  const others = running.output().split('\n')
+  return ['Its log:', log, 'Its other output:', ...others.filter(line => !log.includes(line.trim()))].join(
+    '\n',
+  )
+}

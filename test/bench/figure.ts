@@ -1,0 +1,40 @@
+/** One figure: how long our way takes, as a multiple of the bare way measured in the same run. */
+export interface Figure {
+  readonly name: string
+  readonly limit: number
+  readonly rounds: number
+  prepare(): Promise<Measurement>
+}
+
+/** Both answer milliseconds and are called in turns. */
+export interface Measurement {
+  ours(): Promise<number>
+  bare(): Promise<number>
+  end(): Promise<void>
+}
+
+export interface Result {
+  readonly ours: number
+  readonly bare: number
+  readonly ratio: number
+}
+
+/** The first round warms up and doesn't count. */
+export async function measure({ prepare, rounds }: Figure): Promise<Result> {
+  const { ours, bare, end } = await prepare()
+  try {
+    const times: { ours: number; bare: number }[] = []
+    for (let round = 0; round <= rounds; round++) times.push({ bare: await bare(), ours: await ours() })
+    const counted = times.slice(1)
+    const [own, plain] = [median(counted.map(time => time.ours)), median(counted.map(time => time.bare))]
+    return { ours: own, bare: plain, ratio: own / plain }
+  } finally {
+    await end()
+  }
+}
+
+function median(values: readonly number[]): number {
+  const sorted = values.toSorted((a, b) => a - b)
+  const middle = sorted.length / 2
+  return ((sorted[Math.ceil(middle) - 1] ?? 0) + (sorted[Math.floor(middle)] ?? 0)) / 2
+}

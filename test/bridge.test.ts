@@ -1,0 +1,106 @@
+import { expect } from 'vitest'
+import type { Table } from '../src/bridge/members.ts'
+import { page as bridge } from '../src/bridge/page.ts'
+import { story } from './story.ts'
+import type { AppWindow } from './window.ts'
+
+/** These end the window or the application, which is what they are for. */
+const ENDING = ['window:close']
+
+interface Request {
+  /** Where the page finds it, as in `boot.getState`. */
+  readonly member: string
+  readonly channel: string
+}
+
+interface Call {
+  readonly member: string
+  readonly args: readonly unknown[]
+}
+
+const PING: Call = { member: 'system.ping', args: [] }
+
+const requests = requestsIn(bridge)
+
+story('every request of the bridge is answered or says that it is not available yet', async ({ app }) => {
+  const main = await app.window()
+  const handled = await handledChannels(main)
+  const missing = requests.filter(({ channel }) => !handled.has(channel))
+  const names = missing.map(({ member }) => member).join(', ')
+  process.stdout.write(`${missing.length} of ${requests.length} requests have no handler yet: ${names}\n`)
+
+  const outcomes = await ask(main, [...missing.map(({ member }) => ({ member, args: [] })), PING])
+  expect(outcomes.pop()).toMatchObject({ answer: { ok: true } })
+  expect(outcomes).toEqual(
+    missing.map(({ channel }) => ({ failure: `This is not available yet (${channel}).` })),
+  )
+})
+
+story(
+  'no argument from a page crashes anything or reaches outside the workspace',
+  async ({ start, home }) => {
+    home.write('notes.txt', 'private')
+    home.write('DuvevOV/memory/note.md', 'kept')
+    const main = await (await start({ home })).window()
+    const handled = await handledChannels(main)
+    const files = () => home.listing().filter(path => !/^\.(config|cache)\b/.test(path))
+    const before = files()
+    const hostile = [
+      [],
+      [null, null, null],
+      [{}, {}, {}],
+      [-1, Number.NaN, true],
+      ['../../notes.txt', '../../notes.txt', '../../notes.txt'],
+      [home.inside('notes.txt'), home.inside('notes.txt')],
+      ["'; DROP TABLE workspaces; --", { id: "'; DROP TABLE workspaces; --" }],
+      ['x'.repeat(1_000_000)],
+      [{ id: '../../notes.txt', path: '../../notes.txt', name: '../../notes.txt' }],
+    ]
+
+    const asked = requests.filter(({ channel }) => handled.has(channel) && !ENDING.includes(channel))
+    const calls = asked.flatMap(({ member }) => hostile.map(args => ({ member, args })))
+    const outcomes = await ask(main, [...calls, PING])
+
+    expect(calls.filter((_, index) => outcomes[index] === 'no answer')).toEqual([])
+    expect(outcomes.at(-1)).toMatchObject({ answer: { ok: true } })
+    const after = files()
+    expect(after).toEqual(expect.arrayContaining(before))
+    expect(after.filter(path => !before.includes(path) && !path.startsWith('DuvevOV'))).toEqual([])
+    expect(home.query('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }])
+  },
+)
+
+function requestsIn(table: Table, path = ''): Request[] {
+  return Object.entries(table).flatMap(([name, entry]) => {
+    if (typeof entry.kind !== 'string') return requestsIn(entry as Table, `${path}${name}.`)
+    return entry.kind === 'request' ? [{ member: path + name, channel: String(entry.channel) }] : []
+  })
+}
+
+async function handledChannels({ page }: AppWindow): Promise<Set<string>> {
+  const { registeredChannels } = await page.evaluate(() => window.tavik.system.ping())
+  return new Set(registeredChannels)
+}
+
+type Members = { [name: string]: unknown }
+type Outcome = { readonly answer: unknown } | { readonly failure: string } | 'no answer'
+
+/** Makes these calls one after the other and answers what came of each, whichever way it ended. */
+function ask({ page }: AppWindow, calls: readonly Call[]): Promise<Outcome[]> {
+  return page.evaluate(async list => {
+    const outcomes: Outcome[] = []
+    for (const { member, args } of list) {
+      type Asking = (...values: readonly unknown[]) => Promise<unknown>
+      const found = member
+        .split('.')
+        .reduce((object, name) => object[name] as Members, window.tavik as Members)
+      const asked = (found as unknown as Asking)(...args).then(
+        answer => ({ answer }),
+        (error: Error) => ({ failure: error.message }),
+      )
+      const late = new Promise<'no answer'>(resolve => setTimeout(() => resolve('no answer'), 5000))
+      outcomes.push(await Promise.race([asked, late]))
+    }
+    return outcomes
+  }, calls)
+}

@@ -1,0 +1,25 @@
+import { EventEmitter } from 'node:events'
+import { getName, getPath, setName } from '../src/shell/paths.ts'
+
+// What a unit's test finds in the place of `electron`: the real thing, but for windows, of which there are none,
+// and for what a person would answer.
+
+export { ipcMain } from '../src/shell/ipc-main.ts'
+export { safeStorage } from '../src/shell/safe-storage.ts'
+
+export const app = Object.assign(new EventEmitter(), {
+  isPackaged: false,
+  getName,
+  setName,
+  getPath,
+  getAppPath: () => process.cwd(),
+  isReady: () => true,
+  whenReady: () => Promise.resolve(),
+})
+
+export const BrowserWindow = {
+  getAllWindows: () => [],
+  getFocusedWindow: () => null,
+  fromId: () => null,
+  fromWebContents: () => null,
+}

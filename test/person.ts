@@ -1,0 +1,47 @@
+import type { ChildProcess } from 'node:child_process'
+import type { WindowState } from './inside.ts'
+
+/** What the application put before its user: a question such as a file dialog, or something just to be read. */
+export interface Notice {
+  readonly kind: string
+  readonly details: unknown
+}
+
+/** The test in the place of the person before the screen. */
+export interface Person {
+  /** Everything asked and told so far, in order. */
+  readonly notices: readonly Notice[]
+  /** Answers the next question of this kind; what nobody answers counts as dismissed. */
+  answer(question: string, value: unknown): void
+  /** Does what only a person can do, such as pressing a shortcut. */
+  act(name: string, details?: unknown): void
+  /** Looks at the windows, hidden ones included. */
+  look(): Promise<WindowState[]>
+}
+
+type Message =
+  | { readonly ask: string; readonly id: number; readonly details: unknown }
+  | { readonly tell: string; readonly details: unknown }
+  | { readonly look: number; readonly windows: WindowState[] }
+
+export function personAt(application: ChildProcess): Person {
+  const notices: Notice[] = []
+  const answers = new Map<string, unknown[]>()
+  const looks: ((windows: WindowState[]) => void)[] = []
+  application.on('message', (message: Message) => {
+    if ('look' in message) {
+      looks[message.look]?.(message.windows)
+    } else if ('tell' in message) {
+      notices.push({ kind: message.tell, details: message.details })
+    } else {
+      notices.push({ kind: message.ask, details: message.details })
+      application.send({ answer: message.id, value: answers.get(message.ask)?.shift() })
+    }
+  })
+  return {
+    notices,
+    answer: (question, value) => void answers.set(question, [...(answers.get(question) ?? []), value]),
+    act: (act, details) => void application.send({ act, details }),
+    look: () => new Promise(resolve => application.send({ look: looks.push(resolve) - 1 })),
+  }
+}

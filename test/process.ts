@@ -1,0 +1,57 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { createServer } from 'node:net'
+import { onOwnShell } from '../scripts/setup/desktop.ts'
+import { type Person, personAt } from './person.ts'
+
+export interface RunningProcess {
+  readonly person: Person
+  /** What it wrote to its standard output and error so far. */
+  output(): string
+  /** The status with which it ends, or the name of the signal that ended it. */
+  readonly ended: Promise<number | string>
+  isRunning(): boolean
+  signal(name: NodeJS.Signals): void
+}
+
+const started = new Set<ChildProcess>()
+process.on('exit', () => {
+  for (const child of started) child.kill('SIGKILL')
+})
+
+/** Starts the built application, or another one, with a test in the place of the person before the screen. */
+export function startProcess(args: readonly string[], env: NodeJS.ProcessEnv, main?: string): RunningProcess {
+  const { program, args: shell } = onOwnShell(main)
+  const inside = ['--import', new URL('inside.ts', import.meta.url).href]
+  const child = spawn(program, [...inside, ...shell, ...args], {
+    env,
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+  })
+  started.add(child)
+  let output = ''
+  child.stdout?.on('data', piece => (output += piece))
+  child.stderr?.on('data', piece => (output += piece))
+  const ended = new Promise<number | string>(resolve => {
+    child.on('exit', (code, signal) => {
+      started.delete(child)
+      resolve(code ?? signal ?? 'unknown')
+    })
+  })
+  return {
+    person: personAt(child),
+    output: () => output,
+    ended,
+    isRunning: () => started.has(child),
+    signal: name => void child.kill(name),
+  }
+}
+
+export function freePort(): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const server = createServer()
+    server.on('error', reject)
+    server.listen(0, '127.0.0.1', () => {
+      const { port } = server.address() as { port: number }
+      server.close(() => resolve(port))
+    })
+  })
+}

@@ -1,0 +1,94 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect } from 'vitest'
+import { runToEnd } from './app.ts'
+import { story } from './story.ts'
+
+const CHECKS = [
+  'workspace-pointer',
+  'vault-migrations',
+  'provider-registry',
+  'ipc-handlers',
+  'cu-selfcheck',
+  'renderer-forwarders',
+]
+
+story('starts in an empty home folder and reports what it checked', async ({ app }) => {
+  const { page } = await app.window()
+  await page.waitForFunction(async () => (await window.tavik.boot.getState()).done)
+  const { checks } = await page.evaluate(() => window.tavik.boot.getState())
+
+  expect(checks.map(check => check.name)).toEqual(CHECKS)
+  expect(checks.filter(check => !check.ok)).toEqual([])
+  expect(checks[0]?.detail).toBe(app.home.inside('DuvevOV'))
+  expect(app.home.log()).toContain('[Boot] complete in')
+})
+
+story('waits for the user when a check failed', async ({ start }) => {
+  const app = await start({ env: { TAVIK_BOOT_FAIL: 'cu-selfcheck' } })
+  const { page } = await app.window()
+  const failed = page.locator('[data-boot-ok="false"]')
+  await page.locator('[data-boot-summary]').waitFor()
+
+  expect(await page.locator('[data-boot-line]').count()).toBe(CHECKS.length)
+  expect(await failed.getAttribute('data-boot-line')).toBe('cu-selfcheck')
+  expect(await failed.textContent()).toContain('FORCED FAILURE for verification (real result: ok')
+  await sleep(1500)
+  expect(await failed.isVisible()).toBe(true)
+
+  await page.locator('[data-boot-cascade]').click()
+  await page.locator('[data-boot-cascade]').waitFor({ state: 'detached' })
+})
+
+story('a second start brings the first window back and ends', async ({ app }) => {
+  const { page } = await app.window()
+  await page.evaluate(() => window.tavik.window.minimize())
+  expect(await app.person.look()).toMatchObject([{ isMinimized: true }])
+
+  const second = await runToEnd({ home: app.home })
+
+  expect(second.status).toBe(0)
+  expect(second.output).toContain('Another instance is already running')
+  await expect.poll(app.person.look).toMatchObject([{ isMinimized: false, isFocused: true }])
+})
+
+story('a second start opens the main window again after it was closed', async ({ start }) => {
+  const app = await start({ platform: 'darwin' })
+  const { page } = await app.window()
+  await page.waitForFunction(async () => (await window.tavik.boot.getState()).done)
+  await Promise.all([page.waitForEvent('close'), page.evaluate(() => void window.tavik.window.close())])
+
+  await runToEnd({ home: app.home, platform: 'darwin' })
+
+  const again = await app.window()
+  expect(await again.page.evaluate(() => window.tavik.system.ping())).toMatchObject({ ok: true })
+})
+
+story('starts whole after being killed at any moment', async ({ home, start }) => {
+  for (const killAfter of [60, 150, 300, 600, 1200]) await runToEnd({ home, killAfter })
+
+  const { page } = await (await start({ home })).window()
+  await page.waitForFunction(async () => (await window.tavik.boot.getState()).done)
+  const { checks } = await page.evaluate(() => window.tavik.boot.getState())
+
+  expect(checks.filter(check => !check.ok)).toEqual([])
+  expect(home.query('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }])
+})
+
+story('says why it cannot start on a damaged database, and ends', async ({ home }) => {
+  home.write('DuvevOV/workspace/duvevov.db', 'This is no database. '.repeat(1000))
+
+  const { status, notices } = await runToEnd({ home })
+
+  expect(status).toBe(1)
+  expect(notices.map(notice => notice.kind)).toEqual(['dialog.showErrorBox'])
+  expect(JSON.stringify(notices[0]?.details)).toContain('database')
+  expect(home.log()).toMatch(/\[Boot\] FAIL MOUNTING VAULT \+ MIGRATIONS/)
+  expect(home.log()).toContain('[CRASH] unhandledRejection: ')
+})
+
+for (const platform of ['darwin', 'win32'] as const) {
+  story(`starts as if on ${platform}`, async ({ start }) => {
+    const { page } = await (await start({ platform })).window()
+    expect(await page.evaluate(() => window.tavik.platform)).toBe(platform)
+  })
+}

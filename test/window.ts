@@ -1,0 +1,55 @@
+import { mkdirSync } from 'node:fs'
+import { resolve } from 'node:path'
+import type { Locator, Page } from 'playwright-core'
+
+/** What a page offers to those who drive it by control id. */
+interface ControlHandle {
+  has(id: string): boolean
+  readState(id: string): unknown
+  get(id: string): { invoke(input?: unknown): unknown } | undefined
+  list(): { id: string; surface: string; kind: string; label?: string }[]
+  dupes(): string[]
+}
+
+declare global {
+  interface Window {
+    readonly __tvkControls: ControlHandle
+  }
+}
+
+export type AppWindow = ReturnType<typeof drive>
+
+/** A window as tests use it: its controls by their ids, and `page` for everything else. */
+export function drive(page: Page) {
+  const control = (id: string): Locator => page.locator(`[data-tvk-control="${id}"]`)
+  const waitForControl = (id: string) => page.waitForFunction(name => window.__tvkControls?.has(name), id)
+  return {
+    page,
+    control,
+    waitForControl,
+    /** As the chief does it. Fails with the control's own sentence. */
+    async invoke(id: string, input?: unknown): Promise<void> {
+      await waitForControl(id)
+      await page.evaluate(([name, value]) => window.__tvkControls.get(name)?.invoke(value), [
+        id,
+        input,
+      ] as const)
+    },
+    /** As a person does it. */
+    click: (id: string) => control(id).click(),
+    type: (id: string, text: string) => control(id).fill(text),
+    async read(id: string): Promise<unknown> {
+      await waitForControl(id)
+      return page.evaluate(name => window.__tvkControls.readState(name), id)
+    },
+    controls: () => page.evaluate(() => window.__tvkControls.list()),
+    /** Takes a picture, at this window size if one is given, and answers its path. */
+    async picture(name: string, size?: { width: number; height: number }): Promise<string> {
+      if (size) await page.setViewportSize(size)
+      const path = resolve('out/pictures', `${name.replaceAll(/[^\w-]+/g, '-')}.png`)
+      mkdirSync(resolve('out/pictures'), { recursive: true })
+      await page.screenshot({ path })
+      return path
+    },
+  }
+}

@@ -1,0 +1,44 @@
+import { readFileSync } from 'node:fs'
+import { resolve } from 'node:path'
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vitest/config'
+
+const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
+const define = { __APP_VERSION__: JSON.stringify(version) }
+
+export default defineConfig({
+  test: {
+    silent: 'passed-only',
+    projects: [
+      {
+        define,
+        test: {
+          name: 'units',
+          include: ['src/**/*.test.ts', 'scripts/**/*.test.ts'],
+          exclude: ['src/renderer/**'],
+          environment: 'node',
+          // No unit's test may reach the developer's own workspace, nor open a window.
+          setupFiles: ['src/main/storage/testingHome.ts'],
+          alias: [{ find: /^electron$/, replacement: resolve('test/electron.ts') }],
+        },
+      },
+      {
+        define,
+        plugins: [react()],
+        test: { name: 'pages', include: ['src/renderer/**/*.test.{ts,tsx}'], environment: 'jsdom' },
+      },
+      {
+        define,
+        test: {
+          name: 'application',
+          include: ['test/**/*.test.ts'],
+          // After the quick ones. Each file starts applications of its own, and their browsers are heavy.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 3,
+          testTimeout: 30_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+})
