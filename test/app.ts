@@ -13,6 +13,8 @@ export interface Options {
   /** Servers of the test in the place of outside services. */
   readonly addresses?: Partial<Record<AddressName, string>>
   readonly env?: NodeJS.ProcessEnv
+  /** With its animations and the boot cascade, which a story otherwise does without. */
+  readonly moving?: boolean
   /** Another application's main file, for comparison. */
   readonly main?: string
   /** For how many milliseconds it is left alone before the test reaches for its windows. */
@@ -25,7 +27,9 @@ export type App = Awaited<ReturnType<typeof startApp>>
 export async function startApp(options: Options = {}) {
   const { home = emptyHome() } = options
   const port = await freePort()
-  const running = startProcess([`--remote-debugging-port=${port}`], environment(home, options), options.main)
+  const still = options.moving ? [] : ['--force-prefers-reduced-motion']
+  const args = [`--remote-debugging-port=${port}`, ...still]
+  const running = startProcess(args, environment(home, options), options.main)
   await sleep(options.undisturbed ?? 0)
   const browser = await connect(port, running)
 
@@ -61,7 +65,7 @@ export async function startApp(options: Options = {}) {
 
 /** Starts it where it is expected to end by itself, or kills it after some milliseconds. Answers how that went. */
 export async function runToEnd(options: Options & { readonly home: Home; readonly killAfter?: number }) {
-  const { ended, output, person, signal } = startProcess([], environment(options.home, options))
+  const { ended, output, person, signal } = startProcess([], environment(options.home, options), options.main)
   if (options.killAfter !== undefined) setTimeout(signal, options.killAfter, 'SIGKILL')
   return { status: await ended, output: output(), notices: person.notices }
 }

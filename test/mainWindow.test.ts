@@ -1,5 +1,8 @@
+import { cpSync, rmSync } from 'node:fs'
 import { expect } from 'vitest'
+import { runToEnd } from './app.ts'
 import { story } from './story.ts'
+import type { AppWindow } from './window.ts'
 
 story('the title bar resizes and closes the window, and with it the application', async ({ start }) => {
   const app = await start()
@@ -14,3 +17,52 @@ story('the title bar resizes and closes the window, and with it the application'
   await main.click('titlebar.close')
   expect(await app.ended).toBe(0)
 })
+
+story('a page that crashes comes back', async ({ start }) => {
+  const app = await start()
+  const { page } = await app.window()
+  const session = await page.context().newCDPSession(page)
+  const loads = () => app.home.log().split('[Boot] cascade').length - 1
+  await expect.poll(loads, { timeout: 10_000 }).toBe(1)
+
+  session.send('Page.crash').catch(() => {})
+
+  await expect.poll(loads, { timeout: 10_000 }).toBe(2)
+  expect(app.home.log()).toContain('[MainWindow] render-process-gone: reason=crashed')
+})
+
+story('an application without its page says so and ends', async ({ home }) => {
+  cpSync('out', home.inside('app/out'), { recursive: true })
+  cpSync('package.json', home.inside('app/package.json'))
+  rmSync(home.inside('app/out/renderer/index.html'))
+
+  const { status, notices } = await runToEnd({ home, main: home.inside('app/out/main/index.js') })
+
+  expect(status).toBe(1)
+  expect(notices.map(notice => notice.kind)).toEqual(['dialog.showErrorBox'])
+})
+
+story('every view shows, and everything to press or fill in is a registered control', async ({ app }) => {
+  const main = await app.window()
+  await main.waitForControl('app.openSettings')
+  const views = (await main.controls())
+    .map(control => control.id)
+    .filter(id => id.startsWith('app.play-click-3.'))
+  expect(views).toHaveLength(8)
+
+  for (const id of [...views, 'app.toggle-show-user-menu', 'app.openSettings']) {
+    await main.click(id)
+    expect(await strangers(main), `after ${id}`).toEqual([])
+  }
+})
+
+/** Elements that neither the chief nor a test could name. */
+const strangers = ({ page }: AppWindow) =>
+  page.evaluate(() => {
+    const controls = window.__tvkControls
+    const elements = controls.list().map(({ id }) => controls.get(id)?.getEl())
+    return [...document.querySelectorAll('button, input, select, textarea, [role="button"]')]
+      .filter(each => !each.matches(':disabled, [data-tvk-exempt] *'))
+      .filter(each => !elements.some(element => element?.contains(each)))
+      .map(each => each.outerHTML)
+  })

@@ -24,7 +24,7 @@ story('starts in an empty home folder and reports what it checked', async ({ app
 })
 
 story('waits for the user when a check failed', async ({ start }) => {
-  const app = await start({ env: { TAVIK_BOOT_FAIL: 'cu-selfcheck' } })
+  const app = await start({ moving: true, env: { TAVIK_BOOT_FAIL: 'cu-selfcheck' } })
   const { page } = await app.window()
   const failed = page.locator('[data-boot-ok="false"]')
   await page.locator('[data-boot-summary]').waitFor()

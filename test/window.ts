@@ -6,7 +6,7 @@ import type { Locator, Page } from 'playwright-core'
 interface ControlHandle {
   has(id: string): boolean
   readState(id: string): unknown
-  get(id: string): { invoke(input?: unknown): unknown } | undefined
+  get(id: string): { invoke(input?: unknown): unknown; getEl(): Element | null } | undefined
   list(): { id: string; surface: string; kind: string; label?: string }[]
   dupes(): string[]
 }
@@ -21,8 +21,17 @@ export type AppWindow = ReturnType<typeof drive>
 
 /** A window as tests use it: its controls by their ids, and `page` for everything else. */
 export function drive(page: Page) {
+  page.setDefaultTimeout(8000)
   const control = (id: string): Locator => page.locator(`[data-tvk-control="${id}"]`)
-  const waitForControl = (id: string) => page.waitForFunction(name => window.__tvkControls?.has(name), id)
+  const controls = () => page.evaluate(() => window.__tvkControls.list())
+  async function waitForControl(id: string): Promise<void> {
+    try {
+      await page.waitForFunction(name => window.__tvkControls?.has(name), id)
+    } catch {
+      const present = (await controls()).map(each => each.id).join(', ')
+      throw new Error(`There is no control '${id}'. These are there: ${present}`)
+    }
+  }
   return {
     page,
     control,
@@ -36,13 +45,21 @@ export function drive(page: Page) {
       ] as const)
     },
     /** As a person does it. */
-    click: (id: string) => control(id).click(),
-    type: (id: string, text: string) => control(id).fill(text),
+    async click(id: string): Promise<void> {
+      await waitForControl(id)
+      await control(id).click()
+    },
+    async type(id: string, text: string): Promise<void> {
+      await waitForControl(id)
+      await control(id).fill(text)
+    },
+    /** Opens one of the main window's views. */
+    show: (view: string): Promise<void> => drive(page).click(`app.play-click-3.${view}`),
     async read(id: string): Promise<unknown> {
       await waitForControl(id)
       return page.evaluate(name => window.__tvkControls.readState(name), id)
     },
-    controls: () => page.evaluate(() => window.__tvkControls.list()),
+    controls,
     /** Takes a picture, at this window size if one is given, and answers its path. */
     async picture(name: string, size?: { width: number; height: number }): Promise<string> {
       if (size) await page.setViewportSize(size)

@@ -59,7 +59,11 @@ export function fromPageAddress(address: string): string {
   const number = roots.findIndex((_root, index) => address.startsWith(origin(index)))
   if (number < 0) return address
   const { pathname, search, hash } = new URL(address)
-  return pathToFileURL(pathIn(number, pathname)).href + search + hash
+  try {
+    return pathToFileURL(pathIn(number, pathname)).href + search + hash
+  } catch {
+    return address // its escapes are malformed, so it names no file
+  }
 }
 
 const pathIn = (number: number, pathname: string) => join(roots[number] ?? '', decodeURIComponent(pathname))

@@ -42,6 +42,12 @@ describe('a request to an outside service', () => {
     expect((error as Error).message).not.toContain('secret')
   })
 
+  it('blames the key, not the network, for a character that no header can carry', async () => {
+    const address = await serve((_request, response) => response.end('{}'))
+    const asked = getJson(address, { headers: { 'x-api-key': 'sk-“secret”' } })
+    await expect(asked).rejects.toThrow(/^The key holds a character that can't be sent/)
+  })
+
   it('ends when nothing comes in time, also half-way through the answer', async () => {
     const address = await serve((_request, response) => void response.write('{"a":'))
     await expect(getJson(address, { timeoutMs: 60 })).rejects.toThrow(/did not answer within 0.06 seconds/)

@@ -45,7 +45,7 @@ export async function getJson<T = unknown>(address: string, outgoing: Outgoing =
     if (!answer.ok) throw refusal(address, answer.status, text)
     return parse<T>(address, text)
   } catch (error) {
-    throw error instanceof HttpError ? error : unreachable(address, error, outgoing)
+    throw unreachable(address, error, outgoing)
   } finally {
     limit.done()
   }
@@ -62,13 +62,24 @@ export function refusal(address: string, status: number, body: string): HttpErro
 }
 
 function fetchWithin(address: string, outgoing: Outgoing, limit: AbortSignal): Promise<Response> {
-  const { json, headers } = outgoing
+  const { json } = outgoing
   return fetch(address, {
     method: outgoing.method ?? (json === undefined && outgoing.body === undefined ? 'GET' : 'POST'),
-    headers: json === undefined ? { ...headers } : { 'content-type': 'application/json', ...headers },
+    headers: headersOf(outgoing),
     body: json === undefined ? outgoing.body : JSON.stringify(json),
     signal: outgoing.signal ? AbortSignal.any([outgoing.signal, limit]) : limit,
   })
+}
+
+/** A key that was pasted with quotation marks or a line break can't be sent; saying so must not show it. */
+function headersOf({ json, headers }: Outgoing): Headers {
+  try {
+    return new Headers(json === undefined ? headers : { 'content-type': 'application/json', ...headers })
+  } catch {
+    throw new HttpError(
+      "The key holds a character that can't be sent. Enter it again, without quotes or line breaks.",
+    )
+  }
 }
 
 /** A timer of our own: it must not outlive the request, nor cut a stream that is being read. */
@@ -88,7 +99,7 @@ class TimeOut extends Error {
 
 /** Only the host is named: an address can carry a key. The caller's own abort stays what it is. */
 function unreachable(address: string, error: unknown, outgoing: Outgoing): unknown {
-  if (outgoing.signal?.aborted) return error
+  if (outgoing.signal?.aborted || error instanceof HttpError) return error
   if (error instanceof TimeOut) {
     return new HttpError(
       `${host(address)} did not answer within ${error.ms / 1000} seconds. Try again later.`,

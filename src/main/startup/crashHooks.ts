@@ -3,14 +3,17 @@ import { logToDisk } from '../storage/index.ts'
 
 /** A fault anywhere is written down and does not end the process: the user's work goes on. */
 export function installCrashHooks(): void {
+  // A terminal that has gone away must not turn every line into the next fault.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
   process.on('unhandledRejection', reason => {
     logToDisk(`[CRASH] unhandledRejection: ${String(reason)}`)
     console.error('[CRASH] Unhandled promise rejection:', reason)
   })
-  process.on('uncaughtException', error => {
-    logToDisk(`[CRASH] uncaughtException: ${error.message}\n${error.stack}`)
-    console.error('[CRASH] Uncaught exception:', error.message)
-    console.error('[CRASH] Stack:', error.stack)
+  process.on('uncaughtException', thrown => {
+    const { message, stack } = thrown instanceof Error ? thrown : new Error(String(thrown))
+    logToDisk(`[CRASH] uncaughtException: ${message}\n${stack}`)
+    console.error('[CRASH] Uncaught exception:', message)
+    console.error('[CRASH] Stack:', stack)
   })
 }
 

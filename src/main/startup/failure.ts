@@ -1,10 +1,21 @@
-import { app, dialog } from 'electron'
-import { logToDisk } from '../storage/index.ts'
+import { appLogPath, logToDisk, storageFailure, WORKSPACE_DIR } from '../storage/index.ts'
+import { endWithMessage } from '../window/index.ts'
 
-/** A start-up that can't go on tells the user and ends, so that the next start finds no process in its way. */
+/** A start that is refused; its message is written for the user. */
+export class StartRefused extends Error {}
+
+/** Start-up that can't go on ends the process. */
 export function endStartUp(reason: unknown): void {
   logToDisk(`[CRASH] unhandledRejection: ${String(reason)}`)
   console.error('[CRASH] Start-up ended:', reason)
-  dialog.showErrorBox('DuvevOV could not start', reason instanceof Error ? reason.message : String(reason))
-  app.exit(1)
+  endWithMessage('DuvevOV could not start', sentenceFor(reason))
+}
+
+function sentenceFor(reason: unknown): string {
+  const message = reason instanceof Error ? reason.message : String(reason)
+  if (reason instanceof StartRefused || reason === storageFailure()) return message
+  return (
+    `DuvevOV could not get its workspace ${WORKSPACE_DIR} ready (${message}). Start it again. ` +
+    `If that does not help, the log says more: ${appLogPath()}`
+  )
 }

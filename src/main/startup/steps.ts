@@ -1,6 +1,7 @@
 /** One step of start-up. A step without `run` is the place of a subsystem that isn't part of the system yet. */
 export interface Step {
   readonly name: string
+  /** Start-up waits for a promise that it answers; work that may go on beside it answers nothing. */
   readonly run?: () => unknown
   /** What the log says when the step fails; start-up then goes on. Without it, a failure ends start-up. */
   readonly warning?: string

@@ -1,5 +1,6 @@
 export { markPendingClose } from './closeReasons.ts'
 export { attachWindowDiagnostics } from './diagnostics.ts'
+export { endWithMessage } from './endWithMessage.ts'
 export { createWindow, getMainWindow, openMainWindow, setMainWindow } from './mainWindow.ts'
 export { openAddress } from './openAddress.ts'
 export { openPageWindow } from './pageWindow.ts'

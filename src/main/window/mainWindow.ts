@@ -1,8 +1,12 @@
 import type { BrowserWindow } from 'electron'
 import { attachWindowDiagnostics } from './diagnostics.ts'
+import { endWithMessage } from './endWithMessage.ts'
 import { openPageWindow } from './pageWindow.ts'
 import { attachRendererLogForwarder } from './rendererLogs.ts'
 import { attachWindowControlEvents } from './windowControls.ts'
+
+/** What a load ends with when the window closes meanwhile. */
+const ABORTED = -3
 
 let mainWindow: BrowserWindow | null = null
 
@@ -38,9 +42,25 @@ export function createWindow(): void {
   attachWindowDiagnostics(window, 'MainWindow')
   setMainWindow(window)
   attachWindowControlEvents(window)
+  window.webContents.on('did-fail-load', (_event, code, description, _address, isMainFrame) => {
+    if (isMainFrame && code !== ABORTED) {
+      endWithMessage(
+        'DuvevOV could not show its window',
+        `Its page is damaged (${description}). Install DuvevOV again.`,
+      )
+    }
+  })
+  reviveOnce(window)
   window.once('ready-to-show', () => window.show())
   window.on('closed', () => {
     if (mainWindow === window) setMainWindow(null)
+  })
+}
+
+/** A page that crashes comes back by itself, but a page that keeps crashing must not keep the machine busy. */
+function reviveOnce(window: BrowserWindow): void {
+  window.webContents.once('render-process-gone', () => {
+    if (!window.isDestroyed()) window.webContents.reload()
   })
 }
 
@@ -51,6 +71,7 @@ export function openMainWindow(): void {
     createWindow()
     return
   }
+  if (window.webContents.isCrashed()) window.webContents.reload()
   if (window.isMinimized()) window.restore()
   window.focus()
 }

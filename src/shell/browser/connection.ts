@@ -82,7 +82,14 @@ export function connect(out: Writable, back: Readable): Connection {
       const text = Buffer.concat([...chunks, chunk.subarray(start, end)]).toString()
       chunks = []
       start = end + 1
-      dispatch(JSON.parse(text))
+      try {
+        dispatch(JSON.parse(text))
+      } catch (error) {
+        // The application's own fault: it is reported as one, and costs no other message.
+        queueMicrotask(() => {
+          throw error
+        })
+      }
     }
     if (start < chunk.length) chunks.push(chunk.subarray(start))
   })

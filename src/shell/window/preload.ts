@@ -63,7 +63,7 @@ export async function installPreload(
       contextIsolated: true,
       platform,
       arch,
-      env,
+      env: file ? env : {},
       versions: { ...versions, electron: electronVersion },
       argv: [process.execPath, ...additionalArguments],
     },

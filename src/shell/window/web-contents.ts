@@ -26,6 +26,7 @@ type Served = Pick<
   | 'executeJavaScript'
   | 'reload'
   | 'isLoading'
+  | 'isCrashed'
 >
 type Frame = Pick<
   WebFrameMain,
@@ -49,6 +50,7 @@ export class WebContents extends EventEmitter implements Served {
   #asked: string | undefined
   #loader: string | undefined
   #loading = false
+  #crashed = false
   #destroyed = false
 
   constructor(page: Promise<Page>, preferences: WebPreferences) {
@@ -114,6 +116,7 @@ export class WebContents extends EventEmitter implements Served {
     })
     session.on('Inspector.targetCrashed', () => {
       this.#document = undefined
+      this.#crashed = true
       this.emit('render-process-gone', createEvent(), { reason: 'crashed', exitCode: 1 })
     })
     // A page that is told to go elsewhere before it has taken the preload in would leave it behind.
@@ -191,8 +194,9 @@ export class WebContents extends EventEmitter implements Served {
   async loadURL(url: string): Promise<void> {
     this.#url = url
     this.#loading = true
-    if (url.startsWith('file:') && !existsSync(fileURLToPath(url))) this.#fail(url, 'ERR_FILE_NOT_FOUND', -6)
+    this.#crashed = false
     const { session } = await this.#page
+    if (url.startsWith('file:') && !existsSync(fileURLToPath(url))) this.#fail(url, 'ERR_FILE_NOT_FOUND', -6)
     const loaded = new Promise<void>(resolve => this.once('did-finish-load', () => resolve()))
     this.#asked = withoutHash(url)
     const { errorText } = await session.send('Page.navigate', { url: toPageAddress(url) })
@@ -212,7 +216,11 @@ export class WebContents extends EventEmitter implements Served {
 
   send(channel: string, ...args: unknown[]): void {
     if (typeof channel !== 'string') throw new TypeError('Missing required channel argument')
-    this.#document?.post('emit', channel, args)
+    try {
+      this.#document?.post('emit', channel, args)
+    } catch (error) {
+      console.error('Error sending from webFrameMain: ', error)
+    }
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
@@ -243,6 +251,7 @@ export class WebContents extends EventEmitter implements Served {
   reload(): void {
     this.#asked = withoutHash(this.#url)
     this.#loading = true
+    this.#crashed = false
     this.#page.then(({ session }) => session.send('Page.reload')).catch(() => {})
   }
 
@@ -253,6 +262,7 @@ export class WebContents extends EventEmitter implements Served {
   getURL = (): string => this.#url
   getTitle = (): string => this.#title
   isLoading = (): boolean => this.#loading
+  isCrashed = (): boolean => this.#crashed
   isDestroyed = (): boolean => this.#destroyed
 
   destroy(): void {

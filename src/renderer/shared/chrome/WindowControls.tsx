@@ -58,10 +58,8 @@ function WindowButton({ label, className = '', children, ...rest }: WindowButton
   return (
     <RegButton
       {...rest}
-      type="button"
       surface="app"
       label={label}
-      aria-label={label}
       className={`${styles.button} ${className}`}
       style={BTN_SIZE}
     >

@@ -9,7 +9,16 @@ export type RegButtonProps = ControlProps &
     onClick?: Handler<MouseEvent<HTMLButtonElement>>
   }
 
-export function RegButton({ regId, surface, label, ref, onClick, children, ...rest }: RegButtonProps) {
+export function RegButton({
+  regId,
+  surface,
+  label,
+  ref,
+  type = 'button',
+  onClick,
+  children,
+  ...rest
+}: RegButtonProps) {
   const element = useRef<HTMLButtonElement>(null)
   const merged = useMemo(() => mergeRefs(element, ref), [ref])
 
@@ -22,7 +31,9 @@ export function RegButton({ regId, surface, label, ref, onClick, children, ...re
     },
     {
       getEl: () => element.current,
-      invoke: async () => accepted(onClick?.({} as MouseEvent<HTMLButtonElement>)),
+      // Without a handler it may still submit its form.
+      invoke: async () =>
+        onClick ? accepted(onClick({} as MouseEvent<HTMLButtonElement>)) : element.current?.click(),
       readState: () => ({
         present: element.current !== null,
         enabled: element.current !== null && !element.current.disabled,
@@ -34,7 +45,9 @@ export function RegButton({ regId, surface, label, ref, onClick, children, ...re
 
   return (
     <button
+      aria-label={label}
       {...rest}
+      type={type}
       ref={merged}
       onClick={onClick && (event => contained(regId, onClick(event)))}
       data-tvk-control={regId}

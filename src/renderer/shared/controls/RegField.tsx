@@ -37,7 +37,7 @@ export function RegField({ regId, surface, label, multiline, ref, onChange, ...r
     multiline,
   )
 
-  const props = { ...rest, ref: merged, onChange: change, 'data-tvk-control': regId }
+  const props = { 'aria-label': label, ...rest, ref: merged, onChange: change, 'data-tvk-control': regId }
   return multiline ? (
     <textarea {...(props as ComponentPropsWithRef<'textarea'>)} />
   ) : (

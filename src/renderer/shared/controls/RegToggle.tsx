@@ -29,5 +29,14 @@ export function RegToggle({ regId, surface, label, ref, onChange, ...rest }: Reg
     },
   )
 
-  return <input {...rest} type="checkbox" ref={merged} onChange={change} data-tvk-control={regId} />
+  return (
+    <input
+      aria-label={label}
+      {...rest}
+      type="checkbox"
+      ref={merged}
+      onChange={change}
+      data-tvk-control={regId}
+    />
+  )
 }

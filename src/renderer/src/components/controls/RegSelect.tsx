@@ -41,7 +41,7 @@ export function RegSelect({ regId, surface, label, onChange, ...rest }: RegSelec
   }
   useLayoutEffect(showNoneIfUnknown)
 
-  return <select {...rest} ref={element} onChange={change} data-tvk-control={regId} />
+  return <select aria-label={label} {...rest} ref={element} onChange={change} data-tvk-control={regId} />
 }
 
 function choose(select: HTMLSelectElement, value: string): void {

@@ -43,7 +43,6 @@ function Entry({ regId, icon, label, current = false, onClick }: EntryProps) {
       regId={regId}
       surface="app"
       label={label}
-      type="button"
       className={current ? `lamp ${styles.entry}` : styles.entry}
       aria-current={current ? 'page' : undefined}
       onClick={onClick}

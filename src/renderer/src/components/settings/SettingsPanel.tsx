@@ -15,9 +15,7 @@ export function SettingsPanel({ onClose }: { onClose(): void }) {
           regId="settings.close"
           surface="settings"
           label="Close settings"
-          type="button"
           className={`icon-button ${styles.close}`}
-          aria-label="Close settings"
           onClick={onClose}
         >
           <Icon name="cross" size={16} />

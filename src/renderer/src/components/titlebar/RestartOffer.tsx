@@ -13,7 +13,6 @@ export function RestartOffer() {
       regId="app.update-restart"
       surface="app"
       label={`Restart and install ${version}`}
-      type="button"
       className="button small"
       title={`DuvevOV ${version} is downloaded. It installs when DuvevOV restarts.`}
       onClick={() => window.tavik.update.restartNow()}

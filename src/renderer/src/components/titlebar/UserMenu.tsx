@@ -17,9 +17,7 @@ export function UserMenu({ onOpenSettings }: { onOpenSettings(): void }) {
           regId="app.toggle-show-user-menu"
           surface="app"
           label="User menu"
-          type="button"
           className={styles.user}
-          aria-label="User menu"
           aria-expanded={open}
           onClick={() => setOpen(!open)}
         >
@@ -30,7 +28,6 @@ export function UserMenu({ onOpenSettings }: { onOpenSettings(): void }) {
       <RegButton
         regId="app.user-menu-settings"
         surface="app"
-        type="button"
         className={styles.item}
         data-first-focus
         onClick={() => {

@@ -42,7 +42,6 @@ function OfferedUpdate({ version, sizeLabel, color }: Offer & { color: string })
   return (
     <div className={styles.notice}>
       <RegButton
-        type="button"
         regId="app.update-available"
         surface="app"
         className={styles.pill}
@@ -67,7 +66,6 @@ function OfferedUpdate({ version, sizeLabel, color }: Offer & { color: string })
           )}
           <div className={styles.buttons}>
             <RegButton
-              type="button"
               regId="app.update-download"
               surface="app"
               className="button primary"
@@ -77,7 +75,6 @@ function OfferedUpdate({ version, sizeLabel, color }: Offer & { color: string })
               {running ? 'Downloading…' : 'Download'}
             </RegButton>
             <RegButton
-              type="button"
               regId="app.update-dismiss"
               surface="app"
               className="button"
