@@ -29,7 +29,15 @@ function works(node) {
 
 function fetchRuntime() {
   console.log(`Node ${NEEDED} is needed and this is ${process.version}: fetching it into .runtime …`)
-  const packages = ['install', '--prefix', '.runtime', '--no-save', '--loglevel=error', `node@${NEEDED}`]
+  const packages = [
+    'install',
+    '--prefix',
+    '.runtime',
+    '--no-save',
+    '--no-update-notifier',
+    '--loglevel=error',
+    `node@${NEEDED}`,
+  ]
   const npm = process.env.npm_execpath
   const fetched = npm
     ? spawnSync(process.execPath, [npm, ...packages], { stdio: 'inherit' })

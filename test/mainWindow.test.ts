@@ -66,3 +66,23 @@ const strangers = ({ page }: AppWindow) =>
       .filter(each => !elements.some(element => element?.contains(each)))
       .map(each => each.outerHTML)
   })
+
+story('a page stays where it is, and only web and mail addresses reach the system', async ({ app }) => {
+  const { page } = await app.window()
+  const home = page.url()
+  const addresses = [
+    'https://example.com/a',
+    'mailto:a@example.com',
+    'file:///etc/passwd',
+    'tavik-file://etc/passwd',
+  ]
+
+  for (const address of addresses) await page.evaluate(url => void window.open(url), address)
+  await page.evaluate(() => void window.location.assign('https://example.com/b'))
+
+  const opened = () => app.person.notices.filter(notice => notice.kind === 'shell.openExternal')
+  await expect.poll(opened).toHaveLength(2)
+  expect(JSON.stringify(opened())).toMatch(/example\.com\/a.*mailto:a@example/)
+  expect(await page.evaluate(() => window.tavik.system.ping())).toMatchObject({ ok: true })
+  expect(page.url()).toBe(home)
+})

@@ -20,7 +20,13 @@ function start(userData: string): Promise<Browser> {
 /** The browser starts while the application's own code still loads, on the folder it will most likely use. */
 export function warmUp(): void {
   const userData = expectedUserData()
-  if (holdFolder(userData)) early = { settings: settingsFor(userData), browser: start(userData) }
+  try {
+    if (holdFolder(userData)) early = { settings: settingsFor(userData), browser: start(userData) }
+  } catch (error) {
+    const reason = (error as Error).message
+    console.error(`The folder ${userData} can't be used (${reason}). Make sure that you may write there.`)
+    process.exit(1)
+  }
 }
 
 /** The browser with the folder and the switches that the application has settled on by now. */

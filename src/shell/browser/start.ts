@@ -80,7 +80,9 @@ export async function startBrowser(profile: string): Promise<Browser> {
     )
   })
   const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  await Promise.race([connection.browser.send('Browser.getVersion'), failed])
+  // A browser that ends at once closes its pipe first, which says less than its status.
+  const answered = connection.browser.send('Browser.getVersion').catch(() => failed)
+  await Promise.race([answered, failed])
   return { ...connection, process: child, program, profile }
 }
 

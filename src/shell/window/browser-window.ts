@@ -68,7 +68,7 @@ export class BrowserWindow extends EventEmitter implements Served {
     this.#title = options.title ?? ''
     this.#bounds = startingBounds(options)
     this.#page = openBrowser().then(browser =>
-      openPage(browser, this.#bounds, options.backgroundColor ?? '#FFF'),
+      openPage(browser, this.#bounds, options, options.backgroundColor ?? '#FFF'),
     )
     this.#page
       .then(({ targetId }) => whenClosed(targetId, () => this.#taken()))

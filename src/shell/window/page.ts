@@ -30,17 +30,41 @@ export function preparePage(browser: Browser): void {
   prepared.set(browser, page)
 }
 
-export async function openPage(browser: Browser, bounds: Rectangle, color: string): Promise<Page> {
+/** `place` is what the application asks for; without one, a window stands in the middle of the screen. */
+export async function openPage(
+  browser: Browser,
+  bounds: Rectangle,
+  place: Partial<Rectangle>,
+  color: string,
+): Promise<Page> {
   const waiting = prepared.get(browser)
   prepared.delete(browser)
   const page = await (waiting ?? openNew(browser, bounds, color))
-  placePage(page, bounds)
+  placePage(page, headless ? bounds : { ...(await centered(page, bounds)), ...definedIn(place) })
   return page
 }
 
 async function openNew(browser: Browser, bounds: Rectangle, color: string): Promise<Page> {
   return attach(browser, await (headless ? openInvisible(browser) : openVisible(browser, bounds, color)))
 }
+
+/** Only a page knows how large the display is. */
+async function centered({ session }: Page, { width, height }: Rectangle): Promise<Rectangle> {
+  const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]'
+  const { result } = await session.send('Runtime.evaluate', { expression, returnByValue: true })
+  const [left, top, screenWidth, screenHeight] = result.value as [number, number, number, number]
+  return {
+    x: left + Math.max(0, Math.round((screenWidth - width) / 2)),
+    y: top + Math.max(0, Math.round((screenHeight - height) / 2)),
+    width,
+    height,
+  }
+}
+
+const definedIn = ({ x, y }: Partial<Rectangle>) => ({
+  ...(x !== undefined && { x }),
+  ...(y !== undefined && { y }),
+})
 
 async function openInvisible({ browser }: Browser): Promise<string> {
   const { width, height } = screenArea

@@ -15,7 +15,11 @@ export function BrandMark({ compact = false, iconOnly = false }: BrandMarkProps)
   const size = compact ? 22 : 40
 
   return (
-    <span className={compact ? `${styles.mark} ${styles.compact}` : styles.mark}>
+    <span
+      className={compact ? `${styles.mark} ${styles.compact}` : styles.mark}
+      role="img"
+      aria-label="DuvevOV"
+    >
       <svg width={size} height={size} viewBox="0 0 64 64" aria-hidden="true">
         <defs>
           <linearGradient id={ring} x1="0" y1="0" x2="1" y2="1">

@@ -13,7 +13,7 @@ export function BootSequence({ onComplete }: { onComplete(): void }) {
   const [done, setDone] = useState(false)
   const [totalMs, setTotalMs] = useState(0)
   const [fading, setFading] = useState(false)
-  const [still] = useState(() => matchMedia('(prefers-reduced-motion: reduce)').matches)
+  const [shown, setShown] = useState(false)
   const completed = useRef(false)
   const element = useRef<HTMLDivElement>(null)
 
@@ -39,6 +39,7 @@ export function BootSequence({ onComplete }: { onComplete(): void }) {
       onComplete()
     }
 
+    const still = matchMedia('(prefers-reduced-motion: reduce)').matches
     window.tavik.boot.getState().then(state => {
       if (!state.cascadeEnabled || still) {
         console.log(
@@ -46,12 +47,13 @@ export function BootSequence({ onComplete }: { onComplete(): void }) {
         )
         return leaveAtOnce()
       }
+      setShown(true)
       setChecks(pushed => pushed.reduce(withCheck, state.checks))
       if (state.done) end(state.totalMs)
     }, leaveAtOnce)
     window.tavik.boot.onCheck(check => setChecks(shown => withCheck(shown, check)))
     window.tavik.boot.onDone(({ totalMs }) => end(totalMs))
-  }, [onComplete, still])
+  }, [onComplete])
 
   useEffect(() => {
     if (ended) playBootComplete()
@@ -65,7 +67,9 @@ export function BootSequence({ onComplete }: { onComplete(): void }) {
 
   useEffect(() => {
     element.current?.focus()
-    const skip = (event: KeyboardEvent) => event.key === 'Escape' && dismiss()
+    const skip = ({ key, target }: KeyboardEvent) => {
+      if (key === 'Escape' || (key === 'Enter' && target === element.current)) dismiss()
+    }
     document.addEventListener('keydown', skip)
     return () => document.removeEventListener('keydown', skip)
   }, [dismiss])
@@ -82,7 +86,7 @@ export function BootSequence({ onComplete }: { onComplete(): void }) {
       data-tvk-exempt="boot cascade skip; pre-cockpit transient affordance, not a workspace capability"
       onClick={dismiss}
     >
-      {!still && (
+      {shown && (
         <div className={styles.content}>
           <div
             className={styles.brand}
@@ -107,7 +111,7 @@ export function BootSequence({ onComplete }: { onComplete(): void }) {
           </div>
         </div>
       )}
-      {!still && !done && <div className={styles.hint}>CLICK OR PRESS ESC TO SKIP</div>}
+      {shown && !done && <div className={styles.hint}>CLICK OR PRESS ESC TO SKIP</div>}
     </div>
   )
 }

@@ -39,7 +39,7 @@ function OpenModal({ label, layer, width, readSurface, onClose, children }: Moda
         animate={{ opacity: 1 }}
         exit={{ opacity: 0 }}
         transition={{ duration: still ? 0 : 0.2 }}
-        onPointerDown={layer === 'dialog' ? undefined : onClose}
+        onClick={layer === 'dialog' ? undefined : onClose}
       />
       <m.div
         ref={panel}
