@@ -17,6 +17,7 @@ it.each([
   [CHAT, '../../renderer/shared/sounds.ts', 'refused'],
   ['src/main/chief/chat.test.ts', '../../../test/vendors.ts', 'fine'],
   ['src/main/chief/chat.test.ts', '../storage/agents.ts', 'refused'],
+  ['src/main/storage/testingHome.ts', '../../../test/home.ts', 'fine'],
   ['src/main/index.ts', './startup/index.ts', 'fine'],
   ['src/main/index.ts', './startup/steps.ts', 'refused'],
   ['src/bridge/index.ts', 'node:fs', 'refused'],

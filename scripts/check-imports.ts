@@ -60,7 +60,7 @@ const RULES: readonly Rule[] = [
   },
 ]
 
-/** A unit's test obeys the rule of its folder, but may import these as well. */
+/** A unit's test, and what helps it, obeys the rule of its folder, but may import these as well. */
 const FOR_TESTS = ['test/', 'src/.*/testing[^/]*$']
 
 interface Import {
@@ -82,7 +82,7 @@ export function importsOf(source: string): Import[] {
 export function objection(file: string, { name, typeOnly }: Import): string | undefined {
   const rule = RULES.find(({ from }) => from.test(file))
   if (!rule) return undefined
-  const isTest = /\.test\.tsx?$/.test(file)
+  const isTest = /\.test\.tsx?$|\/testing[^/]*$/.test(file)
   const target = name.startsWith('.') ? posix.join(posix.dirname(file), name.replace(/\?.*$/, '')) : undefined
   const fine = target ? mayImportFile(rule, file, target, isTest) : isTest || mayImportPackage(rule, name)
   if (!fine) return `${file} imports ${target ?? name}. ${rule.instead}`

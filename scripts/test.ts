@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { provideBrowser } from './setup/browser.ts'
 import { buildIfChanged } from './setup/build.ts'
 import { checks } from './setup/checks.ts'
@@ -23,6 +23,7 @@ async function runTests(chosen: readonly string[]): Promise<number> {
     ...reporters,
     ...chosen,
   ])
+  if (!existsSync(RESULTS)) throw new Error('The tests did not come to their end: the reason stands above.')
   const { passed, failed } = count(JSON.parse(readFileSync(RESULTS, 'utf8')))
   console.log(`${passed} passed, ${failed} failed`)
   return status

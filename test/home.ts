@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
@@ -7,7 +15,7 @@ export type Home = ReturnType<typeof emptyHome>
 
 /** A new home folder, in which the application keeps everything that it keeps. */
 export function emptyHome() {
-  const path = mkdtempSync(join(tmpdir(), 'duvevov-'))
+  const path = mkdtempSync(join(realpathSync(tmpdir()), 'duvevov-'))
   const inside = (name: string) => join(path, name)
   return {
     path,

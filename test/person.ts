@@ -11,7 +11,10 @@ export interface Notice {
 export interface Person {
   /** Everything asked and told so far, in order. */
   readonly notices: readonly Notice[]
-  /** Answers the next question of this kind; what nobody answers counts as dismissed. */
+  /**
+   * Answers the next question of this kind, with a promise as late as it comes true. What nobody answers counts as
+   * dismissed.
+   */
   answer(question: string, value: unknown): void
   /** Does what only a person can do, such as pressing a shortcut. */
   act(name: string, details?: unknown): void
@@ -28,14 +31,15 @@ export function personAt(application: ChildProcess): Person {
   const notices: Notice[] = []
   const answers = new Map<string, unknown[]>()
   const looks: ((windows: WindowState[]) => void)[] = []
-  application.on('message', (message: Message) => {
+  application.on('message', async (message: Message) => {
     if ('look' in message) {
       looks[message.look]?.(message.windows)
     } else if ('tell' in message) {
       notices.push({ kind: message.tell, details: message.details })
     } else {
       notices.push({ kind: message.ask, details: message.details })
-      application.send({ answer: message.id, value: answers.get(message.ask)?.shift() })
+      const value = await answers.get(message.ask)?.shift()
+      if (application.connected) application.send({ answer: message.id, value })
     }
   })
   return {

@@ -18,6 +18,10 @@ export interface TaskMeta {
   readonly streaming: boolean
   readonly retries: number
   readonly tokensUsed: number
+  /** What did the work, such as "image-generation" or "platform:github". */
+  readonly providerUsed?: string
+  /** The kind of media that was asked for. */
+  readonly outputType?: string
   readonly [key: string]: unknown
 }
 
@@ -91,7 +95,7 @@ export interface TaskRequests {
   'tasks:permanentDelete': (taskId: string) => OkResult
   /** Null: the deleted tasks that belong to no project. Absent: all of them. */
   'tasks:permanentDeleteAllDeleted': (projectId?: string | null) => OkResult
-  'tasks:flagIncorrect': (payload: { taskId: string; agentId: string; reason: string }) => OkResult
+  'tasks:flagIncorrect': (payload: { taskId: string; agentId: string; reason?: string | null }) => OkResult
 }
 
 export interface TaskPushes {

@@ -11,7 +11,7 @@ import {
   watchSecondStarts,
 } from './instance.ts'
 import { getName, getPath, setName } from './paths.ts'
-import { onAct } from './person.ts'
+import { hasPerson, onAct, tell } from './person.ts'
 import { interceptRequests } from './requests.ts'
 import { closeBrowser, openBrowser } from './runtime.ts'
 import type { BrowserWindow } from './window/browser-window.ts'
@@ -66,7 +66,9 @@ const operations: Served = {
   quit,
   exit: code => void end(code ?? 0),
   relaunch({ args = process.argv.slice(1), execPath = process.execPath } = {}) {
-    relaunchWith = { command: execPath, args: [...process.execArgv, ...args] }
+    // A test starts it again itself, so that it stays in its hands.
+    if (hasPerson()) tell('app.relaunch', { args, execPath })
+    else relaunchWith = { command: execPath, args: [...process.execArgv, ...args] }
   },
   requestSingleInstanceLock(additionalData) {
     const folder = getPath('userData')
@@ -84,6 +86,7 @@ const operations: Served = {
   setAppUserModelId() {},
   setBadgeCount(count = 0) {
     badge = count
+    tell('app.setBadgeCount', { count })
     return true
   },
   getBadgeCount: () => badge,

@@ -220,6 +220,11 @@ test('a person answers a dialog or dismisses it, and presses shortcuts', async (
   expect(await pressed).toBe('pressed')
 })
 
+test('a wish to start again reaches the person', async () => {
+  await app.run(electron => electron.app.relaunch())
+  await expect.poll(() => app.person.notices.at(-1)?.kind).toBe('app.relaunch')
+})
+
 test('a second start reports to the first and ends', async () => {
   const second = startProcess([], env, main)
   expect(await second.ended).toBe(0)

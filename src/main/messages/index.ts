@@ -1,10 +1,9 @@
+export { handleOk, handleSuccess } from './outcomes.ts'
 export { broadcastToRenderer, push } from './pushes.ts'
 export { onReport } from './reports.ts'
 export {
   handle,
-  handleOk,
   handleOr,
-  handleSuccess,
   handleWithWindow,
   registeredChannels,
 } from './requests.ts'

@@ -3,10 +3,13 @@ import type { Requests } from '../../contract/index.ts'
 import { isOwnPage } from './senders.ts'
 import { forUser } from './sentences.ts'
 
-type Channel = keyof Requests
-type Answer<C extends Channel> = ReturnType<Requests[C]> | Promise<Awaited<ReturnType<Requests[C]>>>
-type Handlers = { [C in Channel]: (...args: Parameters<Requests[C]>) => Answer<C> }
-type Handler<C extends Channel> = Handlers[C]
+export type Channel = keyof Requests
+export type Answer<C extends Channel> = Awaited<ReturnType<Requests[C]>>
+/** A page can send more than its channel takes. So a handler may take more only if anything will do for it. */
+export type Sent<C extends Channel> = [...Parameters<Requests[C]>, ...more: unknown[]]
+type Handlers = { [C in Channel]: (...args: Sent<C>) => Answer<C> | Promise<Answer<C>> }
+export type Handler<C extends Channel> = Handlers[C]
+export type Failures = { [C in Channel]: (sentence: string) => Answer<C> }
 
 const channels: string[] = []
 
@@ -16,12 +19,12 @@ export const registeredChannels = (): string[] => [...channels]
 /** Serves a channel and knows the asking page's window, which is null once it is gone. */
 export function handleWithWindow<C extends Channel>(
   channel: C,
-  handler: (window: BrowserWindow | null, ...args: Parameters<Requests[C]>) => Answer<C>,
+  handler: (window: BrowserWindow | null, ...args: Sent<C>) => Answer<C> | Promise<Answer<C>>,
 ): void {
   ipcMain.handle(channel, async (event, ...args) => {
     if (!isOwnPage(event)) throw new Error('Only the application’s own pages are answered.')
     try {
-      return await handler(BrowserWindow.fromWebContents(event.sender), ...(args as Parameters<Requests[C]>))
+      return await handler(BrowserWindow.fromWebContents(event.sender), ...(args as Sent<C>))
     } catch (error) {
       throw new Error(forUser(error, channel))
     }
@@ -34,46 +37,17 @@ export function handle<C extends Channel>(channel: C, handler: Handler<NoInfer<C
   handleWithWindow(channel, (_window, ...args) => handler(...args))
 }
 
-/** Serves a reader whose failure looks like having nothing to return. */
+/** Serves a channel whose failure is an answer of its own, such as having nothing to return. */
 export function handleOr<C extends Channel>(
   channel: C,
-  empty: () => ReturnType<Requests[C]>,
-  handler: Handler<C>,
-): void {
-  handle(channel, answering(handler, empty))
-}
-
-/** Serves a channel whose failure is the answer `{ ok: false, error }`. */
-export function handleOk<C extends Answering<{ ok: boolean }>>(
-  channel: C,
+  failed: Failures[NoInfer<C>],
   handler: Handler<NoInfer<C>>,
 ): void {
-  handle(
-    channel,
-    answering(handler, error => ({ ok: false, error: forUser(error, channel) })),
-  )
-}
-
-/** Serves a channel whose failure is the answer `{ success: false, error }`. */
-export function handleSuccess<C extends Answering<{ success: boolean }>>(
-  channel: C,
-  handler: Handler<C>,
-): void {
-  handle(
-    channel,
-    answering(handler, error => ({ success: false, error: forUser(error, channel) })),
-  )
-}
-
-/** The channels whose answer has a certain form. */
-type Answering<Form> = { [C in Channel]: Awaited<ReturnType<Requests[C]>> extends Form ? C : never }[Channel]
-
-function answering<C extends Channel>(handler: Handler<C>, failure: (error: unknown) => unknown): Handler<C> {
-  return (async (...args: Parameters<Requests[C]>) => {
+  handle(channel, (async (...args: Sent<C>) => {
     try {
       return await handler(...args)
     } catch (error) {
-      return failure(error)
+      return failed(forUser(error, channel))
     }
-  }) as unknown as Handler<C>
+  }) as Handler<C>)
 }

@@ -1,16 +1,30 @@
 const FAULTS = [TypeError, RangeError, ReferenceError, SyntaxError]
 
+const DISK_FULL = 'The disk is full. Make room on it and try again.'
+const NO_ACCESS =
+  'DuvevOV has no access to this file or folder. Change its permissions or choose another one.'
+
+/** The system's refusals that its user can do something about, by their codes. */
+const REFUSALS: Readonly<Record<string, string>> = {
+  ENOSPC: DISK_FULL,
+  EDQUOT: DISK_FULL,
+  EACCES: NO_ACCESS,
+  EPERM: NO_ACCESS,
+  EROFS: NO_ACCESS,
+}
+
 /**
- * What a user reads of a failure. Errors that the system raises are sentences already; the runtime's own are not,
- * so their text goes to the log.
+ * What a user reads of a failure. Errors that the application raises are sentences already; those of the runtime, the
+ * database and the operating system are not, so their text goes to the log.
  */
 export function forUser(error: unknown, where: string): string {
-  if (FAULTS.some(Fault => error instanceof Fault) || isFromSystem(error)) {
-    console.error(`[IPC] ${where}:`, error)
-    return `DuvevOV could not do this (${where}). The application log says why.`
+  const code = codeOf(error)
+  if (code === undefined && !FAULTS.some(Fault => error instanceof Fault)) {
+    return error instanceof Error ? error.message : String(error)
   }
-  return error instanceof Error ? error.message : String(error)
+  console.error(`[IPC] ${where}:`, error)
+  return REFUSALS[String(code)] ?? `DuvevOV could not do this (${where}). The application log says why.`
 }
 
 /** The database and the operating system mark their errors with a code. */
-const isFromSystem = (error: unknown) => error instanceof Error && 'code' in error
+const codeOf = (error: unknown) => (error instanceof Error && 'code' in error ? error.code : undefined)

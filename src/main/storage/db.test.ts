@@ -43,6 +43,11 @@ test('a failed transaction leaves nothing, a failed part of one only takes its o
   expect(db.all('SELECT name FROM steps')).toEqual([{ name: 'before' }, { name: 'after' }])
 })
 
+test('a write that fails in its last moment is no success, although it has a row to show', () => {
+  db.exec('CREATE TABLE links (id TEXT, "to" TEXT REFERENCES workspaces (id) DEFERRABLE INITIALLY DEFERRED)')
+  expect(() => db.get("INSERT INTO links VALUES ('a', 'missing') RETURNING id")).toThrow('FOREIGN KEY')
+})
+
 interface Note {
   readonly id: string
   readonly pinned: boolean
@@ -63,8 +68,9 @@ test('a table turns records into rows and back, and a patch changes the allowed 
     order: value(),
     createdAt: value(),
   })
-  notes.insert({ id: 'a', pinned: true, tags: ['x'], order: 3 })
-  expect(notes.get('WHERE id = ?', ['a'])).toEqual({
+  const inserted = notes.insert({ id: 'a', pinned: true, tags: ['x'], order: 3 })
+  expect(notes.get('a')).toEqual(inserted)
+  expect(inserted).toEqual({
     id: 'a',
     pinned: true,
     read: null,
@@ -73,14 +79,29 @@ test('a table turns records into rows and back, and a patch changes the allowed 
     createdAt: 'now',
   })
 
-  notes.update('a', { id: 'b', pinned: false, read: true, tags: null, order: undefined }, [
-    'pinned',
-    'read',
-    'tags',
-    'order',
-  ])
-  notes.update('a', {}, ['pinned'])
-  expect(notes.all()).toEqual([
-    { id: 'a', pinned: false, read: true, tags: null, order: 3, createdAt: 'now' },
-  ])
+  const patch = { id: 'b', pinned: false, read: true, tags: null, order: undefined }
+  const updated = notes.update('a', patch, ['pinned', 'read', 'tags', 'order'])
+  expect(notes.update('a', {}, ['pinned'])).toEqual(updated)
+  expect(notes.update('none', patch, ['pinned'])).toBe(null)
+  expect(notes.all()).toEqual([updated])
+  expect(updated).toEqual({ id: 'a', pinned: false, read: true, tags: null, order: 3, createdAt: 'now' })
+
+  expect([notes.remove('a'), notes.remove('a')]).toEqual([true, false])
+})
+
+test('records are found by their fields, where null is a value and undefined is none', () => {
+  db.exec('CREATE TABLE parts (id TEXT PRIMARY KEY, whole TEXT, is_spare INTEGER)')
+  const parts = table<{ id: string; whole: string | null; isSpare: boolean }>('parts', {
+    id: value(),
+    whole: value(),
+    isSpare: flag(),
+  })
+  for (const [id, whole] of Object.entries({ a: 'x', b: null, c: 'x' })) {
+    parts.insert({ id, whole, isSpare: id === 'c' })
+  }
+  const ids = (...asked: Parameters<typeof parts.where>) => parts.where(...asked).map(part => part.id)
+  expect(ids({ whole: 'x' }, 'ORDER BY id DESC')).toEqual(['c', 'a'])
+  expect(ids({ whole: 'x', isSpare: false })).toEqual(['a'])
+  expect(ids({ whole: null })).toEqual(['b'])
+  expect(ids({ whole: undefined }, 'ORDER BY id LIMIT ?', [2])).toEqual(['a', 'b'])
 })

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { emptyHome, startStorage } from './testingHome.ts'
+import { enterEmptyHome, startStorage } from './testingHome.ts'
 
 test.each([
   { pointer: null, root: 'DuvevOV', next: 'DuvevOV' },
@@ -11,7 +11,7 @@ test.each([
   { pointer: 'plain/workspace', root: 'plain/workspace', next: 'plain/workspace' },
   { pointer: 'missing', root: 'DuvevOV', next: 'missing' },
 ])('the pointer $pointer leads to $root', async ({ pointer, root, next }) => {
-  const home = emptyHome()
+  const home = enterEmptyHome()
   mkdirSync(join(home, 'chosen/workspace'), { recursive: true })
   writeFileSync(join(home, 'chosen/workspace/duvevov.db'), '')
   mkdirSync(join(home, 'plain/workspace'), { recursive: true })
@@ -27,7 +27,7 @@ test.each([
   { fault: 'a file in the place of a folder', file: 'DuvevOV/config' },
   { fault: 'a damaged database', file: 'DuvevOV/workspace/duvevov.db' },
 ])('$fault is told in a sentence, by every use of the database too', async ({ file }) => {
-  const path = join(emptyHome(), file)
+  const path = join(enterEmptyHome(), file)
   mkdirSync(join(path, '..'), { recursive: true })
   writeFileSync(path, 'not what it should be'.repeat(100))
 

@@ -21,6 +21,7 @@ const KEPT_STATEMENTS = 300
 interface Prepared {
   readonly statement: StatementSync
   readonly placeholders: number
+  readonly isWriting: boolean
 }
 
 export function openDatabase(path: string, { readOnly = false } = {}): Database {
@@ -30,7 +31,11 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
   function prepare(sql: string): Prepared {
     const known = prepared.get(sql)
     if (known) return known
-    const fresh = { statement: connection.prepare(sql), placeholders: countPlaceholders(sql) }
+    const fresh = {
+      statement: connection.prepare(sql),
+      placeholders: countPlaceholders(sql),
+      isWriting: /\bRETURNING\b/i.test(sql),
+    }
     fresh.statement.setReadBigInts(true)
     const [oldest] = prepared.keys()
     if (oldest !== undefined && prepared.size >= KEPT_STATEMENTS) prepared.delete(oldest)
@@ -40,11 +45,11 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
 
   /** The driver would store null for a value that is left out. */
   function bind(sql: string, values: readonly SqlValue[]) {
-    const { statement, placeholders } = prepare(sql)
+    const { statement, placeholders, isWriting } = prepare(sql)
     if (values.length !== placeholders) {
       throw new TypeError(`${placeholders} values needed, ${values.length} given: ${sql}`)
     }
-    return { statement, bound: values.map((value, index) => toDriver(value, index, sql)) }
+    return { statement, isWriting, bound: values.map((value, index) => toDriver(value, index, sql)) }
   }
 
   return {
@@ -53,8 +58,9 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
       return Number(statement.run(...bound).changes)
     },
     get<Row>(sql: string, values: readonly SqlValue[] = []) {
-      const { statement, bound } = bind(sql, values)
-      const row = statement.get(...bound)
+      const { statement, isWriting, bound } = bind(sql, values)
+      // A write is complete after its last row only: the driver's `get` would hide that it failed in the end.
+      const row = isWriting ? statement.all(...bound)[0] : statement.get(...bound)
       return row ? (withNumbers(row) as Row) : null
     },
     all<Row>(sql: string, values: readonly SqlValue[] = []) {

@@ -11,13 +11,21 @@ export interface Column<Value> {
 }
 
 export interface Table<Row> {
-  /** The first record, for instance of `WHERE id = ?`. */
-  get(rest: string, values?: readonly SqlValue[]): Row | null
+  get(key: string): Row | null
+  /** All records, or those that the rest of the statement leaves, such as `WHERE name = ? ORDER BY id`. */
   all(rest?: string, values?: readonly SqlValue[]): Row[]
-  /** Fields that are left out take the column's default. */
-  insert(record: Partial<Row>): void
-  /** Writes those of the listed fields that the patch carries, null included; undefined keeps. */
-  update(key: string, patch: Partial<Row>, fields: readonly (keyof Row)[]): void
+  first(rest: string, values?: readonly SqlValue[]): Row | null
+  /** Those whose fields are the given ones, null included; undefined matches any. `rest` may order and limit them. */
+  where(fields: Partial<Row>, rest?: string, values?: readonly SqlValue[]): Row[]
+  /** Answers the record as stored: fields that are left out take the column's default. */
+  insert(record: Partial<Row>): Row
+  /**
+   * Writes those of the listed fields that the patch carries, null included; undefined keeps. Answers the record as
+   * it is then, or null where there is none.
+   */
+  update(key: string, patch: Partial<Row>, fields: readonly (keyof Row)[]): Row | null
+  /** Whether there was one. */
+  remove(key: string): boolean
 }
 
 /** Text and numbers, as they are. */
@@ -54,7 +62,9 @@ export function table<Row extends object>(
   type Field = keyof Row & string
   const fields = Object.keys(columns) as Field[]
   const columnOf = (field: Field) => `"${columns[field].column ?? snakeCase(field)}"`
-  const select = `SELECT ${fields.map(columnOf).join(', ')} FROM ${name}`
+  const everything = fields.map(columnOf).join(', ')
+  const select = `SELECT ${everything} FROM ${name}`
+  const isKey = `WHERE ${key} = ?`
 
   function toRecord(row: Record<string, SqlValue>): Row {
     const record: Partial<Row> = {}
@@ -71,23 +81,37 @@ export function table<Row extends object>(
     return { present, values: present.map(field => columns[field].write(record[field] as Row[Field])) }
   }
 
+  function first(sql: string, values?: readonly SqlValue[]): Row | null {
+    const row = db.get<Record<string, SqlValue>>(sql, values)
+    return row && toRecord(row)
+  }
+
+  const all = (rest = '', values?: readonly SqlValue[]) =>
+    db.all<Record<string, SqlValue>>(`${select} ${rest}`, values).map(toRecord)
+  const get = (id: string) => first(`${select} ${isKey}`, [id])
+
   return {
-    get(rest, values) {
-      const row = db.get<Record<string, SqlValue>>(`${select} ${rest}`, values)
-      return row && toRecord(row)
+    get,
+    first: (rest, values) => first(`${select} ${rest}`, values),
+    all,
+    where(match, rest = '', more = []) {
+      const { present, values } = carried(match, fields)
+      const conditions = present.map(field => `${columnOf(field)} IS ?`).join(' AND ') || 'TRUE'
+      return all(`WHERE ${conditions} ${rest}`, [...values, ...more])
     },
-    all: (rest = '', values) => db.all<Record<string, SqlValue>>(`${select} ${rest}`, values).map(toRecord),
     insert(record) {
       const { present, values } = carried(record, fields)
       const places = present.map(() => '?').join(', ')
-      db.run(`INSERT INTO ${name} (${present.map(columnOf).join(', ')}) VALUES (${places})`, values)
+      const into = `${name} (${present.map(columnOf).join(', ')})`
+      return first(`INSERT INTO ${into} VALUES (${places}) RETURNING ${everything}`, values) as Row
     },
     update(id, patch, allowed) {
       const { present, values } = carried(patch, allowed as readonly Field[])
-      if (present.length === 0) return
+      if (present.length === 0) return get(id)
       const changes = present.map(field => `${columnOf(field)} = ?`).join(', ')
-      db.run(`UPDATE ${name} SET ${changes} WHERE ${key} = ?`, [...values, id])
+      return first(`UPDATE ${name} SET ${changes} ${isKey} RETURNING ${everything}`, [...values, id])
     },
+    remove: id => db.run(`DELETE FROM ${name} ${isKey}`, [id]) > 0,
   }
 }
 

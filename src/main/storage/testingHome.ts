@@ -1,22 +1,22 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { homedir } from 'node:os'
 import { afterAll, vi } from 'vitest'
+import { emptyHome, type Home } from '../../../test/home.ts'
 
-const homes: string[] = []
-emptyHome()
+const homes: Home[] = []
+enterEmptyHome()
 afterAll(() => {
-  for (const home of homes) rmSync(home, { recursive: true, force: true })
+  for (const home of homes) home.remove()
 })
 
-/** A new home folder for every module that loads from now on. */
-export function emptyHome(): string {
-  const home = mkdtempSync(join(realpathSync(tmpdir()), 'duvevov-'))
+/** Makes a new folder the home of every module that loads from now on, and answers its path. */
+export function enterEmptyHome(): string {
+  const home = emptyHome()
   homes.push(home)
-  process.env.HOME = home
-  process.env.USERPROFILE = home
-  if (homedir() !== home) throw new Error('Tests of stores need processes, not threads: vitest pool "forks"')
-  return home
+  Object.assign(process.env, home.environment)
+  if (homedir() !== home.path) {
+    throw new Error('Tests of stores need processes, not threads: vitest pool "forks"')
+  }
+  return home.path
 }
 
 /** Loads the storage as a new start of the application does. */

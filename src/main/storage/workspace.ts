@@ -39,23 +39,21 @@ export function initWorkspace(): { workspace: Workspace; config: WorkspaceConfig
 }
 
 export function getWorkspace(id: string): Workspace | null {
-  return workspaces.get('WHERE id = ?', [id])
+  return workspaces.get(id)
 }
 
 export function getWorkspaceConfig(): WorkspaceConfig | null {
-  return configs.get('LIMIT 1')
+  return configs.first('LIMIT 1')
 }
 
 type Times = Pick<Workspace, 'createdAt' | 'updatedAt'>
 
 function addWorkspace(times: Times): Workspace {
-  const workspace = { id: DEFAULT_WS_ID, name: DEFAULT_NAME, path: WORKSPACE_PATH, ...times }
-  workspaces.insert(workspace)
-  return workspace
+  return workspaces.insert({ id: DEFAULT_WS_ID, name: DEFAULT_NAME, path: WORKSPACE_PATH, ...times })
 }
 
 function addConfig(times: Times): WorkspaceConfig {
-  const config = {
+  return configs.insert({
     workspaceId: DEFAULT_WS_ID,
     workspaceName: DEFAULT_NAME,
     workspacePath: WORKSPACE_PATH,
@@ -63,7 +61,5 @@ function addConfig(times: Times): WorkspaceConfig {
     defaultProviderId: null,
     defaultModel: null,
     ...times,
-  }
-  configs.insert(config)
-  return config
+  })
 }

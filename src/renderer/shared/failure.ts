@@ -1,9 +1,20 @@
-/** An answer that says that nothing, or not all, was done. */
-export type Failure = { readonly ok: false } | { readonly success: false }
+/** An answer that says that nothing, or not all, was done. Some channels give the sentence and nothing else. */
+export type Failure = { readonly ok: false } | { readonly success: false } | { readonly error: string }
+
+/** What is left of an answer's type once its failures are out. A record that has an error among others stays. */
+export type Succeeded<T> = T extends { readonly ok: false } | { readonly success: false }
+  ? never
+  : T extends { readonly error: string }
+    ? Exclude<keyof T, 'error'> extends never
+      ? never
+      : T
+    : T
 
 export function isFailure<T>(answer: T): answer is T & Failure {
   if (typeof answer !== 'object' || answer === null) return false
-  return ('ok' in answer && answer.ok === false) || ('success' in answer && answer.success === false)
+  const { ok, success, error } = answer as Record<string, unknown>
+  if (ok === false || success === false) return true
+  return typeof error === 'string' && Object.keys(answer).length === 1
 }
 
 /** The user closed a native dialog: nothing was done, and nothing went wrong. */

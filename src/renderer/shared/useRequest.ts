@@ -1,9 +1,6 @@
 import { useCallback, useLayoutEffect, useRef, useState } from 'react'
-import { type Failure, failureSentence, isDismissal, isFailure, messageOf } from './failure.ts'
+import { failureSentence, isDismissal, isFailure, messageOf, type Succeeded } from './failure.ts'
 import { useLatest } from './useLatest.ts'
-
-/** What a failed read leaves out: its value is what remains. */
-export type Succeeded<T> = Exclude<T, Failure>
 
 export interface Reading<T> {
   /** The newest answer. It stays while it is asked for again, and goes when the inputs change. */

@@ -83,3 +83,12 @@ test('a downloaded update is installed only when the user restarts', async () =>
   await press('app.update-restart')
   expect(restartNow).toHaveBeenCalledOnce()
 })
+
+test('an update that is ready while a gate still stands is offered behind it', async () => {
+  const passed = Promise.withResolvers<never>()
+  vi.spyOn(window.tavik.boot, 'getState').mockReturnValue(passed.promise)
+  await render(<App />)
+  await act(async () => announceReady({ version: '0.9.8' }))
+  await act(async () => passed.reject(new Error('no answer')))
+  expect(getControl('app.update-restart')).toBeDefined()
+})

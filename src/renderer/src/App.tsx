@@ -2,6 +2,7 @@ import { useCallback, useState } from 'react'
 import { GateStrip } from './components/gates/GateStrip.tsx'
 import { gates } from './components/gates/gates.ts'
 import { Layout } from './components/layout/Layout.tsx'
+import { UpdateNews } from './components/update/UpdateNews.tsx'
 
 /** The gates one after the other, forward only, then the working layout. */
 export function App() {
@@ -9,11 +10,16 @@ export function App() {
   const next = useCallback(() => setPassed(passed + 1), [passed])
 
   const Gate = gates[passed]
-  if (!Gate) return <Layout />
   return (
-    <>
-      <Gate onComplete={next} />
-      <GateStrip />
-    </>
+    <UpdateNews>
+      {Gate ? (
+        <>
+          <Gate onComplete={next} />
+          <GateStrip />
+        </>
+      ) : (
+        <Layout />
+      )}
+    </UpdateNews>
   )
 }

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { Database } from '../index.ts'
-import { emptyHome, startStorage } from '../testingHome.ts'
+import { enterEmptyHome, startStorage } from '../testingHome.ts'
 
 const ONE_CHIEF_AND_STAFF = ['active_context', 'chief_config', 'hr_config', 'memory_manager_config']
 
 async function openEmpty() {
-  emptyHome()
+  enterEmptyHome()
   const { db, runMigrations } = await startStorage()
   return { db, runMigrations }
 }

@@ -1,4 +1,11 @@
-import { type ChangeEvent, type ComponentPropsWithRef, type Ref, useMemo, useRef } from 'react'
+import {
+  type ChangeEvent,
+  type ComponentPropsWithRef,
+  type Ref,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react'
 import { asText, type Handler, useChangeHandler } from './answers.ts'
 import { mergeRefs } from './mergeRefs.ts'
 import { type ControlProps, useControl } from './useControl.ts'
@@ -22,7 +29,10 @@ export function RegField({ regId, surface, label, multiline, ref, onChange, ...r
 
   // A password that is being shown in clear is still one.
   const secret = useRef(false)
-  secret.current ||= 'type' in rest && rest.type === 'password'
+  const isPassword = 'type' in rest && rest.type === 'password'
+  useLayoutEffect(() => {
+    if (isPassword) secret.current = true
+  }, [isPassword])
 
   useControl(
     { id: regId, surface, kind: 'field', label },

@@ -69,8 +69,10 @@ test('a refusal rejects for a driver and stays inside a plain click', async () =
     [() => ({ success: false, friendlyMessage: 'Add a provider first.' }), 'Add a provider first.'],
     [async () => ({ ok: false, reason: 'Locked.' }), 'Locked.'],
     [async () => ({ ok: false, canceled: true }), 'The dialog was dismissed.'],
+    [async () => ({ error: 'There is no such workflow.' }), 'There is no such workflow.'],
     [() => Promise.reject(new Error('The disk is full.')), 'The disk is full.'],
     [() => ({ ok: true }), null],
+    [() => ({ id: 'a task that failed', error: 'The model gave no answer.' }), null],
     [() => {}, null],
   ]
   for (const [answer, sentence] of answers) {

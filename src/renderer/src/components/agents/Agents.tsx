@@ -11,7 +11,13 @@ export function Agents({ folded }: { folded: boolean }) {
       <ul className={styles.list} data-folded={folded || undefined}>
         {agents.value?.map(agent => (
           <li key={agent.id} className={styles.agent} title={folded ? agent.name : undefined}>
-            <span className={styles.icon} style={{ borderColor: agent.color }}>
+            <span
+              className={styles.icon}
+              style={{ borderColor: agent.color }}
+              role="img"
+              aria-label={agent.name}
+              aria-hidden={!folded}
+            >
               {agent.icon}
             </span>
             {!folded && (

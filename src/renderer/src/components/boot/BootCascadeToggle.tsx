@@ -1,20 +1,17 @@
-import { useEffect, useState } from 'react'
-import { RegButton } from '../../../shared/index.ts'
+import { RegButton, useRequest } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
 import styles from './BootCascadeToggle.module.css'
 
 /** Switches the boot cascade on or off for the next launch. */
 export function BootCascadeToggle({ C }: { C: Pick<Palette, 'textD'> }) {
-  const [enabled, setEnabled] = useState<boolean | null>(null)
+  const boot = useRequest(() => window.tavik.boot.getState())
+  const state = boot.value
+  if (!state) return null
 
-  useEffect(() => {
-    window.tavik.boot.getState().then(
-      state => setEnabled(state.cascadeEnabled),
-      () => {},
-    )
-  }, [])
+  const enabled = state.cascadeEnabled
+  const toggle = async () =>
+    boot.replace({ ...state, cascadeEnabled: await window.tavik.boot.setCascadeEnabled(!enabled) })
 
-  if (enabled === null) return null
   return (
     <div className={styles.row} style={{ color: C.textD }}>
       <span className="caption" style={{ color: 'inherit' }}>
@@ -27,7 +24,7 @@ export function BootCascadeToggle({ C }: { C: Pick<Palette, 'textD'> }) {
         aria-pressed={enabled}
         aria-label="Boot cascade"
         data-boot-cascade-toggle
-        onClick={async () => setEnabled(await window.tavik.boot.setCascadeEnabled(!enabled))}
+        onClick={toggle}
       >
         {enabled ? 'ON' : 'OFF'}
       </RegButton>

@@ -1,4 +1,5 @@
-import { type RefObject, useEffect, useRef } from 'react'
+import { type RefObject, useEffect } from 'react'
+import { useLatest } from '../../../shared/index.ts'
 
 interface Layer {
   readonly element: HTMLElement
@@ -25,8 +26,7 @@ export function useLayer(
   ref: RefObject<HTMLElement | null>,
   { onClose, holdsFocus = true, open = true }: Options,
 ): void {
-  const close = useRef(onClose)
-  close.current = onClose
+  const close = useLatest(onClose)
 
   useEffect(() => {
     const element = ref.current
@@ -44,7 +44,7 @@ export function useLayer(
       const free = !focused || focused === document.body || element.contains(focused)
       if (free && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
     }
-  }, [ref, holdsFocus, open])
+  }, [ref, holdsFocus, open, close])
 }
 
 /** A control that uses Escape or Tab for itself, such as an open list, prevents the event's default. */

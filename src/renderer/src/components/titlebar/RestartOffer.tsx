@@ -1,12 +1,10 @@
-import { useEffect, useState } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
+import { useUpdateNews } from '../update/UpdateNews.tsx'
 
 /** Offers to install an update that is downloaded. Without an answer it waits here. */
 export function RestartOffer() {
-  const [version, setVersion] = useState<string | null>(null)
-  useEffect(() => window.tavik.update.onReady(ready => setVersion(ready.version)), [])
-
+  const { ready: version } = useUpdateNews()
   if (version === null) return null
   return (
     <RegButton

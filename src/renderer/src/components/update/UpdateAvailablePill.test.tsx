@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
 import { UpdateAvailablePill } from './UpdateAvailablePill.tsx'
+import { UpdateNews } from './UpdateNews.tsx'
 
 const download = vi.fn()
 const push: Record<string, (payload: object) => void> = {}
@@ -21,7 +22,11 @@ const press = (id: string) => act(async () => (getControl(id)?.getEl() as HTMLEl
 const state = (id: string) => getControl(id)?.readState()
 
 test('offers the newest version, and the download again after it failed, until the update is ready', async () => {
-  const { page } = await render(<UpdateAvailablePill color="cyan" />)
+  const { page } = await render(
+    <UpdateNews>
+      <UpdateAvailablePill color="cyan" />
+    </UpdateNews>,
+  )
   expect(page.textContent).toBe('')
   await pushed('available', { version: '1.0.0', sizeBytes: null, sizeLabel: 'unknown size' })
   await pushed('available', { version: '1.0.1', sizeBytes: 8e7, sizeLabel: '76 MB' })

@@ -1,32 +1,18 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
+import type { UpdateAvailableInfo } from '../../../../contract/index.ts'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, useAction } from '../../../shared/index.ts'
 import { useLayer } from '../layers/useLayer.ts'
 import styles from './UpdateAvailablePill.module.css'
-
-interface Offer {
-  readonly version: string
-  readonly sizeLabel: string
-}
+import { useUpdateNews } from './UpdateNews.tsx'
 
 /** Announces a newer version until it is downloaded and ready. */
 export function UpdateAvailablePill({ color }: { color: string }) {
-  const [offer, setOffer] = useState<Offer | null>(null)
-
-  useEffect(() => {
-    const unsubscribe = [
-      window.tavik.update.onAvailable(setOffer),
-      window.tavik.update.onReady(() => setOffer(null)),
-    ]
-    return () => {
-      for (const stop of unsubscribe) stop()
-    }
-  }, [])
-
-  return offer && <OfferedUpdate {...offer} color={color} />
+  const { offered } = useUpdateNews()
+  return offered && <OfferedUpdate {...offered} color={color} />
 }
 
-function OfferedUpdate({ version, sizeLabel, color }: Offer & { color: string }) {
+function OfferedUpdate({ version, sizeLabel, color }: UpdateAvailableInfo & { color: string }) {
   const [open, setOpen] = useState(false)
   const [downloaded, setDownloaded] = useState(false)
 

@@ -1,0 +1,33 @@
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react'
+import type { UpdateAvailableInfo } from '../../../../contract/index.ts'
+
+interface News {
+  /** A newer version that nobody has downloaded yet. */
+  readonly offered: UpdateAvailableInfo | null
+  /** The version that a restart installs. */
+  readonly ready: string | null
+}
+
+const NewsContext = createContext<News>({ offered: null, ready: null })
+
+export const useUpdateNews = () => useContext(NewsContext)
+
+/** Stands around the whole page: the updater speaks once, and often while a gate still covers the title bar. */
+export function UpdateNews({ children }: { children: ReactNode }) {
+  const [offered, setOffered] = useState<News['offered']>(null)
+  const [ready, setReady] = useState<News['ready']>(null)
+
+  useEffect(() => {
+    const endOffers = window.tavik.update.onAvailable(setOffered)
+    const endReady = window.tavik.update.onReady(({ version }) => {
+      setOffered(null)
+      setReady(version)
+    })
+    return () => {
+      endOffers()
+      endReady()
+    }
+  }, [])
+
+  return <NewsContext value={{ offered, ready }}>{children}</NewsContext>
+}
