@@ -7,6 +7,9 @@ export interface WindowState {
   readonly isFocused: boolean
 }
 
+// A test that was ended itself can't end what it started.
+process.on('disconnect', () => process.exit())
+
 process.on('message', async (message: { readonly look?: number } | null) => {
   if (message?.look === undefined) return
   const { BrowserWindow } = await import('electron')
