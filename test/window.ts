@@ -23,7 +23,7 @@ export type AppWindow = ReturnType<typeof drive>
 export function drive(page: Page) {
   page.setDefaultTimeout(8000)
   const control = (id: string): Locator => page.locator(`[data-tvk-control="${id}"]`)
-  const controls = () => page.evaluate(() => window.__tvkControls.list())
+  const controls = () => page.evaluate(() => window.__tvkControls?.list() ?? [])
   async function waitForControl(id: string): Promise<void> {
     try {
       await page.waitForFunction(name => window.__tvkControls?.has(name), id)

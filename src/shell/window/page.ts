@@ -40,7 +40,7 @@ export async function openPage(
   const waiting = prepared.get(browser)
   prepared.delete(browser)
   const page = await (waiting ?? openNew(browser, bounds, color))
-  placePage(page, headless ? bounds : { ...(await centered(page, bounds)), ...definedIn(place) })
+  placePage(page, headless ? bounds : await onScreen(page, bounds, place))
   return page
 }
 
@@ -49,22 +49,21 @@ async function openNew(browser: Browser, bounds: Rectangle, color: string): Prom
 }
 
 /** Only a page knows how large the display is. */
-async function centered({ session }: Page, { width, height }: Rectangle): Promise<Rectangle> {
+async function onScreen(
+  { session }: Page,
+  { width, height }: Rectangle,
+  { x, y }: Partial<Rectangle>,
+): Promise<Rectangle> {
   const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]'
   const { result } = await session.send('Runtime.evaluate', { expression, returnByValue: true })
   const [left, top, screenWidth, screenHeight] = result.value as [number, number, number, number]
   return {
-    x: left + Math.max(0, Math.round((screenWidth - width) / 2)),
-    y: top + Math.max(0, Math.round((screenHeight - height) / 2)),
+    x: x ?? left + Math.max(0, Math.round((screenWidth - width) / 2)),
+    y: y ?? top + Math.max(0, Math.round((screenHeight - height) / 2)),
     width,
     height,
   }
 }
-
-const definedIn = ({ x, y }: Partial<Rectangle>) => ({
-  ...(x !== undefined && { x }),
-  ...(y !== undefined && { y }),
-})
 
 async function openInvisible({ browser }: Browser): Promise<string> {
   const { width, height } = screenArea

@@ -18,7 +18,7 @@ export function BootSequence({ onComplete }: { onComplete(): void }) {
   const element = useRef<HTMLDivElement>(null)
 
   const failures = checks.filter(check => !check.ok).length
-  const ended = done && checks.length > 0
+  const ended = shown && done && checks.length > 0
 
   const dismiss = useCallback(() => {
     if (completed.current) return
@@ -51,7 +51,7 @@ export function BootSequence({ onComplete }: { onComplete(): void }) {
       setChecks(pushed => pushed.reduce(withCheck, state.checks))
       if (state.done) end(state.totalMs)
     }, leaveAtOnce)
-    window.tavik.boot.onCheck(check => setChecks(shown => withCheck(shown, check)))
+    window.tavik.boot.onCheck(check => setChecks(present => withCheck(present, check)))
     window.tavik.boot.onDone(({ totalMs }) => end(totalMs))
   }, [onComplete])
 
