@@ -3,6 +3,7 @@ import { type Browser, chromium } from 'playwright-core'
 import type { AddressName } from '../src/main/addresses/index.ts'
 import { emptyHome, type Home } from './home.ts'
 import { freePort, type RunningProcess, startProcess } from './process.ts'
+import { signIn } from './signIn.ts'
 import { type AppWindow, drive } from './window.ts'
 
 export interface Options {
@@ -13,8 +14,10 @@ export interface Options {
   /** Servers of the test in the place of outside services. */
   readonly addresses?: Partial<Record<AddressName, string>>
   readonly env?: NodeJS.ProcessEnv
-  /** With its animations and the boot cascade, which a story otherwise does without. */
+  /** With its animations and the boot cascade, which a story otherwise does without. Leaves the sign-in to it. */
   readonly moving?: boolean
+  /** Stops at the sign-in, which a story otherwise has behind it. */
+  readonly signedOut?: boolean
   /** Another application's main file, for comparison. */
   readonly main?: string
   /** For how many milliseconds it is left alone before the test reaches for its windows. */
@@ -33,13 +36,17 @@ export async function startApp(options: Options = {}) {
   await sleep(options.undisturbed ?? 0)
   const browser = await connect(port, running)
 
+  const signsIn = !options.signedOut && !options.moving && !options.main
   const pages = () => browser.contexts().flatMap(context => context.pages())
 
   /** The window that shows this page of the page bundle. */
   async function window(name = 'index'): Promise<AppWindow> {
     for (const end = Date.now() + 15_000; Date.now() < end; await sleep(20)) {
       const page = pages().find(each => new URL(each.url()).pathname.endsWith(`/${name}.html`))
-      if (page) return drive(page)
+      if (!page) continue
+      const found = drive(page)
+      if (name === 'index' && signsIn) await signIn(found)
+      return found
     }
     throw new Error(`No window shows ${name}.html. ${problemReport(running, home)}`)
   }

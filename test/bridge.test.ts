@@ -43,7 +43,7 @@ story(
     home.write('DuvevOV/memory/note.md', 'kept')
     const main = await (await start({ home })).window()
     const handled = await handledChannels(main)
-    const files = () => home.listing().filter(path => !/^\.(config|cache)\b/.test(path))
+    const files = () => home.listing().filter(path => !/^\.(config|cache|duvevov-onboarding)\b/.test(path))
     const before = files()
     const hostile = [
       [],

@@ -23,3 +23,12 @@ export const BrowserWindow = {
   fromId: () => null,
   fromWebContents: () => null,
 }
+
+export const systemPreferences = {
+  canPromptTouchID: () => false,
+  promptTouchID: () => Promise.reject(new Error('Canceled by user.')),
+}
+
+export const dialog = {
+  showOpenDialog: () => Promise.resolve({ canceled: true, filePaths: [] }),
+}

@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron'
-import type { Requests } from '../src/contract/index.ts'
+import type { Reports, Requests } from '../src/contract/index.ts'
 import { admitPage } from '../src/main/messages/index.ts'
 import { receive } from '../src/shell/ipc-main.ts'
 
@@ -22,4 +22,9 @@ export function request<C extends keyof Requests>(
     }
     receive(page, { post }, ['invoke', channel, args, 1])
   })
+}
+
+/** Reports as a page does, for a unit's test. */
+export function report<C extends keyof Reports>(channel: C, ...args: Parameters<Reports[C]>): void {
+  receive(page, { post() {} }, ['send', channel, args])
 }

@@ -148,7 +148,7 @@ export interface AgentRequests {
     agentId: string,
     filename: string,
     content: string,
-    expectedBaseline?: string,
+    expectedBaseline?: string | null,
   ) => void
   'agentFile:adminList': (agentId: string) => string[]
   'agentFile:adminReadGlobal': () => string

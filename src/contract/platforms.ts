@@ -90,7 +90,7 @@ export interface McpEndpoint {
   readonly id: string
   readonly credentialId: string
   readonly productId: string
-  /** Empty when the address is itself a secret. */
+  /** Only the server, without a path, when the address is itself a secret. */
   readonly mcpServerUrl: string
   readonly mcpVerified: boolean
   readonly mcpVerifiedAt: string | null

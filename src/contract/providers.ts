@@ -57,6 +57,9 @@ export interface ProviderTest {
 
 type ProviderParty = Pick<ProviderConfig, 'id' | 'name' | 'vendor' | 'type'>
 
+/** For how long the user is asked; silence is a no. */
+export const CONSENT_WAIT_MS = 300_000
+
 /** A call is about to move from a provider on this computer to one that costs money. */
 export interface ConsentRequired {
   readonly from: ProviderParty

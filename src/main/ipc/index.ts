@@ -1,5 +1,22 @@
+import { registerAgentHandlers } from '../agents/index.ts'
+import { registerEventHandlers } from '../events/index.ts'
+import { registerFindingHandlers, registerGovernanceHandlers } from '../governance/index.ts'
+import { registerMemoryEntryHandlers } from '../memory/index.ts'
 import { handle, registeredChannels } from '../messages/index.ts'
+import { registerNotificationHandlers } from '../notifications/index.ts'
+import { registerAuthHandlers } from '../operator/index.ts'
+import { registerOrganisationHandlers } from '../organisation/index.ts'
+import { registerPromptHandlers } from '../prompts/index.ts'
+import { registerProviderHandlers } from '../providers/index.ts'
+import { registerSearchHandlers } from '../search/index.ts'
+import { registerSettingsHandlers } from '../settings/index.ts'
+import { registerTaskHandlers } from '../tasks/index.ts'
+import { registerTrustHandlers } from '../trust/index.ts'
+import { registerUpdateSettingHandlers } from '../updates/index.ts'
+import { registerWorkspaceHandlers, registerWorkspaceRegistryHandlers } from '../workspaces/index.ts'
 import { registerRendererAckHandler } from './acknowledgements.ts'
+import { registerDispatchCheckHandler } from './dispatchCheck.ts'
+import { registerProfileHandler } from './profile.ts'
 
 /**
  * The table of request channels behind the pages' stores and services. Each family registers its channels with a
@@ -7,7 +24,26 @@ import { registerRendererAckHandler } from './acknowledgements.ts'
  */
 export function registerHandlers(): void {
   registerRendererAckHandler()
+  registerAgentHandlers()
+  registerTrustHandlers()
+  registerAuthHandlers()
+  registerTaskHandlers()
+  registerMemoryEntryHandlers()
+  registerEventHandlers()
+  registerProviderHandlers()
+  registerPromptHandlers()
+  registerSearchHandlers()
+  registerSettingsHandlers()
+  registerProfileHandler()
+  registerOrganisationHandlers()
+  registerWorkspaceRegistryHandlers()
+  registerWorkspaceHandlers()
+  registerUpdateSettingHandlers()
+  registerNotificationHandlers()
+  registerGovernanceHandlers()
+  registerFindingHandlers()
   registerSystemHandlers()
+  registerDispatchCheckHandler()
   console.log('[IPC] All handlers registered')
 }
 

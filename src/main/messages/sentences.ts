@@ -13,11 +13,22 @@ const REFUSALS: Readonly<Record<string, string>> = {
   EROFS: NO_ACCESS,
 }
 
+/** A failure whose message is for its callers and the log; a user reads the sentence. */
+export class ExplainedError extends Error {
+  readonly sentence: string
+
+  constructor(message: string, sentence: string, options?: ErrorOptions) {
+    super(message, options)
+    this.sentence = sentence
+  }
+}
+
 /**
  * What a user reads of a failure. Errors that the application raises are sentences already; those of the runtime, the
  * database and the operating system are not, so their text goes to the log.
  */
 export function forUser(error: unknown, where: string): string {
+  if (error instanceof ExplainedError) return error.sentence
   const code = codeOf(error)
   if (code === undefined && !FAULTS.some(Fault => error instanceof Fault)) {
     return error instanceof Error ? error.message : String(error)

@@ -1,4 +1,7 @@
+import { backfillAgentFolders } from '../agents/index.ts'
+import { providerRegistry } from '../models/index.ts'
 import { initWorkspace, runMigrations, sessionLog } from '../storage/index.ts'
+import { recoverInterruptedTasks } from '../tasks/index.ts'
 import { registerPauseHandlers } from './pauseState.ts'
 import type { Step } from './steps.ts'
 
@@ -9,10 +12,14 @@ import type { Step } from './steps.ts'
 export const initialisation: readonly Step[] = [
   { name: 'database schema', run: runMigrations },
   { name: 'workspace row', run: initWorkspace },
-  { name: 'interrupted tasks' },
+  { name: 'interrupted tasks', run: recoverInterruptedTasks },
   { name: 'active workflow runs' },
-  { name: 'agent folders', warning: '[App] Agent folder backfill failed:' },
-  { name: 'provider registry' },
+  {
+    name: 'agent folders',
+    run: backfillAgentFolders,
+    warning: '[App] Agent folder backfill failed:',
+  },
+  { name: 'provider registry', run: () => providerRegistry.loadFromStorage() },
   { name: 'waiting memory notes', warning: '[Memory] Startup processing failed:' },
   { name: 'orphaned artifacts', warning: '[App] Orphan artifact migration failed:' },
   { name: 'workflow scheduler' },

@@ -1,7 +1,9 @@
 import { app, globalShortcut } from 'electron'
 import { registerHandlers } from '../ipc/index.ts'
 import { push } from '../messages/index.ts'
+import { registerOnboardingIpc } from '../onboarding/index.ts'
 import { DB_PATH, logToDisk, storageFailure } from '../storage/index.ts'
+import { startUpdater } from '../updates/index.ts'
 import {
   createWindow,
   getMainWindow,
@@ -10,6 +12,7 @@ import {
   watchWindowShortcuts,
 } from '../window/index.ts'
 import { serveTavikFiles } from '../workspaceFiles/index.ts'
+import { ensureCurrentRegistered } from '../workspaces/index.ts'
 import { registerBootIpc, reportBootCheck, reportBootComplete } from './bootChecks.ts'
 import { checkComputerUse, checkProviders, checkWorkspacePointer } from './checks.ts'
 import { reportLostProcesses } from './crashHooks.ts'
@@ -36,10 +39,15 @@ export const whenReady: readonly Step[] = [
   { name: 'initialisation', run: initialise },
   { name: 'check: provider registry', run: checkProviders },
   { name: 'remote debugging guard', run: refuseRemoteDebugging },
+  {
+    name: 'active workspace',
+    warning: '[Workspace] The active workspace could not be registered:',
+    run: ensureCurrentRegistered,
+  },
   { name: 'request table', run: registerHandlers },
   { name: 'window controls', run: registerWindowControlHandlers },
   { name: 'boot channels', run: registerBootIpc },
-  { name: 'onboarding channels' },
+  { name: 'onboarding channels', run: registerOnboardingIpc },
   {
     name: 'check: request table',
     run: () => reportBootCheck('ipc-handlers', 'REGISTERING IPC HANDLERS', true, 'all channels registered'),
@@ -61,7 +69,7 @@ export const whenReady: readonly Step[] = [
       ),
   },
   { name: 'complete', run: reportBootComplete },
-  { name: 'updater' },
+  { name: 'updater', run: startUpdater },
   {
     name: 'shortcuts end with the application',
     run: () => app.on('will-quit', () => globalShortcut.unregisterAll()),

@@ -2,6 +2,8 @@ export { installMainConsoleTee } from './consoleTee.ts'
 export { db, storageFailure } from './db.ts'
 export { appendLine, appLogPath, LOGS_DIR, logToDisk } from './log.ts'
 export { getAppPref, setAppPref } from './prefs.ts'
+export { realPathInside } from './realPathInside.ts'
+export { replaceFile } from './replaceFile.ts'
 export * from './root.ts'
 export { addColumns } from './schema/columns.ts'
 export { runMigrations } from './schema/index.ts'
@@ -13,4 +15,5 @@ export {
   getWorkspace,
   getWorkspaceConfig,
   initWorkspace,
+  updateWorkspaceConfig,
 } from './workspace.ts'

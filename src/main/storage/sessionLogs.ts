@@ -1,7 +1,8 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
-import { join, sep } from 'node:path'
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import type { SessionLogEntry } from '../../contract/index.ts'
 import { LOGS_DIR } from './log.ts'
+import { realPathInside } from './realPathInside.ts'
 
 /** Never throws: a log that can't be written costs the line and nothing else. */
 export function sessionLog(event: string, details: Readonly<Record<string, unknown>> = {}): void {
@@ -26,8 +27,8 @@ export function listSessionLogs(): SessionLogEntry[] {
 }
 
 export function readSessionLog(filePath: string): string {
-  const file = insideLogs(filePath)
-  if (!file) throw new Error('Log file not found')
+  const file = realPathInside(LOGS_DIR, filePath)
+  if (!file || !statSync(file).isFile()) throw new Error('Log file not found')
   return readFileSync(file, 'utf8')
 }
 
@@ -39,16 +40,6 @@ function sessionFiles(): string[] {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
     throw error
-  }
-}
-
-/** The real path, so that neither ".." nor a link leads out of the folder. */
-function insideLogs(filePath: string): string | null {
-  try {
-    const file = realpathSync(filePath)
-    return file.startsWith(realpathSync(LOGS_DIR) + sep) && statSync(file).isFile() ? file : null
-  } catch {
-    return null
   }
 }
 

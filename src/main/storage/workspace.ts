@@ -1,4 +1,4 @@
-import type { Workspace, WorkspaceConfig } from '../../contract/index.ts'
+import type { Workspace, WorkspaceConfig, WorkspaceConfigPatch } from '../../contract/index.ts'
 import { db } from './db.ts'
 import { WORKSPACE_PATH } from './root.ts'
 import { table, value } from './table.ts'
@@ -15,16 +15,20 @@ const workspaces = table<Workspace>('workspaces', {
   updatedAt: value(),
 })
 
-const configs = table<WorkspaceConfig>('workspace_config', {
-  workspaceId: value(),
-  workspaceName: value(),
-  workspacePath: value(),
-  theme: value(),
-  defaultProviderId: value(),
-  defaultModel: value(),
-  createdAt: value(),
-  updatedAt: value(),
-})
+const configs = table<WorkspaceConfig>(
+  'workspace_config',
+  {
+    workspaceId: value(),
+    workspaceName: value(),
+    workspacePath: value(),
+    theme: value(),
+    defaultProviderId: value(),
+    defaultModel: value(),
+    createdAt: value(),
+    updatedAt: value(),
+  },
+  'workspace_id',
+)
 
 /** Adds what is missing and changes nothing that exists. */
 export function initWorkspace(): { workspace: Workspace; config: WorkspaceConfig } {
@@ -44,6 +48,20 @@ export function getWorkspace(id: string): Workspace | null {
 
 export function getWorkspaceConfig(): WorkspaceConfig | null {
   return configs.first('LIMIT 1')
+}
+
+/** Null clears the default provider and model, and keeps the rest. Answers null where there are no settings. */
+export function updateWorkspaceConfig(patch: WorkspaceConfigPatch): WorkspaceConfig | null {
+  const config = getWorkspaceConfig()
+  if (!config) return null
+  const changes = {
+    ...patch,
+    workspaceName: patch.workspaceName ?? undefined,
+    theme: patch.theme ?? undefined,
+    updatedAt: new Date().toISOString(),
+  }
+  const fields = ['workspaceName', 'theme', 'defaultProviderId', 'defaultModel', 'updatedAt'] as const
+  return configs.update(config.workspaceId, changes, fields)
 }
 
 type Times = Pick<Workspace, 'createdAt' | 'updatedAt'>

@@ -1,8 +1,15 @@
-import { act } from 'react'
+import { act, useEffect } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getControl, getDuplicateRegistrations, listControls } from '../shared/index.ts'
 import { render } from '../shared/testing.tsx'
 import { App } from './App.tsx'
+
+vi.mock('./components/signIn/AuthRing.tsx', () => ({
+  AuthRing({ onAuthenticated }: { onAuthenticated(name: string): void }) {
+    useEffect(() => onAuthenticated('Rhea'), [onAuthenticated])
+    return null
+  },
+}))
 
 const later = async () => {
   throw new Error('This is not available yet.')
@@ -36,7 +43,7 @@ beforeEach(() => {
       restartNow,
     },
     agents: { list: later },
-    providers: { list: later },
+    providers: { list: later, onConsentRequired: () => () => {} },
     context: { get: later },
   })
 })

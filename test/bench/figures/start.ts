@@ -1,7 +1,7 @@
-import { type Options, startApp } from '../../app.ts'
 import { emptyHome } from '../../home.ts'
 import { BARE } from '../bare.ts'
 import type { Figure } from '../figure.ts'
+import { paintedAfter } from '../painted.ts'
 
 export default {
   name: 'Start to first painted page, against an empty window',
@@ -19,18 +19,3 @@ export default {
     }
   },
 } satisfies Figure
-
-async function paintedAfter(options: Options): Promise<number> {
-  const begin = Date.now()
-  const app = await startApp({ ...options, undisturbed: 2000 })
-  try {
-    const { page } = await app.window()
-    const painted = await page.waitForFunction(() => {
-      const [paint] = performance.getEntriesByName('first-paint')
-      return paint && performance.timeOrigin + paint.startTime
-    })
-    return ((await painted.jsonValue()) ?? 0) - begin
-  } finally {
-    await app.quit()
-  }
-}

@@ -52,6 +52,7 @@ export function tasks(): void {
     CREATE INDEX IF NOT EXISTS idx_tasks_workspace ON tasks (workspace_id);
     CREATE INDEX IF NOT EXISTS idx_tasks_status ON tasks (status);
     CREATE INDEX IF NOT EXISTS idx_tasks_agent ON tasks (agent_id);
+    CREATE INDEX IF NOT EXISTS idx_tasks_agent_created ON tasks (agent_id, created_at);
     CREATE INDEX IF NOT EXISTS idx_tasks_created ON tasks (created_at DESC);
     CREATE INDEX IF NOT EXISTS idx_tasks_workspace_created ON tasks (workspace_id, created_at DESC);
 
@@ -90,4 +91,9 @@ export function tasks(): void {
     workflow_run_id: 'TEXT',
     workflow_step_order: 'INTEGER',
   })
+  db.exec(`
+    CREATE INDEX IF NOT EXISTS idx_tasks_status_created ON tasks (workspace_id, status, created_at);
+    CREATE INDEX IF NOT EXISTS idx_tasks_agent_created ON tasks (workspace_id, agent_id, created_at);
+    CREATE INDEX IF NOT EXISTS idx_tasks_workflow_run ON tasks (workflow_run_id, workflow_step_order);
+  `)
 }

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import { TitleBarSwitcher } from './switcher/TitleBarSwitcher.tsx'
 
 type SlotName = 'switcher' | 'figures' | 'overView' | 'dialogs'
 
@@ -8,7 +9,7 @@ type SlotName = 'switcher' | 'figures' | 'overView' | 'dialogs'
  */
 const slots: Readonly<Record<SlotName, readonly ComponentType[]>> = {
   /** Title bar, after the brand: for whom and on what the user works. */
-  switcher: [],
+  switcher: [TitleBarSwitcher],
   /** Title bar, before the version: what runs and what waits. */
   figures: [],
   /** Sheets of the view's records. They are fixed to the window, and read together with the view. */

@@ -1,12 +1,14 @@
-import { useState } from 'react'
+import { useContext, useState } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
 import { Menu } from '../layers/Menu.tsx'
+import { OperatorName } from '../signIn/operatorName.ts'
 import styles from './UserMenu.module.css'
 
 export function UserMenu({ onOpenSettings }: { onOpenSettings(): void }) {
   const [open, setOpen] = useState(false)
   const close = () => setOpen(false)
+  const [initial] = useContext(OperatorName)
 
   return (
     <Menu
@@ -21,7 +23,7 @@ export function UserMenu({ onOpenSettings }: { onOpenSettings(): void }) {
           aria-expanded={open}
           onClick={() => setOpen(!open)}
         >
-          <Icon name="person" size={16} />
+          {initial?.toUpperCase() ?? <Icon name="person" size={16} />}
         </RegButton>
       }
     >

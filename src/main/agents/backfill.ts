@@ -1,0 +1,10 @@
+import { DEFAULT_WS_ID } from '../storage/index.ts'
+import { scaffoldAgentFolder } from './scaffold.ts'
+import { listAgents } from './store.ts'
+
+/** At every start: a workspace can come from an earlier version, or have lost files. */
+export function backfillAgentFolders(): void {
+  const agents = listAgents(DEFAULT_WS_ID)
+  for (const { id, name } of agents) scaffoldAgentFolder(id, name)
+  if (agents.length > 0) console.log(`[App] Backfilled agent folders for ${agents.length} agent(s)`)
+}

@@ -1,0 +1,60 @@
+import '../storage/testing.ts'
+
+import { expect, test, vi } from 'vitest'
+import { DEFAULT_WS_ID } from '../storage/index.ts'
+import { buildAgentContext, createAgent, deleteAgent, readAgentFile, writeAgentFile } from './index.ts'
+
+const hire = () =>
+  createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Ada', icon: '', color: '', systemPrompt: 'Be Ada.' }).id
+
+test('only what was written into the files goes into the prompt', () => {
+  const ada = hire()
+  const soul = readAgentFile(ada, 'Soul.md')
+  const windows = soul.replaceAll('\n', '\r\n')
+  const cases: [what: string, text: string, section: string | null][] = [
+    ['the template', soul, null],
+    ['the template with other line ends', windows, null],
+    ['of another name', soul.replace('Ada', 'Old (name) $&'), null],
+    ['after blank lines', `\n\n${soul}`, null],
+    ['one more line', `${soul}Be kind.\n`, 'Be kind.'],
+    ['one more line, other line ends', `${windows}Be kind.\r\n`, 'Be kind.'],
+    ['after blank lines, one more', `\n${soul}Be kind.`, `${soul}Be kind.`],
+    ['a changed template', soul.replace('values', 'vices'), soul.replace('values', 'vices').trim()],
+    ['a heading of its own', '# Me\n\nKind.', '# Me\n\nKind.'],
+  ]
+  for (const [what, text, section] of cases) {
+    writeAgentFile(ada, 'Soul.md', text)
+    const prompt = section === null ? 'Be Ada.' : `Be Ada.\n\n## WHO YOU ARE\n${section}`
+    const included = section === null ? [] : ['Soul.md']
+    expect([what, buildAgentContext(ada, 'task')]).toEqual([
+      what,
+      { prompt, included, bytes: Buffer.byteLength(prompt) },
+    ])
+  }
+})
+
+test('sections come in their order, a call leaves the log out, and files outlive their agent', () => {
+  const ada = hire()
+  for (const name of ['Memory.md', 'Learn.md', 'Skills.md']) writeAgentFile(ada, name, name)
+  expect(buildAgentContext(ada, 'call').included).toEqual(['Skills.md'])
+  deleteAgent(ada)
+  expect(buildAgentContext(ada, 'task').prompt).toBe(
+    '## WHAT YOU CAN DO\nSkills.md\n\n## CORRECTIONS YOU HAVE BEEN GIVEN\nLearn.md\n\n## YOUR RECENT WORK\nMemory.md',
+  )
+  expect(buildAgentContext('nobody', 'task')).toEqual({ prompt: '', included: [], bytes: 0 })
+})
+
+test('a large context is reported and never cut', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const ada = hire()
+  const frame = Buffer.byteLength('Be Ada.\n\n## WHO YOU ARE\n')
+  writeAgentFile(ada, 'Soul.md', 'x'.repeat(24_000 - frame))
+  buildAgentContext(ada, 'task')
+  expect(warn).not.toHaveBeenCalled()
+  writeAgentFile(ada, 'Soul.md', 'x'.repeat(24_001 - frame))
+  expect(buildAgentContext(ada, 'task').prompt).toHaveLength(24_001)
+  expect(warn).toHaveBeenCalledExactlyOnceWith(
+    `[AgentContext] Ada (${ada.slice(0, 8)}) task context is 24001 bytes from Soul.md — ` +
+      'above the 24000-byte notice threshold. Nothing was trimmed.',
+  )
+})

@@ -1,0 +1,68 @@
+import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { replaceFile } from '../storage/index.ts'
+import { agentFilePath, agentFolderPath, isSameFileName } from './folder.ts'
+import { PROTECTED_FILES } from './templates.ts'
+import { markVaultDirty } from './vaultFlag.ts'
+
+/** Pages know a conflict by the first word of its message. */
+export class AgentFileChangedError extends Error {
+  override readonly name = 'AgentFileChangedError'
+
+  constructor(detail: string) {
+    super(`EXTERNAL_CHANGE: ${detail}`)
+  }
+}
+
+export function readAgentFile(agentId: string, filename: string): string {
+  const text = readText(agentFilePath(agentId, filename))
+  if (text === null) throw notFound(filename)
+  return text
+}
+
+/**
+ * With the text from which the change was made, null for none, the file is only replaced while it still holds that:
+ * users edit these files elsewhere, too.
+ */
+export function writeAgentFile(
+  agentId: string,
+  filename: string,
+  content: string,
+  expectedBaseline?: string | null,
+): void {
+  const path = agentFilePath(agentId, filename)
+  replaceFile(path, content, () => {
+    if (expectedBaseline === undefined || readText(path) === expectedBaseline) return
+    throw new AgentFileChangedError(
+      `"${filename}" changed on disk since it was opened — refusing to overwrite it.`,
+    )
+  })
+  markVaultDirty()
+}
+
+/** One blank line separates the entry from what comes before. */
+export function appendToAgentFile(agentId: string, filename: string, entry: string): void {
+  const path = agentFilePath(agentId, filename)
+  appendFileSync(path, existsSync(path) ? `\n${entry}\n` : `${entry}\n`)
+  markVaultDirty()
+}
+
+export function deleteAgentFile(agentId: string, filename: string): void {
+  const path = agentFilePath(agentId, filename)
+  if (PROTECTED_FILES.some(name => isSameFileName(name, filename))) {
+    throw new Error(
+      `Cannot delete protected file: ${filename}. The five default agent files cannot be deleted.`,
+    )
+  }
+  if (!existsSync(path)) throw notFound(filename)
+  rmSync(path)
+  markVaultDirty()
+}
+
+export function listAgentFiles(agentId: string): string[] {
+  const folder = agentFolderPath(agentId)
+  return existsSync(folder) ? readdirSync(folder).filter(name => name.endsWith('.md')) : []
+}
+
+const notFound = (filename: string) => new Error(`File not found: ${filename}`)
+
+const readText = (path: string) => (existsSync(path) ? readFileSync(path, 'utf8') : null)

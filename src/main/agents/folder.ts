@@ -1,0 +1,29 @@
+import { join } from 'node:path'
+import { WORKSPACE_PATH } from '../storage/index.ts'
+
+/** What leads out of a folder or means another file. On Windows that is a colon and an ending it drops, too. */
+const MISLEADING = process.platform === 'win32' ? /[/\\:\p{Cc}]|[. ]$/u : /[/\\\p{Cc}]/u
+
+export function agentFolderPath(agentId: string): string {
+  if (!isPlainName(agentId)) throw new Error(`Invalid agentId: ${agentId}`)
+  return join(WORKSPACE_PATH, 'agents', agentId)
+}
+
+export function agentFilePath(agentId: string, filename: string): string {
+  const folder = agentFolderPath(agentId)
+  if (!isPlainName(filename)) {
+    throw new Error(`Invalid filename: "${filename}" — path components not allowed`)
+  }
+  return join(folder, filename)
+}
+
+/** Whether two names can mean one file, as they do in any letter case on macOS and Windows. */
+export function isSameFileName(one: string, other: string): boolean {
+  return folded(one) === folded(other)
+}
+
+const folded = (name: string) => name.normalize('NFKC').toLowerCase()
+
+function isPlainName(name: unknown): boolean {
+  return typeof name === 'string' && !['', '.', '..'].includes(name) && !MISLEADING.test(name)
+}

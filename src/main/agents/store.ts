@@ -1,0 +1,144 @@
+import { randomUUID } from 'node:crypto'
+import type { Agent, AgentPatch, NewAgentInput } from '../../contract/index.ts'
+import { db, json, table, value } from '../storage/index.ts'
+import { buildSystemPrompt } from './basePrompt.ts'
+import { defaultProfile, defaultRole, normalizeAIPerms } from './defaults.ts'
+import { getAgentPrivilegedRoles, parseRoleList } from './roles.ts'
+import { scaffoldAgentFolder } from './scaffold.ts'
+
+const agents = table<Agent>('agents', {
+  id: value(),
+  workspaceId: value(),
+  name: value(),
+  icon: value(),
+  color: value(),
+  role: json('role_data'),
+  profile: json('profile_data'),
+  aiPermissions: {
+    read: stored => normalizeAIPerms(JSON.parse(String(stored))),
+    write: given => JSON.stringify(normalizeAIPerms(given)),
+  },
+  appPermissions: json(),
+  webPlatformPermissions: {
+    read: stored => JSON.parse(String(stored || '[]')),
+    write: given => JSON.stringify(given),
+  },
+  systemPrompt: value(),
+  status: value(),
+  meta: json(),
+  privilegedRoles: {
+    read: stored => parseRoleList(stored as string | null),
+    write: roles => (roles.length > 0 ? JSON.stringify(roles) : null),
+  },
+})
+
+const CHANGEABLE = [
+  'name',
+  'icon',
+  'color',
+  'role',
+  'profile',
+  'aiPermissions',
+  'appPermissions',
+  'webPlatformPermissions',
+  'systemPrompt',
+  'status',
+  'meta',
+] as const satisfies readonly (keyof Agent)[]
+
+export const getAgent = (id: string): Agent | null => agents.get(id)
+
+/** In the order of their creation. */
+export const listAgents = (workspaceId: string): Agent[] => agents.where({ workspaceId }, 'ORDER BY rowid')
+
+export function createAgent(input: NewAgentInput): Agent {
+  const role = input.role ?? defaultRole()
+  const profile = input.profile ?? defaultProfile()
+  return addAgent({
+    workspaceId: input.workspaceId,
+    name: input.name,
+    icon: input.icon,
+    color: input.color,
+    role,
+    profile,
+    aiPermissions: normalizeAIPerms(input.aiPermissions),
+    appPermissions: input.appPermissions ?? [],
+    webPlatformPermissions: input.webPlatformPermissions ?? [],
+    systemPrompt: input.systemPrompt || buildSystemPrompt(role, profile),
+    privilegedRoles: [],
+  })
+}
+
+/** An agent whose folder can't be made isn't stored either. */
+export function addAgent(fields: Omit<Agent, 'id' | 'status' | 'meta'>): Agent {
+  const now = new Date().toISOString()
+  return db.transaction(() => {
+    const agent = agents.insert({
+      ...fields,
+      id: randomUUID(),
+      status: 'idle',
+      meta: { tasksCompleted: 0, totalTokensUsed: 0, lastActiveAt: null, createdAt: now, updatedAt: now },
+    })
+    scaffoldAgentFolder(agent.id, agent.name)
+    return agent
+  })
+}
+
+/** Without a prompt in the patch, the prompt is made anew from role and profile. */
+export function updateAgent(id: string, patch: AgentPatch): Agent | null {
+  refuseSystemAgent(id, 'update')
+  const agent = getAgent(id)
+  if (!agent) return null
+  const role = patch.role ?? agent.role
+  const profile = patch.profile ?? agent.profile
+  const changes: Partial<Agent> = {
+    name: patch.name ?? agent.name,
+    icon: patch.icon ?? agent.icon,
+    color: patch.color ?? agent.color,
+    role,
+    profile,
+    aiPermissions: patch.aiPermissions ?? agent.aiPermissions,
+    appPermissions: patch.appPermissions ?? agent.appPermissions,
+    webPlatformPermissions: patch.webPlatformPermissions ?? agent.webPlatformPermissions,
+    systemPrompt: patch.systemPrompt || buildSystemPrompt(role, profile),
+    status: patch.status ?? agent.status,
+    meta: { ...agent.meta, updatedAt: new Date().toISOString() },
+  }
+  return agents.update(id, changes, CHANGEABLE)
+}
+
+/** Any agent's, system agents included. */
+export function updateAgentStatus(id: string, status: string): void {
+  db.run('UPDATE agents SET status = ? WHERE id = ?', [status, id])
+}
+
+/** Whether there was one. Its folder and what other records say of it stay. */
+export function deleteAgent(id: string): boolean {
+  refuseSystemAgent(id, 'delete')
+  return agents.remove(id)
+}
+
+/** Counts a finished task. */
+export function incrementAgentTaskCount(id: string, tokensUsed = 0): void {
+  const agent = getAgent(id)
+  if (!agent) return
+  const now = new Date().toISOString()
+  const meta = {
+    ...agent.meta,
+    tasksCompleted: agent.meta.tasksCompleted + 1,
+    totalTokensUsed: agent.meta.totalTokensUsed + tokensUsed,
+    lastActiveAt: now,
+    updatedAt: now,
+  }
+  agents.update(id, { meta }, ['meta'])
+}
+
+function refuseSystemAgent(id: string, operation: 'update' | 'delete'): void {
+  const roles = getAgentPrivilegedRoles(id)
+  if (roles.length === 0) return
+  const message =
+    `[Agents] Blocked attempt to ${operation} system agent ${id} (${roles.join(',')}) — ` +
+    'system agents are immutable via the generic path'
+  console.error(message)
+  throw new Error(message)
+}

@@ -1,0 +1,23 @@
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { basename, join, parse } from 'node:path'
+import { artifactFile, DELETED_ARTIFACTS_DIR } from './paths.ts'
+
+const sidecar = (file: string) => `${file}.json`
+
+/** Moves an artifact and its sidecar aside, until the user empties that folder. Any other path is left alone. */
+export function moveArtifactToDeleted(path: string): void {
+  const file = artifactFile(path)
+  if (!file) return
+  mkdirSync(DELETED_ARTIFACTS_DIR, { recursive: true })
+  const destination = resolveNonColliding(DELETED_ARTIFACTS_DIR, basename(file))
+  renameSync(file, destination)
+  if (existsSync(sidecar(file))) renameSync(sidecar(file), sidecar(destination))
+}
+
+/** A free path in the folder: the name itself, or with "-1", "-2" before its extension. */
+export function resolveNonColliding(folder: string, fileName: string): string {
+  const { name, ext } = parse(fileName)
+  let path = join(folder, fileName)
+  for (let count = 1; existsSync(path); count++) path = join(folder, `${name}-${count}${ext}`)
+  return path
+}

@@ -1,0 +1,19 @@
+import { lstatSync, realpathSync } from 'node:fs'
+import { basename, dirname, join, resolve, sep } from 'node:path'
+import { WORKSPACE_PATH } from '../storage/index.ts'
+
+export const ARTIFACTS_DIR = join(WORKSPACE_PATH, 'artifacts')
+export const DELETED_ARTIFACTS_DIR = join(WORKSPACE_PATH, 'deleted-artifacts')
+
+/**
+ * The file that a task names as its artifact, or null when there is none at this path. The path may come from a page:
+ * only a file that really lies below the artifacts folder is one, whatever links lead there.
+ */
+export function artifactFile(path: string): string | null {
+  if (!path || path.includes('\0')) return null
+  const found = lstatSync(path, { throwIfNoEntry: false })
+  if (!found || found.isDirectory()) return null
+  const absolute = resolve(path)
+  const file = join(realpathSync.native(dirname(absolute)), basename(absolute))
+  return file.startsWith(realpathSync.native(ARTIFACTS_DIR) + sep) ? absolute : null
+}

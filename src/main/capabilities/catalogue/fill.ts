@@ -1,0 +1,20 @@
+import type { CapabilityParams } from './types.ts'
+
+/** The text with each `${name}` replaced by that parameter; `context` opens the message when one is missing. */
+export function fillStr(text: string, params: CapabilityParams, context: string): string {
+  return text.replace(/\$\{(\w+)\}/g, (_placeholder, name: string) => {
+    const value = params[name]
+    if (value === undefined || value === null) throw new Error(`${context} needs param '${name}'`)
+    return String(value)
+  })
+}
+
+/** The same for every text inside a structured value, which itself stays as it is. */
+export function fillDeep(value: unknown, params: CapabilityParams, context: string): unknown {
+  if (typeof value === 'string') return fillStr(value, params, context)
+  if (Array.isArray(value)) return value.map(item => fillDeep(item, params, context))
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([key, item]) => [key, fillDeep(item, params, context)]),
+  )
+}

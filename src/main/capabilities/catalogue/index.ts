@@ -1,0 +1,14 @@
+export { fillDeep, fillStr } from './fill.ts'
+export { AUTO_DESCRIPTORS } from './generatedRows.ts'
+export { DESCRIPTORS, getDescriptor, listControlIds, listDescriptors, MERGED } from './registry.ts'
+export type {
+  CapabilityDescriptor,
+  CapabilityGate,
+  CapabilityParams,
+  CapabilityPlatform,
+  DescriptorParam,
+  DescriptorStep,
+  EmitKind,
+  ParamType,
+  ReferenceType,
+} from './types.ts'

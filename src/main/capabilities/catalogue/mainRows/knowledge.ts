@@ -1,0 +1,62 @@
+import { optional, param } from '../rows/parts.ts'
+import type { CapabilityDescriptor } from '../types.ts'
+import { notes } from './notes.ts'
+
+export const KNOWLEDGE_ROWS: readonly CapabilityDescriptor[] = [
+  {
+    id: 'search_skills',
+    title: 'Search skills',
+    description:
+      'Searches the skill catalogues for a capability that is missing and places the candidates in the Approvals view, where the user decides on each skill. It also chooses between the two education tracks: installing a ready-made skill or teaching the agent with a curriculum.',
+    gate: 'none',
+    emit: 'skillAcquisition',
+    params: [
+      param('query', 'string', 'two to six words that describe the capability sought'),
+      optional(param('agent', 'agentRef', 'the agent that the skills are for')),
+    ],
+    steps: [],
+  },
+  {
+    id: 'agent.curate',
+    title: "Add to an agent's knowledge",
+    description:
+      "Records lasting knowledge in another agent's own knowledge file, so that the agent has it from then on. You don't write the file yourself: the HR agent does. Use it for lasting facts about the user's business, processes, products or customers that a particular agent should know. When you read the fact with web.read, pass that page as sourceUrl.",
+    gate: 'none',
+    read: false,
+    emit: 'agentCurate',
+    params: [
+      param('agentName', 'string', 'the agent that should know it, by name or id'),
+      param('content', 'string', 'the knowledge, in full sentences as that agent should later read it'),
+      optional(
+        param('sourceUrl', 'string', 'the full https address of the page it was read from, if there is one'),
+      ),
+    ],
+    steps: [],
+    promptNotes: notes('agent.curate notes:', [
+      'It is for lasting knowledge, not for a one-off task.',
+      "It writes the named agent's knowledge, never your own notes or the global memory. For the user's own memory use memory.write.",
+      'Say what was recorded and for whom.',
+      "The entry is stamped as coming through you, not as the user's own words. You can't change that stamp.",
+      'A gated result means: not recorded, waiting for approval. Report it as waiting, never as done.',
+      'Report an error plainly, with its reason.',
+    ]),
+  },
+  {
+    id: 'profile.update',
+    title: 'Record a fact about the user',
+    description:
+      'Adds one durable fact that the user has just stated about themselves (where they live, what they prefer, how to address them) to your profile of the user, which is read into every future conversation. Only what the user said, and one short fact in each call.',
+    gate: 'none',
+    emit: 'profileUpdate',
+    params: [
+      param('fact', 'string', 'one short, self-contained sentence that the user stated about themselves'),
+    ],
+    steps: [],
+    promptNotes: notes('profile.update notes:', [
+      'Record a fact in the same turn in which the user states it.',
+      'Never record what you only infer.',
+      'Never record secrets such as passwords or keys.',
+      'The user sees everything recorded under Settings → Profile, so say what you recorded.',
+    ]),
+  },
+]

@@ -1,0 +1,30 @@
+import { AUTO_DESCRIPTORS } from './generatedRows.ts'
+import { MAIN_ROWS } from './mainRows.ts'
+import { ORDER } from './order.ts'
+import { FLOW_ROWS } from './rows/index.ts'
+import type { CapabilityDescriptor } from './types.ts'
+
+const place = new Map(ORDER.map((id, index) => [id, index]))
+const placeOf = ({ id }: CapabilityDescriptor) => place.get(id) ?? ORDER.length
+
+/** The rows written by hand. */
+export const DESCRIPTORS: readonly CapabilityDescriptor[] = [...FLOW_ROWS, ...MAIN_ROWS].toSorted(
+  (a, b) => placeOf(a) - placeOf(b),
+)
+
+/** Every row by its id. One written by hand takes the place of a generated one with the same id. */
+export const merge = (
+  generated: readonly CapabilityDescriptor[],
+  written: readonly CapabilityDescriptor[],
+): ReadonlyMap<string, CapabilityDescriptor> => new Map([...generated, ...written].map(row => [row.id, row]))
+
+export const MERGED = merge(AUTO_DESCRIPTORS, DESCRIPTORS)
+
+export const getDescriptor = (id: string): CapabilityDescriptor | undefined => MERGED.get(id)
+
+export const listDescriptors = (): readonly CapabilityDescriptor[] => [...MERGED.values()]
+
+/** Every control that a capability drives; one bound to a record or an option ends in its placeholder. */
+export const listControlIds = (): readonly string[] => [
+  ...new Set(listDescriptors().flatMap(row => row.steps.map(step => step.controlId))),
+]

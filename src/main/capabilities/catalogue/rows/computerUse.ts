@@ -1,0 +1,51 @@
+import type { CapabilityDescriptor, CapabilityPlatform } from '../types.ts'
+import { fill, param, press } from './parts.ts'
+
+const platforms: readonly CapabilityPlatform[] = ['darwin', 'win32']
+
+/** They act on the computer-use card that is already in the conversation. */
+export const COMPUTER_USE_ROWS: readonly CapabilityDescriptor[] = [
+  {
+    id: 'cu.approveStart',
+    title: 'Approve & start a computer-use task',
+    description:
+      'Approves the computer-use task on the card in the conversation and starts it. It runs only once the user has approved it; the task is then running, not complete.',
+    gate: 'propose',
+    platforms,
+    params: [],
+    steps: [
+      press('cuTask.approve-start', 'started', 'starts an async computer-use run; not complete this turn'),
+    ],
+  },
+  {
+    id: 'cu.stop',
+    title: 'Stop the computer-use task',
+    description: 'Stops the running computer-use task on its card in the conversation.',
+    gate: 'none',
+    platforms,
+    params: [],
+    steps: [press('cuTask.stop', 'stopped')],
+  },
+  {
+    id: 'cu.steer',
+    title: 'Steer the computer-use task',
+    description:
+      'Gives a paused computer-use task a new instruction on its card in the conversation; the task then goes on with it.',
+    gate: 'none',
+    platforms,
+    params: [param('instruction', 'string', 'what the task is to do instead')],
+    steps: [
+      fill('cuTask.tell-kaelo-what-to-do-instead', 'instruction', 'instruction'),
+      press('cuTask.steer', 'steered'),
+    ],
+  },
+  {
+    id: 'cu.resume',
+    title: 'Resume the computer-use task',
+    description: 'Lets a paused computer-use task go on as it is, on its card in the conversation.',
+    gate: 'none',
+    platforms,
+    params: [],
+    steps: [press('cuTask.resume-as-is', 'resumed')],
+  },
+]

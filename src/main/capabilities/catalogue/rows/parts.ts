@@ -1,0 +1,48 @@
+import type { DescriptorParam, DescriptorStep, ParamType } from '../types.ts'
+
+/** The words that the rows are written in. */
+
+export const param = (name: string, type: ParamType, description: string): DescriptorParam => ({
+  name,
+  type,
+  required: true,
+  description,
+})
+
+export const choice = (name: string, values: readonly string[], description: string): DescriptorParam => ({
+  ...param(name, 'string', description),
+  enum: values,
+})
+
+export const optional = (declared: DescriptorParam): DescriptorParam => ({ ...declared, required: false })
+
+export const press = (controlId: string, checkpoint?: string, note?: string): DescriptorStep => ({
+  controlId,
+  ...(checkpoint && { checkpoint }),
+  ...(note && { note }),
+})
+
+/** Types or chooses the parameter's value. */
+export const fill = (controlId: string, inputParam: string, checkpoint?: string): DescriptorStep => ({
+  ...press(controlId, checkpoint),
+  inputParam,
+})
+
+/** The same, left out of a call that doesn't carry the parameter. */
+export const fillIfGiven = (controlId: string, inputParam: string, checkpoint?: string): DescriptorStep => ({
+  ...fill(controlId, inputParam, checkpoint),
+  optionalIfMissing: inputParam,
+})
+
+/** Gives the control a fixed input, such as a canvas node its command. */
+export const command = (controlId: string, inputLiteral: unknown, checkpoint?: string): DescriptorStep => ({
+  ...press(controlId, checkpoint),
+  inputLiteral,
+})
+
+/** Leads the user to the control and stops there: pressing it is theirs. */
+export const leaveToUser = (controlId: string, note: string): DescriptorStep => ({
+  controlId,
+  handoff: true,
+  note,
+})

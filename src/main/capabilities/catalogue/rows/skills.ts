@@ -1,0 +1,58 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: a call fills the placeholders in
+import type { CapabilityDescriptor } from '../types.ts'
+import { leaveToUser, param, press } from './parts.ts'
+
+const acquisition = param(
+  'acquisition',
+  'string',
+  'the id of the skill acquisition that waits in the Approvals view',
+)
+const skill = param('skill', 'skillRef', 'the installed skill, by its skill id')
+
+export const SKILL_ROWS: readonly CapabilityDescriptor[] = [
+  {
+    id: 'skill.install',
+    title: 'Install proposed skills',
+    description:
+      "Opens the Approvals view and installs all skills of a proposed acquisition. It is recorded as the user's decision, so it runs only once the user has approved it.",
+    gate: 'propose',
+    params: [acquisition],
+    steps: [
+      press('app.play-click-3.approvals', 'approvals'),
+      press('skillAcq.install-all.${acquisition}', 'installed'),
+    ],
+  },
+  {
+    id: 'skill.dismiss',
+    title: 'Dismiss a skill acquisition',
+    description: 'Opens the Approvals view and dismisses a proposed acquisition; nothing is installed.',
+    gate: 'none',
+    params: [acquisition],
+    steps: [
+      press('app.play-click-3.approvals', 'approvals'),
+      press('approvals.dismiss-installs-nothing-rejects-n.${acquisition}', 'dismissed'),
+    ],
+  },
+  {
+    id: 'skill.read',
+    title: 'Read a skill',
+    description: 'Opens the skill in Settings → Skills and reads it.',
+    gate: 'none',
+    read: true,
+    params: [skill],
+    steps: [press('app.openSettings'), press('settings.skills'), press('skillLib.view.${skill}', 'skill')],
+  },
+  {
+    id: 'skill.uninstall',
+    title: 'Uninstall a skill',
+    description:
+      "Opens Settings → Skills and stops at the skill's uninstall button; the user confirms by pressing it.",
+    gate: 'destructive',
+    params: [skill],
+    steps: [
+      press('app.openSettings', 'settings'),
+      press('settings.skills', 'skills'),
+      leaveToUser('skillLib.uninstall.${skill}', 'destructive — uninstalls the skill; you confirm'),
+    ],
+  },
+]

@@ -1,0 +1,86 @@
+/** The user approves before a row runs unless its gate is "none"; a "destructive" one they also finish themselves. */
+export type CapabilityGate = 'none' | 'propose' | 'destructive'
+
+/** A type ending in "Ref" names one live record by name or id; checking a call turns it into the id. */
+export type ReferenceType =
+  | 'agentRef'
+  | 'workflowRef'
+  | 'providerRef'
+  | 'policyRef'
+  | 'taskRef'
+  | 'sessionRef'
+  | 'connectionRef'
+  | 'projectRef'
+  | 'clientRef'
+  | 'workspaceRef'
+  | 'curriculumRef'
+  | 'skillRef'
+
+export type ParamType = 'string' | 'number' | 'boolean' | 'object' | 'stringArray' | ReferenceType
+
+/** What runs a capability inside the main process, in place of a path through the interface. */
+export type EmitKind =
+  | 'cuTask'
+  | 'webRead'
+  | 'webSearch'
+  | 'webOpen'
+  | 'browserPage'
+  | 'browserSnapshot'
+  | 'browserInteract'
+  | 'nativeSnapshot'
+  | 'nativeInteract'
+  | 'calendarMeetings'
+  | 'meetingArmJoin'
+  | 'meetingCancelJoin'
+  | 'wakeDisarm'
+  | 'profileUpdate'
+  | 'skillAcquisition'
+  | 'agentCurate'
+
+export type CapabilityPlatform = 'darwin' | 'win32' | 'linux'
+
+/** A call's parameters, by name, once they have been checked. */
+export type CapabilityParams = Readonly<Record<string, unknown>>
+
+export interface DescriptorParam {
+  readonly name: string
+  readonly type: ParamType
+  readonly required: boolean
+  readonly enum?: readonly string[]
+  readonly description: string
+}
+
+export interface DescriptorStep {
+  /** `${name}` in it stands for a parameter; for a reference, the record's id. */
+  readonly controlId: string
+  /** The window is pictured under this label once the step is done. */
+  readonly checkpoint?: string
+  readonly inputParam?: string
+  /** Fixed input, its texts filled like `controlId`; a canvas node's command. */
+  readonly inputLiteral?: unknown
+  /** The step is left out when this parameter isn't given. */
+  readonly optionalIfMissing?: string
+  /** The player leads up to this control and leaves it to the user. */
+  readonly handoff?: boolean
+  readonly note?: string
+}
+
+/** One thing the chief can do: a path through the interface (`steps`) or an executor (`emit`), never both. */
+export interface CapabilityDescriptor {
+  readonly id: string
+  readonly title: string
+  /** Read by the chief's model. */
+  readonly description: string
+  readonly gate: CapabilityGate
+  readonly params: readonly DescriptorParam[]
+  readonly steps: readonly DescriptorStep[]
+  /** Navigates and reads, changes nothing. */
+  readonly read?: boolean
+  /** Types something, then reads the screen back. */
+  readonly readsBack?: boolean
+  readonly emit?: EmitKind
+  /** Absent: every system. */
+  readonly platforms?: readonly CapabilityPlatform[]
+  /** Further rules for the model: a heading, then lines that begin with "• ". */
+  readonly promptNotes?: string
+}

@@ -1,0 +1,71 @@
+import { randomUUID } from 'node:crypto'
+import type { NewPlatformCredentialInput, PlatformCredential } from '../../contract/index.ts'
+import { flag, nullableFlag, table, value } from '../storage/index.ts'
+import { storableAddress } from './mcpAddress.ts'
+
+const credentials = table<PlatformCredential>('platform_credentials', {
+  id: value(),
+  workspaceId: value(),
+  platformId: value(),
+  platformName: value(),
+  platformIcon: value(),
+  category: value(),
+  authType: value(),
+  alias: value(),
+  mcpServerUrl: value(),
+  customBaseUrl: value(),
+  hasCredentials: flag(),
+  isValid: nullableFlag(),
+  mcpVerified: flag(),
+  mcpVerifiedAt: value(),
+  createdAt: value(),
+  lastTestedAt: value(),
+})
+
+const now = () => new Date().toISOString()
+
+/** The account's secrets are stored on their own, followed by `markCredentialsStored`. */
+export function addPlatformCredential(input: NewPlatformCredentialInput): PlatformCredential {
+  return credentials.insert({
+    id: randomUUID(),
+    workspaceId: input.workspaceId,
+    platformId: input.platformId,
+    platformName: input.platformName,
+    platformIcon: input.platformIcon,
+    category: input.category,
+    authType: input.authType,
+    alias: input.alias,
+    mcpServerUrl: input.mcpServerUrl ? storableAddress(input.mcpServerUrl) : null,
+    customBaseUrl: input.customBaseUrl ?? null,
+    createdAt: now(),
+  })
+}
+
+export const getPlatformCredential = (id: string): PlatformCredential | null => credentials.get(id)
+
+/** The oldest first. */
+export function listPlatformCredentials(workspaceId: string): PlatformCredential[] {
+  return credentials.all('WHERE workspace_id = ? ORDER BY created_at, rowid', [workspaceId])
+}
+
+export function renamePlatformCredential(id: string, alias: string): void {
+  credentials.update(id, { alias }, ['alias'])
+}
+
+/** Without `isValid` the secrets count as untested. */
+export function markCredentialsStored(id: string, isValid: boolean | null = null): void {
+  const fields = ['hasCredentials', 'isValid', 'lastTestedAt'] as const
+  credentials.update(id, { hasCredentials: true, isValid, lastTestedAt: now() }, fields)
+}
+
+export function updatePlatformValidity(id: string, isValid: boolean): void {
+  credentials.update(id, { isValid, lastTestedAt: now() }, ['isValid', 'lastTestedAt'])
+}
+
+export function updateMcpVerified(id: string, mcpVerified: boolean): void {
+  const mcpVerifiedAt = mcpVerified ? now() : null
+  credentials.update(id, { mcpVerified, mcpVerifiedAt }, ['mcpVerified', 'mcpVerifiedAt'])
+}
+
+/** Takes the account's endpoints with it, not the file with its secrets. */
+export const removePlatformCredential = (id: string): boolean => credentials.remove(id)

@@ -1,0 +1,10 @@
+import { handle } from '../messages/index.ts'
+import { clearEvents, listEvents } from './store.ts'
+
+export function registerEventHandlers(): void {
+  handle('event:list', (workspaceId, limit) => listEvents(workspaceId, limit))
+  handle('event:clear', workspaceId => {
+    clearEvents(workspaceId)
+    return true
+  })
+}

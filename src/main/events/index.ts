@@ -1,0 +1,2 @@
+export { registerEventHandlers } from './channels.ts'
+export { addEvent, clearEvents, listEvents } from './store.ts'

@@ -1,0 +1,64 @@
+/** Found anywhere in a host name or an application id. */
+export const BANNED_COMPUTER_USE_PATTERNS: readonly RegExp[] = [
+  /bank/i,
+  /password.?manager/i,
+  /password.?vault/i,
+
+  // Payment and transfer
+  /paypal\.com/i,
+  /venmo\.com/i,
+  /cashapp\.com/i,
+  /cash\.app/i,
+  /zelle(pay)?\.com/i,
+  /stripe\.com/i,
+  /square(up)?\.com/i,
+  /braintree(payments|gateway)?\.com/i,
+  /klarna\.com/i,
+  /afterpay\.com/i,
+  /affirm\.com/i,
+
+  // Banks
+  /chase\.com/i,
+  /wellsfargo\.com/i,
+  /bankofamerica\.com/i,
+  /citi(bank)?\.com/i,
+  /capitalone\.com/i,
+  /usbank\.com/i,
+  /tdbank\.com/i,
+  /pnc\.com/i,
+  /regions\.com/i,
+  /suntrust\.com/i,
+  /ally\.com/i,
+
+  // Brokerages
+  /robinhood\.com/i,
+  /schwab\.com/i,
+  /fidelity\.com/i,
+  /vanguard\.com/i,
+  /etrade\.com/i,
+  /tdameritrade\.com/i,
+  /merrilledge\.com/i,
+  /interactivebrokers\.com/i,
+
+  // Cryptocurrency exchanges
+  /coinbase\.com/i,
+  /binance\.com/i,
+  /kraken\.com/i,
+  /crypto\.com/i,
+  /gemini\.com/i,
+  /ftx\.com/i,
+
+  // Password managers; newer versions of the first carry its domain as their application id
+  /1password\.com|com\.1password/i,
+  /lastpass\.com/i,
+  /bitwarden\.com/i,
+  /dashlane\.com/i,
+  /com\.agilebits\.onepassword/i,
+  /com\.lastpass/i,
+  /com\.bitwarden/i,
+  /com\.dashlane/i,
+  /net\.macpass/i,
+]
+
+export const isConstitutionallyBannedTarget = (target: string): boolean =>
+  BANNED_COMPUTER_USE_PATTERNS.some(pattern => pattern.test(target))

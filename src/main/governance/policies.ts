@@ -1,0 +1,164 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  Policy,
+  PolicyAuditEntry,
+  PolicyContent,
+  PolicyInput,
+  PolicyScope,
+} from '../../contract/index.ts'
+import { type Column, db, json, table, value } from '../storage/index.ts'
+import { validatePolicyProposal } from './validation.ts'
+
+export type PolicyChanges = Partial<Omit<PolicyContent, 'computerUseAllowlist'>>
+
+const policies = table<Policy>('policies', {
+  id: value(),
+  workspaceId: value(),
+  title: value(),
+  scope: jsonOver<PolicyScope>({ actionCategories: [] }),
+  content: jsonOver<PolicyContent>({ agentAccess: {}, approvalLevels: {}, provisioningPermissions: {} }),
+  pros: json(),
+  cons: json(),
+  safestPath: value(),
+  status: value(),
+  proposedAt: value(),
+  ratifiedAt: value(),
+  revokedAt: value(),
+  proposedBy: value(),
+  createdAt: value(),
+})
+
+const audit = table<PolicyAuditEntry>('policy_audit', {
+  id: value(),
+  policy_id: value(),
+  event_type: value(),
+  actor: value(),
+  content: value(),
+  policy_snapshot: value(),
+  created_at: value(),
+})
+
+/** Takes effect only once the user ratifies it. */
+export function createPolicy(input: PolicyInput): Policy {
+  requireCategoryList(input.scope?.actionCategories)
+  requireConstitutional(input.content ?? {})
+  const now = new Date().toISOString()
+  return db.transaction(() => {
+    const policy = policies.insert({
+      id: randomUUID(),
+      workspaceId: input.workspaceId,
+      title: input.title,
+      scope: input.scope,
+      content: input.content,
+      pros: input.pros,
+      cons: input.cons,
+      safestPath: input.safestPath,
+      proposedBy: input.proposedBy,
+      status: 'proposed',
+      proposedAt: now,
+      createdAt: now,
+    })
+    record(policy.id, 'proposed', now, `Policy "${policy.title}" proposed`, policy.proposedBy)
+    return policy
+  })
+}
+
+export function ratifyPolicy(id: string): Policy {
+  return db.transaction(() => {
+    const { status } = existing(id)
+    if (status !== 'proposed') throw new Error(`Policy ${id} is ${status}, not proposed`)
+    const now = new Date().toISOString()
+    record(id, 'ratified', now, `Policy ratified by user at ${now}`)
+    return change(id, { status: 'ratified', ratifiedAt: now })
+  })
+}
+
+export function revokePolicy(id: string, reason: string): Policy {
+  return db.transaction(() => {
+    if (existing(id).status === 'revoked') throw new Error(`Policy ${id} is already revoked`)
+    const now = new Date().toISOString()
+    record(id, 'revoked', now, `Policy revoked: ${reason ?? 'no reason given'}`)
+    return change(id, { status: 'revoked', revokedAt: now })
+  })
+}
+
+/** Lays the changes over the policy's content, whatever its status; a ratified one is in force with them at once. */
+export function amendPolicy(id: string, changes: PolicyChanges, note: string): Policy {
+  return db.transaction(() => {
+    const { content: before } = existing(id)
+    if (!note) throw new Error('Say in a note what the amendment is for: the policy’s history keeps it.')
+    const content = {
+      ...before,
+      agentAccess: { ...before.agentAccess, ...changes.agentAccess },
+      approvalLevels: { ...before.approvalLevels, ...changes.approvalLevels },
+      provisioningPermissions: { ...before.provisioningPermissions, ...changes.provisioningPermissions },
+    }
+    requireConstitutional(content)
+    record(id, 'amended', new Date().toISOString(), note, 'user', JSON.stringify(before))
+    return change(id, { content })
+  })
+}
+
+export const getPolicy = (id: string): Policy | null => policies.get(id)
+
+/** The newest first, in any status. */
+export const listPolicies = (workspaceId: string): Policy[] =>
+  policies.where({ workspaceId }, 'ORDER BY created_at DESC, rowid DESC')
+
+/** Those in force, the oldest first. */
+export const listRatifiedPolicies = (workspaceId: string): Policy[] =>
+  policies.where({ workspaceId, status: 'ratified' }, 'ORDER BY rowid')
+
+/** The oldest first. */
+export const listPolicyAudit = (policyId: string): PolicyAuditEntry[] =>
+  audit.where({ policy_id: policyId }, 'ORDER BY rowid')
+
+function existing(id: string): Policy {
+  const policy = getPolicy(id)
+  if (!policy) throw new Error(`Policy ${id} not found`)
+  return policy
+}
+
+const change = (id: string, patch: Partial<Policy>) =>
+  policies.update(id, patch, ['status', 'ratifiedAt', 'revokedAt', 'content']) as Policy
+
+function record(
+  policyId: string,
+  event: PolicyAuditEntry['event_type'],
+  at: string,
+  content: string,
+  actor = 'user',
+  snapshot: string | null = null,
+): void {
+  audit.insert({
+    id: randomUUID(),
+    policy_id: policyId,
+    event_type: event,
+    actor,
+    content,
+    policy_snapshot: snapshot,
+    created_at: at,
+  })
+}
+
+function requireConstitutional(content: Partial<PolicyContent>): void {
+  const validation = validatePolicyProposal({ content })
+  if (!validation.valid) throw new Error(validation.message)
+}
+
+/** Every permission check reads the categories of all policies: one that it can't read would stop all work. */
+function requireCategoryList(categories: unknown = []): void {
+  if (Array.isArray(categories) && categories.every(category => typeof category === 'string')) return
+  throw new Error('The action categories of a policy have to be a list of names; an empty list covers all.')
+}
+
+/** A JSON record whose parts may be missing. */
+function jsonOver<Value extends object>(defaults: Value): Column<Value> {
+  return {
+    read(stored) {
+      const given = Object.entries(JSON.parse(String(stored))).filter(([, part]) => part !== null)
+      return { ...defaults, ...Object.fromEntries(given) }
+    },
+    write: given => JSON.stringify(given),
+  }
+}

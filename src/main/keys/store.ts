@@ -1,0 +1,75 @@
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { safeStorage } from 'electron'
+import { logToDisk, replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
+
+/** Why the last read of a key gave nothing. */
+export type KeyFailure = 'absent' | 'no-os-encryption' | 'undecryptable'
+
+const KEYS_DIR = resolve(process.env.DUVEVOV_KEYS_DIR || join(WORKSPACE_DIR, 'config', 'keys'))
+
+const failures = new Map<string, KeyFailure>()
+
+/** Encrypts the key with the operating system's keychain and keeps it in place of an earlier one. */
+export function setApiKey(keyId: string, key: string): void {
+  const file = keyFile(keyId)
+  if (!file) throw new Error('This name can’t be used for an API key.')
+  if (!safeStorage.isEncryptionAvailable()) {
+    throw new Error('OS encryption unavailable — cannot store API key securely.')
+  }
+  mkdirSync(KEYS_DIR, { recursive: true })
+  replaceFile(file, safeStorage.encryptString(key))
+  failures.delete(keyId)
+}
+
+/** Null when there is no key that can be read; `getKeyFailureReason` then says why. */
+export function getApiKey(keyId: string): string | null {
+  const file = keyFile(keyId)
+  if (!file || !existsSync(file)) return nothing(keyId, 'absent')
+  if (!safeStorage.isEncryptionAvailable()) {
+    logToDisk(
+      `[keyManager] provider ${keyId}: a key file exists but OS encryption is unavailable, so it cannot be read. ` +
+        'On macOS this usually means the login Keychain is locked.',
+    )
+    return nothing(keyId, 'no-os-encryption')
+  }
+  try {
+    const key = safeStorage.decryptString(readFileSync(file))
+    failures.delete(keyId)
+    return key
+  } catch (error) {
+    logToDisk(
+      `[keyManager] provider ${keyId}: key file exists at ${file} but could NOT be decrypted on this machine ` +
+        `(${(error as Error).message}). API keys are encrypted against this machine's Keychain and this app's ` +
+        'signing identity, so a workspace copied from another machine — or one used by a differently-signed build ' +
+        'of the app — cannot read them. Re-enter the key in Settings → Providers to re-encrypt it here.',
+    )
+    return nothing(keyId, 'undecryptable')
+  }
+}
+
+export function deleteApiKey(keyId: string): void {
+  const file = keyFile(keyId)
+  if (file) rmSync(file, { force: true })
+  failures.delete(keyId)
+}
+
+/** Whether a key is kept, readable or not. */
+export function hasApiKey(keyId: string): boolean {
+  const file = keyFile(keyId)
+  return file !== null && existsSync(file)
+}
+
+/** Null when the last read succeeded, or nothing was read yet. */
+export const getKeyFailureReason = (keyId: string): KeyFailure | null => failures.get(keyId) ?? null
+
+function nothing(keyId: string, reason: KeyFailure): null {
+  failures.set(keyId, reason)
+  return null
+}
+
+/** Null for what isn't a plain file name: ids come from pages too. ":" leads elsewhere on Windows. */
+function keyFile(keyId: unknown): string | null {
+  if (typeof keyId !== 'string' || !/^[^/\\:\p{Cc}]+$/u.test(keyId) || /^\.\.?$/.test(keyId)) return null
+  return join(KEYS_DIR, `${keyId}.key`)
+}

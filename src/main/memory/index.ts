@@ -1,0 +1,9 @@
+export { registerMemoryEntryHandlers } from './channels.ts'
+export {
+  deleteMemory,
+  getMemory,
+  getMemoryById,
+  getMemoryContext,
+  listMemory,
+  setMemory,
+} from './entries.ts'

@@ -1,0 +1,241 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, afterEach, describe, expect, it } from 'vitest'
+import { type Reply, replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
+import { forUser } from '../../messages/index.ts'
+import type { ChatRequest, ProviderAdapter } from './types.ts'
+
+const vendors = await startVendors()
+replaceAddresses(vendors.addresses)
+const { AnthropicAdapter, OllamaAdapter, OpenAICompatibleAdapter } = await import('./index.ts')
+
+afterAll(vendors.stop)
+
+const anthropic = new AnthropicAdapter('a', 'key')
+const openai = new OpenAICompatibleAdapter('o', 'openai', 'key')
+const ollama = new OllamaAdapter('l')
+const all = [
+  ['anthropic', anthropic, vendors.anthropic],
+  ['openai', openai, vendors.openai],
+  ['ollama', ollama, vendors.ollama],
+] as const
+
+const request = (more: Partial<ChatRequest> = {}): ChatRequest => ({
+  model: 'claude-sonnet-4-6',
+  messages: [{ role: 'user', content: 'Hi' }],
+  ...more,
+})
+
+/** What arrives of an answer, and how it fails. */
+async function hear(adapter: ProviderAdapter, asked = request(), signal?: AbortSignal) {
+  const texts: string[] = []
+  try {
+    for await (const text of adapter.chat(asked, signal)) texts.push(text)
+  } catch (error) {
+    return { text: texts.join(''), error: error as Error }
+  }
+  return { text: texts.join('') }
+}
+
+const TEXT = 'Größe: 5 €\n“naïve” 🦊 and data: [DONE]'
+
+describe.each(all)('%s', (_name, adapter, vendor) => {
+  it.each([1, 2, 3, 7, 1000])('understands an answer cut every %i bytes', async cut => {
+    vendor.next({ text: TEXT, cut })
+    expect(await hear(adapter)).toEqual({ text: TEXT })
+  })
+
+  it.each<[string, Reply, RegExp]>([
+    ['refuses the key', { status: 401, text: 'Bad key.' }, /401|Bad key/],
+    ['has had enough', { status: 429 }, /429/],
+    ['is broken', { status: 500 }, /500/],
+    ['just ends its answer half-way', { text: 'Half of', ending: 'end' }, /in the middle/],
+    ['breaks the connection half-way', { text: 'Half of', ending: 'break' }, /in the middle/],
+    ['breaks the connection at once', { text: '', ending: 'break' }, /./],
+  ])('fails, asked once, when the vendor %s', async (_case, reply, message) => {
+    const before = vendor.asked.length
+    vendor.next(reply)
+    const { text, error } = await hear(adapter)
+    expect(text).toBe(reply.ending ? reply.text : '')
+    expect(error?.message).toMatch(message)
+    expect(forUser(error, 'chat')).toMatch(/^(Anthropic|OpenAI|Ollama|127).*\.$/)
+    expect(vendor.asked).toHaveLength(before + 1)
+  })
+
+  describe('that falls silent', () => {
+    afterEach(() => {
+      delete process.env.DUVEVOV_MODEL_SILENCE_MS
+    })
+
+    it.each(['', 'Well, '])('fails after "%s"', async text => {
+      process.env.DUVEVOV_MODEL_SILENCE_MS = '150'
+      vendor.next({ text, ending: 'silence' })
+      const heard = await hear(adapter)
+      expect(heard.text).toBe(text)
+      expect(heard.error?.message).toMatch(/sent nothing for 0.15 seconds|did not answer within/)
+    })
+
+    it('is not taken for a slow one, nor for a slow reader', async () => {
+      process.env.DUVEVOV_MODEL_SILENCE_MS = '150'
+      vendor.next({ text: ['a', 'b', 'c', 'd'], rate: 14 })
+      let text = ''
+      for await (const piece of adapter.chat(request())) {
+        if (!text) await sleep(400)
+        text += piece
+      }
+      expect(text).toBe('abcd')
+    })
+  })
+
+  it.each([
+    ['while text flows', { text: 'word '.repeat(5000), rate: 1000 }],
+    ['while the vendor thinks', { text: 'Well, ', ending: 'silence' }],
+    ['before the answer begins', { ending: 'silence' }],
+  ] as const)('stops the vendor at once when cancelled %s', async (_case, reply) => {
+    vendor.next(reply)
+    const user = new AbortController()
+    const heard = hear(adapter, request(), user.signal)
+    await sleep(100)
+    const cancelled = performance.now()
+    user.abort()
+    expect((await heard).error?.name).toBe('AbortError')
+    await expect.poll(() => vendor.asked.at(-1)?.leftAt, { interval: 5 }).toBeDefined()
+    expect((vendor.asked.at(-1)?.leftAt ?? 0) - cancelled).toBeLessThan(100)
+  })
+
+  it('stops the vendor when its reader leaves', async () => {
+    vendor.next({ text: 'word '.repeat(5000), rate: 1000 })
+    for await (const _ of adapter.chat(request())) break
+    await expect.poll(() => vendor.asked.at(-1)?.leftAt, { interval: 5 }).toBeDefined()
+  })
+
+  it('leaves no timer and no connection of its own behind', async () => {
+    const user = new AbortController()
+    const before = timers()
+    for (let round = 0; round < 50; round++) {
+      vendor.next(
+        ...Array.from({ length: 20 }, (_, n) => (n % 4 ? 'ok' : ({ text: 'o', ending: 'break' } as const))),
+      )
+      await Promise.all(Array.from({ length: 20 }, () => hear(adapter, request(), user.signal)))
+    }
+    expect(timers()).toBeLessThanOrEqual(before)
+    expect(await vendors.connections()).toBeLessThanOrEqual(20)
+  })
+})
+
+const timers = () => process.getActiveResourcesInfo().filter(name => name === 'Timeout').length
+
+describe('thinking', () => {
+  const thoughts: [string, boolean][] = []
+  const onThinking = (text: string, done: boolean) => void thoughts.push([text, done])
+  afterEach(() => {
+    thoughts.length = 0
+  })
+
+  it('streams apart from the answer, and the usage follows', async () => {
+    const usage: unknown[] = []
+    vendors.anthropic.next({ thinking: 'Hm, so', text: 'Yes.', usage: { input: 12, output: 34 } })
+    const asked = request({ onThinking, maxTokens: 1200, onUsage: used => usage.push(used) })
+    expect(await hear(anthropic, asked)).toEqual({ text: 'Yes.' })
+    expect(thoughts).toEqual([
+      ['Hm,', false],
+      [' so', false],
+      ['', true],
+    ])
+    expect(usage).toEqual([{ inputTokens: 12, outputTokens: 34 }])
+    expect(vendors.anthropic.asked.at(-1)?.body).toMatchObject({
+      max_tokens: 6000,
+      thinking: { type: 'enabled', budget_tokens: 5000 },
+      temperature: 1,
+    })
+  })
+
+  it.each([
+    ['nobody listens', { maxTokens: 1200, model: 'claude-opus-4-6' }],
+    ['the model has none', { maxTokens: 1200, onThinking, model: 'claude-haiku-4-5-20251001' }],
+  ])('is not asked for when %s', async (_case, more) => {
+    await hear(anthropic, request(more))
+    expect(vendors.anthropic.asked.at(-1)?.body).toEqual({
+      model: more.model,
+      max_tokens: 1200,
+      messages: [{ role: 'user', content: 'Hi' }],
+      stream: true,
+    })
+  })
+
+  it('is left out once it is refused, but not after other failures', async () => {
+    vendors.anthropic.next({ status: 400, text: 'The budget is too large.' }, 'Plainly.')
+    expect(await hear(anthropic, request({ onThinking }))).toEqual({ text: 'Plainly.' })
+    expect(thoughts[0]).toEqual(['', true])
+    expect(vendors.anthropic.asked.at(-1)?.body).not.toHaveProperty('thinking')
+
+    vendors.anthropic.next({ status: 529, text: 'Overloaded.' }, 'Never sent.')
+    expect((await hear(anthropic, request({ onThinking }))).error?.message).toMatch(/Overloaded/)
+    expect(await hear(anthropic)).toEqual({ text: 'Never sent.' })
+  })
+})
+
+it('lets the vendor search until it has its answer, six times at most', async () => {
+  const search = request({ tools: [{ type: 'web_search_20250305', name: 'web_search' }] })
+  const searching = { text: 'Looking', tool: { name: 'web_search', input: {} } }
+  vendors.anthropic.next(searching, { text: ['Found.'] })
+  expect(await hear(anthropic, search)).toEqual({ text: 'Found.' })
+  expect(vendors.anthropic.asked.at(-1)?.body.messages[2].content[0]).toMatchObject({
+    tool_use_id: 'toolu_01',
+  })
+
+  const before = vendors.anthropic.asked.length
+  vendors.anthropic.next(...Array(6).fill(searching), 'Left over.')
+  expect(await hear(anthropic, search)).toEqual({ text: 'Looking' })
+  expect(vendors.anthropic.asked).toHaveLength(before + 6)
+  await hear(anthropic)
+})
+
+it.each([
+  [anthropic, vendors.anthropic],
+  [openai, vendors.openai],
+])('gives the tool that the model takes, or none', async (adapter, vendor) => {
+  const tools = [{ name: 'add', description: '', inputSchema: { type: 'object' } }]
+  vendor.next({ tool: { name: 'add', input: { n: 1 } } }, 'I would rather talk.')
+  expect(await adapter.selectTool(tools, 'Add one', 'm')).toEqual({ toolName: 'add', toolInput: { n: 1 } })
+  expect(await adapter.selectTool(tools, 'Add one', 'm')).toBeNull()
+})
+
+describe('whether a provider is ready', () => {
+  const gone = 'http://127.0.0.1:1'
+  vendors.openrouter.accept('right')
+  vendors.perplexity.on('/models', () => new Response('', { status: 404 }))
+  vendors.custom.on('/models', () => new Response('', { status: 404 }))
+
+  it.each<[string, ProviderAdapter, RegExp | null]>([
+    ['a good key', anthropic, null],
+    ['no key', new AnthropicAdapter('x', ' '), /^Anthropic API key is missing/],
+    ['a key with a line break', new AnthropicAdapter('x', 'se\ncret'), /^The key holds a character/],
+    ['a wrong key', new OpenAICompatibleAdapter('x', 'openrouter', 'wrong'), /^OpenRouter refused the key/],
+    ['the right key', new OpenAICompatibleAdapter('x', 'openrouter', 'right'), null],
+    ['no list of models', new OpenAICompatibleAdapter('x', 'perplexity', 'key'), null],
+    [
+      'neither list nor known model',
+      new OpenAICompatibleAdapter('x', 'custom', 'key', vendors.custom.baseUrl),
+      /404/,
+    ],
+    ['no server', new OpenAICompatibleAdapter('x', 'lmstudio', '', gone), /^LM Studio can't be reached/],
+    ['a local server', new OpenAICompatibleAdapter('x', 'lmstudio', ''), null],
+    ['no local server', new OllamaAdapter('x', gone), /can't be reached.*Is Ollama running/],
+    ['Ollama', new OllamaAdapter('x', `${vendors.ollama.baseUrl}/`), null],
+  ])('%s', async (_case, adapter, reason) => {
+    const { available, error } = await adapter.probe()
+    expect(available).toBe(reason === null)
+    if (reason) expect(error).toMatch(reason)
+    expect(error ?? '').not.toContain('cret')
+  })
+})
+
+it('lists the models that are there, or else those that are known', async () => {
+  const ids = async (adapter: ProviderAdapter) => (await adapter.listModels()).map(({ id }) => id)
+  vendors.together.on('/models', () => Response.json([{ id: 'bare' }]))
+  vendors.groq.on('/models', () => new Response('', { status: 500 }))
+  expect(await ids(openai)).toEqual(['openai-small', 'openai-large'])
+  expect(await ids(ollama)).toEqual(['ollama-small', 'ollama-large'])
+  expect(await ids(new OpenAICompatibleAdapter('x', 'together', 'key'))).toEqual(['bare'])
+  expect(await ids(new OpenAICompatibleAdapter('x', 'groq', 'key'))).toContain('llama-3.3-70b-versatile')
+})

@@ -1,0 +1,195 @@
+import type OpenAI from 'openai'
+import type { MCPTool } from '../../../contract/platforms.ts'
+import type { ModelInfo, ProviderTest, ProviderType, ProviderVendor } from '../../../contract/providers.ts'
+import { address } from '../../addresses/index.ts'
+import { forUser } from '../../messages/index.ts'
+import { LOCAL_VENDORS, PROVIDER_DISPLAY_NAMES } from '../../providers/index.ts'
+import { PROVIDER_BASE_URLS } from './baseUrls.ts'
+import { explained } from './failures.ts'
+import { checkKey } from './keys.ts'
+import { getKnownModels } from './knownModels.ts'
+import { toolTask, withSystemPrompt } from './messages.ts'
+import { type Answer, parseEvent, silenceLimit, streamAnswer } from './stream.ts'
+import type { ChatRequest, ProviderAdapter, ToolSelection } from './types.ts'
+
+const PROBE = { timeout: 10_000 }
+
+/** Every vendor with a chat-completions API, on this computer or elsewhere. */
+export class OpenAICompatibleAdapter implements ProviderAdapter {
+  readonly id: string
+  readonly vendor: ProviderVendor
+  readonly name: string
+  readonly type: ProviderType
+  readonly #key: string
+  readonly #baseUrl: string | undefined
+  readonly #knownModels: ModelInfo[]
+  #client: Promise<OpenAI> | undefined
+
+  constructor(id: string, vendor: ProviderVendor, key: string, baseUrl?: string | null) {
+    this.id = id
+    this.vendor = vendor
+    this.name = PROVIDER_DISPLAY_NAMES[vendor] ?? vendor
+    this.type = LOCAL_VENDORS.includes(vendor) ? 'local' : 'cloud'
+    this.#key = key.trim() || (this.type === 'local' ? 'no-key-required' : '')
+    this.#baseUrl = baseUrl || PROVIDER_BASE_URLS[vendor] || PROVIDER_BASE_URLS.openai
+    this.#knownModels = getKnownModels(vendor)
+  }
+
+  requireKey(): void {
+    checkKey(
+      this.#key,
+      `No API key configured for ${this.name}. If you already entered one, it exists on disk but could not be ` +
+        "decrypted on this machine (keys are encrypted against this machine's Keychain and this app's signing " +
+        'identity). Re-enter it in Settings → Providers.',
+    )
+  }
+
+  async listModels(): Promise<ModelInfo[]> {
+    try {
+      this.requireKey()
+      const models = await this.#askForModels()
+      return models.length > 0 ? models : this.#knownModels
+    } catch {
+      return this.#knownModels
+    }
+  }
+
+  async isAvailable(): Promise<boolean> {
+    return (await this.probe()).available
+  }
+
+  async probe(): Promise<ProviderTest> {
+    try {
+      this.requireKey()
+      await this.#proveKey()
+      return { available: true }
+    } catch (error) {
+      return { available: false, error: forUser(explained(this.name, error), this.vendor) }
+    }
+  }
+
+  async selectTool(
+    tools: readonly MCPTool[],
+    instruction: string,
+    model: string,
+  ): Promise<ToolSelection | null> {
+    this.requireKey()
+    const client = await this.#connect()
+    const { choices } = await client.chat.completions
+      .create(
+        {
+          model,
+          max_tokens: 1024,
+          tool_choice: 'required',
+          tools: tools.map(({ name, description, inputSchema }) => ({
+            type: 'function',
+            function: { name, description: description || name, parameters: { ...inputSchema } },
+          })),
+          messages: [toolTask(instruction)],
+        },
+        { timeout: silenceLimit() },
+      )
+      .catch(error => {
+        throw explained(this.name, error)
+      })
+    const call = choices[0]?.message.tool_calls?.[0]
+    if (call?.type !== 'function') return null
+    return { toolName: call.function.name, toolInput: JSON.parse(call.function.arguments) }
+  }
+
+  async *chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
+    this.requireKey()
+    const { model, maxTokens = 1000 } = request
+    yield* streamAnswer({
+      name: this.name,
+      answer: completion(this.name),
+      signal,
+      ask: async call =>
+        (await this.#connect()).chat.completions
+          .create(
+            { model, max_tokens: maxTokens, messages: withSystemPrompt(request), stream: true },
+            { signal: call },
+          )
+          .asResponse(),
+    })
+  }
+
+  /** A request that needs the key. Where the list of models fails or is missing, the shortest answer will do. */
+  async #proveKey(): Promise<void> {
+    const client = await this.#connect()
+    try {
+      // The list of models of this vendor is open to everyone.
+      if (this.vendor === 'openrouter') await client.get('/auth/key', PROBE)
+      else await this.#askForModels()
+    } catch (error) {
+      const model = this.#knownModels[0]?.id
+      if (!model) throw error
+      await client.chat.completions.create(
+        { model, max_tokens: 1, messages: [{ role: 'user', content: 'hi' }] },
+        PROBE,
+      )
+    }
+  }
+
+  async #askForModels(): Promise<ModelInfo[]> {
+    const client = await this.#connect()
+    type Listed = readonly { readonly id: string }[]
+    const answer = await client.get<Listed | { readonly data?: Listed }>('/models', PROBE)
+    // One vendor sends the bare list.
+    const listed = 'data' in answer ? (answer.data ?? []) : (answer as Listed)
+    return listed.map(({ id }) => ({
+      id,
+      name: id,
+      contextWindow: 128_000,
+      supportsStreaming: true,
+      supportsTools: true,
+    }))
+  }
+
+  /** The client's code is large, so it's loaded with the first request. */
+  #connect(): Promise<OpenAI> {
+    this.#client ??= import('openai').then(
+      ({ OpenAI }) =>
+        new OpenAI({
+          apiKey: this.#key,
+          baseURL: this.#baseUrl,
+          // Settings of other programs in the environment are not ours.
+          adminAPIKey: null,
+          organization: null,
+          project: null,
+          maxRetries: 0,
+          logLevel: 'off',
+          defaultHeaders:
+            this.vendor === 'openrouter' ? { 'HTTP-Referer': address('website'), 'X-Title': 'DuvevOV' } : {},
+        }),
+    )
+    return this.#client
+  }
+}
+
+interface Chunk {
+  readonly choices?: readonly {
+    readonly delta?: { readonly content?: string | null }
+    readonly finish_reason?: string | null
+  }[]
+  readonly error?: unknown
+}
+
+/** Some servers close without the last word "[DONE]", after a reason to finish. */
+function completion(name: string): Answer {
+  let state: ReturnType<Answer['state']> = 'open'
+  return {
+    state: () => state,
+    take(line) {
+      if (!line.startsWith('data:')) return undefined
+      const data = line.slice(5).trim()
+      if (data === '[DONE]') {
+        state = 'over'
+        return undefined
+      }
+      const choice = parseEvent<Chunk>(name, data).choices?.[0]
+      if (choice?.finish_reason) state = 'whole'
+      return choice?.delta?.content ?? undefined
+    },
+  }
+}

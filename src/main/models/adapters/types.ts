@@ -1,0 +1,51 @@
+import type { MCPTool } from '../../../contract/platforms.ts'
+import type { ModelInfo, ProviderTest, ProviderType, ProviderVendor } from '../../../contract/providers.ts'
+
+export interface ChatMessage {
+  readonly role: 'user' | 'assistant' | 'system'
+  readonly content: string
+}
+
+export interface Usage {
+  readonly inputTokens: number
+  readonly outputTokens: number
+}
+
+export interface ChatRequest {
+  readonly model: string
+  /** Those of the role "system" are left out: `systemPrompt` takes their place. */
+  readonly messages: readonly ChatMessage[]
+  readonly systemPrompt?: string
+  readonly maxTokens?: number
+  /** Tools that the vendor itself runs, such as its web search. */
+  readonly tools?: readonly { readonly type: string; readonly name: string }[]
+  /** The model's thinking as it streams; an empty text with `done` ends it. */
+  readonly onThinking?: (text: string, done: boolean) => void
+  /** At most once a call. Without a report the usage is unknown, not zero. */
+  readonly onUsage?: (usage: Usage) => void
+}
+
+export interface ToolSelection {
+  readonly toolName: string
+  readonly toolInput: Readonly<Record<string, unknown>>
+}
+
+/** One configured provider, asked the same way whatever its vendor. Any number of calls may run at once. */
+export interface ProviderAdapter {
+  readonly id: string
+  readonly vendor: ProviderVendor
+  readonly name: string
+  readonly type: ProviderType
+  /** Never fails: without an answer it is the vendor's known models. */
+  listModels(): Promise<ModelInfo[]>
+  /** Never fails. */
+  isAvailable(): Promise<boolean>
+  /**
+   * The answer's text as it arrives. An answer that breaks off, or whose vendor falls silent, fails; it never just ends.
+   */
+  chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined>
+  /** The tool and its input that the model takes for the task, if any. */
+  selectTool?(tools: readonly MCPTool[], instruction: string, model: string): Promise<ToolSelection | null>
+  /** As `isAvailable`, and says what stood in the way. */
+  probe(): Promise<ProviderTest>
+}

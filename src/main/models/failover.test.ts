@@ -1,0 +1,153 @@
+import '../storage/testing.ts'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { report } from '../../../test/request.ts'
+import { startVendors } from '../../../test/vendors/index.ts'
+import { CONSENT_WAIT_MS } from '../../contract/providers.ts'
+import { forUser } from '../messages/index.ts'
+import { answerWithFailover, callWithFailover, resolveProvider, waitForConsent } from './index.ts'
+import { setProviders, watchQuestions } from './testing.ts'
+
+const vendors = await startVendors()
+const { ollama, openai, groq } = vendors
+afterAll(vendors.stop)
+
+const HELLO = { messages: [{ role: 'user', content: 'Hello' }] } as const
+const half = { text: 'Half an', ending: 'break' } as const
+const at = (vendor: 'ollama' | 'openai' | 'groq') => ({ vendor, baseUrl: vendors[vendor].baseUrl })
+const consent = (approved: boolean) => report('provider:consentResponse', { approved })
+
+beforeEach(() => {
+  for (const vendor of [ollama, openai, groq]) vendor.asked.length = 0
+})
+
+test('the first provider that can serve a capability is chosen, and the log says who was passed over', () => {
+  const log = vi.spyOn(console, 'log')
+  const [, , third, local] = setProviders(
+    { vendor: 'anthropic', enabled: false },
+    { vendor: 'openai', key: '' },
+    { vendor: 'groq' },
+    { vendor: 'ollama' },
+  )
+  expect(resolveProvider('text', { caller: 'chief' })).toMatchObject({
+    config: third,
+    model: 'llama-3.3-70b-versatile',
+  })
+  expect(log.mock.lastCall?.[0]).toBe(
+    `[resolver] 'chief' capability=text: skipped [anthropic:disabled, openai:no valid key] → ` +
+      `selected groq ${third?.id.slice(0, 8)}`,
+  )
+  const excludeIds = [third?.id ?? '']
+  expect(resolveProvider('text', { excludeIds })).toMatchObject({ config: local, model: '' })
+  expect(resolveProvider('tts')).toBeNull()
+  expect(resolveProvider('vision')).toBeNull()
+})
+
+test('a paid provider takes over from a local one once the user agrees, and only its answer is kept', async () => {
+  const [from, to] = setProviders(at('ollama'), at('openai'))
+  const questions = watchQuestions(() => consent(true))
+  ollama.next(half)
+  openai.next('The whole answer.')
+
+  const shown: string[] = []
+  const answer = await answerWithFailover('text', HELLO, {
+    caller: 'chief',
+    onText: text => shown.push(text),
+    onNewAnswer: () => shown.push(' | '),
+  })
+
+  expect(answer).toBe('The whole answer.')
+  expect(shown.join('')).toBe('Half an | The whole answer.')
+  expect(questions).toEqual([
+    {
+      from: { id: from?.id, name: 'My ollama', vendor: 'ollama', type: 'local' },
+      to: { id: to?.id, name: 'My openai', vendor: 'openai', type: 'cloud' },
+      reason: 'local-to-paid',
+      caller: 'chief',
+    },
+  ])
+})
+
+test('without the user’s consent nothing is sent to the paid provider, and the failure says why', async () => {
+  setProviders(at('ollama'), at('openai'))
+  watchQuestions(() => consent(false))
+  ollama.next(half)
+
+  const error = await answerWithFailover('text', HELLO, { caller: 'chief' }).catch(each => each)
+
+  expect(error.message).toBe("[failover] 'chief' user declined ollama→openai paid failover")
+  expect(forUser(error, '')).toMatch(/^My ollama stopped answering, and you did not agree to use My openai/)
+  expect(openai.asked).toEqual([])
+})
+
+test.each([
+  { why: 'the work is not the user’s own', from: 'ollama', to: 'openai', checkMaterialChange: false },
+  { why: 'the next one costs nothing', from: 'openai', to: 'ollama', checkMaterialChange: true },
+  { why: 'both cost money', from: 'groq', to: 'openai', checkMaterialChange: true },
+] as const)('the next provider takes over without a question when $why', async row => {
+  setProviders(at(row.from), at(row.to))
+  const questions = watchQuestions()
+  vendors[row.from].next({ status: 500 })
+
+  const { checkMaterialChange } = row
+  expect(await answerWithFailover('text', HELLO, { checkMaterialChange })).toBe(`Hello from ${row.to}.`)
+  expect(questions).toEqual([])
+})
+
+test('a failure of the second provider ends the call', async () => {
+  setProviders(at('groq'), at('openai'), at('ollama'))
+  groq.next({ status: 500 })
+  openai.next({ status: 429, text: 'Slow down' })
+  await expect(answerWithFailover('text', HELLO)).rejects.toThrow('Slow down')
+  expect(ollama.asked).toEqual([])
+})
+
+test('without a provider, or another one, the user reads what to do', async () => {
+  setProviders()
+  const none = await answerWithFailover('tools', HELLO, { caller: 'chief' }).catch(each => each)
+  expect(none.message).toBe("[failover] no tools provider available for 'chief'")
+
+  setProviders(at('openai'))
+  openai.next({ status: 401, text: 'Wrong key' })
+  const alone = await answerWithFailover('text', HELLO, { caller: 'chief' }).catch(each => each)
+  expect(alone.message).toBe("[failover] 'chief' no fallback text provider after openai failure")
+  expect(forUser(alone, '')).toMatch(/refused the key: Wrong key.*No other provider is ready/)
+})
+
+test('a user who cancels ends the call, whatever it is doing', async () => {
+  setProviders(at('ollama'), at('openai'))
+  const midAnswer = new AbortController()
+  const questions = watchQuestions()
+  ollama.next({ text: 'One two', ending: 'silence' })
+  const reading = async () => {
+    for await (const _ of callWithFailover('text', HELLO, { signal: midAnswer.signal }))
+      midAnswer.abort(new Error('cancelled'))
+  }
+  await expect(reading()).rejects.toThrow('cancelled')
+  expect(questions).toEqual([])
+
+  const inQuestion = new AbortController()
+  watchQuestions(() => inQuestion.abort(new Error('cancelled too')))
+  ollama.next(half)
+  await expect(answerWithFailover('text', HELLO, { signal: inQuestion.signal })).rejects.toThrow(
+    'cancelled too',
+  )
+  expect(openai.asked).toEqual([])
+})
+
+test('one answer settles every open question, silence is a no, and nothing is left behind', async () => {
+  vi.useFakeTimers()
+  const cancel = new AbortController()
+  const settled = Promise.all([waitForConsent(cancel.signal), waitForConsent()])
+  consent(true)
+  expect(await settled).toEqual([true, true])
+
+  const silent = waitForConsent()
+  vi.advanceTimersByTime(CONSENT_WAIT_MS)
+  expect(await silent).toBe(false)
+
+  const cancelled = waitForConsent(cancel.signal)
+  cancel.abort(new Error('cancelled'))
+  await expect(cancelled).rejects.toThrow('cancelled')
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
+})

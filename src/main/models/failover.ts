@@ -1,0 +1,129 @@
+import type { ConsentRequired, ProviderConfig } from '../../contract/index.ts'
+import { ExplainedError, forUser, push } from '../messages/index.ts'
+import { getMainWindow } from '../window/index.ts'
+import type { ChatRequest } from './adapters/index.ts'
+import type { Capability } from './capabilities.ts'
+import { waitForConsent } from './consent.ts'
+import { resolveProvider } from './resolver.ts'
+
+/** What a caller asks; the model comes with the provider. */
+export type ModelRequest = Omit<ChatRequest, 'model'>
+
+export interface CallOptions {
+  /** Who asks, for the log and the consent question. */
+  readonly caller?: string
+  /** Ends the call at once: no other provider is tried, and nobody is asked. */
+  readonly signal?: AbortSignal
+  /** Whether the user is asked before a paid provider takes over from a local one. True when absent. */
+  readonly checkMaterialChange?: boolean
+  /** The text so far belongs to an answer that broke off, and a new one begins. */
+  readonly onNewAnswer?: () => void
+}
+
+/**
+ * Streams the answer of the user's first working provider. When that one fails, the next one answers from the start,
+ * after whatever came before: this is text to be shown. For text that is parsed or kept, use `answerWithFailover`.
+ */
+export async function* callWithFailover(
+  capability: Capability,
+  request: ModelRequest,
+  options: CallOptions = {},
+): AsyncGenerator<string, void, undefined> {
+  const { caller = 'unknown', signal, onNewAnswer } = options
+  signal?.throwIfAborted()
+  const primary = resolveProvider(capability, { caller })
+  if (!primary) {
+    throw new ExplainedError(
+      `[failover] no ${capability} provider available for '${caller}'`,
+      'No model provider is ready. Add one, or check its key, in Settings → Providers.',
+    )
+  }
+  let failure: unknown
+  try {
+    yield* primary.adapter.chat({ ...request, model: primary.model }, signal)
+    return
+  } catch (error) {
+    signal?.throwIfAborted()
+    failure = error
+  }
+  const { vendor } = primary.config
+  console.warn(`[failover] '${caller}' primary ${vendor} live-call failure:`, messageOf(failure))
+
+  const fallback = resolveProvider(capability, { caller, excludeIds: [primary.config.id] })
+  if (!fallback) {
+    throw new ExplainedError(
+      `[failover] '${caller}' no fallback ${capability} provider after ${vendor} failure`,
+      `${forUser(failure, vendor)} No other provider is ready to take over.`,
+      { cause: failure },
+    )
+  }
+  if (options.checkMaterialChange ?? true) {
+    await agreeToSwitch(primary.config, fallback.config, caller, signal)
+  }
+  onNewAnswer?.()
+  yield* fallback.adapter.chat({ ...request, model: fallback.model }, signal)
+}
+
+interface AnswerOptions extends CallOptions {
+  /** Receives the text while it streams, that of a broken-off answer included. */
+  readonly onText?: (text: string) => void
+}
+
+/** Gives the one answer that was completed, without what a failed provider had begun to say. */
+export async function answerWithFailover(
+  capability: Capability,
+  request: ModelRequest,
+  { onText, onNewAnswer, ...options }: AnswerOptions = {},
+): Promise<string> {
+  let answer = ''
+  const startAgain = () => {
+    answer = ''
+    onNewAnswer?.()
+  }
+  for await (const text of callWithFailover(capability, request, { ...options, onNewAnswer: startAgain })) {
+    answer += text
+    onText?.(text)
+  }
+  return answer
+}
+
+/** Work that ran on this computer is not moved to a service that costs money unless the user agrees. */
+async function agreeToSwitch(
+  from: ProviderConfig,
+  to: ProviderConfig,
+  caller: string,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  const prefix = `[failover] '${caller}'`
+  if (from.type !== 'local' || to.type !== 'cloud') {
+    console.log(`${prefix} silent failover ${from.vendor}→${to.vendor} (paid→paid, comparable)`)
+    return
+  }
+  console.log(
+    `${prefix} material-change gate: ${from.vendor}(local) → ${to.vendor}(paid) — awaiting user consent`,
+  )
+  const approval = waitForConsent(signal)
+  push(getMainWindow(), 'provider:consentRequired', {
+    from: party(from),
+    to: party(to),
+    reason: 'local-to-paid',
+    caller,
+  })
+  if (!(await approval)) {
+    throw new ExplainedError(
+      `${prefix} user declined ${from.vendor}→${to.vendor} paid failover`,
+      `${from.name} stopped answering, and you did not agree to use ${to.name}, which costs money. ` +
+        `Check that ${from.name} is running, then try again.`,
+    )
+  }
+  console.log(`${prefix} user approved paid failover to ${to.vendor}`)
+}
+
+const party = ({ id, name, vendor, type }: ProviderConfig): ConsentRequired['from'] => ({
+  id,
+  name,
+  vendor,
+  type,
+})
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

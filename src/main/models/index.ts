@@ -1,0 +1,7 @@
+export type { ChatMessage, ChatRequest, ProviderAdapter, ToolSelection, Usage } from './adapters/index.ts'
+export { getKnownModels, PROVIDER_BASE_URLS } from './adapters/index.ts'
+export type { Capability } from './capabilities.ts'
+export { waitForConsent } from './consent.ts'
+export { answerWithFailover, type CallOptions, callWithFailover, type ModelRequest } from './failover.ts'
+export { ProviderRegistry, providerRegistry } from './registry.ts'
+export { type ProviderResolution, resolveProvider } from './resolver.ts'

@@ -1,0 +1,1 @@
+export { registerOnboardingIpc } from './channels.ts'

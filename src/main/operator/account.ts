@@ -1,0 +1,66 @@
+import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import type { LoginSession, PublicUser } from '../../contract/index.ts'
+import { flag, table, value } from '../storage/index.ts'
+
+/** The whole record stays in the main process; pages get a `PublicUser`. */
+export interface User extends PublicUser {
+  readonly passwordHash: string
+  readonly salt: string
+}
+
+const users = table<User>('users', {
+  id: value(),
+  username: value(),
+  displayName: value(),
+  passwordHash: value(),
+  salt: value(),
+  createdAt: value(),
+  lastLoginAt: value(),
+})
+
+const biometricUnlock = table<{ id: string; enabled: boolean }>('users', {
+  id: value(),
+  enabled: flag('biometric_unlock_enabled'),
+})
+
+export const getUser = () => users.first('ORDER BY rowid LIMIT 1')
+export const hasUser = () => getUser() !== null
+
+/** Creates the one operator. */
+export function registerUser(username: string, password: string, displayName = ''): User {
+  const name = username.trim()
+  if (hasUser()) throw new Error('A user already exists. DuvevOV is single-user.')
+  if (name.length < 2) throw new Error('Username must be at least 2 characters.')
+  if (password.length < 6) throw new Error('Password must be at least 6 characters.')
+  const salt = randomBytes(16).toString('hex')
+  return users.insert({
+    id: randomUUID(),
+    username: name.toLowerCase(),
+    displayName: displayName.trim() || name,
+    passwordHash: hashPassword(password, salt),
+    salt,
+    createdAt: new Date().toISOString(),
+  })
+}
+
+/** An unknown name and a wrong password fail alike. */
+export function loginUser(username: string, password: string): LoginSession {
+  const [user] = users.where({ username: username.trim().toLowerCase() })
+  if (!user || hashPassword(password, user.salt) !== user.passwordHash) {
+    throw new Error('Invalid username or password.')
+  }
+  const loginAt = new Date().toISOString()
+  users.update(user.id, { lastLoginAt: loginAt }, ['lastLoginAt'])
+  return { userId: user.id, username: user.username, displayName: user.displayName, loginAt }
+}
+
+/** The hashes that are stored already rely on it: any other way would lock their operators out. */
+export const hashPassword = (password: string, salt: string) =>
+  createHash('sha256')
+    .update(password + salt)
+    .digest('hex')
+
+export const getBiometricUnlockEnabled = (userId: string) => biometricUnlock.get(userId)?.enabled ?? false
+
+export const setBiometricUnlockEnabled = (userId: string, enabled: boolean) =>
+  void biometricUnlock.update(userId, { enabled }, ['enabled'])

@@ -1,0 +1,2 @@
+export { getUser, type User } from './account.ts'
+export { registerAuthHandlers } from './channels.ts'

@@ -1,0 +1,25 @@
+import type { EnhanceRequest, EnhanceResult } from '../../contract/index.ts'
+import { buildSystemPrompt } from './enhancerPrompts.ts'
+import { writeText } from './writeText.ts'
+
+const START =
+  'Transform the INPUT DATA now. Output only the transformed prompt, starting immediately with the first word.'
+
+/** Rewrites a text for the model or agent that receives it; without an answer the text stays as it is. */
+export async function enhance(request: EnhanceRequest): Promise<EnhanceResult> {
+  const { content } = request
+  try {
+    const optimized = await writeText(
+      {
+        systemPrompt: buildSystemPrompt(request),
+        messages: [{ role: 'user', content: START }],
+        maxTokens: 1024,
+      },
+      { caller: 'enhancePrompt' },
+    )
+    return { original: content, optimized, provider: 'resolved' }
+  } catch (error) {
+    console.warn('[Enhancer] The text stays as it was:', (error as Error).message)
+    return { original: content, optimized: content, provider: 'none' }
+  }
+}

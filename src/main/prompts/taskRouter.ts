@@ -1,0 +1,115 @@
+import type { RouteDecision } from '../../contract/index.ts'
+import { answerWithFailover } from '../models/index.ts'
+
+/** One of the user's accounts at a connected service. */
+export interface ConnectedPlatform {
+  /** The account's credential id. */
+  readonly id: string
+  readonly platformId: string
+  readonly name: string
+}
+
+/** Spaces belong to the keyword. */
+const KEYWORDS: Readonly<Record<string, readonly string[]>> = {
+  github: ['github', 'repo', 'repos', 'repository', 'pull request', ' pr ', 'issue', 'commit', 'branch'],
+  notion: ['notion', 'notion page', 'notion db', 'notion database'],
+  stripe: ['stripe', 'subscription', 'invoice', 'invoices', 'payment', 'charge', 'customer', 'billing'],
+}
+
+/** Decides whether an instruction runs on a connected service or is answered by a model. */
+export async function routeTask(
+  instruction: string,
+  platforms: readonly ConnectedPlatform[],
+): Promise<RouteDecision> {
+  if (platforms.length === 0) {
+    return { route: 'ai', confidence: 'high', reason: 'No platforms connected', method: 'fallback' }
+  }
+  try {
+    return await aiRoute(instruction, platforms)
+  } catch (error) {
+    console.warn('[Router] AI routing failed, falling back to keywords:', (error as Error).message)
+    return keywordRoute(instruction, platforms)
+  }
+}
+
+export async function aiRoute(
+  instruction: string,
+  platforms: readonly ConnectedPlatform[],
+): Promise<RouteDecision> {
+  const content = routingPrompt(instruction, platforms)
+  const answer = await answerWithFailover(
+    'text',
+    { messages: [{ role: 'user', content }], maxTokens: 200 },
+    { caller: 'taskRouter' },
+  )
+  return decisionIn(answer, platforms)
+}
+
+export function keywordRoute(instruction: string, platforms: readonly ConnectedPlatform[]): RouteDecision {
+  const text = instruction.toLowerCase()
+  const match = platforms.find(({ platformId }) => KEYWORDS[platformId]?.some(word => text.includes(word)))
+  if (!match) {
+    return {
+      route: 'ai',
+      confidence: 'high',
+      reason: 'No keyword match — routing to AI',
+      method: 'keyword',
+    }
+  }
+  return {
+    route: 'platform',
+    platformId: match.platformId,
+    platformCredentialId: match.id,
+    confidence: 'high',
+    reason: `Keyword match for ${match.name}`,
+    method: 'keyword',
+  }
+}
+
+/** Models put their JSON between code fences, and name accounts that don't exist. */
+function decisionIn(answer: string, platforms: readonly ConnectedPlatform[]): RouteDecision {
+  const parsed: Partial<RouteDecision> | null = JSON.parse(answer.replaceAll(/```(json)?/g, '').trim())
+  const { route, reason } = parsed ?? {}
+  if (route !== 'platform' && route !== 'ai') throw new Error('The answer holds no decision')
+  const decision = {
+    confidence: parsed?.confidence === 'high' ? 'high' : 'low',
+    reason: String(reason ?? ''),
+    method: 'ai',
+  } as const
+  if (route === 'ai') return { route, ...decision }
+
+  const accounts = platforms.filter(({ platformId }) => platformId === parsed?.platformId)
+  const account = accounts.find(({ id }) => id === parsed?.platformCredentialId) ?? accounts[0]
+  if (!account) {
+    return {
+      route: 'ai',
+      confidence: 'low',
+      reason: 'Router returned unknown platform — defaulted to AI',
+      method: 'ai',
+    }
+  }
+  return { route, platformId: account.platformId, platformCredentialId: account.id, ...decision }
+}
+
+const routingPrompt = (instruction: string, platforms: readonly ConnectedPlatform[]) => `\
+You are a task router for DuvevOV. Given a user instruction and a list of connected platforms, decide how to route the task.
+
+Connected platforms:
+${platforms.map(({ name, platformId, id }) => `- ${name} (platformId: "${platformId}", credentialId: "${id}")`).join('\n')}
+
+User instruction: "${instruction}"
+
+Answer with ONLY a JSON object, with no markdown and no explanation:
+{
+  "route": "platform" or "ai",
+  "platformId": "id from the list, only for the platform route, otherwise omitted",
+  "platformCredentialId": "credentialId from the list, only for the platform route, otherwise omitted",
+  "confidence": "high" or "low",
+  "reason": "one sentence"
+}
+
+Rules:
+- Use "platform" only when the instruction clearly requires fetching or acting on live data of one of the connected platforms.
+- Use "ai" for general questions, writing, analysis, summarization, planning and anything else that needs no live platform call.
+- Use only ids that appear exactly in the list above.
+- When uncertain, use "ai".`

@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto'
+import type { NewProviderInput, ProviderConfig, ProviderPatch } from '../../contract/index.ts'
+import { db, flag, table, value } from '../storage/index.ts'
+import { PROVIDER_DISPLAY_NAMES } from './vendors.ts'
+
+const RANK_STEP = 10
+
+const providers = table<ProviderConfig>('provider_configs', {
+  id: value(),
+  vendor: value(),
+  name: value(),
+  type: value(),
+  baseUrl: value(),
+  defaultModel: value(),
+  enabled: flag(),
+  rank: { read: stored => (typeof stored === 'number' ? stored : 0), write: rank => rank },
+  createdAt: value(),
+  updatedAt: value(),
+})
+
+/** Comes last in the order of preference. */
+export function addProvider(input: NewProviderInput): ProviderConfig {
+  const { vendor, name, type, baseUrl, defaultModel, enabled } = checked(input)
+  const now = new Date().toISOString()
+  return providers.insert({
+    id: randomUUID(),
+    vendor,
+    name,
+    type,
+    baseUrl: baseUrl || null,
+    defaultModel,
+    enabled,
+    rank: lastRank() + RANK_STEP,
+    createdAt: now,
+    updatedAt: now,
+  })
+}
+
+/** A base address of null clears it; a name or model of null keeps what there is. */
+export function updateProvider(id: string, patch: ProviderPatch): ProviderConfig | null {
+  const { name, baseUrl, defaultModel, enabled } = patch
+  const changes = {
+    name: name ?? undefined,
+    baseUrl: baseUrl === '' ? null : baseUrl,
+    defaultModel: defaultModel ?? undefined,
+    enabled,
+    updatedAt: new Date().toISOString(),
+  }
+  return providers.update(id, changes, ['name', 'baseUrl', 'defaultModel', 'enabled', 'updatedAt'])
+}
+
+export const getProvider = (id: string): ProviderConfig | null => providers.get(id)
+
+/** In the order of preference. */
+export const listProviders = (): ProviderConfig[] => providers.all('ORDER BY rank, created_at, rowid')
+
+/** Providers that are not listed keep their rank. */
+export function reorderProviders(orderedIds: readonly string[]): void {
+  const updatedAt = new Date().toISOString()
+  db.transaction(() => {
+    orderedIds.forEach((id, index) => {
+      providers.update(id, { rank: index * RANK_STEP, updatedAt }, ['rank', 'updatedAt'])
+    })
+  })
+}
+
+/** Whether there was one. Its key and its adapter are the caller's to remove. */
+export const removeProvider = (id: string): boolean => providers.remove(id)
+
+/** How many model providers are configured, and how many of them are in use. */
+export function countProviders(): { all: number; enabled: number } {
+  const row = db.get<{ all: number; enabled: number }>(
+    'SELECT count(*) AS "all", count(*) FILTER (WHERE enabled = 1) AS enabled FROM provider_configs',
+  )
+  return row ?? { all: 0, enabled: 0 }
+}
+
+/** The vendor decides who receives the key, the type whether the user is asked before money is spent. */
+function checked(input: NewProviderInput): NewProviderInput {
+  const { vendor, type, defaultModel } = input
+  if (!Object.hasOwn(PROVIDER_DISPLAY_NAMES, vendor)) throw new Error(`Unknown provider vendor '${vendor}'`)
+  if (type !== 'cloud' && type !== 'local') throw new Error(`Unknown provider type '${type}'`)
+  if (typeof defaultModel !== 'string') throw new Error('The provider has no default model.')
+  return input
+}
+
+function lastRank(): number {
+  return db.get<{ rank: number | null }>('SELECT max(rank) AS rank FROM provider_configs')?.rank ?? -RANK_STEP
+}

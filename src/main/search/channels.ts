@@ -1,0 +1,36 @@
+import { deleteApiKey, setApiKey } from '../keys/index.ts'
+import { handle } from '../messages/index.ts'
+import { setSearchConfig } from '../settings/index.ts'
+import { getSearchProvider } from './providers.ts'
+import { searchStatus, searchWith } from './webSearch.ts'
+
+export function registerSearchHandlers(): void {
+  handle('websearch:status', searchStatus)
+  handle('websearch:setKey', setKey)
+  handle('websearch:select', providerId => {
+    if (!getSearchProvider(providerId)) return unknownProvider(providerId)
+    setSearchConfig({ searchProviderId: providerId })
+    return { success: true }
+  })
+  handle('websearch:clearKey', providerId => {
+    const provider = getSearchProvider(providerId)
+    if (provider) deleteApiKey(provider.keyId)
+    return { success: true }
+  })
+}
+
+/** Nothing is stored before a search has succeeded with the new key, so the former one stays in force until then. */
+async function setKey(providerId: string, text: string) {
+  const provider = getSearchProvider(providerId)
+  if (!provider) return unknownProvider(providerId)
+  const key = text.trim()
+  if (!key) return { success: false, error: 'Key is empty' } as const
+  const outcome = await searchWith(provider, key, 'test', 1)
+  if (!outcome.success) return outcome
+  setApiKey(provider.keyId, key)
+  setSearchConfig({ searchProviderId: providerId })
+  return { success: true } as const
+}
+
+const unknownProvider = (id: string) =>
+  ({ success: false, error: `Unknown search provider '${id}'` }) as const

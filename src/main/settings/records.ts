@@ -1,0 +1,22 @@
+import type { ControlConfig, MeetingConfig } from '../../contract/index.ts'
+import { jsonPref } from './jsonPref.ts'
+
+export interface SearchConfig {
+  /** The chosen web search provider. */
+  readonly searchProviderId: string | null
+}
+
+export const { get: getMeetingConfig, set: setMeetingConfig } = jsonPref<MeetingConfig>(
+  'meeting_config',
+  ({ replyMode }) => ({ replyMode: replyMode === 'text' ? 'text' : 'speak' }),
+)
+
+export const { get: getSearchConfig, set: setSearchConfig } = jsonPref<SearchConfig>(
+  'search_config',
+  ({ searchProviderId: id }) => ({ searchProviderId: typeof id === 'string' ? id : null }),
+)
+
+export const { get: getControlConfig, set: setControlConfig } = jsonPref<ControlConfig>(
+  'control_config',
+  stored => ({ recordingMode: 'off', retentionDays: 7, ...stored }),
+)

@@ -1,0 +1,40 @@
+import { moveArtifactToDeleted } from '../artifacts/index.ts'
+import { addEvent } from '../events/index.ts'
+import { handle, handleOk } from '../messages/index.ts'
+import { db } from '../storage/index.ts'
+import {
+  createTask,
+  deleteTask,
+  getTask,
+  listTasks,
+  permanentlyDeleteAllDeletedTasks,
+  permanentlyDeleteTask,
+  restoreTask,
+  softDeleteTask,
+  updateTask,
+} from './store.ts'
+
+export function registerTaskHandlers(): void {
+  handle('task:create', input =>
+    db.transaction(() => {
+      const task = createTask(input)
+      const { id: taskId, workspaceId, agentName } = task
+      addEvent({ workspaceId, type: 'TaskQueued', payload: { taskId, agentName } })
+      return task
+    }),
+  )
+  handle('task:get', getTask)
+  handle('task:list', (workspaceId, filter) => listTasks(workspaceId, filter))
+  handle('task:update', (id, patch) => updateTask(id, patch))
+  handle('task:delete', deleteTask)
+
+  handleOk('tasks:softDelete', softDeleteTask)
+  handleOk('tasks:restore', ({ taskId, originalStatus }) => restoreTask(taskId, originalStatus || 'done'))
+  handleOk('tasks:permanentDelete', taskId => {
+    const artifact = permanentlyDeleteTask(taskId)
+    if (artifact) moveArtifactToDeleted(artifact)
+  })
+  handleOk('tasks:permanentDeleteAllDeleted', projectId => {
+    permanentlyDeleteAllDeletedTasks(projectId).forEach(moveArtifactToDeleted)
+  })
+}

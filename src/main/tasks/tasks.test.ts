@@ -1,0 +1,177 @@
+import '../storage/testing.ts'
+
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { request } from '../../../test/request.ts'
+import type { NewTaskInput, Task, TaskPatch } from '../../contract/index.ts'
+import { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR } from '../artifacts/index.ts'
+import { listEvents } from '../events/index.ts'
+import { createProject, setActiveContext } from '../organisation/index.ts'
+import { DB_PATH, db } from '../storage/index.ts'
+import {
+  createTask,
+  getTask,
+  getWorkflowRunTasks,
+  listTasks,
+  recoverInterruptedTasks,
+  registerTaskHandlers,
+  updateTask,
+} from './index.ts'
+
+registerTaskHandlers()
+
+const WS = 'ws-default'
+const INPUT: NewTaskInput = {
+  workspaceId: WS,
+  text: 'Write',
+  agentId: 'a1',
+  agentName: 'Ada',
+  agentColor: '#fff',
+}
+const create = (more: Partial<NewTaskInput> = {}) => createTask({ ...INPUT, ...more })
+
+beforeEach(() => {
+  db.exec('DELETE FROM tasks; DELETE FROM app_events; DELETE FROM workflows')
+  setActiveContext(null)
+})
+
+test('a new task belongs to the active project unless it names one or none', () => {
+  const active = createProject('Active', null).id
+  const other = createProject('Other', null).id
+  setActiveContext(active)
+  expect(create().projectId).toBe(active)
+  expect(create({ projectId: null }).projectId).toBeNull()
+  expect(create({ projectId: other }).projectId).toBe(other)
+})
+
+test('what the creator gives of a task is kept, the rest has its defaults', () => {
+  const given = { meta: { retries: 2, outputType: 'Image' }, pipeline: [{ step: 1 }], workflowStepOrder: 0 }
+  expect(getTask(create(given).id)).toMatchObject({
+    ...given,
+    meta: { webSearchUsed: false, streaming: false, retries: 2, tokensUsed: 0, outputType: 'Image' },
+    status: 'pending',
+    result: '',
+    error: null,
+    flagged: false,
+    workflowRunId: null,
+  })
+})
+
+test.each<[TaskPatch | Record<string, unknown>, Partial<Task>]>([
+  [{}, {}],
+  [
+    { error: null, artifactPath: null },
+    { error: null, artifactPath: null },
+  ],
+  [{ status: null, result: null, meta: null }, {}],
+  [{ flagged: false }, { flagged: false }],
+  [
+    { status: 'running', result: '' },
+    { status: 'running', result: '' },
+  ],
+  [{ agentName: 'Eve', workspaceId: 'other', projectId: 'p', id: 'x' }, {}],
+])('the patch %j changes no more than it may', (patch, changed) => {
+  const { id } = create()
+  const before = updateTask(id, {
+    status: 'done',
+    result: 'Text',
+    error: 'Late',
+    artifactPath: '/a.md',
+    flagged: true,
+  })
+  expect(updateTask(id, patch)).toEqual({ ...before, ...changed })
+  expect(updateTask('unknown', patch)).toBeNull()
+})
+
+test('a list is newest first and restricted by what the filter names', () => {
+  const [first, second, third] = [create(), create({ status: 'done' }), create({ agentId: 'a2' })].map(
+    t => t.id,
+  )
+  const ids = (filter?: Parameters<typeof listTasks>[1]) => listTasks(WS, filter).map(task => task.id)
+  expect(ids()).toEqual([third, second, first])
+  expect(ids({ limit: 2 })).toEqual([third, second])
+  expect(ids({ agentId: 'a1' })).toEqual([second, first])
+  expect(ids({ agentId: 'a1', status: 'pending' })).toEqual([first])
+})
+
+test('work that the last run left unfinished ends, and runs that were going on are left alone', () => {
+  db.exec(`
+    INSERT INTO workflows (id, name, created_at) VALUES ('w', 'W', '');
+    INSERT INTO workflow_runs (id, workflow_id, started_at, status)
+      VALUES ('paused', 'w', '', 'paused_approval'), ('going', 'w', '', 'running');
+  `)
+  const single = create({ status: 'running' }).id
+  const step = (workflowRunId: string, status: Task['status'], workflowStepOrder: number) =>
+    create({ workflowRunId, status, workflowStepOrder })
+  step('paused', 'waiting_join', 2)
+  step('paused', 'done', 1)
+  step('going', 'waiting_join', 1)
+  recoverInterruptedTasks()
+
+  expect(getTask(single)).toMatchObject({
+    status: 'error',
+    error: 'Task interrupted — app was closed during execution.',
+    completedAt: expect.any(String),
+  })
+  expect(getWorkflowRunTasks('paused').map(task => task.status)).toEqual(['done', 'cancelled'])
+  expect(getWorkflowRunTasks('going').map(task => task.status)).toEqual(['waiting_join'])
+  expect(db.all('SELECT id, status FROM workflow_runs ORDER BY id')).toEqual([
+    { id: 'going', status: 'running' },
+    { id: 'paused', status: 'failed' },
+  ])
+})
+
+test('a task that a page creates is announced; one that fails leaves nothing', async () => {
+  const task = await request('task:create', INPUT)
+  await expect(request('task:create', { ...INPUT, projectId: 'missing' })).rejects.toThrow()
+  expect(listTasks(WS)).toEqual([task])
+  expect(listEvents(WS)).toMatchObject([
+    { type: 'TaskQueued', payload: { taskId: task.id, agentName: 'Ada' } },
+  ])
+})
+
+test('a deleted task comes back done, unless the page knows better', async () => {
+  const { id } = create({ status: 'error' })
+  for (const originalStatus of [undefined, 'error'] as const) {
+    await request('tasks:softDelete', id)
+    expect(getTask(id)?.status).toBe('deleted')
+    await request('tasks:restore', { taskId: id, originalStatus })
+    expect(getTask(id)?.status).toBe(originalStatus ?? 'done')
+  }
+  expect(db.get('SELECT deleted_at FROM tasks')).toEqual({ deleted_at: null })
+})
+
+test('emptying the bin takes the tasks of all projects, of one, or of none', async () => {
+  const project = createProject('Project', null).id
+  const left = async (...which: [] | [string | null]) => {
+    db.exec('DELETE FROM tasks')
+    create({ text: 'live' })
+    create({ text: 'own', projectId: project, status: 'deleted' })
+    create({ text: 'free', status: 'deleted' })
+    expect(await request('tasks:permanentDeleteAllDeleted', ...which)).toEqual({ ok: true })
+    return listTasks(WS).map(task => task.text)
+  }
+  expect(await left()).toEqual(['live'])
+  expect(await left(null)).toEqual(['own', 'live'])
+  expect(await left(project)).toEqual(['free', 'live'])
+})
+
+test('a task takes its artifact with it, and never another file that a page has named', async () => {
+  mkdirSync(ARTIFACTS_DIR, { recursive: true })
+  const own = join(ARTIFACTS_DIR, 'own.md')
+  const binned = join(ARTIFACTS_DIR, 'binned.md')
+  for (const path of [own, binned]) writeFileSync(path, '')
+
+  for (const path of [own, DB_PATH]) {
+    const { id } = create()
+    await request('task:update', id, { artifactPath: path })
+    expect(await request('tasks:permanentDelete', id)).toEqual({ ok: true })
+  }
+  for (const path of [DB_PATH, binned]) updateTask(create({ status: 'deleted' }).id, { artifactPath: path })
+  expect(await request('tasks:permanentDeleteAllDeleted')).toEqual({ ok: true })
+
+  expect(listTasks(WS)).toEqual([])
+  expect([own, binned, DB_PATH].map(existsSync)).toEqual([false, false, true])
+  expect(existsSync(join(DELETED_ARTIFACTS_DIR, 'own.md'))).toBe(true)
+})

@@ -1,0 +1,104 @@
+import { randomUUID } from 'node:crypto'
+import type { RejectionCategory, TaskOutcome } from '../../contract/index.ts'
+import { db, table, value } from '../storage/index.ts'
+import { evaluateTrustSuggestion } from './suggestion.ts'
+
+/** What became of one task of an agent. */
+export interface AgentOutcome {
+  /** Sorts by time. */
+  readonly id: string
+  readonly agentId: string
+  readonly taskId: string | null
+  readonly taskText: string | null
+  readonly outcome: TaskOutcome
+  readonly rejectionCategory: RejectionCategory | null
+  readonly note: string | null
+  readonly createdAt: string
+}
+
+export interface TaskContext {
+  readonly taskId?: string
+  readonly taskText?: string
+  readonly note?: string
+}
+
+const outcomes = table<AgentOutcome>('agent_outcomes', {
+  id: value(),
+  agentId: value(),
+  taskId: value(),
+  taskText: value(),
+  outcome: value(),
+  rejectionCategory: value(),
+  note: value(),
+  createdAt: value(),
+})
+
+const KEPT_CHARACTERS = 500
+
+const COUNTERS = {
+  approved: ['tasks_completed', 'tasks_approved'],
+  revised: ['tasks_completed', 'tasks_revised'],
+  quality: ['tasks_completed', 'tasks_rejected', 'tasks_rejected_quality'],
+  wrong_intent: ['tasks_rejected', 'tasks_rejected_wrong_intent'],
+  workflow_skip: ['tasks_rejected', 'tasks_rejected_workflow_skip'],
+} as const satisfies Record<Exclude<TaskOutcome, 'rejected'> | RejectionCategory, readonly string[]>
+
+const CATEGORIES: readonly RejectionCategory[] = ['quality', 'wrong_intent', 'workflow_skip']
+
+let outcomeSeq = 0
+
+/** A rejection without a category is one of quality. */
+export function recordTaskOutcome(
+  agentId: string,
+  given: TaskOutcome,
+  category?: RejectionCategory | null,
+  context: TaskContext = {},
+): void {
+  const counted = category ?? 'quality'
+  if (!CATEGORIES.includes(counted)) {
+    throw new Error(`"${counted}" is no reason for a rejection. Choose one of ${CATEGORIES.join(', ')}.`)
+  }
+  const outcome = given === 'approved' || given === 'rejected' ? given : 'revised'
+  log(agentId, outcome, category ?? null, context)
+  count(agentId, COUNTERS[outcome === 'rejected' ? counted : outcome])
+  evaluateTrustSuggestion(agentId)
+}
+
+/** In the order of their recording; `sinceId` leaves out that outcome and all before it. */
+export function listAgentOutcomes(agentId: string, sinceId = ''): AgentOutcome[] {
+  return outcomes.all('WHERE agent_id = ? AND id > ? ORDER BY id', [agentId, sinceId])
+}
+
+/** The counters decide about trust, so they go on without the log. */
+function log(
+  agentId: string,
+  outcome: TaskOutcome,
+  rejectionCategory: RejectionCategory | null,
+  { taskId, taskText, note }: TaskContext,
+): void {
+  try {
+    outcomes.insert({
+      id: nextId(),
+      agentId,
+      taskId,
+      taskText: taskText?.slice(0, KEPT_CHARACTERS),
+      outcome,
+      rejectionCategory,
+      note: note?.slice(0, KEPT_CHARACTERS),
+      createdAt: new Date().toISOString(),
+    })
+  } catch (error) {
+    console.warn(`[Trust] An outcome of agent ${agentId} is missing in the log:`, error)
+  }
+}
+
+function count(agentId: string, counters: readonly string[]): void {
+  const increments = counters.map(name => `${name} = COALESCE(${name}, 0) + 1`).join(', ')
+  db.run(`UPDATE agents SET ${increments} WHERE id = ?`, [agentId])
+}
+
+function nextId(): string {
+  const time = String(Date.now()).padStart(14, '0')
+  const number = String(outcomeSeq++).padStart(6, '0')
+  return `${time}-${number}-${randomUUID()}`
+}

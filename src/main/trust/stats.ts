@@ -1,0 +1,67 @@
+import type { AgentTrustStats, TrustMode, TrustSuggestion } from '../../contract/index.ts'
+import { type Column, db, table, value } from '../storage/index.ts'
+
+type TrustRecord = Omit<AgentTrustStats, 'approvalRate'>
+
+const MODES: readonly unknown[] = ['supervised', 'semi', 'autonomous'] satisfies TrustMode[]
+
+const mode: Column<TrustMode> = {
+  read: stored => (MODES.includes(stored) ? (stored as TrustMode) : 'supervised'),
+  write: given => given,
+}
+const counter: Column<number> = { read: Number, write: given => given }
+
+const records = table<TrustRecord>('agents', {
+  trustMode: mode,
+  tasksCompleted: counter,
+  tasksApproved: counter,
+  tasksRevised: counter,
+  tasksRejected: counter,
+  tasksRejectedWrongIntent: counter,
+  tasksRejectedWorkflowSkip: counter,
+  tasksRejectedQuality: counter,
+  trustSuggestion: value(),
+  trustSuggestedAt: value(),
+})
+
+const NEWCOMER: TrustRecord = {
+  trustMode: 'supervised',
+  tasksCompleted: 0,
+  tasksApproved: 0,
+  tasksRevised: 0,
+  tasksRejected: 0,
+  tasksRejectedWrongIntent: 0,
+  tasksRejectedWorkflowSkip: 0,
+  tasksRejectedQuality: 0,
+  trustSuggestion: null,
+  trustSuggestedAt: null,
+}
+
+/** An agent that nobody knows has earned as much as a new one. */
+export function getAgentTrustStats(agentId: string): AgentTrustStats {
+  const record = records.get(agentId) ?? NEWCOMER
+  return { ...record, approvalRate: approvalRate(record) }
+}
+
+/** The user's decision, which settles whatever was suggested. */
+export function setTrustMode(agentId: string, trustMode: TrustMode): void {
+  if (!MODES.includes(trustMode)) throw new Error(`Invalid trust mode: "${trustMode}"`)
+  const decided = { trustMode, trustSuggestion: null, trustSuggestedAt: null }
+  records.update(agentId, decided, ['trustMode', 'trustSuggestion', 'trustSuggestedAt'])
+}
+
+export function storeSuggestion(agentId: string, suggestion: TrustSuggestion | null): void {
+  db.run('UPDATE agents SET trust_suggestion = ?, trust_suggested_at = CURRENT_TIMESTAMP WHERE id = ?', [
+    suggestion,
+    agentId,
+  ])
+}
+
+/** A misunderstood or skipped task says nothing about the quality of the work. */
+function approvalRate({ tasksApproved, tasksRevised, tasksRejectedQuality }: TrustRecord): number {
+  const judged = tasksApproved + tasksRevised + tasksRejectedQuality
+  return judged === 0 ? 0 : percentage(tasksApproved, judged)
+}
+
+/** Multiplied first: a half that is a little less than a half would be rounded down. */
+export const percentage = (part: number, whole: number): number => Math.round((part * 100) / whole)

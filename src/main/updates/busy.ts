@@ -1,0 +1,4 @@
+/** Work that a restart would interrupt. A subsystem with such work adds here how to tell that it is under way. */
+const interruptible: readonly (() => boolean)[] = []
+
+export const isAppBusy = (): boolean => interruptible.some(isUnderWay => isUnderWay())

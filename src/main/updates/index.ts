@@ -1,0 +1,3 @@
+export { isAppBusy } from './busy.ts'
+export { registerUpdateSettingHandlers } from './channels.ts'
+export { startUpdater } from './start.ts'

@@ -1,0 +1,31 @@
+import { shell } from 'electron'
+import { handle, handleOr } from '../messages/index.ts'
+import {
+  DEFAULT_WS_ID,
+  getWorkspace,
+  getWorkspaceConfig,
+  listSessionLogs,
+  readSessionLog,
+  realPathInside,
+  updateWorkspaceConfig,
+  WORKSPACE_DIR,
+} from '../storage/index.ts'
+
+/** The running workspace, its settings and its folder. */
+export function registerWorkspaceHandlers(): void {
+  handle('workspace:get', () => getWorkspace(DEFAULT_WS_ID))
+  handle('workspace:getConfig', getWorkspaceConfig)
+  handle('workspace:updateConfig', updateWorkspaceConfig)
+  handleOr('workspace:listLogs', () => [], listSessionLogs)
+  handle('workspace:readLog', readSessionLog)
+  handle('workspace:openInFinder', filePath => {
+    const file = realPathInside(WORKSPACE_DIR, filePath)
+    if (file) shell.showItemInFolder(file)
+    return file !== null
+  })
+  handle('workspace:openFolder', async (): Promise<true> => {
+    const failure = await shell.openPath(WORKSPACE_DIR)
+    if (failure) throw new Error(`The folder ${WORKSPACE_DIR} could not be opened: ${failure}`)
+    return true
+  })
+}

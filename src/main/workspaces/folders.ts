@@ -1,0 +1,85 @@
+import { existsSync, mkdirSync, readdirSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { basename, dirname, join, resolve, sep } from 'node:path'
+import type { OkResult, WorkspaceRegistryEntry } from '../../contract/index.ts'
+import { normalizeWorkspaceRoot, WORKSPACE_DIR, WORKSPACE_TREE } from '../storage/index.ts'
+import { findById, registerWorkspace, removeFromRegistry } from './registry.ts'
+
+type Registered = OkResult<{ entry: WorkspaceRegistryEntry }>
+
+const refused = (error: string) => ({ ok: false, error }) as const
+
+/** The database of the workspace under this root, whether it exists or not. */
+export const databaseUnder = (root: string): string =>
+  join(normalizeWorkspaceRoot(root), 'workspace', 'duvevov.db')
+
+export const looksLikeWorkspace = (root: string): boolean => existsSync(databaseUnder(root))
+
+export const isFolder = (path: string): boolean =>
+  statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+
+/** The first start in the new root creates its database. */
+export function createWorkspace(parentDir: string, name: string): Registered {
+  // Roots are read back without white space at their ends.
+  const folder = name.trim()
+  if (!folder || /[/\\:]/.test(folder)) return refused('Workspace name must not contain path separators')
+  if (/^\.+$|\p{Cc}/u.test(folder)) return refused('A folder can’t have this name. Choose another one.')
+  const parent = resolve(parentDir)
+  if (!isFolder(parent)) return refused(`Parent directory does not exist: ${parent}`)
+  const root = join(parent, folder)
+  if (existsSync(root) && !isEmptyFolder(root)) {
+    return refused(`Directory already exists and is not empty: ${root}`)
+  }
+  for (const path of WORKSPACE_TREE) mkdirSync(join(root, path), { recursive: true })
+  const entry = registerWorkspace(folder, root)
+  console.log(`[Workspace] created tree at ${root}`)
+  return { ok: true, entry }
+}
+
+export function adoptWorkspace(path: string, name?: string): Registered {
+  const root = normalizeWorkspaceRoot(path)
+  if (!existsSync(root)) return refused(`Directory does not exist: ${root}`)
+  if (!looksLikeWorkspace(root)) {
+    return refused(`Not a workspace (no workspace/duvevov.db under ${root})`)
+  }
+  return { ok: true, entry: registerWorkspace(name?.trim() || basename(root), root) }
+}
+
+/** Deletes a workspace for good, once its user has typed its name. */
+export function destroyWorkspaceFiles(
+  id: string,
+  confirmName: string,
+  currentActiveRoot: string,
+): OkResult<{ deletedRoot: string }> {
+  const entry = findById(id)
+  if (!entry) return refused('Workspace not in registry')
+  const { name, root } = entry
+  if ([currentActiveRoot, WORKSPACE_DIR].some(active => shareFiles(root, active))) {
+    return refused('Refusing to destroy the ACTIVE workspace — switch away first')
+  }
+  if (confirmName !== name) {
+    return refused(`Confirmation name mismatch — typed '${confirmName}', workspace is '${name}'`)
+  }
+  // Where the root is a link, the files lie elsewhere.
+  for (const path of [realPath(root), root]) rmSync(path, { recursive: true, force: true, maxRetries: 3 })
+  removeFromRegistry(id)
+  console.warn(`[Workspace] DESTROYED files at ${root} ('${name}') after explicit named confirmation`)
+  return { ok: true, deletedRoot: root }
+}
+
+const isEmptyFolder = (path: string) => isFolder(path) && readdirSync(path).length === 0
+
+/** Whether one of the two folders is the other or lies in it. Most disks don't tell letter case apart. */
+function shareFiles(one: string, other: string): boolean {
+  const [a = '', b = ''] = [one, other].map(path => join(realPath(path), sep).toLowerCase())
+  return a.startsWith(b) || b.startsWith(a)
+}
+
+/** Links are followed as far as the path exists. */
+function realPath(path: string): string {
+  try {
+    return realpathSync.native(path)
+  } catch {
+    const parent = dirname(path)
+    return parent === path ? path : join(realPath(parent), basename(path))
+  }
+}

@@ -1,0 +1,87 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, readFileSync, renameSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { WorkspaceRegistryEntry } from '../../contract/index.ts'
+import { normalizeWorkspaceRoot, replaceFile } from '../storage/index.ts'
+
+/** Lists the workspaces of this computer's user. */
+export const REGISTRY_FILE = join(homedir(), '.duvevov-workspaces.json')
+
+export function loadRegistry(): WorkspaceRegistryEntry[] {
+  try {
+    return readEntries()
+  } catch (error) {
+    const reason = (error as Error).message
+    console.error(`[Workspace] registry unreadable (${reason}) — treating as empty, file left untouched`)
+    return []
+  }
+}
+
+export function saveRegistry(workspaces: readonly WorkspaceRegistryEntry[]): void {
+  keepUnreadable()
+  replaceFile(REGISTRY_FILE, JSON.stringify({ version: 1, workspaces }, null, 2))
+}
+
+export function findByRoot(root: string): WorkspaceRegistryEntry | undefined {
+  const wanted = normalizeWorkspaceRoot(root)
+  return loadRegistry().find(entry => entry.root === wanted)
+}
+
+export function findById(id: string): WorkspaceRegistryEntry | undefined {
+  return loadRegistry().find(entry => entry.id === id)
+}
+
+/** The entry of this root, which keeps the name that it has already. */
+export function registerWorkspace(name: string, root: string): WorkspaceRegistryEntry {
+  const known = findByRoot(root)
+  if (known) return known
+  const entry: WorkspaceRegistryEntry = {
+    id: randomUUID(),
+    name,
+    root: normalizeWorkspaceRoot(root),
+    created_at: new Date().toISOString(),
+    last_opened_at: null,
+  }
+  saveRegistry([...loadRegistry(), entry])
+  console.log(`[Workspace] registered '${name}' at ${entry.root}`)
+  return entry
+}
+
+export function touchLastOpened(id: string): void {
+  const entries = loadRegistry()
+  if (!entries.some(entry => entry.id === id)) return
+  const last_opened_at = new Date().toISOString()
+  saveRegistry(entries.map(entry => (entry.id === id ? { ...entry, last_opened_at } : entry)))
+}
+
+/** Forgets a workspace and leaves its files alone. */
+export function removeFromRegistry(id: string): boolean {
+  const entries = loadRegistry()
+  const others = entries.filter(entry => entry.id !== id)
+  if (others.length === entries.length) return false
+  saveRegistry(others)
+  return true
+}
+
+function readEntries(): WorkspaceRegistryEntry[] {
+  if (!existsSync(REGISTRY_FILE)) return []
+  const { workspaces } = JSON.parse(readFileSync(REGISTRY_FILE, 'utf8'))
+  if (!Array.isArray(workspaces) || !workspaces.every(isEntry)) throw new Error('no list of workspaces')
+  return workspaces
+}
+
+function isEntry(value: Partial<WorkspaceRegistryEntry> | null): value is WorkspaceRegistryEntry {
+  return [value?.id, value?.name, value?.root].every(field => typeof field === 'string')
+}
+
+/** What can't be read may still be mended by hand, so it isn't written over. */
+function keepUnreadable(): void {
+  try {
+    readEntries()
+  } catch {
+    const kept = `${REGISTRY_FILE}.unreadable-${Date.now()}`
+    renameSync(REGISTRY_FILE, kept)
+    console.warn(`[Workspace] unreadable registry kept as ${kept}`)
+  }
+}

@@ -1,0 +1,40 @@
+import { app } from 'electron'
+import type { OkResult } from '../../contract/index.ts'
+import { type ActiveTaskInfo, getActiveTaskInfo, isTaskActive } from '../computerUse/index.ts'
+import { writePointer } from './current.ts'
+import { isFolder } from './folders.ts'
+import { findById, touchLastOpened } from './registry.ts'
+
+/** Leaves the page time to receive its answer. */
+const RELAUNCH_DELAY_MS = 250
+
+let relaunch: NodeJS.Timeout | undefined
+
+/** A process keeps its root for life, so the application starts again in the chosen one. */
+export function switchWorkspace(id: string): OkResult<{ relaunching: true }> {
+  if (isTaskActive()) {
+    const error = refusalDuring(getActiveTaskInfo())
+    console.warn(`[Workspace] switch REFUSED — ${error}`)
+    return { ok: false, error }
+  }
+  const entry = findById(id)
+  if (!entry) return { ok: false, error: 'Workspace not in registry' }
+  if (!isFolder(entry.root)) return { ok: false, error: `Workspace root missing on disk: ${entry.root}` }
+  writePointer(entry.root)
+  touchLastOpened(id)
+  console.log(`[Workspace] switching to '${entry.name}' (${entry.root}) — relaunching`)
+  // Two relaunches would start two applications.
+  clearTimeout(relaunch)
+  relaunch = setTimeout(() => {
+    app.relaunch()
+    app.quit()
+  }, RELAUNCH_DELAY_MS)
+  return { ok: true, relaunching: true }
+}
+
+function refusalDuring(task: ActiveTaskInfo | null): string {
+  const details = task
+    ? ` (task ${task.taskId.slice(0, 8)}: "${task.goal.slice(0, 80)}" targeting ${task.targetApp})`
+    : ''
+  return `A computer-use task is running${details}. Stop it before switching workspaces.`
+}

@@ -1,0 +1,55 @@
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ConsentRequired } from '../../../../contract/index.ts'
+import { CONSENT_WAIT_MS } from '../../../../contract/providers.ts'
+import { getControl } from '../../../shared/index.ts'
+import { render } from '../../../shared/testing.tsx'
+import { ProviderConsent } from './ProviderConsent.tsx'
+
+const consentResponse = vi.fn()
+let require: (question: ConsentRequired) => void
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const onConsentRequired = (callback: typeof require) => {
+    require = callback
+    return () => {}
+  }
+  vi.stubGlobal('tavik', { providers: { onConsentRequired, consentResponse } })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  consentResponse.mockClear()
+})
+
+const question = (from: string, to: string): ConsentRequired => ({
+  from: { id: from, name: from, vendor: 'ollama', type: 'local' },
+  to: { id: to, name: to, vendor: 'openai', type: 'cloud' },
+  reason: 'local-to-paid',
+  caller: 'chief',
+})
+const ask = (from: string, to: string) => act(async () => require(question(from, to)))
+/** A dialog that is on its way out is inert. */
+const isAsked = () => document.querySelector('[data-layer]:not([inert])') !== null
+
+test('a question that comes during a gate is asked behind it, and all questions are answered at once', async () => {
+  const { page, rerender } = await render(<ProviderConsent held />)
+  await ask('Ollama', 'OpenAI')
+  await ask('LM Studio', 'OpenAI')
+  expect(isAsked()).toBe(false)
+
+  await rerender(<ProviderConsent held={false} />)
+  expect(page.textContent).toContain('Ollama and LM Studio stopped answering. OpenAI can take over')
+  await act(async () => getControl('consent.approve')?.invoke())
+  expect(consentResponse.mock.calls).toEqual([[true]])
+})
+
+test('a question that nobody waits for any more goes away', async () => {
+  await render(<ProviderConsent held={false} />)
+  await ask('Ollama', 'OpenAI')
+  expect(isAsked()).toBe(true)
+  await act(async () => vi.advanceTimersByTime(CONSENT_WAIT_MS))
+  expect(isAsked()).toBe(false)
+  expect(consentResponse).not.toHaveBeenCalled()
+})

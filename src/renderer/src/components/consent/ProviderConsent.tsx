@@ -1,0 +1,75 @@
+import { useEffect, useState } from 'react'
+import type { ConsentRequired } from '../../../../contract/index.ts'
+import { CONSENT_WAIT_MS } from '../../../../contract/providers.ts'
+import { StateGlyph } from '../../../shared/icons.tsx'
+import { RegButton } from '../../../shared/index.ts'
+import { Modal } from '../layers/Modal.tsx'
+import styles from './ProviderConsent.module.css'
+
+/**
+ * Asks before work moves from a provider on this computer to one that costs money. It listens from the page's start;
+ * `held` keeps the question back while a gate stands, since only who has passed it may answer.
+ */
+export function ProviderConsent({ held }: { held: boolean }) {
+  const [questions, setQuestions] = useState<readonly ConsentRequired[]>([])
+
+  useEffect(
+    () =>
+      window.tavik.providers.onConsentRequired(question => {
+        setQuestions(before => [...before, question])
+        // By then the silence has been taken for a no.
+        const expire = () => setQuestions(before => before.filter(each => each !== question))
+        setTimeout(expire, CONSENT_WAIT_MS)
+      }),
+    [],
+  )
+
+  // One answer settles everything that waits, so all of it is asked at once.
+  const answer = (approved: boolean) => {
+    window.tavik.providers.consentResponse(approved)
+    setQuestions([])
+  }
+  const stopped = namesOf(questions.map(({ from }) => from.name))
+  const paid = namesOf(questions.map(({ to }) => to.name))
+
+  return (
+    <Modal
+      open={questions.length > 0 && !held}
+      label={`Continue with ${paid}?`}
+      layer="dialog"
+      width={420}
+      onClose={() => answer(false)}
+    >
+      <div className={styles.question}>
+        <p className={`caption ${styles.waiting}`}>
+          <StateGlyph state="waiting" /> Waits for you
+        </p>
+        <h2 className={styles.title}>Continue with {paid}?</h2>
+        <p className={styles.text}>
+          {stopped} stopped answering. {paid} can take over, but that costs money, and the text of this work
+          leaves your computer.
+        </p>
+        <div className={styles.answers}>
+          <RegButton
+            regId="consent.approve"
+            surface="consent"
+            className="button primary"
+            onClick={() => answer(true)}
+          >
+            Continue
+          </RegButton>
+          <RegButton
+            regId="consent.decline"
+            surface="consent"
+            className="button"
+            onClick={() => answer(false)}
+          >
+            Decline
+          </RegButton>
+        </div>
+      </div>
+    </Modal>
+  )
+}
+
+const namesOf = (names: readonly string[]) => [...new Set(names)].join(' and ')

@@ -1,0 +1,89 @@
+import { useState } from 'react'
+import { Icon } from '../../../shared/icons.tsx'
+import { BrandMark, RegClickable } from '../../../shared/index.ts'
+import styles from './AuthRing.module.css'
+import { PasswordForm, RegistrationForm } from './forms.tsx'
+import { Rings } from './Rings.tsx'
+import { type Entries, useSignIn } from './useSignIn.ts'
+
+const NOTHING_TYPED: Entries = { username: '', password: '', confirm: '', displayName: '' }
+
+/** Lets the one operator in, by biometric unlock or password, or registers who has none yet. */
+export function AuthRing({ onAuthenticated }: { onAuthenticated(name: string): void }) {
+  const signIn = useSignIn(onAuthenticated)
+  const [entries, setEntries] = useState(NOTHING_TYPED)
+  const { phase, errorMsg, hasExistingUser } = signIn
+
+  const type = (typed: Partial<Entries>) => setEntries(last => ({ ...last, ...typed }))
+  const mechanism = signIn.biometricLabel.toUpperCase()
+
+  return (
+    <div className={styles.screen} data-phase={phase}>
+      <div className={styles.ring}>
+        <Rings />
+        <div className={styles.inside}>
+          <span className={styles.brand}>
+            <BrandMark compact iconOnly />
+          </span>
+          {phase === 'biometric' && <span className={styles.late}>{mechanism}</span>}
+          {(phase === 'password' || phase === 'error') && (
+            <PasswordForm
+              entries={entries}
+              onType={type}
+              refused={phase === 'error'}
+              onSubmit={() => signIn.login(entries)}
+            />
+          )}
+          {phase === 'register' && (
+            <RegistrationForm entries={entries} onType={type} onSubmit={() => signIn.register(entries)} />
+          )}
+          {phase === 'success' && <span>ACCESS GRANTED</span>}
+        </div>
+        {errorMsg && phase !== 'success' && (
+          <p className={styles.message} role="alert">
+            <Icon name="warning" size={12} />
+            {errorMsg}
+          </p>
+        )}
+      </div>
+
+      <div className={styles.foot}>
+        {phase === 'biometric' && (
+          <div className={styles.late}>
+            <div className={styles.required}>{mechanism} REQUIRED</div>
+            <Link
+              id="use-password-instead"
+              text="USE PASSWORD INSTEAD"
+              onClick={() => signIn.show('password')}
+            />
+          </div>
+        )}
+        {(phase === 'password' || phase === 'error') && hasExistingUser && (
+          <Link
+            id="register-new-operator"
+            text="REGISTER NEW OPERATOR"
+            onClick={() => signIn.show('register')}
+          />
+        )}
+        {phase === 'register' && hasExistingUser && (
+          <Link id="back-to-login" text="← BACK TO LOGIN" onClick={() => signIn.show('password')} />
+        )}
+      </div>
+    </div>
+  )
+}
+
+function Link({ id, text, onClick }: { id: string; text: string; onClick(): void }) {
+  return (
+    <RegClickable
+      as="button"
+      type="button"
+      regId={`authRing.${id}`}
+      surface="authRing"
+      className={styles.link}
+      onClick={onClick}
+    >
+      {text}
+    </RegClickable>
+  )
+}

@@ -1,0 +1,108 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { messageOf, useLatest } from '../../../shared/index.ts'
+import { biometricMechanismLabel } from '../../lib/platform.ts'
+import { playAuthSuccess } from '../../lib/sounds.ts'
+
+const ERROR_MS = 1500
+const SUCCESS_MS = 700
+const SHORTEST_PASSWORD = 6
+
+type Screen = 'biometric' | 'password' | 'error' | 'register'
+
+/** What the operator has typed. Both forms share the name and the password. */
+export interface Entries {
+  readonly username: string
+  readonly password: string
+  readonly confirm: string
+  readonly displayName: string
+}
+
+/**
+ * Where the sign-in stands. A success counts whenever it comes, and once; a refusal only while the screen that
+ * asked is still shown.
+ */
+export function useSignIn(onAuthenticated: (name: string) => void) {
+  const [screen, setScreen] = useState<Screen>('biometric')
+  const [errorMsg, setErrorMsg] = useState('')
+  const [operator, setOperator] = useState<string | null>(null)
+  const [hasExistingUser, setHasExistingUser] = useState(true)
+  const [biometricLabel, setBiometricLabel] = useState<string>(() => biometricMechanismLabel())
+  const shown = useLatest(screen)
+  const newestAttempt = useRef(0)
+  const authenticated = useLatest(onAuthenticated)
+
+  const succeed = useCallback((name: string) => setOperator(first => first ?? name), [])
+
+  useEffect(() => {
+    const askForPassword = () => setScreen(current => (current === 'biometric' ? 'password' : current))
+
+    async function start() {
+      const { auth } = window.tavik
+      if (!(await auth.hasUser())) {
+        setHasExistingUser(false)
+        return setScreen('register')
+      }
+      const user = await auth.getUser()
+      if (!user || !(await auth.getBiometricUnlockEnabled(user.id))) return askForPassword()
+      const mechanism = await auth.isBiometricUnlockAvailable()
+      if (!mechanism.available) return askForPassword()
+      setBiometricLabel(mechanism.label)
+      // Looking for it can take seconds, and the operator may have turned to the password.
+      if (shown.current !== 'biometric') return
+      const { ok } = await auth.biometricUnlock().catch(() => ({ ok: false }))
+      if (ok) succeed(user.displayName || user.username || 'Operator')
+      else askForPassword()
+    }
+    start().catch(error => console.error(`[Auth] No start of the sign-in: ${messageOf(error)}`))
+  }, [shown, succeed])
+
+  useEffect(() => {
+    if (operator === null) return
+    playAuthSuccess()
+    const timer = setTimeout(() => authenticated.current(operator), SUCCESS_MS)
+    return () => clearTimeout(timer)
+  }, [operator, authenticated])
+
+  useEffect(() => {
+    if (screen !== 'error') return
+    const timer = setTimeout(() => {
+      setScreen('password')
+      setErrorMsg('')
+    }, ERROR_MS)
+    return () => clearTimeout(timer)
+  }, [screen])
+
+  /** Shows a form without a message. What was asked before can no longer be refused there. */
+  function show(form: 'password' | 'register'): () => boolean {
+    const attempt = ++newestAttempt.current
+    setScreen(form)
+    setErrorMsg('')
+    return () => attempt === newestAttempt.current
+  }
+
+  async function login({ username, password }: Entries): Promise<void> {
+    if (!username.trim() || !password.trim()) return
+    const isAwaited = show('password')
+    const answer = await window.tavik.auth.login(username.trim(), password).catch(() => null)
+    if (answer?.success) succeed(answer.session.displayName)
+    else if (isAwaited()) {
+      setScreen('error')
+      setErrorMsg('AUTHENTICATION FAILED')
+    }
+  }
+
+  async function register({ username, password, confirm, displayName }: Entries): Promise<void> {
+    if (!username.trim() || !password.trim()) return setErrorMsg('USERNAME AND PASSWORD REQUIRED')
+    if (password.length < SHORTEST_PASSWORD) return setErrorMsg('PASSWORD TOO SHORT')
+    if (password !== confirm) return setErrorMsg('PASSWORDS DO NOT MATCH')
+    const isAwaited = show('register')
+    const answer = await window.tavik.auth
+      .register(username.trim(), password, displayName.trim() || undefined)
+      .catch(error => ({ success: false as const, error: messageOf(error) }))
+    if (answer.success) succeed(answer.user.displayName)
+    else if (isAwaited()) setErrorMsg(answer.error.toUpperCase() || 'REGISTRATION FAILED')
+  }
+
+  const phase = operator === null ? screen : 'success'
+  return { phase, errorMsg, hasExistingUser, biometricLabel, show, login, register }
+}

@@ -1,0 +1,61 @@
+import { RegButton, RegClickable } from '../../../shared/index.ts'
+import type { OpenSwitcher } from './DropDown.tsx'
+import styles from './ProjectSwitcher.module.css'
+import { toggled } from './useSwitcher.ts'
+
+/** What was deleted, for as long as anything is. */
+export function Deleted({ switcher }: { switcher: OpenSwitcher }) {
+  const { lists, showArchived: shown } = switcher
+  const projects = lists.projects.filter(each => each.archived)
+  const clients = lists.clients.filter(each => each.archived)
+  const count = projects.length + clients.length
+  if (count === 0) return null
+
+  return (
+    <div className={styles.deleted}>
+      <RegClickable
+        as="button"
+        type="button"
+        regId="projectSwitcher.show-archived"
+        surface="projectSwitcher"
+        className={styles.opener}
+        aria-expanded={shown}
+        onClick={event => switcher.setShowArchived(toggled(shown, event))}
+      >
+        {`${shown ? '▾' : '▸'} Deleted (${count})`}
+      </RegClickable>
+      {shown &&
+        projects.map(({ id, name }) => (
+          <div key={id} className={styles.row}>
+            <s className={styles.name}>{name}</s>
+            <RegButton
+              regId={`projectSwitcher.restore.${id}`}
+              surface="projectSwitcher"
+              className="button small"
+              title="Restore project"
+              onClick={() => switcher.setProjectArchived(id, false)}
+            >
+              ↩ Restore
+            </RegButton>
+          </div>
+        ))}
+      {shown &&
+        clients.map(({ id, name }) => (
+          <div key={id} className={styles.row}>
+            <span className={styles.name}>
+              <s>{name}</s> <small>(client)</small>
+            </span>
+            <RegButton
+              regId={`projectSwitcher.restore-client.${id}`}
+              surface="projectSwitcher"
+              className="button small"
+              title="Restore client + its projects"
+              onClick={() => switcher.setClientArchived(id, false)}
+            >
+              ↩ Restore
+            </RegButton>
+          </div>
+        ))}
+    </div>
+  )
+}

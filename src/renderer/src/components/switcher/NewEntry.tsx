@@ -1,0 +1,46 @@
+import { RegClickable } from '../../../shared/index.ts'
+import type { OpenSwitcher } from './DropDown.tsx'
+import { NameForm } from './NameForm.tsx'
+import styles from './ProjectSwitcher.module.css'
+
+interface NewEntryProps {
+  switcher: OpenSwitcher
+  /** Of what opens the form, of its field and of its button. */
+  ids: readonly [opener: string, field: string, button: string]
+  caption: string
+  placeholder: string
+  open: boolean
+  onOpen(): void
+  onAdd(): unknown
+}
+
+/** A line that turns into the form for a new client or project. */
+export function NewEntry({ switcher, ids, caption, placeholder, open, onOpen, onAdd }: NewEntryProps) {
+  const [openerId, fieldId, buttonId] = ids
+  if (open) {
+    return (
+      <NameForm
+        fieldId={fieldId}
+        buttonId={buttonId}
+        button="Add"
+        label={placeholder}
+        placeholder={placeholder}
+        value={switcher.newName}
+        onType={switcher.setNewName}
+        onSubmit={onAdd}
+      />
+    )
+  }
+  return (
+    <RegClickable
+      as="button"
+      type="button"
+      regId={`projectSwitcher.${openerId}`}
+      surface="projectSwitcher"
+      className={styles.opener}
+      onClick={onOpen}
+    >
+      {caption}
+    </RegClickable>
+  )
+}

@@ -1,0 +1,62 @@
+import type { Project } from '../../../../contract/index.ts'
+import { RegButton, RegClickable } from '../../../shared/index.ts'
+import type { PartProps } from './DropDown.tsx'
+import { NameForm } from './NameForm.tsx'
+import styles from './ProjectSwitcher.module.css'
+
+export function ProjectRow({ project, switcher, C }: PartProps & { project: Project }) {
+  const { id, name } = project
+  const { editing } = switcher
+  if (editing?.id === id) {
+    return (
+      <NameForm
+        fieldId={`rename.${id}`}
+        buttonId={`rename-save.${id}`}
+        button="Save"
+        label="Project name"
+        value={editing.name}
+        onType={typed => switcher.setEditing({ id, name: typed })}
+        onSubmit={switcher.rename}
+      />
+    )
+  }
+
+  const active = switcher.activeProjectId === id
+  return (
+    <div className={styles.row} style={{ backgroundColor: active ? `${C.accent}22` : undefined }}>
+      <RegClickable
+        as="button"
+        type="button"
+        regId={`projectSwitcher.select.${id}`}
+        surface="projectSwitcher"
+        className={styles.choice}
+        selected={active}
+        aria-current={active}
+        onClick={() => switcher.choose(id)}
+      >
+        {project.clientId === null && (
+          <span className={styles.dot} style={{ backgroundColor: project.color ?? undefined }} />
+        )}
+        <span className={styles.name}>{name}</span>
+      </RegClickable>
+      <RegButton
+        regId={`projectSwitcher.edit.${id}`}
+        surface="projectSwitcher"
+        className={styles.act}
+        title="Rename"
+        onClick={() => switcher.setEditing({ id, name })}
+      >
+        ✎
+      </RegButton>
+      <RegButton
+        regId={`projectSwitcher.delete.${id}`}
+        surface="projectSwitcher"
+        className={styles.act}
+        title="Delete (restorable)"
+        onClick={() => switcher.setProjectArchived(id, true)}
+      >
+        🗑
+      </RegButton>
+    </div>
+  )
+}

@@ -1,0 +1,34 @@
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton } from '../../../shared/index.ts'
+import type { Palette } from '../../palette.ts'
+import { DropDown } from './DropDown.tsx'
+import styles from './ProjectSwitcher.module.css'
+import { type SwitcherProps, toggled, useSwitcher } from './useSwitcher.ts'
+
+/** Shows for whom and on what the user works, and lets them change it. */
+export function ProjectSwitcher({ C, ...props }: SwitcherProps & { C: Pick<Palette, 'accent'> }) {
+  const switcher = useSwitcher(props)
+  const { lists, open, setOpen } = switcher
+  if (!lists) return <span className={styles.loading}>⬡ Loading…</span>
+
+  const project = lists.projects.find(each => each.id === props.activeProjectId)
+  const client = lists.clients.find(each => each.id === project?.clientId)
+  const name = project?.name ?? 'Default Workspace'
+
+  return (
+    <div className={styles.anchor}>
+      <RegButton
+        regId="projectSwitcher.toggle-open"
+        surface="projectSwitcher"
+        className={styles.toggle}
+        aria-expanded={open}
+        onClick={event => setOpen(toggled(open, event))}
+      >
+        <span className={styles.dot} style={{ backgroundColor: project?.color ?? C.accent }} />
+        <span className={styles.name}>{client ? `${client.name} → ${name}` : name}</span>
+        <Icon name="down" size={12} />
+      </RegButton>
+      {open && <DropDown switcher={{ ...switcher, lists }} C={C} />}
+    </div>
+  )
+}

@@ -1,0 +1,87 @@
+import { type MouseEvent, useState } from 'react'
+import { useLatest } from '../../../shared/index.ts'
+import { useOrganisation } from './useOrganisation.ts'
+
+export interface SwitcherProps {
+  /** Null is the default workspace. */
+  activeProjectId: string | null
+  onContextChange(projectId: string | null): void
+}
+
+export type Switcher = ReturnType<typeof useSwitcher>
+
+/** What the drop-down shows and does. Closing it keeps half-typed names for the next time. */
+export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps) {
+  const organisation = useOrganisation()
+  const [open, setOpen] = useState(false)
+  const [showNewClient, setShowNewClient] = useState(false)
+  /** "personal", or the id of the client that gets it. */
+  const [showNewProject, setShowNewProject] = useState<string | null>(null)
+  const [newName, setNewName] = useState('')
+  const [editing, setEditing] = useState<{ readonly id: string; readonly name: string } | null>(null)
+  const [showArchived, setShowArchived] = useState(false)
+  const active = useLatest(activeProjectId)
+
+  async function choose(projectId: string | null) {
+    const before = activeProjectId
+    onContextChange(projectId)
+    setOpen(false)
+    const answer = await organisation.activate(projectId)
+    if (!answer.ok && active.current === projectId) {
+      onContextChange(before)
+      setOpen(true)
+    }
+    return answer
+  }
+
+  async function addClient() {
+    const name = newName.trim()
+    if (!name || organisation.underWay) return
+    const answer = await organisation.createClient(name)
+    if (answer.ok) {
+      setNewName('')
+      setShowNewClient(false)
+    }
+    return answer
+  }
+
+  async function addProject(clientId: string | null) {
+    const name = newName.trim()
+    if (!name || organisation.underWay) return
+    const answer = await organisation.createProject(name, clientId)
+    if (!answer.ok) return answer
+    setNewName('')
+    setShowNewProject(null)
+    return answer.project ? choose(answer.project.id) : answer
+  }
+
+  async function rename() {
+    const name = editing?.name.trim()
+    setEditing(null)
+    if (editing && name) return organisation.renameProject(editing.id, name)
+  }
+
+  return {
+    ...organisation,
+    activeProjectId,
+    open,
+    setOpen,
+    showNewClient,
+    setShowNewClient,
+    showNewProject,
+    setShowNewProject,
+    newName,
+    setNewName,
+    editing,
+    setEditing,
+    showArchived,
+    setShowArchived,
+    choose,
+    addClient,
+    addProject,
+    rename,
+  }
+}
+
+/** The chief can't see whether a list is open already and means to open it, so its press never closes one. */
+export const toggled = (open: boolean, event: MouseEvent) => !open || event.nativeEvent === undefined

@@ -1,0 +1,50 @@
+import { spawn } from 'node:child_process'
+import { EventEmitter } from 'node:events'
+import type { Notification as ElectronNotification, NotificationConstructorOptions } from 'electron'
+import { createEvent } from './event.ts'
+import { platform } from './host.ts'
+import { hasPerson, onAct, tell } from './person.ts'
+
+type Served = Pick<ElectronNotification, 'title' | 'body' | 'silent' | 'show'>
+
+let latest: Notification | undefined
+
+export class Notification extends EventEmitter implements Served {
+  title: string
+  body: string
+  silent: boolean
+
+  constructor({ title = '', body = '', silent = false }: NotificationConstructorOptions = {}) {
+    super()
+    this.title = title
+    this.body = body
+    this.silent = silent
+  }
+
+  static isSupported(): boolean {
+    return hasPerson() || platform === 'linux'
+  }
+
+  show(): void {
+    latest = this
+    const { title, body, silent } = this
+    if (hasPerson()) tell('notification.show', { title, body, silent })
+    else if (platform === 'linux') this.#showOnDesktop()
+    this.emit('show', createEvent())
+  }
+
+  /** The program stays until the notification is gone, and names the action with which a person ended it. */
+  #showOnDesktop(): void {
+    const action = ['--action=default=Open', '--wait']
+    const child = spawn('notify-send', [...action, '--', this.title, this.body], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    let answer = ''
+    child.stdout.on('data', piece => (answer += piece))
+    child.once('error', () => console.error('notify-send is needed to show notifications.'))
+    child.once('close', () => this.emit(answer.trim() === 'default' ? 'click' : 'close', createEvent()))
+    child.unref()
+  }
+}
+
+onAct('notification.click', () => latest?.emit('click', createEvent()))

@@ -1,0 +1,11 @@
+import type { SystemPreferences } from 'electron'
+import { ask, hasPerson } from './person.ts'
+
+/** A finger needs a person: without one there is no sensor. What isn't answered counts as cancelled. */
+export const systemPreferences: Pick<SystemPreferences, 'canPromptTouchID' | 'promptTouchID'> = {
+  canPromptTouchID: hasPerson,
+  async promptTouchID(reason) {
+    const { error } = await ask('systemPreferences.promptTouchID', { reason }, { error: 'Canceled by user.' })
+    if (error) throw new Error(error)
+  },
+}

@@ -1,0 +1,35 @@
+import { DatabaseSync } from 'node:sqlite'
+import { startApp } from '../app.ts'
+import { emptyHome, type Home } from '../home.ts'
+
+/** After years of work, and in the first week. */
+export const YEARS = { tasks: 100_000, events: 1_000_000 }
+export const DAYS = { tasks: 1000, events: 1000 }
+
+/** A home folder whose workspace holds so many tasks and events. */
+export async function usedHome({ tasks, events }: typeof YEARS): Promise<Home> {
+  const home = emptyHome()
+  const app = await startApp({ home })
+  const { page } = await app.window()
+  await page.waitForFunction(async () => (await window.tavik.boot.getState()).done)
+  await app.quit()
+
+  const database = new DatabaseSync(home.inside('DuvevOV/workspace/duvevov.db'))
+  const time = "strftime('%Y-%m-%dT%H:%M:%fZ', 1700000000 + i, 'unixepoch')"
+  const rows = 'WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)'
+  database
+    .prepare(
+      `INSERT INTO tasks (id, workspace_id, text, status, agent_id, agent_name, result, created_at)
+       ${rows} SELECT 'task-' || i, 'ws-default', 'Task', 'done', 'agent-' || (i % 10), 'Ada',
+         printf('%.500c', 'x'), ${time} FROM n`,
+    )
+    .run(tasks)
+  database
+    .prepare(
+      `INSERT INTO app_events (id, workspace_id, type, timestamp)
+       ${rows} SELECT 'event-' || i, 'ws-default', 'TaskQueued', ${time} FROM n`,
+    )
+    .run(events)
+  database.close()
+  return home
+}

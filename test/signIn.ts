@@ -1,0 +1,27 @@
+import type { AppWindow } from './window.ts'
+
+/** The operator of every story that doesn't bring its own. */
+export const OPERATOR = { username: 'rhea', password: 'a lamp on a string' }
+
+/** Goes through the sign-in as the operator does, and registers first in a new home folder. */
+export async function signIn(main: AppWindow): Promise<void> {
+  const seen = await main.page.waitForFunction(() =>
+    ['authRing.register-operator', 'authRing.authenticate', 'app.openSettings'].find(id =>
+      window.__tvkControls?.has(id),
+    ),
+  )
+  const { username, password } = OPERATOR
+  switch (await seen.jsonValue()) {
+    case 'authRing.register-operator':
+      await main.type('authRing.username', username)
+      await main.type('authRing.password-2', password)
+      await main.type('authRing.confirm', password)
+      await main.click('authRing.register-operator')
+      break
+    case 'authRing.authenticate':
+      await main.type('authRing.operator', username)
+      await main.type('authRing.password', password)
+      await main.click('authRing.authenticate')
+  }
+  await main.waitForControl('app.openSettings')
+}

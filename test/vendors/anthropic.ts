@@ -1,0 +1,84 @@
+import { chunksOf, type Reply, textOf, type Wire } from './reply.ts'
+
+const event = (type: string, fields: object = {}) =>
+  `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`
+
+const start = (index: number, content_block: object) => event('content_block_start', { index, content_block })
+const delta = (index: number, delta: object) => event('content_block_delta', { index, delta })
+const stop = (index: number) => event('content_block_stop', { index })
+
+const message = ({ usage }: Reply, model: string, content: unknown[], stop_reason: string | null) => ({
+  id: 'msg_01',
+  type: 'message',
+  role: 'assistant',
+  model,
+  content,
+  stop_reason,
+  stop_sequence: null,
+  usage: { input_tokens: usage?.input ?? 0, output_tokens: usage?.output ?? 0 },
+})
+
+const ERRORS: Readonly<Record<number, string>> = {
+  400: 'invalid_request_error',
+  401: 'authentication_error',
+  429: 'rate_limit_error',
+  529: 'overloaded_error',
+}
+
+export const anthropicWire: Wire = {
+  type: 'text/event-stream; charset=utf-8',
+
+  stream(reply, model) {
+    const { thinking, usage } = reply
+    const index = thinking ? 1 : 0
+    const thought = thinking
+      ? [
+          start(0, { type: 'thinking', thinking: '', signature: '' }),
+          ...chunksOf({ text: thinking }).map(text => delta(0, { type: 'thinking_delta', thinking: text })),
+          delta(0, { type: 'signature_delta', signature: 'EqQBCgIYAhIM' }),
+          stop(0),
+        ]
+      : []
+    const empty = message({ usage: usage && { ...usage, output: 1 } }, model, [], null)
+    return [
+      [
+        event('message_start', { message: empty }),
+        event('ping'),
+        ...thought,
+        start(index, { type: 'text', text: '' }),
+      ],
+      chunksOf(reply).map(text => delta(index, { type: 'text_delta', text })),
+      [
+        stop(index),
+        event('message_delta', {
+          delta: { stop_reason: 'end_turn', stop_sequence: null },
+          usage: { output_tokens: usage?.output ?? 0 },
+        }),
+        event('message_stop'),
+      ],
+    ]
+  },
+
+  whole(reply, model) {
+    const { tool } = reply
+    const text = textOf(reply)
+    const content = [
+      ...(text ? [{ type: 'text', text, citations: null }] : []),
+      ...(tool ? [{ type: 'tool_use', id: 'toolu_01', ...tool }] : []),
+    ]
+    return message(reply, model, content, tool ? 'tool_use' : 'end_turn')
+  },
+
+  refusal: (status, message) => ({
+    type: 'error',
+    error: { type: ERRORS[status] ?? 'api_error', message },
+    request_id: 'req_01',
+  }),
+
+  models: ids => ({
+    data: ids.map(id => ({ type: 'model', id, display_name: id, created_at: '2026-01-01T00:00:00Z' })),
+    has_more: false,
+    first_id: ids[0] ?? null,
+    last_id: ids.at(-1) ?? null,
+  }),
+}

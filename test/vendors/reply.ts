@@ -1,0 +1,38 @@
+/** What a fake vendor does with one request for text. */
+export interface Reply {
+  /** A text is sent word by word; of a list, each entry is one chunk. */
+  readonly text?: string | readonly string[]
+  /** Where the vendor's interface has it. */
+  readonly thinking?: string
+  readonly usage?: { readonly input: number; readonly output: number }
+  /** The tool that the model takes. */
+  readonly tool?: { readonly name: string; readonly input: unknown }
+  /** Refuses with this status, and `text` as the reason. */
+  readonly status?: number
+  /**
+   * What comes after the text in place of a proper end: the answer just ends, the connection breaks, or nothing more is
+   * sent. Without a text, "silence" holds back the answer's head too.
+   */
+  readonly ending?: 'end' | 'break' | 'silence'
+  /** Chunks a second; as fast as can be when absent. */
+  readonly rate?: number
+  /** Sends the answer in pieces of so many bytes, wherever that cuts it. */
+  readonly cut?: number
+}
+
+export function chunksOf({ text = '' }: Reply): readonly string[] {
+  return typeof text === 'string' ? (text.match(/\s*\S+\s*$|\s*\S+|\s+/g) ?? []) : text
+}
+
+export const textOf = (reply: Reply): string => chunksOf(reply).join('')
+
+/** How an interface puts a reply on the wire. */
+export interface Wire {
+  readonly type: string
+  /** What comes before the text, its chunks, and what says that it is complete. */
+  stream(reply: Reply, model: string): readonly [before: string[], text: string[], after: string[]]
+  /** The answer to a request that wants it in one piece. */
+  whole(reply: Reply, model: string): unknown
+  refusal(status: number, reason: string): unknown
+  models(ids: readonly string[]): unknown
+}
