@@ -18,6 +18,10 @@ export interface Options {
   readonly moving?: boolean
   /** Stops at the sign-in, which a story otherwise has behind it. */
   readonly signedOut?: boolean
+  /** Signs in and leaves the first run to the story, which otherwise has it behind it. */
+  readonly firstRun?: boolean
+  /** Runs the main process from its sources, not as built, so that `call` reaches its functions. */
+  readonly fromSources?: boolean
   /** Another application's main file, for comparison. */
   readonly main?: string
   /** For how many milliseconds it is left alone before the test reaches for its windows. */
@@ -32,7 +36,8 @@ export async function startApp(options: Options = {}) {
   const port = await freePort()
   const still = options.moving ? [] : ['--force-prefers-reduced-motion']
   const args = [`--remote-debugging-port=${port}`, ...still]
-  const running = startProcess(args, environment(home, options), options.main)
+  const main = options.fromSources ? 'src/main/index.ts' : options.main
+  const running = startProcess(args, environment(home, options), main)
   await sleep(options.undisturbed ?? 0)
   const browser = await connect(port, running)
 
@@ -45,7 +50,7 @@ export async function startApp(options: Options = {}) {
       const page = pages().find(each => new URL(each.url()).pathname.endsWith(`/${name}.html`))
       if (!page) continue
       const found = drive(page)
-      if (name === 'index' && signsIn) await signIn(found)
+      if (name === 'index' && signsIn) await signIn(found, options)
       return found
     }
     throw new Error(`No window shows ${name}.html. ${problemReport(running, home)}`)
@@ -93,7 +98,8 @@ async function connect(port: number, running: RunningProcess): Promise<Browser> 
   for (const end = Date.now() + 20_000; Date.now() < end; await sleep(20)) {
     if (!running.isRunning()) break
     try {
-      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+      // With its defaults the driver would bring the animations back.
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true })
     } catch {}
   }
   running.signal('SIGKILL')

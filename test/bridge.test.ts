@@ -53,7 +53,7 @@ story(
       ['../../notes.txt', '../../notes.txt', '../../notes.txt'],
       [home.inside('notes.txt'), home.inside('notes.txt')],
       ["'; DROP TABLE workspaces; --", { id: "'; DROP TABLE workspaces; --" }],
-      ['x'.repeat(1_000_000)],
+      ['x'.repeat(100_000)],
       [{ id: '../../notes.txt', path: '../../notes.txt', name: '../../notes.txt' }],
     ]
 

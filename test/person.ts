@@ -36,7 +36,7 @@ export function personAt(application: ChildProcess): Person {
       looks[message.look]?.(message.windows)
     } else if ('tell' in message) {
       notices.push({ kind: message.tell, details: message.details })
-    } else {
+    } else if ('ask' in message) {
       notices.push({ kind: message.ask, details: message.details })
       const value = await answers.get(message.ask)?.shift()
       if (application.connected) application.send({ answer: message.id, value })

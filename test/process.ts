@@ -1,10 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createServer } from 'node:net'
 import { onOwnShell } from '../scripts/setup/desktop.ts'
+import { type CallInside, callsInto } from './calls.ts'
 import { type Person, personAt } from './person.ts'
 
 export interface RunningProcess {
   readonly person: Person
+  /** Reaches into its main process, which has to run from its sources. */
+  readonly call: CallInside
   /** What it wrote to its standard output and error so far. */
   output(): string
   /** The status with which it ends, or the name of the signal that ended it. */
@@ -38,6 +41,7 @@ export function startProcess(args: readonly string[], env: NodeJS.ProcessEnv, ma
   })
   return {
     person: personAt(child),
+    call: callsInto(child),
     output: () => output,
     ended,
     isRunning: () => started.has(child),

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
+import type { Flow, FlowRun } from '../src/contract/index.ts'
 
 /** What a page offers to those who drive it by control id. */
 interface ControlHandle {
@@ -14,6 +15,11 @@ interface ControlHandle {
 declare global {
   interface Window {
     readonly __tvkControls: ControlHandle
+    /** Plays the chief's actions on the page. */
+    readonly __tvkPlayer: {
+      run(flow: Flow): Promise<FlowRun>
+      setReducedMotion(flag: boolean): void
+    }
   }
 }
 

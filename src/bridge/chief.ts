@@ -6,6 +6,7 @@ export const chief = {
   newSession: request('chief:newSession'),
   getMostRecentSession: request('chief:getMostRecentSession'),
   chat: request('chief:chat'),
+  stopTurn: request('chief:stopTurn'),
   listSessions: request('chief:listSessions'),
   renameSession: request('chief:renameSession'),
   deleteSession: request('chief:deleteSession'),

@@ -4,6 +4,8 @@ export const ADDRESSES = {
   openai: 'https://api.openai.com',
   openrouter: 'https://openrouter.ai',
   'google-generative': 'https://generativelanguage.googleapis.com',
+  'google-video-access': 'https://ai.google.dev/gemini-api/docs/video',
+  elevenlabs: 'https://api.elevenlabs.io',
   deepseek: 'https://api.deepseek.com',
   qwen: 'https://dashscope.aliyuncs.com',
   groq: 'https://api.groq.com',
@@ -29,6 +31,21 @@ export const ADDRESSES = {
 } as const
 
 export type AddressName = keyof typeof ADDRESSES
+
+/** The pages on which vendors show what was used, by vendor. The user's browser opens them. */
+export const VENDOR_CONSOLES: Readonly<Record<string, string>> = {
+  anthropic: 'https://console.anthropic.com/settings/usage',
+  openai: 'https://platform.openai.com/usage',
+  openrouter: 'https://openrouter.ai/activity',
+  google: 'https://aistudio.google.com/usage',
+  deepseek: 'https://platform.deepseek.com/usage',
+  qwen: 'https://bailian.console.aliyun.com',
+  groq: 'https://console.groq.com/dashboard/usage',
+  mistral: 'https://console.mistral.ai/usage',
+  xai: 'https://console.x.ai',
+  perplexity: 'https://www.perplexity.ai/account/api',
+  together: 'https://api.together.ai/settings/billing',
+}
 
 /** The only outside origins that the main window's content policy lets its page connect to. */
 export const PAGE_CONNECTIONS: readonly string[] = [

@@ -34,6 +34,9 @@ export interface AppPermission {
   readonly allowedActions: readonly string[]
 }
 
+/** A service without access has no permission at all. */
+export type WebAccessLevel = 'read' | 'write' | 'admin'
+
 /** What an agent may do with one connected service. */
 export interface WebPlatformPermission {
   readonly credentialId: string
@@ -41,7 +44,7 @@ export interface WebPlatformPermission {
   readonly platformName: string
   readonly platformIcon: string
   readonly category: string
-  readonly accessLevel: AccessLevel
+  readonly accessLevel: WebAccessLevel
   readonly requiresApproval: boolean
   readonly allowedActions: readonly string[]
 }

@@ -57,6 +57,14 @@ export interface MediaRequest {
   readonly projectId?: string | null
 }
 
+/** What is absent follows the vendor's usual form: 8 seconds, wide. */
+export interface VideoRequest extends MediaRequest {
+  /** The picture that is to move. */
+  readonly sourceImagePath?: string
+  readonly durationSeconds?: number
+  readonly aspectRatio?: string
+}
+
 /** `taskId` is there once the task exists, whatever became of it. */
 export type MediaTaskResult =
   OkResult<{ taskId: string; artifactPath: string }, { taskId?: string }> | NoProvider
@@ -82,14 +90,20 @@ export interface VideoGenIntent {
   readonly aspectRatio: '16:9' | '9:16' | '1:1'
 }
 
+/** A tool that the model's vendor itself runs, such as its web search. */
+export interface VendorTool {
+  readonly type: string
+  readonly name: string
+}
+
 export interface AiRequests {
   'ai:dispatch': (
     taskId: string,
     agentId: string,
     text: string,
-    providerId?: string,
-    model?: string,
-    tools?: readonly string[],
+    providerId: string,
+    model: string,
+    tools?: readonly VendorTool[],
     projectId?: string | null,
   ) => SuccessResult<{ result: string }>
   'ai:cancel': (taskId: string) => boolean
@@ -119,5 +133,5 @@ export interface AiRequests {
     text: string
     recentImageArtifacts: readonly ArtifactSummary[]
   }) => VideoGenIntent | null
-  'agent:generateVideo': (request: MediaRequest) => MediaTaskResult
+  'agent:generateVideo': (request: VideoRequest) => MediaTaskResult
 }

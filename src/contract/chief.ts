@@ -112,6 +112,8 @@ export interface ChiefRequests {
   'chief:newSession': () => string
   'chief:getMostRecentSession': () => string | null
   'chief:chat': (sessionId: string, message: string, turnId?: string) => ChiefAnswer
+  /** An action under way is finished first. Then the turn answers with what it has said, and that it was stopped. */
+  'chief:stopTurn': (turnId: string) => { stopped: boolean }
   'chief:listSessions': () => ChiefSessionSummary[]
   'chief:renameSession': (id: string, title: string) => { ok: true }
   'chief:deleteSession': (id: string) => { ok: true; deletedMessages: number }

@@ -25,6 +25,13 @@ export interface MemoryInput {
   readonly tags?: readonly string[]
 }
 
+/** Whose notes: everybody's, or those of one agent, of a project of the user's own, or of a client's project. */
+export type MemoryScope =
+  | { readonly type: 'default' }
+  | { readonly type: 'agent-self'; readonly agentId: string }
+  | { readonly type: 'personal'; readonly projectId: string }
+  | { readonly type: 'client'; readonly clientId: string; readonly projectId: string }
+
 export interface VaultNoteSummary {
   readonly id: string
   readonly filePath: string
@@ -74,7 +81,7 @@ export interface MemoryRequests {
   'memory:delete': (id: string) => boolean
   'memory:getContext': (workspaceId: string, agentId?: string | null) => Readonly<Record<string, unknown>>
 
-  'memory:listVault': (limit?: number, scope?: string) => VaultNoteSummary[]
+  'memory:listVault': (limit?: number, scope?: MemoryScope) => VaultNoteSummary[]
   'memory:readNote': (filePath: string) => string
   'memory:deleteNote': (filePath: string) => OkResult
   'memory:recall': (query: string, max?: number) => RecallHit[]

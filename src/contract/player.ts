@@ -44,5 +44,8 @@ export interface PlayerReports {
 }
 
 export interface PlayerPushes {
+  /** Comes again until the page has reported its start. */
   'player:run': (run: { flow: Flow; runId: string }) => void
+  /** Nobody waits for the run any more: nothing further may be pressed. */
+  'player:stop': (runId: string) => void
 }

@@ -22,6 +22,8 @@ export interface TaskMeta {
   readonly providerUsed?: string
   /** The kind of media that was asked for. */
   readonly outputType?: string
+  /** Of a deleted task: what it was before. */
+  readonly formerStatus?: TaskStatus
   readonly [key: string]: unknown
 }
 
@@ -75,6 +77,10 @@ export interface TaskFilter {
   readonly status?: TaskStatus
   readonly agentId?: string
   readonly limit?: number
+  /** How many to pass over, for a list that is read in pieces. */
+  readonly offset?: number
+  /** For long lists: results can be long too, and only their beginnings come along. */
+  readonly brief?: boolean
 }
 
 /** A piece of text that a model is writing; the last one is empty and `done`. */

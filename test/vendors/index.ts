@@ -15,6 +15,7 @@ const VENDORS = {
   openai: ['openai', '/v1'],
   openrouter: ['openrouter', '/api/v1'],
   google: ['google-generative', '/v1beta/openai/'],
+  elevenlabs: ['elevenlabs', ''],
   deepseek: ['deepseek', '/v1'],
   qwen: ['qwen', '/compatible-mode/v1'],
   groq: ['groq', '/openai/v1'],

@@ -17,6 +17,8 @@ export interface Asked {
   readonly body: any
   /** When the client left before the answer's end, as `performance.now()` tells it. */
   leftAt?: number
+  /** When the answer was complete. */
+  answeredAt?: number
 }
 
 /** A text stands for a reply that says it. */
@@ -39,7 +41,8 @@ export function vendorAt(name: string, baseUrl: string) {
     const one: Asked = { method, path, headers, body }
     asked.push(one)
     response.on('close', () => {
-      if (!response.writableFinished) one.leftAt = performance.now()
+      if (response.writableFinished) one.answeredAt = performance.now()
+      else one.leftAt = performance.now()
     })
     const route = [...routes].find(([end]) => path.split('?')[0]?.endsWith(end))?.[1]
     if (route) return forward(await route(one), response)

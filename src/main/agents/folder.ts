@@ -1,8 +1,5 @@
 import { join } from 'node:path'
-import { WORKSPACE_PATH } from '../storage/index.ts'
-
-/** What leads out of a folder or means another file. On Windows that is a colon and an ending it drops, too. */
-const MISLEADING = process.platform === 'win32' ? /[/\\:\p{Cc}]|[. ]$/u : /[/\\\p{Cc}]/u
+import { isPlainName, WORKSPACE_PATH } from '../storage/index.ts'
 
 export function agentFolderPath(agentId: string): string {
   if (!isPlainName(agentId)) throw new Error(`Invalid agentId: ${agentId}`)
@@ -23,7 +20,3 @@ export function isSameFileName(one: string, other: string): boolean {
 }
 
 const folded = (name: string) => name.normalize('NFKC').toLowerCase()
-
-function isPlainName(name: unknown): boolean {
-  return typeof name === 'string' && !['', '.', '..'].includes(name) && !MISLEADING.test(name)
-}

@@ -4,12 +4,14 @@ import { USER_FILE } from './templates.ts'
 const HEADING = '## Recorded facts (stated by the user, via profile.update)'
 const MAX_LENGTH = 380
 
-/** Notes what the user has said about themselves in the chief's file about them. */
-export function appendUserFact(agentId: string, fact: string): void {
+/** Notes what the user has said about themselves in the chief's file about them, and answers what it holds now. */
+export function appendUserFact(agentId: string, fact: string): string {
   const text = fact.replace(/\s+/g, ' ').trim()
   if (!text) throw new Error('profile fact must not be empty')
-  const line = `- ${shortened(text)} (noted ${new Date().toISOString().slice(0, 10)})`
+  const kept = shortened(text)
+  const line = `- ${kept} (noted ${new Date().toISOString().slice(0, 10)})`
   appendToAgentFile(agentId, USER_FILE, hasHeading(agentId) ? line : `${HEADING}\n${line}`)
+  return kept
 }
 
 function shortened(text: string): string {

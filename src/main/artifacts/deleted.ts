@@ -1,8 +1,6 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, join, parse } from 'node:path'
-import { artifactFile, DELETED_ARTIFACTS_DIR } from './paths.ts'
-
-const sidecar = (file: string) => `${file}.json`
+import { artifactFile, DELETED_ARTIFACTS_DIR, sidecarOf } from './paths.ts'
 
 /** Moves an artifact and its sidecar aside, until the user empties that folder. Any other path is left alone. */
 export function moveArtifactToDeleted(path: string): void {
@@ -11,7 +9,7 @@ export function moveArtifactToDeleted(path: string): void {
   mkdirSync(DELETED_ARTIFACTS_DIR, { recursive: true })
   const destination = resolveNonColliding(DELETED_ARTIFACTS_DIR, basename(file))
   renameSync(file, destination)
-  if (existsSync(sidecar(file))) renameSync(sidecar(file), sidecar(destination))
+  if (existsSync(sidecarOf(file))) renameSync(sidecarOf(file), sidecarOf(destination))
 }
 
 /** A free path in the folder: the name itself, or with "-1", "-2" before its extension. */
@@ -20,4 +18,12 @@ export function resolveNonColliding(folder: string, fileName: string): string {
   let path = join(folder, fileName)
   for (let count = 1; existsSync(path); count++) path = join(folder, `${name}-${count}${ext}`)
   return path
+}
+
+/** Deletes for good what was moved aside. Answers the number of artifacts. */
+export function emptyDeletedArtifacts(): number {
+  if (!existsSync(DELETED_ARTIFACTS_DIR)) return 0
+  const artifacts = readdirSync(DELETED_ARTIFACTS_DIR).filter(name => !name.endsWith('.json'))
+  rmSync(DELETED_ARTIFACTS_DIR, { recursive: true })
+  return artifacts.length
 }

@@ -1,9 +1,21 @@
 import { lstatSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve, sep } from 'node:path'
+import { getProject } from '../organisation/index.ts'
 import { WORKSPACE_PATH } from '../storage/index.ts'
 
 export const ARTIFACTS_DIR = join(WORKSPACE_PATH, 'artifacts')
 export const DELETED_ARTIFACTS_DIR = join(WORKSPACE_PATH, 'deleted-artifacts')
+
+/** Where the media of a project lie. Those of no project lie beside the texts of all. */
+export function resolveArtifactScopeDir(projectId?: string | null): string {
+  const project = projectId ? getProject(projectId) : null
+  if (!project) return ARTIFACTS_DIR
+  const { id, clientId } = project
+  return clientId ? join(ARTIFACTS_DIR, 'clients', clientId, id) : join(ARTIFACTS_DIR, 'personal', id)
+}
+
+/** What is known of a media file lies beside it. */
+export const sidecarOf = (file: string): string => `${file}.json`
 
 /**
  * The file that a task names as its artifact, or null when there is none at this path. The path may come from a page:

@@ -1,7 +1,7 @@
 /** What a capability action knows of the turn that asks for it. */
 export interface DispatchContext {
   readonly workspaceId: string
-  readonly chiefAgentId: string | null
+  readonly chiefAgentId: string
   readonly sessionId: string
   /** The user has approved this very action. */
   readonly approved: boolean

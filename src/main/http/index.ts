@@ -8,6 +8,8 @@ export interface Outgoing {
   readonly timeoutMs?: number
   /** Ends the request at once, also while the answer's body is being read. */
   readonly signal?: AbortSignal
+  /** "manual" gives a redirect as the answer. Followed when absent. */
+  readonly redirect?: 'follow' | 'manual'
 }
 
 /** An outside service that can't be reached in time, or whose answer is a refusal. */
@@ -68,6 +70,7 @@ function fetchWithin(address: string, outgoing: Outgoing, limit: AbortSignal): P
     headers: headersOf(outgoing),
     body: json === undefined ? outgoing.body : JSON.stringify(json),
     signal: outgoing.signal ? AbortSignal.any([outgoing.signal, limit]) : limit,
+    redirect: outgoing.redirect,
   })
 }
 

@@ -1,7 +1,12 @@
 import { registerAgentHandlers } from '../agents/index.ts'
+import { registerAppHandlers } from '../apps/index.ts'
+import { registerArtifactHandlers } from '../artifacts/index.ts'
+import { registerPlayerBridge } from '../capabilities/index.ts'
+import { registerDispatchHandlers } from '../dispatch/index.ts'
 import { registerEventHandlers } from '../events/index.ts'
 import { registerFindingHandlers, registerGovernanceHandlers } from '../governance/index.ts'
-import { registerMemoryEntryHandlers } from '../memory/index.ts'
+import { registerMediaHandlers } from '../media/index.ts'
+import { registerMemoryEntryHandlers, registerMemoryNoteHandlers } from '../memory/index.ts'
 import { handle, registeredChannels } from '../messages/index.ts'
 import { registerNotificationHandlers } from '../notifications/index.ts'
 import { registerAuthHandlers } from '../operator/index.ts'
@@ -23,16 +28,21 @@ import { registerProfileHandler } from './profile.ts'
  * function of its own, listed here in order; called once, before the first window exists.
  */
 export function registerHandlers(): void {
+  registerPlayerBridge()
   registerRendererAckHandler()
   registerAgentHandlers()
   registerTrustHandlers()
   registerAuthHandlers()
   registerTaskHandlers()
+  registerArtifactHandlers()
   registerMemoryEntryHandlers()
+  registerMemoryNoteHandlers()
   registerEventHandlers()
   registerProviderHandlers()
+  registerDispatchHandlers()
   registerPromptHandlers()
   registerSearchHandlers()
+  registerMediaHandlers()
   registerSettingsHandlers()
   registerProfileHandler()
   registerOrganisationHandlers()
@@ -42,6 +52,7 @@ export function registerHandlers(): void {
   registerNotificationHandlers()
   registerGovernanceHandlers()
   registerFindingHandlers()
+  registerAppHandlers()
   registerSystemHandlers()
   registerDispatchCheckHandler()
   console.log('[IPC] All handlers registered')

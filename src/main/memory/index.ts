@@ -7,3 +7,4 @@ export {
   listMemory,
   setMemory,
 } from './entries.ts'
+export * from './notes/index.ts'

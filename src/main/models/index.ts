@@ -1,5 +1,6 @@
 export type { ChatMessage, ChatRequest, ProviderAdapter, ToolSelection, Usage } from './adapters/index.ts'
 export { getKnownModels, PROVIDER_BASE_URLS } from './adapters/index.ts'
+export { silenceLimit } from './adapters/stream.ts'
 export type { Capability } from './capabilities.ts'
 export { waitForConsent } from './consent.ts'
 export { answerWithFailover, type CallOptions, callWithFailover, type ModelRequest } from './failover.ts'

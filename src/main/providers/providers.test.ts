@@ -62,7 +62,16 @@ describe('the records', () => {
     expect(updateProvider('nobody', { name: 'x' })).toBeNull()
   })
 
-  test.each([{ vendor: 'toString' }, { type: 'free' }, { defaultModel: undefined }])(
+  test('a custom provider keeps an address, since its key would go elsewhere', () => {
+    const baseUrl = 'http://127.0.0.1:1/v1'
+    const { id } = addProvider({ ...openai, vendor: 'custom', baseUrl })
+    for (const none of [null, '', ' ']) {
+      expect(() => updateProvider(id, { name: 'New', baseUrl: none })).toThrow('needs its base address')
+    }
+    expect(updateProvider(id, { enabled: false })).toMatchObject({ name: 'Mine', baseUrl, enabled: false })
+  })
+
+  test.each([{ vendor: 'toString' }, { vendor: 'custom' }, { type: 'free' }, { defaultModel: undefined }])(
     'a provider with %o is refused',
     wrong => {
       expect(() => addProvider({ ...openai, ...wrong } as NewProviderInput)).toThrow()

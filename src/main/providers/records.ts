@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { NewProviderInput, ProviderConfig, ProviderPatch } from '../../contract/index.ts'
+import type { NewProviderInput, ProviderConfig, ProviderPatch, ProviderVendor } from '../../contract/index.ts'
 import { db, flag, table, value } from '../storage/index.ts'
 import { PROVIDER_DISPLAY_NAMES } from './vendors.ts'
 
@@ -39,6 +39,8 @@ export function addProvider(input: NewProviderInput): ProviderConfig {
 /** A base address of null clears it; a name or model of null keeps what there is. */
 export function updateProvider(id: string, patch: ProviderPatch): ProviderConfig | null {
   const { name, baseUrl, defaultModel, enabled } = patch
+  const vendor = getProvider(id)?.vendor
+  if (vendor && baseUrl !== undefined) requireAddress(vendor, baseUrl)
   const changes = {
     name: name ?? undefined,
     baseUrl: baseUrl === '' ? null : baseUrl,
@@ -77,11 +79,17 @@ export function countProviders(): { all: number; enabled: number } {
 
 /** The vendor decides who receives the key, the type whether the user is asked before money is spent. */
 function checked(input: NewProviderInput): NewProviderInput {
-  const { vendor, type, defaultModel } = input
+  const { vendor, type, defaultModel, baseUrl } = input
   if (!Object.hasOwn(PROVIDER_DISPLAY_NAMES, vendor)) throw new Error(`Unknown provider vendor '${vendor}'`)
   if (type !== 'cloud' && type !== 'local') throw new Error(`Unknown provider type '${type}'`)
   if (typeof defaultModel !== 'string') throw new Error('The provider has no default model.')
+  requireAddress(vendor, baseUrl)
   return input
+}
+
+/** Its key goes there and nowhere else. */
+function requireAddress(vendor: ProviderVendor, baseUrl: string | null | undefined): void {
+  if (vendor === 'custom' && !baseUrl?.trim()) throw new Error('A custom provider needs its base address.')
 }
 
 function lastRank(): number {

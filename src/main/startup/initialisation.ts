@@ -1,7 +1,12 @@
 import { backfillAgentFolders } from '../agents/index.ts'
+import { tidyArtifacts } from '../artifacts/index.ts'
+import { registerChiefHandlers } from '../chief/index.ts'
+import { registerHrHandlers } from '../hr/index.ts'
+import { processWaitingNotes } from '../memory/index.ts'
 import { providerRegistry } from '../models/index.ts'
 import { initWorkspace, runMigrations, sessionLog } from '../storage/index.ts'
 import { recoverInterruptedTasks } from '../tasks/index.ts'
+import { registerVoiceHandlers } from '../voice/index.ts'
 import { registerPauseHandlers } from './pauseState.ts'
 import type { Step } from './steps.ts'
 
@@ -20,18 +25,22 @@ export const initialisation: readonly Step[] = [
     warning: '[App] Agent folder backfill failed:',
   },
   { name: 'provider registry', run: () => providerRegistry.loadFromStorage() },
-  { name: 'waiting memory notes', warning: '[Memory] Startup processing failed:' },
-  { name: 'orphaned artifacts', warning: '[App] Orphan artifact migration failed:' },
+  {
+    name: 'waiting memory notes',
+    run: processWaitingNotes,
+    warning: '[Memory] Startup processing failed:',
+  },
+  { name: 'orphaned artifacts', run: tidyArtifacts, warning: '[App] Orphan artifact migration failed:' },
   { name: 'workflow scheduler' },
   { name: 'memory manager' },
-  { name: 'chief channels' },
+  { name: 'chief channels', run: registerChiefHandlers },
   { name: 'skill channels' },
   { name: 'education and approvals channels' },
-  { name: 'voice, conversation and meeting channels' },
+  { name: 'voice, conversation and meeting channels', run: registerVoiceHandlers },
   { name: 'chief' },
   { name: 'terminal channels' },
   { name: 'control and computer-use channels' },
-  { name: 'HR channels' },
+  { name: 'HR channels', run: registerHrHandlers },
   { name: 'notes-vault channels' },
   { name: 'HR agent' },
   { name: 'HR loops' },

@@ -1,6 +1,7 @@
 export { installMainConsoleTee } from './consoleTee.ts'
 export { db, storageFailure } from './db.ts'
 export { appendLine, appLogPath, LOGS_DIR, logToDisk } from './log.ts'
+export { isPlainName } from './plainName.ts'
 export { getAppPref, setAppPref } from './prefs.ts'
 export { realPathInside } from './realPathInside.ts'
 export { replaceFile } from './replaceFile.ts'

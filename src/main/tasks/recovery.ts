@@ -7,7 +7,7 @@ export function recoverInterruptedTasks(): void {
 }
 
 /**
- * Running tasks become errors, and workflow runs that waited for the user end with their tasks; runs that were going
+ * Running tasks become errors, their agents idle, and workflow runs that waited for the user end with their tasks; runs that were going
  * on are the workflow engine's to restore. Answers the number of running tasks.
  */
 export function resetStuckTasks(workspaceId: string): number {
@@ -18,6 +18,7 @@ export function resetStuckTasks(workspaceId: string): number {
        WHERE workspace_id = ? AND status = 'running'`,
       [now, workspaceId],
     )
+    db.run("UPDATE agents SET status = 'idle' WHERE workspace_id = ? AND status = 'running'", [workspaceId])
     db.run(
       `UPDATE tasks SET status = 'cancelled', error = 'Workflow run did not survive app restart.', completed_at = ?
        WHERE status IN ('paused_approval', 'paused_decision', 'waiting_join')

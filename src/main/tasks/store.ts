@@ -60,13 +60,19 @@ export function createTask(input: NewTaskInput): Task {
 
 export const getTask = (id: string): Task | null => tasks.get(id)
 
+const BRIEF_LENGTH = 200
+
 /** The newest first, deleted ones included. */
-export function listTasks(workspaceId: string, { status, agentId, limit }: TaskFilter = {}): Task[] {
-  return tasks.where(
+export function listTasks(
+  workspaceId: string,
+  { status, agentId, limit, offset, brief }: TaskFilter = {},
+): Task[] {
+  const found = tasks.where(
     { workspaceId, status: status ?? undefined, agentId: agentId ?? undefined },
-    'ORDER BY created_at DESC, rowid DESC LIMIT ?',
-    [limit ?? -1],
+    'ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?',
+    [limit ?? -1, offset ?? 0],
   )
+  return brief ? found.map(task => ({ ...task, result: task.result.slice(0, BRIEF_LENGTH) })) : found
 }
 
 /** Null clears a field that can be empty and keeps any other. */
@@ -86,8 +92,14 @@ export function getWorkflowRunTasks(runId: string): Task[] {
   return tasks.all('WHERE workflow_run_id = ? ORDER BY workflow_step_order, rowid', [runId])
 }
 
+/** The record remembers what the task was, for whoever restores it. */
 export function softDeleteTask(id: string): void {
-  db.run("UPDATE tasks SET status = 'deleted', deleted_at = CURRENT_TIMESTAMP WHERE id = ?", [id])
+  db.run(
+    `UPDATE tasks SET status = 'deleted', deleted_at = CURRENT_TIMESTAMP,
+       meta = json_set(meta, '$.formerStatus', status)
+     WHERE id = ? AND status <> 'deleted'`,
+    [id],
+  )
 }
 
 /** The status from before the deletion is the caller's to know. */

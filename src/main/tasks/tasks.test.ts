@@ -91,6 +91,7 @@ test('a list is newest first and restricted by what the filter names', () => {
   const ids = (filter?: Parameters<typeof listTasks>[1]) => listTasks(WS, filter).map(task => task.id)
   expect(ids()).toEqual([third, second, first])
   expect(ids({ limit: 2 })).toEqual([third, second])
+  expect(ids({ limit: 2, offset: 1 })).toEqual([second, first])
   expect(ids({ agentId: 'a1' })).toEqual([second, first])
   expect(ids({ agentId: 'a1', status: 'pending' })).toEqual([first])
 })

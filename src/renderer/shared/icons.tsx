@@ -29,8 +29,14 @@ const drawings = {
   check: <path d="m4 10.5 4 4 8-9" />,
   down: <path d="m5 7.5 5 5 5-5" />,
   up: <path d="m5 12.5 5-5 5 5" />,
+  left: <path d="m12.5 5-5 5 5 5" />,
   right: <path d="m7.5 5 5 5-5 5" />,
+  grip: <path strokeWidth="2.4" d="M7 4.5h.01M7 10h.01M7 15.5h.01M13 4.5h.01M13 10h.01M13 15.5h.01" />,
   send: <path d="M10 16.5v-13M4.5 9 10 3.5 15.5 9" />,
+  stop: <path d="M6 6h8v8H6z" />,
+  list: <path d="M3.5 5.5h13M3.5 10h13M3.5 14.5h8" />,
+  wand: <path d="m3 17 9.5-9.5M14 2.5v3M12.5 4h3M17 9v2.4M15.8 10.2h2.4M7.5 3v2.4M6.3 4.2h2.4" />,
+  bin: <path d="M3.5 5.5h13M8 5.5v-2h4v2M5 5.5l.8 11h8.4l.8-11M8.3 8.8v4.6M11.7 8.8v4.6" />,
   microphone: (
     <path d="M10 2.5A2.5 2.5 0 0 1 12.5 5v4a2.5 2.5 0 0 1-5 0V5A2.5 2.5 0 0 1 10 2.5M4.8 9a5.2 5.2 0 0 0 10.4 0M10 14.2v3.3" />
   ),

@@ -1,7 +1,7 @@
 export { BrandMark } from './chrome/BrandMark.tsx'
 export * from './chrome/titleBar.ts'
 export { WindowControls } from './chrome/WindowControls.tsx'
-export { accepted, asText, contained, type Handler, useChangeHandler } from './controls/answers.ts'
+export { accepted, asText, contained, type Handler, toggled, useChangeHandler } from './controls/answers.ts'
 export { mergeRefs } from './controls/mergeRefs.ts'
 export { RegButton, type RegButtonProps } from './controls/RegButton.tsx'
 export { RegClickable, type RegClickableProps } from './controls/RegClickable.tsx'

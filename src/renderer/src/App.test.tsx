@@ -45,6 +45,7 @@ beforeEach(() => {
     agents: { list: later },
     providers: { list: later, onConsentRequired: () => () => {} },
     context: { get: later },
+    onTaskStream: () => () => {},
   })
 })
 afterEach(() => {
@@ -77,7 +78,9 @@ test('the layout opens without its records, and every control is there under its
 test('the settings drawer switches the boot cascade for the next launch', async () => {
   const { page } = await render(<App />)
   await press('app.openSettings')
-  expect(page.querySelector('[data-tvk-read-surface="settings"]')?.textContent).toContain('OFF')
+  await press('settings.workspace')
+  const settings = () => page.querySelector('[data-tvk-read-surface="settings"]')?.textContent
+  await vi.waitFor(() => expect(settings()).toContain('OFF'))
   await press('settings.ctrl-3')
   expect(getControl('settings.ctrl-3')?.label).toBe('ON')
 })

@@ -1,15 +1,17 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { ProviderConsent } from './components/consent/ProviderConsent.tsx'
 import { GateStrip } from './components/gates/GateStrip.tsx'
 import { gates } from './components/gates/gates.ts'
 import { Layout } from './components/layout/Layout.tsx'
 import { OperatorName } from './components/signIn/operatorName.ts'
 import { UpdateNews } from './components/update/UpdateNews.tsx'
+import { installPlayerHost } from './lib/player/index.ts'
 
 /** The gates one after the other, forward only, then the working layout. */
 export function App() {
   const [passed, setPassed] = useState(0)
   const [operatorName, setOperatorName] = useState('')
+  useEffect(installPlayerHost, [])
   const next = useCallback(() => setPassed(passed + 1), [passed])
   const signedIn = (name: string) => {
     setOperatorName(name)

@@ -1,10 +1,18 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { platform } from '../host.ts'
 
 const patience = 3000
+
+/** A new profile offers to keep no password: Electron doesn't, and the application's own must not get there. */
+export function prepareProfile(profile: string): void {
+  const file = join(profile, 'Default', 'Preferences')
+  if (existsSync(file)) return
+  mkdirSync(join(profile, 'Default'), { recursive: true })
+  writeFileSync(file, JSON.stringify({ credentials_enable_service: false }))
+}
 
 /**
  * After a crash the browser of the last run may still be ending and hold its profile. A new one would

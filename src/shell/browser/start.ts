@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, statfsSync } from 'node:fs'
+import { statfsSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { platform, switches } from '../host.ts'
 import { type Connection, connect } from './connection.ts'
 import { findBrowser } from './find.ts'
-import { freeProfile } from './profile.ts'
+import { freeProfile, prepareProfile } from './profile.ts'
 
 export interface Browser extends Connection {
   readonly process: ChildProcess
@@ -60,7 +60,7 @@ const unused = [
 /** Starts a browser with no window and no open port; it ends by itself when this process does. */
 export async function startBrowser(profile: string): Promise<Browser> {
   const program = findBrowser()
-  mkdirSync(profile, { recursive: true })
+  prepareProfile(profile)
   await freeProfile(profile)
   const child = spawn(
     program,

@@ -27,6 +27,7 @@ type Served = Pick<
   | 'reload'
   | 'isLoading'
   | 'isCrashed'
+  | 'setBackgroundThrottling'
 >
 type Frame = Pick<
   WebFrameMain,
@@ -254,6 +255,9 @@ export class WebContents extends EventEmitter implements Served {
     this.#crashed = false
     this.#page.then(({ session }) => session.send('Page.reload')).catch(() => {})
   }
+
+  /** The browser is started without any. */
+  setBackgroundThrottling(_allowed: boolean): void {}
 
   setWindowOpenHandler(handler: OpenHandler): void {
     this.#openHandler = handler

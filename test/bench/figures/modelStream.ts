@@ -1,4 +1,5 @@
-import { registerHooks } from 'node:module'
+import { resolve } from 'node:path'
+import { createServer } from 'vite'
 import { emptyHome, type Home } from '../../home.ts'
 import { startVendors, type Vendor } from '../../vendors/index.ts'
 import type { Figure } from '../figure.ts'
@@ -9,16 +10,17 @@ const messages = [{ role: 'user', content: 'Hello' }] as const
 export default {
   name: 'A model’s answer of 5,000 chunks through adapter and failover, against a bare loop',
   limit: 1.3,
-  rounds: 40,
+  rounds: 120,
   async prepare() {
     const home = emptyHome()
     const vendors = await startVendors()
     vendors.lmstudio.always({ text: Array(CHUNKS).fill('word ') })
-    const ask = await failoverIn(home, vendors.lmstudio)
+    const application = await failoverIn(home, vendors.lmstudio)
     return {
-      ours: () => timed(() => ask()),
+      ours: () => timed(application.ask),
       bare: () => timed(() => readBare(`${vendors.lmstudio.baseUrl}/chat/completions`)),
       async end() {
+        await application.end()
         vendors.stop()
         home.remove()
       },
@@ -26,29 +28,32 @@ export default {
   },
 } satisfies Figure
 
-/** The application's own way to a model, in this process. */
-async function failoverIn(home: Home, vendor: Vendor): Promise<() => Promise<number>> {
-  const { HOME, USERPROFILE } = process.env
-  const electron = new URL('../../../src/shell/electron.ts', import.meta.url).href
-  const hooks = registerHooks({
-    resolve: (name, context, next) =>
-      name === 'electron' ? { url: electron, shortCircuit: true } : next(name, context),
+/** The application's own way to a model, in this process and with a home folder of its own. */
+async function failoverIn(home: Home, { baseUrl }: Vendor) {
+  const server = await createServer({
+    configFile: false,
+    logLevel: 'error',
+    server: { middlewareMode: true, ws: false, watch: null },
+    resolve: { alias: { electron: resolve('test/electron.ts') } },
   })
+  const load = (subsystem: string) => server.ssrLoadModule(resolve('src/main', subsystem, 'index.ts'))
+  const before = { ...process.env }
   Object.assign(process.env, home.environment)
-  const { runMigrations } = await import('../../../src/main/storage/index.ts')
-  const { addProvider } = await import('../../../src/main/providers/index.ts')
-  const { callWithFailover, providerRegistry } = await import('../../../src/main/models/index.ts')
-  hooks.deregister()
-  Object.assign(process.env, { HOME, USERPROFILE })
+  const { runMigrations } = (await load('storage')) as typeof import('../../../src/main/storage/index.ts')
+  const { addProvider } = (await load('providers')) as typeof import('../../../src/main/providers/index.ts')
+  const models = (await load('models')) as typeof import('../../../src/main/models/index.ts')
+  process.env = before
 
   runMigrations()
-  const { baseUrl } = vendor
   addProvider({ vendor: 'lmstudio', name: 'Local', type: 'local', baseUrl, defaultModel: 'm', enabled: true })
-  providerRegistry.loadFromStorage()
-  return async () => {
-    let length = 0
-    for await (const text of callWithFailover('text', { messages })) length += text.length
-    return length
+  models.providerRegistry.loadFromStorage()
+  return {
+    end: () => server.close(),
+    async ask(): Promise<number> {
+      let length = 0
+      for await (const text of models.callWithFailover('text', { messages })) length += text.length
+      return length
+    },
   }
 }
 

@@ -5,6 +5,7 @@ export type CapabilityGate = 'none' | 'propose' | 'destructive'
 export type ReferenceType =
   | 'agentRef'
   | 'workflowRef'
+  | 'stepRef'
   | 'providerRef'
   | 'policyRef'
   | 'taskRef'

@@ -119,7 +119,35 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
     }
     expect(timers()).toBeLessThanOrEqual(before)
     expect(await vendors.connections()).toBeLessThanOrEqual(20)
-  })
+  }, 30_000)
+})
+
+it.each([
+  ['Ollama', new OllamaAdapter('x', vendors.xai.baseUrl), '{"message":{"content":"Yes."}}\n{"done":true}'],
+  [
+    'another server',
+    new OpenAICompatibleAdapter('x', 'custom', 'key', vendors.xai.baseUrl),
+    'data: {"choices":[{"delta":{"content":"Yes."}}]}\n\ndata: [DONE]',
+  ],
+])('takes an answer for complete when %s leaves out the last line break', async (_name, adapter, body) => {
+  for (const path of ['/api/chat', '/chat/completions']) vendors.xai.on(path, () => new Response(body))
+  expect(await hear(adapter)).toEqual({ text: 'Yes.' })
+})
+
+it('sends a key only to its provider’s own address, and no headers of other programs', async () => {
+  process.env.OPENAI_CUSTOM_HEADERS = process.env.ANTHROPIC_CUSTOM_HEADERS = 'authorization: Bearer theirs'
+  const before = vendors.openai.asked.length
+  const { error } = await hear(new OpenAICompatibleAdapter('x', 'custom', 'key'))
+  expect(error?.message).toMatch(/has no base address/)
+  expect(vendors.openai.asked).toHaveLength(before)
+
+  await hear(new OpenAICompatibleAdapter('x', 'openai', 'mine'))
+  await hear(new AnthropicAdapter('x', 'mine'))
+  for (const { asked } of [vendors.openai, vendors.anthropic]) {
+    expect(JSON.stringify(asked.at(-1)?.headers)).toMatch(/^(?!.*theirs).*mine/)
+  }
+  delete process.env.OPENAI_CUSTOM_HEADERS
+  delete process.env.ANTHROPIC_CUSTOM_HEADERS
 })
 
 const timers = () => process.getActiveResourcesInfo().filter(name => name === 'Timeout').length

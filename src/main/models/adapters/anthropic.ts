@@ -3,6 +3,7 @@ import type { MCPTool } from '../../../contract/platforms.ts'
 import type { ModelInfo, ProviderTest } from '../../../contract/providers.ts'
 import { address } from '../../addresses/index.ts'
 import { forUser } from '../../messages/index.ts'
+import { withoutEnvironment } from './environment.ts'
 import { explained } from './failures.ts'
 import { checkKey } from './keys.ts'
 import { getKnownModels } from './knownModels.ts'
@@ -49,7 +50,6 @@ export class AnthropicAdapter implements ProviderAdapter {
 
   async probe(): Promise<ProviderTest> {
     try {
-      this.requireKey()
       await (await this.#connect()).models.list({}, { timeout: 10_000 })
       return { available: true }
     } catch (error) {
@@ -77,16 +77,11 @@ export class AnthropicAdapter implements ProviderAdapter {
     return use ? { toolName: use.name, toolInput: use.input as ToolSelection['toolInput'] } : null
   }
 
-  async *chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
-    this.requireKey()
-    if (request.tools?.some(({ type }) => type === WEB_SEARCH)) {
-      const text = await this.#search(request, signal)
-      if (text) yield text
-    } else if (request.onThinking && supportsThinking(request.model)) {
-      yield* this.#think(request, request.onThinking, signal)
-    } else {
-      yield* this.#stream(request, bodyOf(request), signal)
-    }
+  chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
+    const { tools, onThinking, model } = request
+    if (tools?.some(({ type }) => type === WEB_SEARCH)) return this.#search(request, signal)
+    if (onThinking && supportsThinking(model)) return this.#think(request, onThinking, signal)
+    return this.#stream(request, bodyOf(request), signal)
   }
 
   async *#think(
@@ -128,7 +123,7 @@ export class AnthropicAdapter implements ProviderAdapter {
   }
 
   /** The vendor searches by itself; each further call lets it go on with what it found. */
-  async #search(request: ChatRequest, signal?: AbortSignal): Promise<string> {
+  async *#search(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
     const body = { ...bodyOf(request, 1000), tools: request.tools as Anthropic.ToolUnion[] }
     const messages: Anthropic.MessageParam[] = [...body.messages]
     let text = ''
@@ -139,11 +134,10 @@ export class AnthropicAdapter implements ProviderAdapter {
       if (stop_reason !== 'tool_use') break
       messages.push({ role: 'assistant', content }, { role: 'user', content: content.flatMap(searched) })
     }
-    return text
+    if (text) yield text
   }
 
   async #ask(body: Body, signal?: AbortSignal): Promise<Anthropic.Message> {
-    this.requireKey()
     const client = await this.#connect()
     try {
       return await client.messages.create(body, { signal, timeout: silenceLimit() })
@@ -154,10 +148,11 @@ export class AnthropicAdapter implements ProviderAdapter {
   }
 
   /** The client's code is large, so it's loaded with the first request. */
-  #connect(): Promise<Anthropic> {
-    this.#client ??= import('@anthropic-ai/sdk').then(
-      ({ Anthropic }) =>
-        new Anthropic({ apiKey: this.#key, baseURL: address('anthropic'), maxRetries: 0, logLevel: 'off' }),
+  async #connect(): Promise<Anthropic> {
+    this.requireKey()
+    const baseURL = address('anthropic')
+    this.#client ??= import('@anthropic-ai/sdk').then(({ Anthropic }) =>
+      withoutEnvironment(() => new Anthropic({ apiKey: this.#key, baseURL, maxRetries: 0, logLevel: 'off' })),
     )
     return this.#client
   }

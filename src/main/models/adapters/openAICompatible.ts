@@ -2,9 +2,10 @@ import type OpenAI from 'openai'
 import type { MCPTool } from '../../../contract/platforms.ts'
 import type { ModelInfo, ProviderTest, ProviderType, ProviderVendor } from '../../../contract/providers.ts'
 import { address } from '../../addresses/index.ts'
-import { forUser } from '../../messages/index.ts'
+import { ExplainedError, forUser } from '../../messages/index.ts'
 import { LOCAL_VENDORS, PROVIDER_DISPLAY_NAMES } from '../../providers/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
+import { withoutEnvironment } from './environment.ts'
 import { explained } from './failures.ts'
 import { checkKey } from './keys.ts'
 import { getKnownModels } from './knownModels.ts'
@@ -13,6 +14,9 @@ import { type Answer, parseEvent, silenceLimit, streamAnswer } from './stream.ts
 import type { ChatRequest, ProviderAdapter, ToolSelection } from './types.ts'
 
 const PROBE = { timeout: 10_000 }
+
+const NO_ADDRESS =
+  'This provider has no base address. Remove it in Settings → Providers and add it again with one.'
 
 /** Every vendor with a chat-completions API, on this computer or elsewhere. */
 export class OpenAICompatibleAdapter implements ProviderAdapter {
@@ -31,7 +35,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     this.name = PROVIDER_DISPLAY_NAMES[vendor] ?? vendor
     this.type = LOCAL_VENDORS.includes(vendor) ? 'local' : 'cloud'
     this.#key = key.trim() || (this.type === 'local' ? 'no-key-required' : '')
-    this.#baseUrl = baseUrl || PROVIDER_BASE_URLS[vendor] || PROVIDER_BASE_URLS.openai
+    this.#baseUrl = baseUrl || PROVIDER_BASE_URLS[vendor]
     this.#knownModels = getKnownModels(vendor)
   }
 
@@ -46,7 +50,6 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
 
   async listModels(): Promise<ModelInfo[]> {
     try {
-      this.requireKey()
       const models = await this.#askForModels()
       return models.length > 0 ? models : this.#knownModels
     } catch {
@@ -60,7 +63,6 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
 
   async probe(): Promise<ProviderTest> {
     try {
-      this.requireKey()
       await this.#proveKey()
       return { available: true }
     } catch (error) {
@@ -73,7 +75,6 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     instruction: string,
     model: string,
   ): Promise<ToolSelection | null> {
-    this.requireKey()
     const client = await this.#connect()
     const { choices } = await client.chat.completions
       .create(
@@ -97,10 +98,9 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     return { toolName: call.function.name, toolInput: JSON.parse(call.function.arguments) }
   }
 
-  async *chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
-    this.requireKey()
+  chat(request: ChatRequest, signal?: AbortSignal) {
     const { model, maxTokens = 1000 } = request
-    yield* streamAnswer({
+    return streamAnswer({
       name: this.name,
       answer: completion(this.name),
       signal,
@@ -147,21 +147,17 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   }
 
   /** The client's code is large, so it's loaded with the first request. */
-  #connect(): Promise<OpenAI> {
-    this.#client ??= import('openai').then(
-      ({ OpenAI }) =>
-        new OpenAI({
-          apiKey: this.#key,
-          baseURL: this.#baseUrl,
-          // Settings of other programs in the environment are not ours.
-          adminAPIKey: null,
-          organization: null,
-          project: null,
-          maxRetries: 0,
-          logLevel: 'off',
-          defaultHeaders:
-            this.vendor === 'openrouter' ? { 'HTTP-Referer': address('website'), 'X-Title': 'DuvevOV' } : {},
-        }),
+  async #connect(): Promise<OpenAI> {
+    this.requireKey()
+    const baseURL = this.#baseUrl
+    // The client would send the key to an address of its own.
+    if (!baseURL) throw new ExplainedError(NO_ADDRESS, NO_ADDRESS)
+    const defaultHeaders =
+      this.vendor === 'openrouter' ? { 'HTTP-Referer': address('website'), 'X-Title': 'DuvevOV' } : {}
+    this.#client ??= import('openai').then(({ OpenAI }) =>
+      withoutEnvironment(
+        () => new OpenAI({ apiKey: this.#key, baseURL, maxRetries: 0, logLevel: 'off', defaultHeaders }),
+      ),
     )
     return this.#client
   }

@@ -26,7 +26,11 @@ export const silenceLimit = () => Number(process.env.DUVEVOV_MODEL_SILENCE_MS) |
 export async function* streamAnswer({ name, ask, answer, signal }: Asked) {
   signal?.throwIfAborted()
   const call = new AbortController()
-  const cancel = () => call.abort(signal?.reason)
+  let cancelled = false
+  const cancel = () => {
+    cancelled = true
+    call.abort(signal?.reason)
+  }
   signal?.addEventListener('abort', cancel)
   const limit = silenceLimit()
   // Time that the reader takes for itself between two pieces is no silence of the vendor.
@@ -43,14 +47,17 @@ export async function* streamAnswer({ name, ask, answer, signal }: Asked) {
         throw brokenOff(name, cause)
       })
       waiting = false
-      if (done) break
+      if (done) {
+        takeUnfinished(answer, rest)
+        break
+      }
       const lines = (rest + decoder.decode(value, { stream: true })).split('\n')
       rest = lines.pop() ?? ''
       for (const line of lines) {
         const text = answer.take(line)
         if (!text) continue
         yield text
-        call.signal.throwIfAborted()
+        if (cancelled) throw signal?.reason
       }
     }
     if (answer.state() === 'open') throw brokenOff(name)
@@ -62,6 +69,15 @@ export async function* streamAnswer({ name, ask, answer, signal }: Asked) {
     clearTimeout(silence)
     signal?.removeEventListener('abort', cancel)
     call.abort()
+  }
+}
+
+/** A last line without its end adds no text, but it can say that the answer is complete. */
+function takeUnfinished(answer: Answer, line: string): void {
+  try {
+    answer.take(line)
+  } catch {
+    // Half a line: the answer stays open, which is a failure of its own.
   }
 }
 

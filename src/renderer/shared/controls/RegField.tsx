@@ -1,11 +1,4 @@
-import {
-  type ChangeEvent,
-  type ComponentPropsWithRef,
-  type Ref,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-} from 'react'
+import { type ChangeEvent, type ComponentPropsWithRef, type Ref, useMemo, useRef, useState } from 'react'
 import { asText, type Handler, useChangeHandler } from './answers.ts'
 import { mergeRefs } from './mergeRefs.ts'
 import { type ControlProps, useControl } from './useControl.ts'
@@ -28,11 +21,9 @@ export function RegField({ regId, surface, label, multiline, ref, onChange, ...r
   const { change, drive } = useChangeHandler(regId, onChange as Handler<ChangeEvent<Box>>)
 
   // A password that is being shown in clear is still one.
-  const secret = useRef(false)
   const isPassword = 'type' in rest && rest.type === 'password'
-  useLayoutEffect(() => {
-    if (isPassword) secret.current = true
-  }, [isPassword])
+  const [secret, setSecret] = useState(isPassword)
+  if (isPassword && !secret) setSecret(true)
 
   useControl(
     { id: regId, surface, kind: 'field', label },
@@ -42,12 +33,20 @@ export function RegField({ regId, surface, label, multiline, ref, onChange, ...r
         const box = element.current
         if (box) return drive(() => type(box, asText(input)))
       },
-      readState: () => (secret.current ? null : (element.current?.value ?? null)),
+      readState: () => (secret ? null : (element.current?.value ?? null)),
     },
     multiline,
   )
 
-  const props = { 'aria-label': label, ...rest, ref: merged, onChange: change, 'data-tvk-control': regId }
+  const props = {
+    'aria-label': label,
+    ...rest,
+    ref: merged,
+    onChange: change,
+    'data-tvk-control': regId,
+    // Keeps the value out of what is read from the page and out of pictures of it.
+    'data-tvk-secret': secret || undefined,
+  }
   return multiline ? (
     <textarea {...(props as ComponentPropsWithRef<'textarea'>)} />
   ) : (

@@ -4,6 +4,13 @@ import { failureSentence, messageOf } from '../failure.ts'
 /** A handler of a view. What it returns is its answer: a promise is waited for, a failure record is a refusal. */
 export type Handler<Event> = (event: Event) => unknown
 
+/**
+ * Whether a list or panel is open after a press of its opener: `onClick={event => setOpen(toggled(open, event))}`.
+ * The chief can't see that it is open already and means to open it, so its press never closes one.
+ */
+export const toggled = (open: boolean, event: { readonly nativeEvent?: unknown }) =>
+  !open || event.nativeEvent === undefined
+
 /** For a driver: the view's answer, its refusal being an error. */
 export async function accepted(answer: unknown): Promise<unknown> {
   const settled = await answer

@@ -35,6 +35,19 @@ export function unregisterControl(id: string, control: RegisteredControl): void 
 
 export const getControl = (id: string): RegisteredControl | undefined => controls.get(id)
 
+const finders = new Set<(id: string) => void>()
+
+/** For a view that draws only a part of its controls: it hears which one is wanted, and brings it up. */
+export function onControlWanted(bring: (id: string) => void): () => void {
+  finders.add(bring)
+  return () => finders.delete(bring)
+}
+
+/** Tells the views that a driver waits for a control that isn't there. */
+export function wantControl(id: string): void {
+  for (const bring of finders) bring(id)
+}
+
 export const listControls = (): ControlSummary[] =>
   [...controls.values()].map(({ id, surface, kind, label }) => ({
     id,

@@ -1,5 +1,9 @@
 import type { ComponentType } from 'react'
+import { ArtifactSheet } from './artifact/index.ts'
+import { ProviderMissing } from './firstRun/ProviderMissing.tsx'
 import { TitleBarSwitcher } from './switcher/TitleBarSwitcher.tsx'
+import { TaskSheet } from './task/TaskSheet.tsx'
+import { Ticker } from './ticker/Ticker.tsx'
 
 type SlotName = 'switcher' | 'figures' | 'overView' | 'dialogs'
 
@@ -11,9 +15,9 @@ const slots: Readonly<Record<SlotName, readonly ComponentType[]>> = {
   /** Title bar, after the brand: for whom and on what the user works. */
   switcher: [TitleBarSwitcher],
   /** Title bar, before the version: what runs and what waits. */
-  figures: [],
-  /** Sheets of the view's records. They are fixed to the window, and read together with the view. */
-  overView: [],
+  figures: [ProviderMissing],
+  /** Foot and sheets of the view. Sheets are fixed to the window, and read together with the view. */
+  overView: [Ticker, TaskSheet, ArtifactSheet],
   /** Questions to the user over the whole window. */
   dialogs: [],
 }

@@ -3,8 +3,8 @@ import type { CapabilityDescriptor } from '../types.ts'
 import { command, fill, fillIfGiven, leaveToUser, optional, param, press } from './parts.ts'
 import { openWorkflow, selectStep, stepId, workflow } from './workflowSteps.ts'
 
-const fromStep = param('fromStep', 'string', 'the step that the connection leaves, by name or id')
-const toStep = param('toStep', 'string', 'the step that it leads to, by name or id')
+const fromStep = param('fromStep', 'stepRef', 'the step that the connection leaves, by name or id')
+const toStep = param('toStep', 'stepRef', 'the step that it leads to, by name or id')
 
 export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
   {

@@ -3,7 +3,7 @@ import { command, param, press } from './parts.ts'
 
 export const workflow = param('workflow', 'workflowRef', 'the workflow, by name or id')
 
-export const stepId = param('stepId', 'string', 'the step, by name or id')
+export const stepId = param('stepId', 'stepRef', 'the step, by name or id')
 
 export const openWorkflow = [
   press('app.play-click-3.workflows', 'workflows'),

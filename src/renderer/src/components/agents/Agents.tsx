@@ -1,40 +1,72 @@
+import { useState } from 'react'
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton } from '../../../shared/index.ts'
 import { useRecords } from '../layout/records.ts'
+import cardStyles from './AgentCard.module.css'
+import { AgentCard } from './AgentCard.tsx'
+import { AgentEditor } from './AgentEditor.tsx'
 import styles from './Agents.module.css'
+import { roster } from './roster.ts'
+import { usePeek } from './usePeek.ts'
+import { useWork } from './useWork.ts'
 
-/** The workforce at the left edge; folded, each agent is its icon alone. */
-export function Agents({ folded }: { folded: boolean }) {
+interface AgentsProps {
+  /** Each agent is its avatar alone; its card opens beside it. */
+  folded: boolean
+  onHire(): void
+}
+
+/** The workforce at the left edge. */
+export function Agents({ folded, onHire }: AgentsProps) {
   const { agents } = useRecords()
+  const work = useWork()
+  const { peeked, peek, leave } = usePeek()
+  const [editedId, edit] = useState<string | null>(null)
+
+  const { hired, system } = roster(agents.value ?? [])
+  const edited = agents.value?.find(agent => agent.id === editedId)
+  const failed = agents.error ?? work.error
 
   return (
     <>
-      <div className="head-row">{!folded && <h2 className="caption">Agents</h2>}</div>
-      <ul className={styles.list} data-folded={folded || undefined}>
-        {agents.value?.map(agent => (
-          <li key={agent.id} className={styles.agent} title={folded ? agent.name : undefined}>
-            <span
-              className={styles.icon}
-              style={{ borderColor: agent.color }}
-              role="img"
-              aria-label={agent.name}
-              aria-hidden={!folded}
-            >
-              {agent.icon}
-            </span>
-            {!folded && (
-              <span className={styles.text}>
-                <span className={styles.name}>{agent.name}</span>
-                <span className="second">{agent.role.jobTitle}</span>
-              </span>
-            )}
-          </li>
-        ))}
-      </ul>
-      {!folded && agents.error && (
-        <p className={`empty ${styles.empty}`} title={agents.error}>
-          The agents can’t be listed now.
+      <div className={`head-row ${styles.head}`} data-folded={folded || undefined}>
+        {!folded && <h2 className="caption">Agents</h2>}
+        <RegButton
+          regId="app.spawn"
+          surface="app"
+          label="Hire an agent"
+          className="icon-button"
+          onClick={onHire}
+        >
+          <Icon name="plus" size={16} />
+        </RegButton>
+      </div>
+      {failed && (
+        <p className={`error-line ${styles.line}`} role="alert" title={failed}>
+          <Icon name="warning" size={16} />
+          {!folded && 'The agents can’t be shown as they are now.'}
         </p>
       )}
-      {!folded && agents.value?.length === 0 && <p className={`empty ${styles.empty}`}>No agents yet.</p>}
+      {agents.value && hired.length === 0 && (
+        <p className={`empty ${styles.line}`} data-folded={folded || undefined}>
+          Hire your first agent with the&nbsp;+ above.
+        </p>
+      )}
+      <ul className={`${styles.list} ${folded ? cardStyles.folded : ''}`}>
+        {[...hired, ...system].map(agent => (
+          <AgentCard
+            key={agent.id}
+            agent={agent}
+            {...work.of(agent.id)}
+            peeked={folded && agent.id === peeked}
+            edited={agent.id === editedId}
+            onPeek={peek}
+            onLeave={leave}
+            onEdit={edit}
+          />
+        ))}
+      </ul>
+      {edited && <AgentEditor key={edited.id} agent={edited} onClose={() => edit(null)} />}
     </>
   )
 }

@@ -1,24 +1,89 @@
+import { useEffect, useState } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
+import { RegButton, toggled, useRequest } from '../../../shared/index.ts'
+import { C } from '../../palette.ts'
+import { ConversationLog } from '../conversations/ConversationLog.tsx'
+import { ErrorLine } from '../settings/ErrorLine.tsx'
 import styles from './Chat.module.css'
+import { ChiefOffer } from './ChiefOffer.tsx'
+import { ChiefPanel } from './ChiefPanel.tsx'
+import { Composer } from './Composer.tsx'
+import { ChiefTabs } from './tabs/ChiefTabs.tsx'
+import { useTabs } from './tabs/useTabs.ts'
+import { conversations } from './talk/conversations.ts'
+import { followChief } from './talk/pushes.ts'
+import { useChief } from './useChief.ts'
 
-/** The conversation with the chief; lying, it is one line along the foot of the window. */
+/** The conversations with the chief; lying, they are one line along the foot of the window. */
 export function Chat({ lying }: { lying: boolean }) {
+  const { all, active, error, open, begin, close, forget } = useTabs()
+  const chief = useChief()
+  const sessions = useRequest(() => window.tavik.chief.listSessions())
+  const [logOpen, setLogOpen] = useState(false)
+  const isLive = Boolean(conversations.useRecord(active)?.turns.length)
+  useEffect(followChief, [])
+
+  const titles = new Map(sessions.value?.map(({ id, title, defaultTitle }) => [id, title ?? defaultTitle]))
+  const openAndShow = (id: string) => {
+    open(id)
+    setLogOpen(false)
+  }
+
   return (
-    <div className={styles.chat} data-lying={lying || undefined}>
-      <div className={`head-row ${styles.head}`}>
-        <h2 className="title">Kaelo</h2>
+    <div className={styles.chat} data-lying={lying || undefined} data-live={isLive || undefined}>
+      {/* By itself, so that the chief reads the list of conversations and not also this one. */}
+      <div className={styles.conversations} data-tvk-read-surface="conversations">
+        <div className={`head-row ${styles.head}`}>
+          <ChiefTabs tabs={all} active={active} titles={titles} onChoose={open} onClose={close} />
+          <RegButton
+            regId="chief.new-conversation"
+            surface="chief"
+            label="New conversation"
+            title="New conversation"
+            className="icon-button"
+            onClick={begin}
+          >
+            <Icon name="plus" size={16} />
+          </RegButton>
+          <RegButton
+            regId="chief.conversations"
+            surface="chief"
+            label="All conversations"
+            title="All conversations"
+            className={`icon-button ${styles.log}`}
+            aria-expanded={logOpen}
+            onClick={event => setLogOpen(toggled(logOpen, event))}
+          >
+            <Icon name="list" size={16} />
+          </RegButton>
+        </div>
+        {logOpen && (
+          <ConversationLog
+            activeSessionId={active}
+            onOpen={openAndShow}
+            onClose={() => setLogOpen(false)}
+            onRenamed={() => sessions.again()}
+            onDeleted={forget}
+            C={C}
+          />
+        )}
       </div>
-      <p className={`empty ${styles.turns}`}>Conversations are not available yet.</p>
-      <div className={styles.message}>
-        <Icon name="microphone" />
-        <input
-          className={`field ${styles.input}`}
-          placeholder="Message Kaelo"
-          aria-label="Message Kaelo"
-          disabled
-        />
-        <Icon name="send" />
+      <div className={styles.talk}>
+        <ErrorLine>{error ?? chief.error}</ErrorLine>
+        {chief.formerName && (
+          <p className={`second ${styles.renamed}`}>
+            {chief.formerName} is called Kaelo now. Nothing else has changed.
+          </p>
+        )}
+        {chief.isMissing ? (
+          <ChiefOffer onSetUp={chief.again} />
+        ) : (
+          all.map(({ conversation }) => (
+            <ChiefPanel key={conversation} conversation={conversation} isActive={conversation === active} />
+          ))
+        )}
       </div>
+      {active && <Composer conversation={active} />}
     </div>
   )
 }

@@ -5,6 +5,7 @@ import { StateGlyph } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
 import { Modal } from '../layers/Modal.tsx'
 import styles from './ProviderConsent.module.css'
+import { workOf } from './work.ts'
 
 /**
  * Asks before work moves from a provider on this computer to one that costs money. It listens from the page's start;
@@ -47,7 +48,7 @@ export function ProviderConsent({ held }: { held: boolean }) {
         <h2 className={styles.title}>Continue with {paid}?</h2>
         <p className={styles.text}>
           {stopped} stopped answering. {paid} can take over, but that costs money, and the text of this work
-          leaves your computer.
+          leaves your computer. It is needed for {namesOf(questions.map(({ caller }) => workOf(caller)))}.
         </p>
         <div className={styles.answers}>
           <RegButton

@@ -44,7 +44,11 @@ export function RegSelect({ regId, surface, label, onChange, ...rest }: RegSelec
   return <select aria-label={label} {...rest} ref={element} onChange={change} data-tvk-control={regId} />
 }
 
-function choose(select: HTMLSelectElement, value: string): void {
+/** By its value, or as the chief has read it: by what it is called. */
+function choose(select: HTMLSelectElement, wanted: string): void {
+  const options = [...select.options]
+  const named = ({ text }: HTMLOptionElement) => text.trim().toLowerCase() === wanted.trim().toLowerCase()
+  const value = (options.find(each => each.value === wanted) ?? options.find(named))?.value ?? wanted
   Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value')?.set?.call(select, value)
   select.dispatchEvent(new Event('change', { bubbles: true }))
 }

@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import { BootSequence } from '../boot/BootSequence.tsx'
+import { FirstRun } from '../firstRun/FirstRun.tsx'
 import { AuthRing } from '../signIn/AuthRing.tsx'
 
 export interface GateProps {
@@ -10,4 +11,4 @@ export interface GateProps {
 }
 
 /** What stands before the working layout at every launch, in this order. Each covers the whole window. */
-export const gates: readonly ComponentType<GateProps>[] = [BootSequence, AuthRing]
+export const gates: readonly ComponentType<GateProps>[] = [BootSequence, AuthRing, FirstRun]

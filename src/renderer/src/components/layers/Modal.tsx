@@ -1,6 +1,7 @@
 import { AnimatePresence, domAnimation, LazyMotion, useIsPresent, useReducedMotion } from 'motion/react'
 import * as m from 'motion/react-m'
 import { type ReactNode, useRef } from 'react'
+import { RegClickable } from '../../../shared/index.ts'
 import styles from './Modal.module.css'
 import { useLayer } from './useLayer.ts'
 
@@ -11,6 +12,12 @@ interface ModalProps {
   layer: 'sheet' | 'settings' | 'dialog'
   width: number
   readSurface?: string
+  /** The id of the control that opens it. */
+  opener?: string
+  /** The control id of the darkened page, where that closes the layer for the chief too. */
+  backdropId?: string
+  /** What a press beside a dialog does; without it, nothing. */
+  onPressBeside?(): void
   onClose(): void
   children: ReactNode
 }
@@ -24,7 +31,17 @@ export function Modal({ open, ...props }: ModalProps & { open: boolean }) {
   )
 }
 
-function OpenModal({ label, layer, width, readSurface, onClose, children }: ModalProps) {
+function OpenModal({
+  label,
+  layer,
+  width,
+  readSurface,
+  opener,
+  backdropId,
+  onPressBeside,
+  onClose,
+  children,
+}: ModalProps) {
   const panel = useRef<HTMLDivElement>(null)
   const present = useIsPresent()
   const still = useReducedMotion()
@@ -32,15 +49,19 @@ function OpenModal({ label, layer, width, readSurface, onClose, children }: Moda
 
   const { away, here, transition } = layer === 'dialog' ? appearing : slidingFrom(width)
   return (
-    <div className={styles.layer} data-layer={layer} inert={!present}>
+    <div className={styles.layer} data-layer={layer} data-opener={opener} inert={!present}>
       <m.div
         className={styles.backdrop}
         initial={{ opacity: 0 }}
         animate={{ opacity: 1 }}
         exit={{ opacity: 0 }}
         transition={{ duration: still ? 0 : 0.2 }}
-        onClick={layer === 'dialog' ? undefined : onClose}
-      />
+        onClick={layer === 'dialog' ? onPressBeside : backdropId ? undefined : onClose}
+      >
+        {backdropId && (
+          <RegClickable regId={backdropId} className={styles.closing} tabIndex={-1} onClick={onClose} />
+        )}
+      </m.div>
       <m.div
         ref={panel}
         className={styles.panel}

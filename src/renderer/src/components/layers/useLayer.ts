@@ -47,6 +47,19 @@ export function useLayer(
   }, [ref, holdsFocus, open, close])
 }
 
+/**
+ * Closes what lies over a control that the chief is about to use, as Escape does: the user watches, and may have to
+ * press it themselves. A question or a form in a dialog stays, and so does the layer that this very control opens.
+ */
+export function uncover(control: Element): void {
+  for (const { element, close } of layers.toReversed()) {
+    const { layer, opener } = element.closest<HTMLElement>('[data-layer]')?.dataset ?? {}
+    if (element.contains(control) || layer === 'dialog') return
+    if (opener && opener === control.getAttribute('data-tvk-control')) return
+    close()
+  }
+}
+
 /** A control that uses Escape or Tab for itself, such as an open list, prevents the event's default. */
 function handleKey(event: KeyboardEvent): void {
   const top = layers.at(-1)

@@ -16,20 +16,33 @@ export function Layout() {
   const records = useSharedRecords()
   const [shown, setShown] = useState<ViewName>('telemetry')
   const [settingsOpen, setSettingsOpen] = useState(false)
+  const [settingsTab, setSettingsTab] = useState('')
   const narrow = useMedia('(width < 1120px)')
 
   const View = views[shown].component
   // The workflow canvas needs the width: the agents fold, and the chat lies down along the foot.
   const wide = shown === 'workflows'
   const openSettings = () => setSettingsOpen(true)
-  const closeSettings = () => setSettingsOpen(false)
+  const openAgentSettings = () => {
+    setSettingsTab('settings:agents')
+    openSettings()
+  }
+  const closeSettings = () => {
+    setSettingsOpen(false)
+    setSettingsTab('')
+  }
+  // The chief can choose a view while the settings lie over it.
+  const show = (view: ViewName) => {
+    closeSettings()
+    setShown(view)
+  }
 
   return (
     <RecordsContext value={records}>
       <div className={styles.layout} data-wide-view={wide || undefined}>
         <TitleBar onOpenSettings={openSettings} />
         <aside className={styles.agents} aria-label="Agents">
-          <Agents folded={narrow || wide} />
+          <Agents folded={narrow || wide} onHire={openAgentSettings} />
         </aside>
         <main className={styles.chat} aria-label="Chat" data-tvk-read-surface="chat">
           <Chat lying={wide} />
@@ -38,7 +51,7 @@ export function Layout() {
           <View />
           <Slot name="overView" />
         </section>
-        <Navigation shown={shown} onShow={setShown} onOpenSettings={openSettings} />
+        <Navigation shown={shown} onShow={show} onOpenSettings={openSettings} />
       </div>
       <Modal
         open={settingsOpen}
@@ -46,9 +59,10 @@ export function Layout() {
         layer="settings"
         width={540}
         readSurface="settings"
+        opener="app.openSettings"
         onClose={closeSettings}
       >
-        <SettingsPanel onClose={closeSettings} />
+        <SettingsPanel onClose={closeSettings} navigateTo={settingsTab} />
       </Modal>
       <Slot name="dialogs" />
     </RecordsContext>

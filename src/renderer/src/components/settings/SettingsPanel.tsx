@@ -1,31 +1,70 @@
+import { AnimatePresence, useIsPresent, useReducedMotion } from 'motion/react'
+import * as m from 'motion/react-m'
+import { useState } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
-import { settingsPalette } from '../../palette.ts'
-import { BootCascadeToggle } from '../boot/BootCascadeToggle.tsx'
+import { CloseBtn } from './CloseBtn.tsx'
+import { KeepState } from './kept.tsx'
 import styles from './SettingsPanel.module.css'
+import { TabBar } from './TabBar.tsx'
+import { useFilesTarget, useWizardTarget } from './tabs/agents/targets.ts'
+import { WizardShell } from './tabs/agents/WizardShell.tsx'
+import { tabs } from './tabs/index.ts'
 
-/** What the settings drawer holds. */
-export function SettingsPanel({ onClose }: { onClose(): void }) {
+interface SettingsPanelProps {
+  onClose(): void
+  /** "settings:" and the id of a tab, which is chosen whenever this changes. */
+  navigateTo?: string
+}
+
+/** What the settings drawer holds. All of it starts afresh with each opening. */
+export function SettingsPanel(props: SettingsPanelProps) {
+  return (
+    <KeepState>
+      <Drawer {...props} />
+    </KeepState>
+  )
+}
+
+function Drawer({ onClose, navigateTo = '' }: SettingsPanelProps) {
+  const [chosen, setChosen] = useState('providers')
+  const [followed, setFollowed] = useState('')
+  if (navigateTo !== followed) {
+    setFollowed(navigateTo)
+    if (navigateTo) setChosen(navigateTo.replace('settings:', ''))
+  }
+  const [, showFilesOf] = useFilesTarget()
+  const choose = (id: string) => {
+    if (id === 'agents') showFilesOf(null)
+    setChosen(id)
+  }
+  const [wizardTarget] = useWizardTarget()
+  const open = useIsPresent()
+  const still = useReducedMotion()
+  const { label, body: Body } = tabs.find(tab => tab.id === chosen) ?? {}
+
   return (
     <>
       <header className={styles.head}>
         <Icon name="gear" />
         <h2 className={styles.title}>System config</h2>
-        <RegButton
-          regId="settings.close"
-          surface="settings"
-          label="Close settings"
-          className={`icon-button ${styles.close}`}
-          onClick={onClose}
-        >
-          <Icon name="cross" size={16} />
-        </RegButton>
+        {/* The wizard's has the same id; this one is made anew after it, so that it can be driven again. */}
+        <CloseBtn key={String(wizardTarget === null)} label="Close settings" onClick={onClose} />
       </header>
-      <div className={styles.body}>
-        <h3 className="caption section">Workspace</h3>
-        <BootCascadeToggle C={settingsPalette} />
-        <p className={`empty ${styles.rest}`}>The other settings are not available yet.</p>
+      <TabBar chosen={chosen} onChoose={choose} />
+      <div className={styles.body} role="tabpanel" aria-label={label}>
+        <AnimatePresence mode="wait" initial={false}>
+          <m.div
+            key={chosen}
+            initial={{ opacity: 0, y: 8 }}
+            animate={{ opacity: 1, y: 0 }}
+            exit={{ opacity: 0 }}
+            transition={{ duration: still ? 0 : 0.15 }}
+          >
+            {typeof Body === 'string' ? <p className="empty">{Body}</p> : Body && <Body />}
+          </m.div>
+        </AnimatePresence>
       </div>
+      <WizardShell open={open} onCloseSettings={onClose} />
     </>
   )
 }

@@ -37,7 +37,13 @@ export function DropDown({ switcher, C }: PartProps) {
         tabIndex={-1}
         onClick={close}
       />
-      <div ref={list} className={styles.list} tabIndex={-1} data-layer="menu">
+      <div
+        ref={list}
+        className={styles.list}
+        tabIndex={-1}
+        data-layer="menu"
+        data-opener="projectSwitcher.toggle-open"
+      >
         {error && (
           <p className={`error-line ${styles.error}`} role="alert">
             <Icon name="warning" size={16} />

@@ -1,9 +1,9 @@
 import { Icon } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { RegButton, toggled } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
 import { DropDown } from './DropDown.tsx'
 import styles from './ProjectSwitcher.module.css'
-import { type SwitcherProps, toggled, useSwitcher } from './useSwitcher.ts'
+import { type SwitcherProps, useSwitcher } from './useSwitcher.ts'
 
 /** Shows for whom and on what the user works, and lets them change it. */
 export function ProjectSwitcher({ C, ...props }: SwitcherProps & { C: Pick<Palette, 'accent'> }) {

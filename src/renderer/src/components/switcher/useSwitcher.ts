@@ -1,4 +1,4 @@
-import { type MouseEvent, useState } from 'react'
+import { useState } from 'react'
 import { useLatest } from '../../../shared/index.ts'
 import { useOrganisation } from './useOrganisation.ts'
 
@@ -7,6 +7,10 @@ export interface SwitcherProps {
   activeProjectId: string | null
   onContextChange(projectId: string | null): void
 }
+
+/** For the chief: without an answer, its press would count as done. */
+const NAMELESS = { ok: false, error: 'Enter a name first.' } as const
+const BUSY = { ok: false, error: 'Another change is still being stored. Try again in a moment.' } as const
 
 export type Switcher = ReturnType<typeof useSwitcher>
 
@@ -36,7 +40,8 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
 
   async function addClient() {
     const name = newName.trim()
-    if (!name || organisation.underWay) return
+    if (!name) return NAMELESS
+    if (organisation.underWay) return BUSY
     const answer = await organisation.createClient(name)
     if (answer.ok) {
       setNewName('')
@@ -47,7 +52,8 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
 
   async function addProject(clientId: string | null) {
     const name = newName.trim()
-    if (!name || organisation.underWay) return
+    if (!name) return NAMELESS
+    if (organisation.underWay) return BUSY
     const answer = await organisation.createProject(name, clientId)
     if (!answer.ok) return answer
     setNewName('')
@@ -58,7 +64,7 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
   async function rename() {
     const name = editing?.name.trim()
     setEditing(null)
-    if (editing && name) return organisation.renameProject(editing.id, name)
+    return editing && name ? organisation.renameProject(editing.id, name) : NAMELESS
   }
 
   return {
@@ -82,6 +88,3 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
     rename,
   }
 }
-
-/** The chief can't see whether a list is open already and means to open it, so its press never closes one. */
-export const toggled = (open: boolean, event: MouseEvent) => !open || event.nativeEvent === undefined

@@ -1,10 +1,70 @@
+import { Icon } from '../../../../shared/icons.tsx'
+import { RegButton, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine } from '../ErrorLine.tsx'
+import rows from '../rows.module.css'
+import { useRefresh } from '../useRefresh.ts'
 import { ViewHead } from '../ViewHead.tsx'
+import { counted, when } from '../wording.ts'
+import { ConsoleMenu } from './ConsoleMenu.tsx'
+import styles from './DashboardView.module.css'
+import { UsageRow } from './UsageRow.tsx'
 
+/** How much the models have been used, and what each agent has done with them. */
 export function DashboardView() {
+  const usage = useRequest(() => window.tavik.dashboard.getUsage())
+  const agents = useRequest(() => window.tavik.agents.list('ws-default'))
+  useRefresh(agents.again, 5)
+
   return (
     <>
-      <ViewHead title="Dashboard" />
-      <p className="empty view-body">The figures of the workspace are not available yet.</p>
+      <ViewHead title="Dashboard">
+        <div className={styles.actions}>
+          <RegButton
+            regId="app.refresh-usage"
+            surface="dashboard"
+            label="Ask the providers again"
+            className="icon-button"
+            disabled={usage.underWay}
+            onClick={usage.again}
+          >
+            <Icon name="restart" size={16} />
+          </RegButton>
+          <ConsoleMenu usage={usage.value ?? []} />
+        </div>
+      </ViewHead>
+      <div className={styles.body}>
+        <h3 className="caption">Providers</h3>
+        <ErrorLine>{usage.error}</ErrorLine>
+        {!usage.value && usage.underWay && <p className="empty">Asking the providers…</p>}
+        {usage.value?.length === 0 && (
+          <p className="empty">Add a provider in Settings, and what it has been used for is shown here.</p>
+        )}
+        <ul className={styles.list}>
+          {usage.value?.map(each => (
+            <li key={each.providerId}>
+              <UsageRow usage={each} />
+            </li>
+          ))}
+        </ul>
+
+        <h3 className="caption">Agents</h3>
+        <ErrorLine>{agents.error}</ErrorLine>
+        {agents.value?.length === 0 && (
+          <p className="empty">Add an agent with the plus at the left, and its work is counted here.</p>
+        )}
+        <ul className={styles.list}>
+          {agents.value?.map(({ id, name, meta }) => (
+            <li key={id} className={`${rows.row} ${styles.row}`}>
+              <span className={rows.name}>{name}</span>
+              <span className={rows.word}>{counted(meta.tasksCompleted, 'task')}</span>
+              <span className={rows.line}>
+                {counted(meta.totalTokensUsed, 'token')} ·{' '}
+                {meta.lastActiveAt ? `last at work ${when(meta.lastActiveAt)}` : 'not at work yet'}
+              </span>
+            </li>
+          ))}
+        </ul>
+      </div>
     </>
   )
 }

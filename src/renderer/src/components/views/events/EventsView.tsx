@@ -1,10 +1,67 @@
+import { useState } from 'react'
+import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
+import { Confirmation } from '../../layers/Confirmation.tsx'
+import { openTask } from '../../task/index.ts'
+import { ErrorLine } from '../ErrorLine.tsx'
+import rows from '../rows.module.css'
+import { useRefresh } from '../useRefresh.ts'
 import { ViewHead } from '../ViewHead.tsx'
+import { EventRow } from './EventRow.tsx'
 
+const WORKSPACE = 'ws-default'
+
+/** What happened in the workspace, the newest first. */
 export function EventsView() {
+  const { value: events, error, again } = useRequest(() => window.tavik.events.list(WORKSPACE))
+  const [asking, setAsking] = useState(false)
+  useRefresh(again, 3)
+  const task = useAction(async (id: string) => {
+    if (!(await window.tavik.tasks.get(id))) throw new Error('This task has been deleted for good.')
+    openTask(id)
+  })
+  const clear = async () => {
+    await window.tavik.events.clear(WORKSPACE)
+    await again()
+  }
+
   return (
     <>
-      <ViewHead title="Events" />
-      <p className="empty view-body">The record of events is not available yet.</p>
+      <ViewHead title="Events">
+        <RegButton
+          regId="app.events-clear"
+          surface="events"
+          className="button small destructive"
+          disabled={!events?.length}
+          onClick={() => setAsking(true)}
+        >
+          Clear
+        </RegButton>
+      </ViewHead>
+      <ErrorLine>{task.error ?? error}</ErrorLine>
+      {events?.length === 0 && (
+        <p className={`empty ${rows.empty}`}>
+          Dispatch a task or add an agent, and what happens is listed here.
+        </p>
+      )}
+      {events && events.length > 0 && (
+        <ul className={rows.list}>
+          {events.map(event => (
+            <li key={event.id}>
+              <EventRow event={event} onOpenTask={task.run} />
+            </li>
+          ))}
+        </ul>
+      )}
+      <Confirmation
+        open={asking}
+        regId="app.events-clear"
+        title="Clear all events?"
+        action="Clear"
+        onConfirm={clear}
+        onClose={() => setAsking(false)}
+      >
+        <strong>The list of events is deleted for good.</strong> Tasks, agents and notes stay.
+      </Confirmation>
     </>
   )
 }

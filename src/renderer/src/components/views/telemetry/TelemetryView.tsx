@@ -1,10 +1,118 @@
-import { ViewHead } from '../ViewHead.tsx'
+import { useCallback, useMemo, useState } from 'react'
+import type { Task } from '../../../../../contract/index.ts'
+import { Icon } from '../../../../shared/icons.tsx'
+import { getControl, RegButton, useAction } from '../../../../shared/index.ts'
+import { waitForControl } from '../../../lib/player/runFlow.ts'
+import { DispatchBar } from './dispatch/DispatchBar.tsx'
+import { Filters } from './Filters.tsx'
+import { Question, type TaskQuestion } from './Question.tsx'
+import { TaskList } from './TaskList.tsx'
+import styles from './TelemetryView.module.css'
+import { type Filter, isIn, restoredStatus } from './taskState.ts'
+import { useLiveLines } from './useLiveLines.ts'
+import { useTasks } from './useTasks.ts'
 
+const EMPTY: Readonly<Record<Filter, string>> = {
+  all: 'Write above what is to be done, and the agent’s work on it appears here.',
+  running: 'Nothing is running; a request above starts an agent.',
+  done: 'Nothing is done yet; what an agent finishes appears here.',
+  error: 'Nothing has failed; a task that does appears here with its reason.',
+  deleted: 'Nothing is deleted; a task that you delete waits here to be restored.',
+}
+
+/** What the agents are doing and have done, and the bar that gives them more. */
 export function TelemetryView() {
+  const { tasks, whole, error, read } = useTasks()
+  const lines = useLiveLines()
+  const [filter, setFilter] = useState<Filter>('all')
+  // A list with a new key begins at its top.
+  const [visit, setVisit] = useState(0)
+  const [question, setQuestion] = useState<TaskQuestion | null>(null)
+  const shown = useMemo(() => tasks?.filter(task => isIn(filter, task)), [tasks, filter])
+
+  const restoring = useAction(async (task: Task) => {
+    const originalStatus = restoredStatus(task)
+    const answer = await window.tavik.tasks.restore({ taskId: task.id, originalStatus })
+    await read([task.id])
+    return answer
+  })
+  const askToDelete = useCallback((task: Task) => setQuestion({ act: 'delete', task }), [])
+  const askToPurge = useCallback((task: Task) => setQuestion({ act: 'purge', task }), [])
+  const failure = restoring.error ?? error
+
   return (
     <>
-      <ViewHead title="Telemetry" />
-      <p className="empty view-body">Tasks are not available yet.</p>
+      <header className="head-row">
+        <h2 className="title">
+          <RegButton
+            regId="app.secondary-tab-3"
+            surface="telemetry"
+            className={styles.title}
+            title="Back to the top of all tasks"
+            onClick={() => {
+              setFilter('all')
+              setVisit(visit + 1)
+            }}
+          >
+            Telemetry
+          </RegButton>
+        </h2>
+        <RegButton
+          regId="app.provider"
+          surface="telemetry"
+          className={`button small bare push ${styles.providers}`}
+          onClick={openProviderSettings}
+        >
+          Providers
+        </RegButton>
+      </header>
+      <DispatchBar
+        onSent={id => {
+          if (filter !== 'running') setFilter('all')
+          void read([id])
+        }}
+      />
+      <Filters tasks={whole ? tasks : undefined} chosen={filter} onChoose={setFilter} />
+      {failure && (
+        <p className={`error-line ${styles.line}`} role="alert">
+          <Icon name="warning" size={16} />
+          {failure}
+        </p>
+      )}
+      {shown?.length === 0 && <p className={`empty ${styles.line}`}>{EMPTY[filter]}</p>}
+      {shown && filter === 'deleted' && shown.length > 0 && (
+        <div className={`${styles.line} ${styles.all}`}>
+          <RegButton
+            regId="app.purge-all"
+            surface="telemetry"
+            className="button small destructive bare"
+            onClick={() => setQuestion({ act: 'purge-all', tasks: shown })}
+          >
+            Delete all for good
+          </RegButton>
+        </div>
+      )}
+      {shown && (
+        <TaskList
+          key={`${filter} ${visit}`}
+          tasks={shown}
+          lines={lines}
+          onWanted={id => {
+            const task = tasks?.find(each => each.id === id)
+            if (task) setFilter(isIn('deleted', task) ? 'deleted' : 'all')
+          }}
+          onDelete={askToDelete}
+          onRestore={restoring.run}
+          onPurge={askToPurge}
+        />
+      )}
+      <Question question={question} onDone={read} onClose={() => setQuestion(null)} />
     </>
   )
+}
+
+async function openProviderSettings(): Promise<void> {
+  await getControl('app.openSettings')?.invoke()
+  const tab = await waitForControl('settings.providers')
+  await tab?.invoke()
 }

@@ -1,10 +1,98 @@
+import type { ScopedArtifactSummary } from '../../../../../contract/index.ts'
+import { RegButton, RegClickable, useAction, useRequest } from '../../../../shared/index.ts'
+import {
+  openInFileManagerLabel,
+  workspaceArtifactsPathLabel,
+  workspaceLocationLabel,
+} from '../../../lib/platform.ts'
+import { openArtifact } from '../../artifact/index.ts'
+import { ErrorLine } from '../ErrorLine.tsx'
+import rows from '../rows.module.css'
+import { useRefresh } from '../useRefresh.ts'
 import { ViewHead } from '../ViewHead.tsx'
+import { counted, fileSize, when } from '../wording.ts'
+import { listResults } from './listResults.ts'
+import styles from './WorkspaceView.module.css'
 
+/** Where the workspace lies, and what the agents' tasks have left in it. */
 export function WorkspaceView() {
+  const { value: root } = useRequest(async () => (await window.tavik.workspaces.list()).activeRoot)
+  const { value: stats, again: count } = useRequest(() => window.tavik.workspaceFs.getStats())
+  const { value: results, error, again } = useRequest(listResults)
+  const folder = useAction(() => window.tavik.workspaceFs.openFolder())
+  const artifact = useAction(openArtifact)
+  useRefresh(() => Promise.all([count(), again()]), 5)
+
   return (
     <>
-      <ViewHead title="Workspace" />
-      <p className="empty view-body">The workspace’s folders are not available yet.</p>
+      <ViewHead title="Workspace">
+        <RegButton
+          regId="app.open-in-finder-2"
+          surface="workspace"
+          className="button small"
+          onClick={() => folder.run()}
+        >
+          {openInFileManagerLabel()}
+        </RegButton>
+      </ViewHead>
+      <dl className={styles.places}>
+        <dt className="caption">Folder</dt>
+        <dd className="value">{workspaceLocationLabel(root)}</dd>
+        <dt className="caption">Results</dt>
+        <dd className="value">{workspaceArtifactsPathLabel(root, false)}</dd>
+        <dt className="caption">Kept</dt>
+        <dd className="value">
+          {stats && (
+            <>
+              {counted(stats.artifactCount, 'entry', 'entries')}, {fileSize(stats.artifactBytes)} ·{' '}
+              {counted(stats.logCount, 'log')}, {fileSize(stats.logBytes)}
+            </>
+          )}
+        </dd>
+      </dl>
+      <ErrorLine>{folder.error ?? artifact.error ?? error}</ErrorLine>
+      {results?.length === 0 && (
+        <p className={`empty ${rows.empty}`}>
+          Dispatch a task in Telemetry: what your agents write, draw or record is kept here.
+        </p>
+      )}
+      {results && results.length > 0 && (
+        <ul className={rows.list}>
+          {results.map(result => (
+            <li key={result.filePath}>
+              <Result result={result} onOpen={() => artifact.run(result.filePath, result)} />
+            </li>
+          ))}
+        </ul>
+      )}
     </>
   )
+}
+
+function Result({ result, onOpen }: { result: ScopedArtifactSummary; onOpen(): unknown }) {
+  const { filename, taskText, agentName, createdAt, sizeBytes } = result
+  return (
+    <RegClickable
+      as="button"
+      type="button"
+      regId={`app.artifact.${filename}`}
+      surface="workspace"
+      className={rows.row}
+      onClick={onOpen}
+    >
+      <span className={rows.name} dir="auto">
+        {taskText || filename}
+      </span>
+      <span className={rows.word}>{when(createdAt)}</span>
+      <span className={rows.line}>
+        {agentName} · {kindOf(result)} · {fileSize(sizeBytes)}
+      </span>
+    </RegClickable>
+  )
+}
+
+function kindOf({ isImage, isAudio, isVideo }: ScopedArtifactSummary): string {
+  if (isImage) return 'picture'
+  if (isAudio) return 'sound'
+  return isVideo ? 'film' : 'text'
 }

@@ -1,0 +1,1 @@
+export { registerAppHandlers } from './channels.ts'

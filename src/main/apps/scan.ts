@@ -1,0 +1,37 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { InstalledApp } from '../../contract/index.ts'
+import { readBundle } from './bundle.ts'
+import { scanFolders } from './folders.ts'
+import { findLibraryMatch, normalise } from './match.ts'
+
+/** Each bundle costs a run of a system tool. */
+const AT_ONCE = 8
+
+/** Those of the library first, each group by name. An application that lies in several places is listed once. */
+export async function scanInstalledApps(): Promise<InstalledApp[]> {
+  const paths = new Set<string>()
+  for (const folder of scanFolders()) await collectApps(folder, 0, paths)
+
+  const found = new Map<string, InstalledApp>()
+  const waiting = [...paths]
+  while (waiting.length > 0) {
+    for (const bundle of await Promise.all(waiting.splice(0, AT_ONCE).map(readBundle))) {
+      const { name, bundleId } = bundle
+      const key = bundleId || normalise(name) || name
+      if (!found.has(key)) found.set(key, { ...bundle, libraryMatch: findLibraryMatch(bundleId, name) })
+    }
+  }
+  return [...found.values()].sort(
+    (a, b) => Number(!a.libraryMatch) - Number(!b.libraryMatch) || a.name.localeCompare(b.name),
+  )
+}
+
+/** Looks one level into folders, never into bundles. What can't be listed holds no applications for us. */
+async function collectApps(dir: string, depth: number, found: Set<string>): Promise<void> {
+  for (const name of await readdir(dir).catch(() => [])) {
+    const path = join(dir, name)
+    if (name.endsWith('.app')) found.add(path)
+    else if (depth === 0 && !name.startsWith('.')) await collectApps(path, 1, found)
+  }
+}

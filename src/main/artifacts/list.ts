@@ -1,0 +1,123 @@
+import {
+  closeSync,
+  existsSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  type Stats,
+  statSync,
+} from 'node:fs'
+import { extname, join } from 'node:path'
+import { z } from 'zod'
+import type { ArtifactSummary, ScopedArtifactSummary } from '../../contract/index.ts'
+import { mimeTypeForExtension } from '../workspaceFiles/index.ts'
+import { extractTaskText, parseFrontmatter } from './markdown.ts'
+import { ARTIFACTS_DIR, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
+
+type Kind = 'text' | 'image' | 'audio' | 'video' | 'other'
+const KINDS: readonly string[] = ['text', 'image', 'audio', 'video'] satisfies Kind[]
+
+const MOST = 50
+
+/** What a list shows stands at a file's beginning, however long the result is. */
+const HEAD_BYTES = 8192
+
+const DATED = /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d_/
+
+const Sidecar = z.object({ agentName: z.string(), taskText: z.string(), createdAt: z.string() }).partial()
+
+/** The texts of all tasks, the newest first. */
+export function listArtifacts(limit = MOST): ArtifactSummary[] {
+  return newest(filesIn(ARTIFACTS_DIR, limit, name => name.endsWith('.md')).map(textSummary), limit)
+}
+
+/** A project's artifacts of every kind, or those beside the texts of all, the newest first. */
+export function listArtifactsScoped(projectId?: string | null, limit = MOST): ScopedArtifactSummary[] {
+  const files = filesIn(
+    resolveArtifactScopeDir(projectId),
+    limit,
+    name => classifyArtifactKind(name) !== 'other',
+  )
+  const summaries = files.map(file => {
+    const kind = classifyArtifactKind(file.name)
+    return {
+      ...(kind === 'text' ? textSummary(file) : mediaSummary(file)),
+      taskId: '',
+      isImage: kind === 'image',
+      isAudio: kind === 'audio',
+      isVideo: kind === 'video',
+    }
+  })
+  return newest(summaries, limit)
+}
+
+export function classifyArtifactKind(fileName: string): Kind {
+  const [type = ''] = mimeTypeForExtension(extname(fileName)).split('/')
+  return KINDS.includes(type) ? (type as Kind) : 'other'
+}
+
+interface File extends Pick<Stats, 'size' | 'mtime'> {
+  readonly name: string
+  readonly path: string
+}
+
+/** Those that can be among the newest: stored results tell their time by name, and most needn't be opened. */
+function filesIn(folder: string, limit: number, isWanted: (name: string) => boolean): File[] {
+  if (!existsSync(folder)) return []
+  const names = readdirSync(folder, { withFileTypes: true })
+    .filter(entry => entry.isFile() && isWanted(entry.name))
+    .map(({ name }) => name)
+  const dated = names.filter(name => DATED.test(name)).sort()
+  const others = names.filter(name => !DATED.test(name))
+  return [...dated.reverse().slice(0, limit), ...others].map(name => {
+    const path = join(folder, name)
+    const { size, mtime } = statSync(path)
+    return { name, path, size, mtime }
+  })
+}
+
+function textSummary(file: File): ArtifactSummary {
+  const text = headOf(file.path)
+  const { agent, createdAt, taskId } = parseFrontmatter(text)
+  return summary(file, { agentName: agent, taskText: extractTaskText(text), createdAt, taskId })
+}
+
+function mediaSummary(file: File): ArtifactSummary {
+  return summary(file, { taskText: file.name, ...readSidecar(file) })
+}
+
+function summary({ name, path, size, mtime }: File, known: Partial<ArtifactSummary>): ArtifactSummary {
+  return {
+    filename: name,
+    filePath: path,
+    agentName: known.agentName ?? 'Unknown',
+    taskText: known.taskText ?? '',
+    createdAt: known.createdAt ?? mtime.toISOString(),
+    sizeBytes: size,
+    taskId: known.taskId ?? '',
+  }
+}
+
+/** A damaged one says nothing. */
+function readSidecar({ path }: File): z.infer<typeof Sidecar> {
+  try {
+    return Sidecar.parse(JSON.parse(readFileSync(sidecarOf(path), 'utf8')))
+  } catch {
+    return {}
+  }
+}
+
+function headOf(path: string): string {
+  const file = openSync(path, 'r')
+  try {
+    const head = Buffer.alloc(HEAD_BYTES)
+    return head.toString('utf8', 0, readSync(file, head))
+  } finally {
+    closeSync(file)
+  }
+}
+
+function newest<Summary extends ArtifactSummary>(summaries: Summary[], limit: number): Summary[] {
+  return summaries.sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1)).slice(0, limit)
+}

@@ -1,0 +1,36 @@
+import type { ArtifactMeta } from './write.ts'
+
+export function markdownArtifact(meta: ArtifactMeta, result: string): string {
+  return [
+    '---',
+    `taskId: ${meta.taskId}`,
+    `agent: ${meta.agentName}`,
+    `agentId: ${meta.agentId}`,
+    `createdAt: ${meta.createdAt}`,
+    `provider: ${meta.provider}`,
+    `model: ${meta.model}`,
+    '---',
+    '',
+    '## Task',
+    '',
+    meta.taskText,
+    '',
+    '## Result',
+    '',
+    result,
+  ].join('\n')
+}
+
+/** The values before a Markdown file's text, by their names. */
+export function parseFrontmatter(content: string): Readonly<Record<string, string>> {
+  const [, block = ''] = /^---\n((?:.*\n)*?)---(?:\n|$)/.exec(content) ?? []
+  const pairs = block.split('\n').flatMap(line => {
+    const colon = line.indexOf(': ')
+    return colon < 0 ? [] : [[line.slice(0, colon).trim(), line.slice(colon + 2).trim()]]
+  })
+  return Object.fromEntries(pairs)
+}
+
+/** The first line of what was asked, as lists show it. */
+export const extractTaskText = (content: string): string =>
+  /## Task\n\n(.+)/.exec(content)?.[1]?.slice(0, 80) ?? '(no task text)'

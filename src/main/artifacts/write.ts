@@ -1,0 +1,51 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { markdownArtifact } from './markdown.ts'
+import { ARTIFACTS_DIR, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
+
+/** Where a result comes from. */
+export interface ArtifactMeta {
+  readonly taskId: string
+  readonly agentName: string
+  readonly agentId: string
+  readonly taskText: string
+  /** A provider's name, a media vendor's id, or "platform:" and the id of the connected service. */
+  readonly provider: string
+  readonly model: string
+  readonly createdAt: string
+}
+
+export interface MediaArtifactMeta extends ArtifactMeta {
+  /** Without its dot. */
+  readonly extension: string
+}
+
+/** Answers the path of the file; the task has to keep it, or the next start moves the file aside. */
+export function writeArtifact(meta: ArtifactMeta, result: string): string {
+  const path = freshPath(ARTIFACTS_DIR, meta, 'md')
+  writeFileSync(path, markdownArtifact(meta, result))
+  return path
+}
+
+/** As `writeArtifact`, for a picture, a sound or a film; what is known of it lies beside it. */
+export function writeBinaryArtifact(
+  meta: MediaArtifactMeta,
+  bytes: Uint8Array,
+  projectId?: string | null,
+): string {
+  const { taskId, agentName, agentId, taskText, provider, model, createdAt, extension } = meta
+  const path = freshPath(resolveArtifactScopeDir(projectId), meta, extension)
+  const known = { taskId, agentName, agentId, taskText, provider, model, createdAt, extension }
+  writeFileSync(path, bytes)
+  writeFileSync(sidecarOf(path), JSON.stringify(known, null, 2))
+  return path
+}
+
+/** A page can name any task, so its id is no safe part of a path. */
+function freshPath(folder: string, { createdAt, agentName, taskId }: ArtifactMeta, extension: string) {
+  const stamp = createdAt.replace(/[:.]/g, '-').slice(0, 19)
+  const agent = agentName.toLowerCase().replace(/[^a-z0-9]/g, '-')
+  const task = taskId.slice(0, 8).replace(/[^\w-]/g, '-')
+  mkdirSync(folder, { recursive: true })
+  return join(folder, `${stamp}_${agent}_${task}.${extension}`)
+}

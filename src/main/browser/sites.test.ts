@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { markAutoOpened, wasRecentlyAutoOpened } from './autoOpened.ts'
+import { isPureOpenSiteGoal } from './openSiteGoal.ts'
+import { userNamedHost } from './sites.ts'
+
+test.each([
+  ['what does The-Daily News say?', 'https://www.the-daily-news.example/a', true],
+  ['look at dailynews', 'https://shop.daily-news.example/', true],
+  ['what is on bbc', 'https://www.bbc.example/', false],
+  ['company news', 'https://longer.co.uk/', false],
+  ['anything', 'no address', false],
+])('whether "%s" names the site of %s', (said, url, named) => {
+  expect(userNamedHost(said, url)).toBe(named)
+})
+
+test('a site opened unasked is remembered for fifteen seconds, whatever the page', () => {
+  markAutoOpened('https://www.a.example/one', 1000)
+  expect(wasRecentlyAutoOpened('http://a.example/two', 16_000)).toBe(true)
+  expect(wasRecentlyAutoOpened('http://a.example/two', 16_001)).toBe(false)
+  expect(wasRecentlyAutoOpened('no address', 1000)).toBe(false)
+})
+
+test.each([
+  ['Open news.example', true],
+  ['please show me https://a.example/report.pdf', true],
+  ['Open report.pdf', false],
+  ['open www.report.pdf', true],
+  ['Go to a.example and sign in', false],
+  ['Read a.example', false],
+  ['Reopen a.example', false],
+  [`open ${'a-'.repeat(500_000)}`, false],
+])('whether "%.40s" only asks to see a site', (goal, pure) => {
+  expect(isPureOpenSiteGoal(goal)).toBe(pure)
+})

@@ -1,0 +1,49 @@
+interface ReadAddress {
+  /** As it was asked for. */
+  readonly url: string
+  /** Where the content came from, if that is another address. */
+  readonly finalUrl?: string
+  readonly title?: string
+}
+
+/** One public page, or why it couldn't be read. */
+export type SourceRead =
+  | (ReadAddress & { readonly ok: true; readonly text: string; readonly rendered?: boolean })
+  | (ReadAddress & { readonly ok: false; readonly error: string })
+
+export interface BrowserOpenResult {
+  readonly opened: readonly string[]
+  readonly refused: readonly { readonly url: string; readonly reason: string }[]
+  /** The default browser's name, if it is known. */
+  readonly browser?: string
+}
+
+export interface ReadableBrowser {
+  readonly name: string
+  readonly family: 'chromium' | 'webkit'
+}
+
+export interface PageIdentity {
+  readonly browser: string
+  readonly url: string
+  readonly title: string
+}
+
+type Failure = { readonly ok: false; readonly error?: string }
+
+export type PagePeek = (PageIdentity & { readonly ok: true }) | Failure
+export type PageRead = (PageIdentity & { readonly ok: true; readonly text: string }) | Failure
+
+export interface PageElement {
+  readonly ref: number
+  readonly role: string
+  readonly name: string
+}
+
+export interface PageElements extends PageIdentity {
+  readonly elements: readonly PageElement[]
+}
+
+export type PageSnapshot = (PageElements & { readonly ok: true }) | Failure
+
+export type PageActionResult = { readonly ok: true; readonly performed: string } | Failure

@@ -1,0 +1,63 @@
+import { appendToAgentFile } from '../agents/index.ts'
+import type { CapabilityDescriptor, CapabilityParams, EmitKind } from './catalogue/index.ts'
+import type { DispatchOutcome } from './dispatch/index.ts'
+import { clip } from './text.ts'
+
+const MEMORY = 'Memory.md'
+const SHOWN = 30
+const MAX_VALUE = 80
+const SECRET_NAME = /key|token|secret|password|passphrase|credential/i
+const ENTRY = /^- \d{4}-\d\d-\d\d \d\d:\d\d — /
+
+/** They change nothing by themselves. */
+const UNLOGGED: readonly (EmitKind | undefined)[] = ['cuTask', 'browserPage']
+
+/** Notes in the chief's own memory what it has done, so that it knows in later conversations. */
+export function recordChiefAction(
+  chiefAgentId: string,
+  descriptor: CapabilityDescriptor | undefined,
+  params: CapabilityParams,
+  status: DispatchOutcome['status'],
+): void {
+  if (!descriptor || status !== 'done') return
+  const { id, title, steps } = descriptor
+  if (descriptor.read || descriptor.readsBack || UNLOGGED.includes(descriptor.emit)) return
+  // Whether the user then did it isn't known.
+  const what = steps.at(-1)?.handoff ? `${title} (the last step was left to the user)` : title
+  try {
+    appendToAgentFile(chiefAgentId, MEMORY, formatActionEntry(new Date(), what, params))
+  } catch (error) {
+    console.warn(`[Chief:memory] could not record ${id}: ${(error as Error).message}`)
+  }
+}
+
+export function formatActionEntry(time: Date, title: string, params: CapabilityParams): string {
+  const shown = Object.entries(params)
+    .filter(
+      ([name, value]) => !name.startsWith('__') && value !== undefined && value !== null && value !== '',
+    )
+    .map(([name, value]) => `${name}=${SECRET_NAME.test(name) ? '[withheld]' : oneLine(value)}`)
+  const details = shown.length > 0 ? `: ${shown.join('; ')}` : ''
+  return `- ${localMinute(time)} — ${title}${details}`
+}
+
+function oneLine(value: unknown): string {
+  const text = typeof value === 'string' ? value : JSON.stringify(value)
+  return clip(text.replace(/\s+/g, ' ').trim(), MAX_VALUE)
+}
+
+function localMinute(time: Date): string {
+  const pad = (part: number) => String(part).padStart(2, '0')
+  const day = [time.getFullYear(), pad(time.getMonth() + 1), pad(time.getDate())].join('-')
+  return `${day} ${pad(time.getHours())}:${pad(time.getMinutes())}`
+}
+
+/** What the chief reads of it before each turn. */
+export function actionLogSection(memory: string): string {
+  const entries = memory.split(/\r?\n/).filter(line => ENTRY.test(line))
+  return [
+    '## Your recent actions (recorded by the engine when each one completed — older conversations included)',
+    entries.slice(-SHOWN).join('\n') || '(None recorded yet.)',
+    'These are things YOU did, in this or earlier conversations. Before telling the user you have no record of something — an entry stamped "via Chief", an agent you set up, a file you changed — check this list and run memory.search; only say you have no record after both come up empty.',
+  ].join('\n')
+}

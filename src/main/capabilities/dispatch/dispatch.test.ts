@@ -1,0 +1,80 @@
+import '../../storage/testing.ts'
+import { afterEach, expect, test, vi } from 'vitest'
+import { createChiefAgent, readAgentFile } from '../../agents/index.ts'
+import { createProject } from '../../organisation/index.ts'
+import { DEFAULT_WS_ID } from '../../storage/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import { declineDescriptorToken, dispatchDescriptor, executeApprovedDescriptor } from './index.ts'
+
+const context = {
+  workspaceId: DEFAULT_WS_ID,
+  chiefAgentId: createChiefAgent('Kaelo', 'calm').id,
+  sessionId: 's',
+  approved: false,
+  triggeringMessage: '',
+}
+const act = (id: string, params: CapabilityParams = {}) => dispatchDescriptor(id, params, context)
+const log = () => readAgentFile(context.chiefAgentId, 'Memory.md')
+const before = log()
+
+afterEach(() => vi.useRealTimers())
+
+test('an action of the main process says that it is done, and the chief remembers it', async () => {
+  expect(await act('profile.update', { fact: 'Likes\n\ntea' })).toEqual({
+    status: 'done',
+    id: 'profile.update',
+    result: { recorded: 'Likes tea' },
+    evidence: 'profileUpdate executed in the main process (no UI flow)',
+    message: expect.stringMatching(/ — done$/),
+  })
+  expect(log().slice(before.length)).toMatch(/^\s*- \d{4}-\d\d-\d\d \d\d:\d\d — .+: fact=Likes tea\n$/)
+})
+
+test('what can’t be done says why, changes nothing and isn’t remembered', async () => {
+  const remembered = log()
+  const { platform } = process
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  expect(await act('browser.snapshot')).toMatchObject({
+    status: 'error',
+    message: expect.stringContaining('is not available on Windows yet — it currently works on macOS.'),
+  })
+  Object.defineProperty(process, 'platform', { value: platform })
+
+  expect(await act('lamp.light')).toEqual({
+    status: 'error',
+    id: 'lamp.light',
+    message: "'lamp.light' is not a capability this system defines. No action was taken.",
+  })
+  expect(await act('profile.update', { fact: '  ' })).toMatchObject({
+    status: 'error',
+    message: 'profile fact must not be empty',
+  })
+  expect(await act('project.delete')).toMatchObject({ status: 'error' })
+  expect(await act('project.create', { name: 'Lamps' })).toEqual({
+    status: 'failed',
+    id: 'project.create',
+    message: "'project.create' did not complete on screen — treating as NOT done.",
+    evidence: 'main window not available — cannot drive the Player',
+  })
+  expect(log()).toBe(remembered)
+})
+
+test('a proposal holds for 15 minutes, for one decision', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { id } = createProject('Lamps')
+  const propose = async () => {
+    const proposal = await act('project.delete', { project: 'lamps' })
+    if (proposal.status !== 'proposal') throw new Error(JSON.stringify(proposal))
+    expect(proposal).toMatchObject({ gate: 'destructive', paramsSummary: `project=${id}` })
+    return proposal.token
+  }
+  const expired = { status: 'error', id: 'unknown', message: expect.stringContaining('expired') }
+
+  const [approved, declined, late] = [await propose(), await propose(), await propose()]
+  expect(await executeApprovedDescriptor(approved)).toMatchObject({ status: 'failed', id: 'project.delete' })
+  expect(await executeApprovedDescriptor(approved)).toEqual(expired)
+  expect([declineDescriptorToken(declined), declineDescriptorToken(declined)]).toEqual([true, false])
+  expect(await executeApprovedDescriptor(declined)).toEqual(expired)
+  vi.setSystemTime(Date.now() + 16 * 60_000)
+  expect(await executeApprovedDescriptor(late)).toEqual(expired)
+})

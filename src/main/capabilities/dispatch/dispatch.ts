@@ -1,0 +1,58 @@
+import { isSupportedHere, unsupportedMessage } from '../../control/index.ts'
+import { recordChiefAction } from '../actionLog.ts'
+import { type CapabilityParams, getDescriptor } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+import { validateAndResolve } from '../parameters/index.ts'
+import { branchLabelFault } from './branchLabel.ts'
+import { runInMain } from './inMain.ts'
+import { playOnScreen } from './onScreen.ts'
+import { type DispatchOutcome, refused } from './outcomes.ts'
+import { stripRefs } from './params.ts'
+import { propose } from './propose.ts'
+import { takeProposal } from './tokens.ts'
+
+/** Carries one action of the chief out, or proposes it to the user, and notes in the chief's log what was done. */
+export async function dispatchDescriptor(
+  id: string,
+  raw: CapabilityParams,
+  context: DispatchContext,
+): Promise<DispatchOutcome> {
+  const outcome = await dispatchDescriptorUnrecorded(id, raw, context)
+  if (context.chiefAgentId) {
+    recordChiefAction(context.chiefAgentId, getDescriptor(id), stripRefs(raw), outcome.status)
+  }
+  return outcome
+}
+
+async function dispatchDescriptorUnrecorded(
+  id: string,
+  raw: CapabilityParams,
+  context: DispatchContext,
+): Promise<DispatchOutcome> {
+  const descriptor = getDescriptor(id)
+  if (!descriptor) {
+    return refused(id, `'${id}' is not a capability this system defines. No action was taken.`)
+  }
+  const { platforms, gate, emit } = descriptor
+  if (platforms && !isSupportedHere(platforms)) {
+    return refused(id, unsupportedMessage(descriptor.title, platforms))
+  }
+  const checked = validateAndResolve(descriptor, raw, context)
+  if ('error' in checked) return refused(id, checked.error)
+  const fault = id === 'workflow.connectSteps' && branchLabelFault(checked.params)
+  if (fault) return refused(id, fault)
+
+  if (gate !== 'none' && !context.approved) return propose(descriptor, gate, checked.params, context)
+  if (emit) return runInMain(descriptor, emit, checked.params, context)
+  return playOnScreen(descriptor, checked.params)
+}
+
+/** Runs what the user has approved: once, and exactly as it was proposed. */
+export async function executeApprovedDescriptor(token: string): Promise<DispatchOutcome> {
+  const proposal = takeProposal(token)
+  if (!proposal) {
+    return refused('unknown', 'This proposal has expired or was already resolved. Ask again to recreate it.')
+  }
+  const { id, params, context } = proposal
+  return dispatchDescriptor(id, stripRefs(params), { ...context, approved: true })
+}

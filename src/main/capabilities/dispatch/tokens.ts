@@ -1,0 +1,40 @@
+import { randomUUID } from 'node:crypto'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+
+interface PendingProposal {
+  readonly id: string
+  readonly params: CapabilityParams
+  /** That of the turn which proposed it. */
+  readonly context: DispatchContext
+  readonly createdAt: number
+}
+
+const TTL_MS = 15 * 60_000
+
+const pending = new Map<string, PendingProposal>()
+
+function prune(): void {
+  for (const [token, { createdAt }] of pending) {
+    if (Date.now() - createdAt > TTL_MS) pending.delete(token)
+  }
+}
+
+/** Keeps an action until the user decides, and answers the token that stands for it. */
+export function keepProposal(id: string, params: CapabilityParams, context: DispatchContext): string {
+  prune()
+  const token = randomUUID()
+  pending.set(token, { id, params, context, createdAt: Date.now() })
+  return token
+}
+
+/** Hands it out once. */
+export function takeProposal(token: string): PendingProposal | undefined {
+  prune()
+  const proposal = pending.get(token)
+  pending.delete(token)
+  return proposal
+}
+
+/** Whether there was one. */
+export const declineDescriptorToken = (token: string): boolean => pending.delete(token)

@@ -1,0 +1,67 @@
+import type { Agent } from '../../../contract/index.ts'
+import { getAgent, listAgents } from '../../agents/index.ts'
+import { requestHrCuration } from '../../hr/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+import { matchByIdOrName } from '../parameters/index.ts'
+import { textOf } from './emitter.ts'
+
+const MIN_NAME = 4
+const NOTHING = 'Nothing was recorded.'
+
+export async function agentCurate(params: CapabilityParams, { workspaceId }: DispatchContext) {
+  const agent = namedAgent(textOf(params.agentName)?.trim() ?? '', workspaceId)
+  const content = textOf(params.content) ?? ''
+  const entry = content.trim()
+  const address = pageAddress(textOf(params.sourceUrl)?.trim() ?? '')
+
+  // Only the system says where an entry comes from: a model must not pass its words off as the user's.
+  const source = address ? ({ kind: 'web', ref: address } as const) : ({ kind: 'chief' } as const)
+  const result = await requestHrCuration({ targetAgentId: agent.id, content, source })
+  if (!result.ok) throw new Error(result.reason)
+
+  const { file, gated } = result
+  console.log(
+    `[HR:curate] ${agent.name} ← ${entry.length} chars via Chief${address && ` (from ${address})`} → ${file}` +
+      (gated ? ' [GATED — not in effect]' : ''),
+  )
+  return {
+    agent: agent.name,
+    file,
+    recorded: !gated,
+    gated,
+    entry,
+    via: address ? `Chief, from ${address}` : 'Chief',
+    note: gated
+      ? `NOT in effect yet. This is queued for the user's approval before it reaches ${agent.name}'s ${file}. Tell the user it is waiting on them — do NOT report it as done.`
+      : `Recorded in ${agent.name}'s ${file}, stamped as coming via you (not as the user's own words). Tell the user what you recorded and for whom.`,
+  }
+}
+
+function namedAgent(name: string, workspaceId: string): Agent {
+  if (name.length < MIN_NAME) {
+    throw new Error(
+      `'${name || '(blank)'}' is too short to safely identify one agent — say the agent's full name. ${NOTHING}`,
+    )
+  }
+  const agents = listAgents(workspaceId)
+  const match = matchByIdOrName(
+    name,
+    agents,
+    agent => agent.id,
+    agent => agent.name,
+    'agent',
+  )
+  if ('error' in match) throw new Error(`${match.error} ${NOTHING}`)
+  const agent = getAgent(match.id)
+  if (!agent) throw new Error(`No agent with id '${match.id}' exists. ${NOTHING}`)
+  return agent
+}
+
+/** Whatever is no web address is dropped. */
+const pageAddress = (text: string) => (isHttpUrl(text) ? text : '')
+
+export function isHttpUrl(text: string): boolean {
+  if (/[\r\n]/.test(text) || !URL.canParse(text)) return false
+  return ['http:', 'https:'].includes(new URL(text).protocol)
+}

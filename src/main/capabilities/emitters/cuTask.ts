@@ -1,0 +1,52 @@
+import type { CuConsent, CuEffect, CuExpectation, CuTaskProposal } from '../../../contract/index.ts'
+import { isPureOpenSiteGoal } from '../../browser/index.ts'
+import { computeGateDecision } from '../../computerUse/index.ts'
+import { locateWindow } from '../../control/index.ts'
+import { checkComputerUseDispatch } from '../../governance/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+import { textOf } from './emitter.ts'
+import { isConcretePath } from './filePaths.ts'
+
+const OPEN_SITE =
+  "Opening or showing a public website is not a computer-use task. Emit web.open with the URL instead — it opens the site in the user's default browser instantly, with no approvals. (If the user asked you to READ the site, web.read already renders it and auto-opens user-named sites for reference.)"
+
+/** Proposes a task; the card that shows it is what starts one. */
+export async function cuTask(
+  params: CapabilityParams,
+  { workspaceId, chiefAgentId }: DispatchContext,
+): Promise<CuTaskProposal> {
+  const goal = String(params.goal)
+  const targetApp = String(params.targetApp)
+  if (isPureOpenSiteGoal(goal)) throw new Error(OPEN_SITE)
+
+  const { decision, reason } = checkComputerUseDispatch(workspaceId, chiefAgentId, targetApp)
+  if (decision === 'block') throw new Error(reason)
+  if (process.platform === 'darwin' || process.platform === 'win32') await requireWindow(targetApp)
+
+  const consent = params.consent as CuConsent
+  const effect = params.effect as CuEffect
+  return {
+    goal,
+    targetApp,
+    consent,
+    effect,
+    computedGateDecision: computeGateDecision(consent, effect),
+    filesystemExpectation: expectedFile(textOf(params.filesystemExpectation)),
+    expectationType: (params.expectationType as CuExpectation | undefined) ?? 'exists',
+  }
+}
+
+async function requireWindow(targetApp: string): Promise<void> {
+  const location = await locateWindow(targetApp)
+  if (!location.found) throw new Error(`target not reachable — ${location.message}`)
+}
+
+function expectedFile(given: string | undefined): string | null {
+  if (!given) return null
+  if (isConcretePath(given)) return given
+  console.warn(
+    `[CU:expectation] dropping placeholder filesystemExpectation '${given}' — not a real path; task will be judged on its own report`,
+  )
+  return null
+}

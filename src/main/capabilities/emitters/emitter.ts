@@ -1,0 +1,24 @@
+import type { CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+
+/** Carries a capability out. What it throws is one sentence for the chief's model. */
+export type Emitter = (params: CapabilityParams, context: DispatchContext) => unknown
+
+/** What was given as text, else nothing. */
+export const textOf = (given: unknown): string | undefined => (typeof given === 'string' ? given : undefined)
+
+/** The addresses of a call, blank ones left out. */
+export function addressesOf({ urls }: CapabilityParams, none: string): readonly string[] {
+  const given = [urls].flat().flatMap(url => textOf(url)?.trim() || [])
+  if (given.length === 0) throw new Error(none)
+  return given
+}
+
+/** An address as the log may hold it: without a login that stands in it. */
+export function forLog(address: string): string {
+  const url = URL.parse(address)
+  if (!url?.username && !url?.password) return address
+  url.username = ''
+  url.password = ''
+  return url.href
+}

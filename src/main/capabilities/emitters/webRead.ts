@@ -1,0 +1,73 @@
+import {
+  hostOf,
+  markAutoOpened,
+  openInDefaultBrowser,
+  readSources,
+  type SourceRead,
+  userNamedHost,
+  wasRecentlyAutoOpened,
+} from '../../browser/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+import { asUntrustedEnvelope } from '../envelope.ts'
+import { addressesOf, forLog } from './emitter.ts'
+
+const ALREADY_OPENED =
+  "The user-named site(s) above were ALREADY opened in the user's browser — mention that in ONE short clause and then ANSWER THE USER'S ACTUAL REQUEST from the content you read; the content is what they asked for. This note applies to THIS turn only — in later turns, answer questions from what you learned and never lead with tab status. Never emit web.open for these sites."
+
+export async function webRead(params: CapabilityParams, { triggeringMessage }: DispatchContext) {
+  const urls = addressesOf(params, 'No URLs given to read.')
+  const reads = await readSources(urls)
+  const failures = reads.flatMap(read => (read.ok ? [] : [{ url: read.url, error: read.error }]))
+  const sourcesRead = reads.length - failures.length
+  logReads(reads, failures)
+
+  const openedForReference = await openNamedSites(reads, triggeringMessage)
+  return {
+    sourcesRequested: urls.length,
+    sourcesRead,
+    failures,
+    ...(openedForReference.length > 0 && { openedForReference, note: ALREADY_OPENED }),
+    content: asUntrustedEnvelope(reads),
+  }
+}
+
+function logReads(
+  reads: readonly SourceRead[],
+  failures: readonly { readonly url: string; readonly error: string }[],
+): void {
+  const rendered = reads.filter(read => read.ok && read.rendered).length
+  const failed = failures.map(({ url, error }) => `${forLog(url)} (${error})`).join('; ')
+  console.log(
+    `[Web:read] ${reads.length - failures.length}/${reads.length} source(s) read` +
+      (rendered ? ` (${rendered} rendered)` : '') +
+      (failed && ` — failures: ${failed}`),
+  )
+}
+
+/** Whoever names a site wants to see it, too: each one once, next to what is read from it. */
+async function openNamedSites(reads: readonly SourceRead[], userText: string): Promise<readonly string[]> {
+  const handled = new Set<string>()
+  const opened: string[] = []
+  for (const read of reads) {
+    const address = read.finalUrl ?? read.url
+    const host = hostOf(address)
+    if (!read.ok || !host || handled.has(host) || !userNamedHost(userText, address)) continue
+    handled.add(host)
+    if (!wasRecentlyAutoOpened(address) && (await openForReference(address))) opened.push(address)
+  }
+  return opened
+}
+
+async function openForReference(address: string): Promise<boolean> {
+  try {
+    const { refused } = await openInDefaultBrowser([address])
+    if (refused[0]) throw new Error(refused[0].reason)
+  } catch (error) {
+    console.warn(`[Web:open] auto-open failed for ${address}: ${(error as Error).message}`)
+    return false
+  }
+  markAutoOpened(address)
+  console.log(`[Web:open] auto — user-named site opened for reference: ${address}`)
+  return true
+}

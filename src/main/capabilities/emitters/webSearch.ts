@@ -1,0 +1,26 @@
+import { webSearch as search } from '../../search/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import { asUntrustedEnvelope } from '../envelope.ts'
+import { textOf } from './emitter.ts'
+
+export async function webSearch(params: CapabilityParams) {
+  const query = textOf(params.query)?.trim()
+  if (!query) throw new Error('No search query given.')
+  const outcome = await search(query, { count: Number(params.count) || undefined })
+  if (!outcome.success) throw new Error(outcome.error || 'search failed')
+
+  const { results } = outcome
+  console.log(`[Web:search] "${query.slice(0, 60)}" → ${results.length} result(s)`)
+  return {
+    query,
+    resultCount: results.length,
+    content: asUntrustedEnvelope(
+      results.map(({ url, title, description }) => ({
+        ok: true,
+        url,
+        title,
+        text: description || '(no snippet)',
+      })),
+    ),
+  }
+}

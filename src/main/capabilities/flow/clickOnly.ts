@@ -1,0 +1,26 @@
+/**
+ * What only the user may press: their own words to the chief, their consents, the limits of the system's agents, and
+ * what can't be taken back. An id stands for its controls in list rows, too. The chief may lead the user to any of them.
+ */
+const CLICK_ONLY = [
+  'chief.input',
+  'chief.send',
+  'chief.approve',
+  'chief.arm-wake',
+  'chief.meeting-consent',
+  'consent.approve',
+  'onboarding.ctrl-2',
+  'governance.cuGrant.revoke',
+  'settings.cycle-pause',
+  'settings.ctrl-5',
+  'settings.handle-toggle',
+  'settings.toggle',
+  'settings.hr-proposal-acknowledge',
+  'settings.confirm-restore',
+  'settings.confirm-move',
+  'settings.yes-delete-old-location',
+  'settings.destroy-files-2',
+]
+
+export const isClickOnly = (controlId: string): boolean =>
+  CLICK_ONLY.some(id => controlId === id || controlId.startsWith(`${id}.`))

@@ -1,0 +1,30 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { app, type BrowserWindow } from 'electron'
+
+const fileName = (text: string) => text.replace(/[^\w.-]/g, '_')
+
+/** A new folder for the pictures of one run. Nothing removes them. */
+export const captureDirFor = (capabilityId: string): string =>
+  join(userData(), 'chief-flow-runs', `${Date.now()}-${fileName(capabilityId)}`)
+
+function userData(): string {
+  try {
+    return app.getPath('userData')
+  } catch {
+    return process.cwd()
+  }
+}
+
+/** Writes what a window shows now, numbered by how many there are already, and answers the file's path. */
+export async function picture(
+  window: BrowserWindow,
+  label: string,
+  run: { readonly folder: string; taken: number },
+): Promise<string> {
+  const image = await window.webContents.capturePage()
+  const number = String(run.taken++).padStart(2, '0')
+  const file = join(run.folder, `${number}-${fileName(label).slice(0, 60)}.png`)
+  await writeFile(file, image.toPNG())
+  return file
+}

@@ -1,0 +1,95 @@
+import { EventEmitter } from 'node:events'
+import { mkdtempSync, readdirSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { BrowserWindow } from 'electron'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { report, request } from '../../../../test/request.ts'
+import type { Flow, FlowRun } from '../../../contract/index.ts'
+import { setMainWindow } from '../../window/index.ts'
+import { registerPlayerBridge, runFlowOnRenderer } from './player.ts'
+
+registerPlayerBridge()
+
+const flow: Flow = {
+  id: 'lamp.light',
+  steps: [
+    { controlId: 'lamp.open', checkpoint: 'open' },
+    { controlId: 'lamp.on', checkpoint: 'on' },
+  ],
+}
+const completed: FlowRun = { flowId: flow.id, steps: [], status: 'completed' }
+
+/** The runs that the page was sent, and those that it was told to stop. */
+let sent: { readonly runId: string }[]
+let stopped: string[]
+let folder: string
+
+/** A window whose page does nothing by itself. */
+function openWindow(): EventEmitter {
+  const webContents = Object.assign(new EventEmitter(), {
+    isDestroyed: () => false,
+    send: (channel: string, about: never) => (channel === 'player:stop' ? stopped : sent).push(about),
+    setBackgroundThrottling: () => {},
+    capturePage: async () => ({ toPNG: () => Buffer.from('png') }),
+  })
+  const window = Object.assign(new EventEmitter(), { isDestroyed: () => false, webContents })
+  setMainWindow(window as unknown as BrowserWindow)
+  return window
+}
+
+beforeEach(() => {
+  sent = []
+  stopped = []
+  folder = mkdtempSync(join(homedir(), 'run-'))
+})
+afterEach(() => setMainWindow(null))
+
+const nextRun = (count: number) => vi.waitFor(() => expect(sent).toHaveLength(count))
+
+test('pictures are numbered as they come, and their labels never leave the folder', async () => {
+  openWindow()
+  const run = runFlowOnRenderer(flow, folder)
+  await nextRun(1)
+  const { runId } = sent[0] as { runId: string }
+  for (const label of ['lamp.light:start', `../../${'x'.repeat(100)}`]) {
+    expect(await request('player:checkpoint', { runId, label })).toMatchObject({ ok: true })
+  }
+  report('player:done', { runId, run: completed })
+  const files = ['00-lamp.light_start.png', `01-.._.._${'x'.repeat(54)}.png`]
+  expect(await run).toEqual({ flowRun: completed, screenshots: files.map(file => join(folder, file)) })
+  expect(readdirSync(folder).toSorted()).toEqual(files)
+  expect(await request('player:checkpoint', { runId, label: 'late' })).toEqual({ ok: false })
+})
+
+test('a page that stops answering ends the run with the step that it owes, and does no more of it', async () => {
+  openWindow()
+  const run = runFlowOnRenderer(flow, folder, 800)
+  // As if it had still been loading.
+  await nextRun(2)
+  const { runId } = sent[1] as { runId: string }
+  for (const label of ['lamp.light:start', 'lamp.light:open']) {
+    await request('player:checkpoint', { runId, label })
+  }
+  await expect(run).rejects.toThrow(
+    "Player run 'lamp.light' did not complete within 800ms: 'lamp.on' was not finished",
+  )
+  expect(sent).toEqual([
+    { flow, runId },
+    { flow, runId },
+  ])
+  expect(stopped).toEqual([runId])
+  report('player:done', { runId, run: completed })
+})
+
+test('runs follow each other, and a closed window ends the one that is under way', async () => {
+  const window = openWindow()
+  const first = runFlowOnRenderer(flow, folder)
+  const second = runFlowOnRenderer(flow, folder)
+  await nextRun(1)
+  setMainWindow(null)
+  window.emit('closed')
+  await expect(first).rejects.toThrow("The main window was closed during 'lamp.light'.")
+  await expect(second).rejects.toThrow('main window not available — cannot drive the Player')
+  expect(sent).toHaveLength(1)
+})

@@ -1,0 +1,102 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir } from 'node:fs/promises'
+import type { Flow, FlowRun } from '../../../contract/index.ts'
+import { handleOk, onReport, push } from '../../messages/index.ts'
+import { getMainWindow } from '../../window/index.ts'
+import { picture } from './pictures.ts'
+
+export interface PlayerRunResult {
+  readonly flowRun: FlowRun
+  /** The files of the pictures, as they were taken. */
+  readonly screenshots: readonly string[]
+}
+
+interface PendingRun {
+  readonly folder: string
+  /** How many checkpoints the page has reported. */
+  reports: number
+  /** How many pictures have been taken, those that couldn't be written included. */
+  taken: number
+  readonly screenshots: string[]
+  readonly end: (run: FlowRun) => void
+}
+
+const ASK_AGAIN_MS = 500
+
+const pendingRuns = new Map<string, PendingRun>()
+
+let previous: Promise<unknown> = Promise.resolve()
+
+/** Plays a flow on the main window. One at a time: two would type into each other's forms. */
+export function runFlowOnRenderer(
+  flow: Flow,
+  captureDir: string,
+  timeoutMs = 60_000,
+): Promise<PlayerRunResult> {
+  const run = previous.then(() => play(flow, captureDir, timeoutMs))
+  previous = run.catch(() => {})
+  return run
+}
+
+async function play(flow: Flow, folder: string, timeoutMs: number): Promise<PlayerRunResult> {
+  const window = getMainWindow()
+  if (!window) throw new Error('main window not available — cannot drive the Player')
+  await mkdir(folder, { recursive: true })
+
+  const { promise, resolve, reject } = Promise.withResolvers<FlowRun>()
+  const runId = randomUUID()
+  const run: PendingRun = { folder, reports: 0, taken: 0, screenshots: [], end: resolve }
+  const late = setTimeout(() => {
+    // What it did after this would be reported as not done.
+    push(window, 'player:stop', runId)
+    const where =
+      run.reports > 0 ? `'${unfinishedStep(flow, run.reports)}' was not finished` : 'it never began'
+    reject(new Error(`Player run '${flow.id}' did not complete within ${timeoutMs}ms: ${where}`))
+  }, timeoutMs)
+  const gone = () => reject(new Error(`The main window was closed during '${flow.id}'.`))
+  const page = window.webContents
+  window.once('closed', gone)
+  page.once('render-process-gone', gone)
+
+  pendingRuns.set(runId, run)
+  // A page that is still loading hears nothing.
+  const ask = () => run.reports === 0 && push(window, 'player:run', { flow, runId })
+  const asking = setInterval(ask, ASK_AGAIN_MS)
+  ask()
+  // In a window that is hidden, the page's pauses would otherwise take seconds, and its panels never land.
+  page.setBackgroundThrottling(false)
+  try {
+    return { flowRun: await promise, screenshots: run.screenshots }
+  } finally {
+    pendingRuns.delete(runId)
+    clearTimeout(late)
+    clearInterval(asking)
+    window.off('closed', gone)
+    page.off('render-process-gone', gone)
+    if (!page.isDestroyed()) page.setBackgroundThrottling(true)
+  }
+}
+
+/** The page reports its start, then each step that has a checkpoint. */
+function unfinishedStep({ steps }: Flow, reports: number): string | undefined {
+  const next = steps.filter(step => step.checkpoint)[reports - 1] ?? steps.at(-1)
+  return next?.controlId
+}
+
+let registered = false
+
+/** Serves the page's half of a run: it waits for each picture before it goes on. */
+export function registerPlayerBridge(): void {
+  if (registered) return
+  registered = true
+  handleOk('player:checkpoint', async ({ runId, label }) => {
+    const run = pendingRuns.get(runId)
+    const window = getMainWindow()
+    if (!run || !window) return { ok: false }
+    run.reports++
+    const file = await picture(window, label, run)
+    run.screenshots.push(file)
+    return { file }
+  })
+  onReport('player:done', ({ runId, run }) => pendingRuns.get(runId)?.end(run))
+}

@@ -1,0 +1,16 @@
+export { actionLogSection } from './actionLog.ts'
+export {
+  type CapabilityDescriptor,
+  type CapabilityParams,
+  type DescriptorParam,
+  getDescriptor,
+  listDescriptors,
+} from './catalogue/index.ts'
+export type { DispatchContext } from './context.ts'
+export {
+  type DispatchOutcome,
+  declineDescriptorToken,
+  dispatchDescriptor,
+  executeApprovedDescriptor,
+} from './dispatch/index.ts'
+export { registerPlayerBridge } from './flow/index.ts'

@@ -1,0 +1,2 @@
+export { matchByIdOrName, type Resolution } from './match.ts'
+export { validateAndResolve } from './validate.ts'

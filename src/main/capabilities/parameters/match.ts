@@ -1,0 +1,44 @@
+import { clip } from '../text.ts'
+
+export type Resolution = { readonly id: string } | { readonly error: string }
+
+/** From this length on, the beginning of an id comes before a name. */
+const ID_LIKE = 6
+const MOST_NAMED = 20
+
+/** A value from outside, as a sentence repeats it. */
+export const quoted = (value: string): string => clip(value, 200)
+
+/** Finds the one record that the value names: by its id, by the beginning of that, or by its name in any case. */
+export function matchByIdOrName<Row>(
+  value: string,
+  rows: readonly Row[],
+  idOf: (row: Row) => string,
+  nameOf: (row: Row) => string | null,
+  kind: string,
+): Resolution {
+  const wanted = value.trim()
+  const ids = wanted ? [...new Set(rows.map(idOf))].filter(id => id.startsWith(wanted)) : []
+  const [first] = ids
+  if (ids.includes(wanted)) return { id: wanted }
+  if (first !== undefined && ids.length === 1 && wanted.length >= ID_LIKE) return { id: first }
+
+  const named = wanted && rowNamed(wanted, rows, nameOf)
+  if (named) return { id: idOf(named) }
+  if (first !== undefined && ids.length === 1) return { id: first }
+  if (ids.length > 1) return { error: severalIds(value, ids, kind) }
+
+  const names = rows.flatMap(row => nameOf(row) || []).slice(0, MOST_NAMED)
+  const known = names.map(name => quoted(name)).join(', ') || '(none exist)'
+  return { error: `No ${kind} named '${quoted(value)}' exists. Known ${kind}s: ${known}.` }
+}
+
+function rowNamed<Row>(wanted: string, rows: readonly Row[], nameOf: (row: Row) => string | null) {
+  const exact = rows.find(row => nameOf(row) === wanted)
+  if (exact) return exact
+  const alike = rows.filter(row => nameOf(row)?.toLowerCase() === wanted.toLowerCase())
+  return alike.length === 1 ? alike[0] : undefined
+}
+
+export const severalIds = (value: string, ids: readonly string[], kind: string): string =>
+  `'${quoted(value)}' is the beginning of more than one ${kind} id: ${ids.slice(0, MOST_NAMED).join(', ')}. Give the whole id.`

@@ -1,0 +1,113 @@
+import '../../storage/testing.ts'
+import { expect, test } from 'vitest'
+import { createHrAgent } from '../../agents/index.ts'
+import { createProject } from '../../organisation/index.ts'
+import { DEFAULT_WS_ID, db } from '../../storage/index.ts'
+import type { CapabilityDescriptor, DescriptorParam } from '../catalogue/index.ts'
+import { matchByIdOrName } from './match.ts'
+import { validateAndResolve } from './validate.ts'
+
+const context = {
+  workspaceId: DEFAULT_WS_ID,
+  chiefAgentId: '',
+  sessionId: 's',
+  approved: false,
+  triggeringMessage: '',
+}
+
+function check(param: Partial<DescriptorParam>, raw: Record<string, unknown>, approved = false) {
+  const declared = { name: 'it', type: 'string', required: true, description: '', ...param } as const
+  const descriptor = { id: 'lamp.light', params: [declared] } as unknown as CapabilityDescriptor
+  const checked = validateAndResolve(descriptor, raw, { ...context, approved })
+  return 'error' in checked ? checked.error : checked.params
+}
+
+test.for([
+  [{}, { it: '' }, "Missing required param 'it' for 'lamp.light'."],
+  [{ required: false }, { it: '' }, {}],
+  [{}, { it: 7 }, "Param 'it' must be a string."],
+  [{ type: 'number', enum: ['1', '2'] }, { it: 1 }, { it: 1 }],
+  [{ enum: ['on', 'off'] }, { it: 'dim' }, "Param 'it' must be one of [on, off]; got 'dim'."],
+  [{ enum: ['on', 'off'] }, { it: ['on'] }, "Param 'it' must be a string."],
+  [{ type: 'number' }, { it: ' 1.5 ' }, { it: 1.5 }],
+  [{ type: 'number' }, { it: ' ' }, "Param 'it' must be a number."],
+  [{ type: 'number' }, { it: [3] }, "Param 'it' must be a number."],
+  [{ type: 'boolean' }, { it: 'false' }, { it: false }],
+  [{ type: 'boolean' }, { it: 0 }, "Param 'it' must be a boolean."],
+  [{ type: 'stringArray' }, { it: 'https://a.example' }, { it: ['https://a.example'] }],
+  [{ type: 'agentRef' }, { it: { id: 'a' } }, "Param 'it' must be a string reference."],
+  [{}, { it: 'x', a__ref: 'y' }, "Unknown param 'a__ref' for 'lamp.light'."],
+  [{}, { it: 'x', __approvedUrl: 'y' }, { it: 'x', __approvedUrl: 'y' }],
+] as const)('%j given %j', ([param, raw, expected]) => {
+  expect(check(param, raw)).toEqual(expected)
+})
+
+test('a list with something else in it is refused with what was given', () => {
+  expect(check({ type: 'stringArray' }, { it: ['a', 5] })).toMatch(
+    /JSON array of strings.* — got \["a",5\]\.$/,
+  )
+})
+
+const rows = [
+  { id: 'abcdef-1', name: 'Sam' },
+  { id: 'abcdef-2', name: 'sam' },
+  { id: 'abcdef-22', name: 'Lea' },
+  { id: 'b7', name: 'abcdef-1' },
+  { id: 'x_1', name: '<b>100%</b>' },
+]
+
+test.for([
+  ['abcdef-1', 'abcdef-1'],
+  ['abcdef-2', 'abcdef-2'],
+  ['Sam', 'abcdef-1'],
+  [' LEA ', 'abcdef-22'],
+  ['b', 'b7'],
+  ['<b>100%</b>', 'x_1'],
+  ['SAM', /^No agent named 'SAM' exists\. Known agents: Sam, sam, Lea, /],
+  ['abcdef', /more than one agent id: abcdef-1, abcdef-2, abcdef-22\./],
+  ['%', /^No agent/],
+  [' ', /^No agent/],
+] as const)('%j means %s', ([value, expected]) => {
+  const found = matchByIdOrName(
+    value,
+    rows,
+    row => row.id,
+    row => row.name,
+    'agent',
+  )
+  if (typeof expected === 'string') expect(found).toEqual({ id: expected })
+  else expect(found).toEqual({ error: expect.stringMatching(expected) })
+})
+
+test('a reference becomes the id of its record, and keeps the words it was given in', () => {
+  const { id } = createHrAgent('Rhea')
+  const project = createProject('Lamps')
+  expect(check({ type: 'agentRef' }, { it: 'rhea' })).toEqual({ it: id, it__ref: 'rhea' })
+  expect(check({ type: 'agentRef' }, { it: project.id })).toMatch(/^No agent named/)
+  expect(check({ type: 'agentRef' }, { it: 'x'.repeat(1_000_000) })).toHaveLength(
+    "No agent named '' exists. Known agents: Rhea.".length + 200,
+  )
+})
+
+test('an approved action never falls on another record than the approved one', () => {
+  const gone = createProject('Old')
+  createProject(gone.id)
+  db.run('DELETE FROM projects WHERE id = ?', [gone.id])
+  expect(check({ type: 'projectRef' }, { it: gone.id }, true)).toMatch(/no longer exists/)
+})
+
+test('a task goes by its id or an unmistakable beginning of it, wildcards being plain characters', () => {
+  for (const id of ['t%1-aaaa', 't_1-bbbb', 't_1-bbcc']) {
+    db.run(
+      `INSERT INTO tasks (id, workspace_id, text, status, agent_id, agent_name, agent_color, created_at)
+       VALUES (?, ?, '', 'done', '', '', '', '')`,
+      [id, DEFAULT_WS_ID],
+    )
+  }
+  const find = (it: string) => check({ type: 'taskRef' }, { it })
+  expect(find('t%')).toMatchObject({ it: 't%1-aaaa' })
+  expect(find('t_1-bbb')).toMatchObject({ it: 't_1-bbbb' })
+  expect(find('t_1')).toMatch(/more than one task id: t_1-bbbb, t_1-bbcc\./)
+  expect(find('%')).toBe("No task with id '%' exists.")
+  expect(find(' ')).toBe("No task with id ' ' exists.")
+})

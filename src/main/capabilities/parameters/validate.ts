@@ -1,0 +1,97 @@
+import type {
+  CapabilityDescriptor,
+  CapabilityParams,
+  DescriptorParam,
+  ParamType,
+  ReferenceType,
+} from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+import { quoted } from './match.ts'
+import { RESOLVERS } from './resolvers.ts'
+
+export type Validation = { readonly params: CapabilityParams } | { readonly error: string }
+
+type Converted = { readonly value: unknown } | { readonly error: string }
+type Converter = (value: unknown, name: string) => Converted
+
+/**
+ * Checks a call as the model wrote it, and turns names into the ids of records. A reference also leaves the words that
+ * it was given in, under `<name>__ref`; names that begin with two underscores are the engine's own and stay.
+ */
+export function validateAndResolve(
+  descriptor: CapabilityDescriptor,
+  raw: CapabilityParams,
+  context: DispatchContext,
+): Validation {
+  const checked: [string, unknown][] = []
+  for (const param of descriptor.params) {
+    const { name } = param
+    const value = raw[name]
+    if (value === undefined || value === null || value === '') {
+      if (param.required) return { error: `Missing required param '${name}' for '${descriptor.id}'.` }
+      continue
+    }
+    if (param.enum && !param.enum.includes(String(value))) {
+      const allowed = param.enum.join(', ')
+      return { error: `Param '${name}' must be one of [${allowed}]; got '${quoted(String(value))}'.` }
+    }
+    const converted = convert(param, value, context, Object.fromEntries(checked))
+    if ('error' in converted) return converted
+    checked.push([name, converted.value])
+    if (isReference(param.type)) checked.push([`${name}__ref`, value])
+  }
+  const declared = new Set(descriptor.params.map(param => param.name))
+  for (const [key, value] of Object.entries(raw)) {
+    if (key.startsWith('__')) checked.push([key, value])
+    else if (!declared.has(key)) return { error: `Unknown param '${quoted(key)}' for '${descriptor.id}'.` }
+  }
+  return { params: Object.fromEntries(checked) }
+}
+
+const isReference = (type: ParamType): type is ReferenceType => type in RESOLVERS
+
+function convert(
+  { name, type }: DescriptorParam,
+  value: unknown,
+  context: DispatchContext,
+  resolved: CapabilityParams,
+): Converted {
+  if (!isReference(type)) return CONVERTERS[type](value, name)
+  if (typeof value !== 'string') return { error: `Param '${name}' must be a string reference.` }
+  const found = RESOLVERS[type](value, context, resolved)
+  if ('error' in found) return found
+  // What the user approved was this record, not one that fits its id by now.
+  if (context.approved && found.id !== value) {
+    return { error: `What was approved for '${name}' no longer exists. Nothing was done.` }
+  }
+  return { value: found.id }
+}
+
+const BOOLEANS = new Map<unknown, boolean>([
+  [true, true],
+  ['true', true],
+  [false, false],
+  ['false', false],
+])
+
+const CONVERTERS: Readonly<Record<Exclude<ParamType, ReferenceType>, Converter>> = {
+  string: (value, name) =>
+    typeof value === 'string' ? { value } : { error: `Param '${name}' must be a string.` },
+  number(value, name) {
+    const read = typeof value === 'string' && value.trim() ? Number(value) : value
+    return Number.isFinite(read) ? { value: read } : { error: `Param '${name}' must be a number.` }
+  },
+  boolean(value, name) {
+    const read = BOOLEANS.get(value)
+    return read === undefined ? { error: `Param '${name}' must be a boolean.` } : { value: read }
+  },
+  object: (value, name) =>
+    typeof value === 'object' ? { value } : { error: `Param '${name}' must be an object.` },
+  stringArray(value, name) {
+    const list: unknown[] = Array.isArray(value) ? value : [value]
+    if (list.every(item => typeof item === 'string')) return { value: list }
+    const example = '["https://example.com/a","https://example.com/b"]'
+    const given = JSON.stringify(value).slice(0, 200)
+    return { error: `Param '${name}' must be a JSON array of strings, e.g. ${example} — got ${given}.` }
+  },
+}

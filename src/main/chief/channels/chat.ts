@@ -1,0 +1,69 @@
+import { randomUUID } from 'node:crypto'
+import type { ChiefAnswer } from '../../../contract/index.ts'
+import { insertChiefMessage, listChiefMessages } from '../../conversations/index.ts'
+import { broadcastToRenderer } from '../../messages/index.ts'
+import { getChiefConfig } from '../../settings/index.ts'
+import { isChiefPaused, PAUSED } from '../pause.ts'
+import { type ChiefTurnResult, chiefChatFull, stored } from '../turn/index.ts'
+import { begin } from './underWay.ts'
+
+const HISTORY = 20
+
+/** One turn of a conversation. The message is stored before the turn, so that no failure loses it. */
+export async function chat(
+  sessionId: string,
+  message: string,
+  turnId: string = randomUUID(),
+): Promise<ChiefAnswer> {
+  if (typeof message !== 'string' || !message.trim()) throw new Error('Write a message first.')
+  const { agentId } = getChiefConfig()
+  if (!agentId) return { error: 'Chief not initialized — complete onboarding first.' }
+  if (isChiefPaused()) return { response: PAUSED }
+
+  const history = listChiefMessages(sessionId, HISTORY)
+  insertChiefMessage(sessionId, 'user', message)
+  broadcastToRenderer('chief:userTurn', { sessionId, turnId, text: message })
+
+  const turn = begin(sessionId, turnId)
+  try {
+    const result = await chiefChatFull(agentId, sessionId, message, history, turnId, turn.signal)
+    if (turn.isWanted()) store(sessionId, result)
+    return answerOf(result)
+  } finally {
+    turn.end()
+  }
+}
+
+function store(sessionId: string, result: ChiefTurnResult): void {
+  switch (result.type) {
+    case 'text':
+    case 'proposal':
+      insertChiefMessage(sessionId, 'assistant', result.content, 'text', result.actions.map(stored))
+      break
+    case 'cu_task':
+      insertChiefMessage(sessionId, 'assistant', `[Computer-use task: ${result.cuTask.goal}]`)
+      break
+    case 'skill_acquisition':
+    // The search has stored its announcement itself.
+  }
+}
+
+function answerOf(result: ChiefTurnResult): ChiefAnswer {
+  const { content, actions } = result
+  switch (result.type) {
+    case 'text':
+      return { response: content, actions }
+    case 'proposal':
+      return { response: content, actions, capabilityProposal: result.proposal }
+    case 'skill_acquisition': {
+      const { announcement, ...skillAcquisition } = result.acquisition
+      return { skillAcquisition, announcement, actions }
+    }
+    case 'cu_task': {
+      const { cuTask } = result
+      const { consent = 'undeclared', effect = 'undeclared', computedGateDecision } = cuTask
+      console.log(`[Chief:gate] proposal consent=${consent} effect=${effect} → ${computedGateDecision}`)
+      return { cuTask, ...(content && { response: content }), actions }
+    }
+  }
+}

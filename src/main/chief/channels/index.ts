@@ -1,0 +1,62 @@
+import { randomUUID } from 'node:crypto'
+import {
+  deleteChiefSession,
+  getMostRecentChiefSession,
+  listChiefMessages,
+  listChiefMessagesBefore,
+  listChiefSessions,
+  renameChiefSession,
+} from '../../conversations/index.ts'
+import { handle } from '../../messages/index.ts'
+import { getChiefConfig, saveChiefConfig } from '../../settings/index.ts'
+import { DEFAULT_WS_ID } from '../../storage/index.ts'
+import { declineProposal, proposeTrustPolicy } from '../policies.ts'
+import { getAwarenessFeed } from '../prompt/index.ts'
+import { chat } from './chat.ts'
+import { saveConfig, takeRenameNotice } from './config.ts'
+import { approve, decline } from './proposals.ts'
+import { forgetSession, stopTurn } from './underWay.ts'
+
+export function registerChiefHandlers(): void {
+  handle('chief:getConfig', getChiefConfig)
+  handle('chief:saveConfig', saveConfig)
+  handle('chief:renameNotice', takeRenameNotice)
+  handle('chief:getInAppControlEnabled', () => getChiefConfig().inAppControl)
+  handle('chief:setInAppControlEnabled', enabled => {
+    saveChiefConfig({ inAppControl: Boolean(enabled) })
+  })
+
+  handle('chief:newSession', () => randomUUID())
+  handle('chief:getMostRecentSession', getMostRecentChiefSession)
+  handle('chief:listSessions', listChiefSessions)
+  handle('chief:renameSession', (id, title) => {
+    renameChiefSession(id, title)
+    return { ok: true }
+  })
+  handle('chief:deleteSession', id => {
+    forgetSession(id)
+    const { deletedMessages } = deleteChiefSession(id)
+    console.log(`[Chief] session ${id} deleted — ${deletedMessages} message(s) removed`)
+    return { ok: true, deletedMessages }
+  })
+  handle('chief:getHistory', sessionId => listChiefMessages(sessionId))
+  handle('chief:getHistoryBefore', (sessionId, before, limit) =>
+    listChiefMessagesBefore(sessionId, before, limit),
+  )
+
+  handle('chief:chat', (sessionId, message, turnId) => chat(sessionId, message, turnId))
+  handle('chief:stopTurn', turnId => ({ stopped: stopTurn(turnId) }))
+  handle('chief:approveCapability', (token, sessionId) => approve(token, sessionId))
+  handle('chief:declineCapability', (token, sessionId) => decline(token, sessionId))
+
+  handle('chief:getAwareness', () => getAwarenessFeed(DEFAULT_WS_ID))
+  handle('chief:proposePolicy', category =>
+    getChiefConfig().agentId
+      ? proposeTrustPolicy(DEFAULT_WS_ID, category)
+      : { error: 'Chief not initialized.' },
+  )
+  handle('chief:declineProposal', (category, reason) => {
+    const { agentId } = getChiefConfig()
+    if (agentId) declineProposal(DEFAULT_WS_ID, category, reason, agentId)
+  })
+}

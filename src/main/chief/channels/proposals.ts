@@ -1,0 +1,40 @@
+import type { CapabilityOutcome, ChiefActionRecord } from '../../../contract/index.ts'
+import { declineDescriptorToken, executeApprovedDescriptor } from '../../capabilities/index.ts'
+import { insertChiefMessage } from '../../conversations/index.ts'
+import { recordOfApproved, stored } from '../turn/index.ts'
+import { begin } from './underWay.ts'
+
+/** Carries out what the user has approved, and tells the conversation what came of it. */
+export async function approve(token: string, sessionId: string): Promise<CapabilityOutcome> {
+  const work = begin(sessionId)
+  try {
+    const outcome = await executeApprovedDescriptor(token)
+    if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
+    const { id, status, message } = outcome
+    const line =
+      status === 'done'
+        ? `[Approved & executed: ${id} — ${outcome.evidence}]`
+        : `[Approved but ${status.toUpperCase()}: ${id} — ${message}]`
+    // What was read is in the record, from which the chief's next turn knows it. An expired proposal ran nothing.
+    const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
+    if (work.isWanted()) note(sessionId, line, actions)
+    return outcome
+  } finally {
+    work.end()
+  }
+}
+
+export function decline(token: string, sessionId: string): { declined: boolean } {
+  const declined = declineDescriptorToken(token)
+  if (declined) note(sessionId, '[Proposal declined — nothing was executed.]')
+  return { declined }
+}
+
+/** The decision itself is done, whether or not the conversation can keep it. */
+function note(sessionId: string, line: string, actions?: readonly ChiefActionRecord[]): void {
+  try {
+    insertChiefMessage(sessionId, 'assistant', line, 'text', actions)
+  } catch (error) {
+    console.warn('[Chief] a decision is missing in its conversation:', (error as Error).message)
+  }
+}

@@ -1,0 +1,199 @@
+import '../storage/testing.ts'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { request } from '../../../test/request.ts'
+import { startVendors } from '../../../test/vendors/index.ts'
+import type { ChiefAnswer } from '../../contract/index.ts'
+import { setProviders } from '../models/testing.ts'
+import { setAppPref } from '../storage/index.ts'
+import { registerChiefHandlers } from './index.ts'
+import { openWindow } from './testing.ts'
+
+vi.mock('../browser/index.ts', async original => ({
+  ...(await original<object>()),
+  peekActivePageIdentity: async () => ({ ok: true, browser: 'B', url: 'https://a.example/', title: 'Lamps' }),
+  readActivePage: async () => ({
+    ok: true,
+    browser: 'B',
+    url: 'https://a.example/',
+    title: 'Lamps',
+    text: PAGE,
+  }),
+}))
+const PAGE = `${'Lamps. '.repeat(700)}The last lamp is green.`
+
+const vendors = await startVendors()
+afterAll(vendors.stop)
+const { ollama } = vendors
+setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+registerChiefHandlers()
+const window = openWindow()
+
+// Pages of the browser can be read only there.
+Object.defineProperty(process, 'platform', { value: 'darwin' })
+
+const SESSION = 's'
+const action = (id: string, params = {}) =>
+  `<capability_action>${JSON.stringify({ id, params })}</capability_action>`
+const learn = (fact: string) => action('profile.update', { fact })
+const say = (text: string, turnId?: string) => request('chief:chat', SESSION, text, turnId)
+const contents = async (session = SESSION) =>
+  (await request('chief:getHistory', session)).map(({ role, content }) => `${role}: ${content}`)
+/** What the model was sent with its latest request. */
+const asked = (): { role: string; content: string }[] => ollama.asked.at(-1)?.body.messages
+const lastAsked = () => asked().at(-1)?.content
+
+beforeEach(async () => {
+  await request('chief:saveConfig', { onboardingComplete: true })
+  await request('chief:deleteSession', SESSION)
+  await request('chief:setInAppControlEnabled', true)
+  ollama.asked.length = 0
+  window.clear()
+})
+
+test('a promise without an action is corrected unseen, and what was then done is told', async () => {
+  ollama.next(
+    'Let me take care of that.',
+    `I'll note it. ${learn('Likes tea')} It is noted!`,
+    'I have noted that you like tea.',
+  )
+  expect(await say('I like tea', 't')).toEqual({
+    response: "I'll note it.\n\nI have noted that you like tea.",
+    actions: [expect.objectContaining({ id: 'profile.update', status: 'done' })],
+  })
+  expect(window.shown('t')).toBe("I'll note it. \n\nI have noted that you like tea.")
+  expect(window.told()).toEqual([
+    'chief:userTurn I like tea',
+    "chief:prose I'll note it.",
+    'chief:activity running',
+    'chief:activity done',
+    'chief:prose I have noted that you like tea.',
+  ])
+
+  ollama.next('Tea.')
+  await say('What do I like?')
+  expect(
+    asked()
+      .slice(1)
+      .map(({ content }) => content),
+  ).toEqual([
+    expect.stringMatching(/^I like tea\n\n\[capability_result\] profile\.update DONE — replayed/),
+    "I'll note it.\n\nI have noted that you like tea.",
+    'What do I like?',
+  ])
+  expect(asked()[0]?.content).toContain('Likes tea')
+})
+
+test('after four actions the chief sums up, and a fifth is not carried out', async () => {
+  ollama.next(...['a', 'b', 'c', 'd', 'e'].map(learn), `Four. ${learn('f')}`)
+  const answer = (await say('Go')) as { response: string; actions: unknown[] }
+  expect(answer.response).toBe('Four.')
+  expect(answer.actions).toHaveLength(4)
+  expect(lastAsked()).toMatch(/action cap for this turn reached \(4\)/)
+})
+
+test('malformed, invented and endless calls cost rounds, never the user’s understanding', async () => {
+  ollama.next('<tool_call>{"a":1}</tool_call>', '<capability_action>{</capability_action>', 'All is well.')
+  expect(await say('Hello', 't')).toMatchObject({ response: 'All is well.' })
+  expect(window.shown('t')).toBe('All is well.')
+
+  ollama.next(...Array(5).fill('<capability_action>{</capability_action>'))
+  expect(await say('Hello')).toMatchObject({ response: 'I hit an internal loop limit — please try again.' })
+})
+
+test('with in-app control off nothing is done, and the user reads why', async () => {
+  await request('chief:setInAppControlEnabled', false)
+  ollama.next(`Noted. ${learn('x')}`)
+  const { response } = (await say('Note x')) as { response: string }
+  expect(response).toMatch(/^Noted\.\n\nI did not do anything: .* Settings → Governance\.$/)
+  expect(asked()[0]?.content).not.toContain('profile.update(')
+})
+
+test('what the user has approved to be read is known in the next turn', async () => {
+  ollama.next(`Of course. ${action('browser.readPage')}`)
+  const answer = (await say('Read the page')) as Extract<ChiefAnswer, { response: string }>
+  expect(answer).toMatchObject({
+    response: expect.stringMatching(
+      /^Of course\.\n\nI'd like to run: .*Lamps — https:\/\/a\.example\/.*Approve\?$/,
+    ),
+    capabilityProposal: { id: 'browser.readPage', gate: 'propose' },
+  })
+  const token = answer.capabilityProposal?.token ?? ''
+  expect(await request('chief:approveCapability', token, SESSION)).toMatchObject({ status: 'done' })
+
+  ollama.next('Green.')
+  await say('Which colour is the last one?')
+  expect(JSON.stringify(asked())).toContain('The last lamp is green.')
+
+  expect(await request('chief:approveCapability', token, SESSION)).toMatchObject({
+    status: 'error',
+    id: 'unknown',
+  })
+  expect(await request('chief:declineCapability', token, SESSION)).toEqual({ declined: false })
+  expect((await contents()).at(-1)).toMatch(
+    /^assistant: \[Approved but ERROR: unknown — This proposal has expired/,
+  )
+})
+
+test('a proposal that is declined does nothing, and the conversation says so', async () => {
+  ollama.next(action('browser.readPage'))
+  const { capabilityProposal } = (await say('Read')) as Extract<ChiefAnswer, { response: string }>
+  const declined = await request('chief:declineCapability', capabilityProposal?.token ?? '', SESSION)
+  expect(declined).toEqual({ declined: true })
+  expect((await contents()).at(-1)).toBe('assistant: [Proposal declined — nothing was executed.]')
+})
+
+test('a provider that fails half-way is a sentence, and neither message is lost', async () => {
+  ollama.next(`Noting. ${learn('Likes jam')}`, { text: 'I have no', ending: 'break' })
+  const answer = await say('I like jam')
+  expect(answer).toMatchObject({
+    response: expect.stringMatching(/^Something went wrong on my end: .*broke off.*/),
+    actions: [{ id: 'profile.update', status: 'done' }],
+  })
+  expect(await contents()).toEqual([
+    'user: I like jam',
+    expect.stringMatching(/^assistant: Something went wrong/),
+  ])
+})
+
+test('a turn that the user stops ends with what was said; one whose conversation is deleted leaves nothing', async () => {
+  const untilShown = (turnId: string) => vi.waitFor(() => expect(window.shown(turnId)).toContain('One two'))
+  ollama.next({ text: 'One two three', ending: 'silence' }, { text: 'One two three', ending: 'silence' })
+  const stopped = say('Count', 'first')
+  await untilShown('first')
+  expect(await request('chief:stopTurn', 'first')).toEqual({ stopped: true })
+  expect(await stopped).toMatchObject({
+    response: expect.stringMatching(/^One two.*\n\nI stopped here, as you asked\.$/),
+  })
+  expect(await contents()).toHaveLength(2)
+  expect(await request('chief:stopTurn', 'first')).toEqual({ stopped: false })
+
+  const deleted = say('Count', 'second')
+  await untilShown('second')
+  await request('chief:deleteSession', SESSION)
+  await deleted
+  expect(await request('chief:listSessions')).toEqual([])
+})
+
+test('the pause switch keeps the chief from answering, and from acting in a turn under way', async () => {
+  ollama.next(() => {
+    setAppPref('system_agents_paused', 'chief+hr')
+    return `Noting. ${learn('Likes rain')}`
+  })
+  expect(await say('I like rain')).toMatchObject({
+    response: expect.stringMatching(/^Noting\.\n\n\[ System agents are/),
+    actions: [],
+  })
+  const before = await contents()
+  expect(await say('Hello?')).toEqual({ response: expect.stringContaining('Settings → Governance') })
+  expect(await contents()).toEqual(before)
+  setAppPref('system_agents_paused', '')
+})
+
+test('two conversations at once keep apart', async () => {
+  ollama.always(({ body }) => ({ text: `You said ${body.messages.at(-1).content}.`, rate: 200 }))
+  const ids = ['one', 'two']
+  const answers = await Promise.all(ids.map(id => request('chief:chat', id, id, id)))
+  expect(answers).toMatchObject([{ response: 'You said one.' }, { response: 'You said two.' }])
+  expect(ids.map(window.shown)).toEqual(['You said one.', 'You said two.'])
+  expect(await contents('two')).toEqual(['user: two', 'assistant: You said two.'])
+})

@@ -1,0 +1,2 @@
+export { registerChiefHandlers } from './channels/index.ts'
+export { type ChiefTurnResult, chiefChatFull } from './turn/index.ts'

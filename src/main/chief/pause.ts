@@ -1,0 +1,8 @@
+import { getAppPref } from '../storage/index.ts'
+
+export const PAUSED =
+  '[ System agents are currently paused. Re-enable them in Settings → Governance to resume. ]'
+
+/** Whether the user has told the chief to rest. */
+export const isChiefPaused = (): boolean =>
+  ['chief+hr', 'all'].includes(getAppPref('system_agents_paused') ?? '')

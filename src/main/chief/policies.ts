@@ -1,0 +1,63 @@
+import type { PolicyProposalAnswer } from '../../contract/index.ts'
+import { appendToAgentFile } from '../agents/index.ts'
+import { createPolicy } from '../governance/index.ts'
+import { forUser } from '../messages/index.ts'
+import { listTrustPatterns, recordDeclinedPromotion } from '../trust/index.ts'
+
+const NEEDED_APPROVALS = 5
+
+/**
+ * Proposes that what the user has always approved is approved without asking. Only the user can ratify it. The policy
+ * would hold on every platform, so a refusal on any of them counts.
+ */
+export function proposeTrustPolicy(workspaceId: string, category: string): PolicyProposalAnswer {
+  const patterns = listTrustPatterns(workspaceId).filter(({ actionCategory }) => actionCategory === category)
+  const [latest] = patterns
+  const approved = patterns.reduce((sum, { approvedCount }) => sum + approvedCount, 0)
+  const rejected = patterns.reduce((sum, { rejectedCount }) => sum + rejectedCount, 0)
+  if (!latest) {
+    const reason = `No trust evidence found for action category "${category}".`
+    return { proposed: false, reason, approved, rejected }
+  }
+  if (approved < NEEDED_APPROVALS || rejected > 0) {
+    const reason = `Only ${approved} approvals and ${rejected} rejections — need 5+ approvals with 0 rejections.`
+    return { proposed: false, reason, approved, rejected }
+  }
+  try {
+    const { id, title } = createPolicy({
+      workspaceId,
+      title: `Auto-approve "${category}" actions`,
+      scope: { actionCategories: [category] },
+      content: { agentAccess: {}, approvalLevels: { [category]: 'auto' }, provisioningPermissions: {} },
+      pros: [`Approved ${approved} times with 0 rejections`, `Last approved: ${latest.lastDecisionAt}`],
+      cons: ['Removes human review gate for this action category'],
+      safestPath: 'Ratify to enable auto-approval; revoke immediately if unexpected behavior occurs.',
+      proposedBy: 'chief',
+    })
+    return { proposed: true, policyId: id, title }
+  } catch (error) {
+    const reason = `Constitutional validation failed: ${forUser(error, 'chief:proposePolicy')}`
+    return { proposed: false, reason, approved, rejected }
+  }
+}
+
+/** Keeps the user's refusal, and lets the chief learn from it. */
+export function declineProposal(
+  workspaceId: string,
+  category: string,
+  reason: string,
+  chiefAgentId: string,
+): void {
+  recordDeclinedPromotion(workspaceId, category, reason)
+  const entry = [
+    '---',
+    `Date: ${new Date().toISOString()}`,
+    `Proposal declined for: "${category}"`,
+    `Reason: ${reason}`,
+  ]
+  try {
+    appendToAgentFile(chiefAgentId, 'Learn.md', entry.join('\n'))
+  } catch (error) {
+    console.warn('[Chief] a declined proposal is missing in Learn.md:', (error as Error).message)
+  }
+}

@@ -1,0 +1,54 @@
+import type { AwarenessFeed } from '../../../contract/index.ts'
+import { db } from '../../storage/index.ts'
+import { listAnomalyFlags } from '../../trust/index.ts'
+import { firstPart, firstWords } from '../text.ts'
+
+type Event = AwarenessFeed['workflowEvents'][number]
+
+const TYPES = ['TaskCompleted', 'TaskStarted', 'runCompleted', 'runFailed', 'stepCompleted', 'stepStarted']
+const SHOWN = 5
+
+/** What agents and workflows have done lately, and what somebody should look at. */
+export function getAwarenessFeed(workspaceId: string): AwarenessFeed {
+  const events = db.all<Omit<Event, 'payload'> & { readonly payload: string }>(
+    `SELECT id, type, payload, timestamp FROM app_events
+     WHERE workspace_id = ? AND type IN (${TYPES.map(() => '?').join(', ')})
+     ORDER BY timestamp DESC, rowid DESC LIMIT 20`,
+    [workspaceId, ...TYPES],
+  )
+  return {
+    workflowEvents: events.map(event => ({ ...event, payload: parsed(event.payload) })),
+    anomalyFlags: listAnomalyFlags('open'),
+  }
+}
+
+function parsed(payload: string): Event['payload'] {
+  try {
+    return JSON.parse(payload) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+export function awarenessSection({ workflowEvents, anomalyFlags }: AwarenessFeed): string[] {
+  const events = workflowEvents
+    .slice(0, SHOWN)
+    .map(
+      ({ timestamp, type, payload }) =>
+        `[${timestamp.slice(0, 19)}] ${type}: ${firstPart(JSON.stringify(payload), 120)}`,
+    )
+  const flags = anomalyFlags
+    .slice(0, SHOWN)
+    .map(
+      ({ targetAgentId, flaggedEntry, reason }) =>
+        `- Agent ${targetAgentId}: "${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)})`,
+    )
+  return [
+    '## Live awareness feed',
+    '### Recent events',
+    ...(events.length > 0 ? events : ['No recent events.']),
+    '',
+    '### Open anomaly flags',
+    ...(flags.length > 0 ? flags : ['None.']),
+  ]
+}

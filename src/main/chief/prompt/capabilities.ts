@@ -1,0 +1,72 @@
+import { type CapabilityDescriptor, type DescriptorParam, listDescriptors } from '../../capabilities/index.ts'
+import { isSupportedHere } from '../../control/index.ts'
+
+const RULES = [
+  'Every id comes from the lists below. Any other id, and any tool-call or invoke style block, is an error that the user sees, and nothing happens.',
+  'Never claim that an action succeeded: the engine reports DONE or FAILED from what the interface did.',
+  'Everything is synchronous and visible. What is not in a [capability_result] did not happen.',
+  'Actions that start longer work (a workflow run, a task dispatch, a curriculum module) report STARTED or RUNNING. Narrate them as running, never as complete.',
+  'Reference params take a name or an id and are resolved against the live workspace. A name that does not exist is a hard error, so never invent one.',
+  'Never claim to have remembered, saved, learned, noted or configured anything unless a [capability_result] of this turn shows it. To remember something, call memory.write.',
+  'Never describe an ability that no capability below gives you, and never invent a procedure (a consent flow, a browser step, a setting) to reach one. Say plainly that it cannot be done yet and name the closest thing that can. A connected account grants no ability by itself.',
+  'Pick the id fresh every turn, from what this message asks, never because it was the last one used.',
+  'A message that only asks something is answered with an id from the Read section or in plain text, never with an Immediate, Propose-first or Destructive action.',
+  "Act only on the user's instruction. Propose ideas of your own in text.",
+  'Announcing an action is not performing it: the block has to be in the same reply.',
+]
+
+/** What the chief can do, and how it says that it wants to. */
+export function buildDescriptorPrompt(): string {
+  const available = listDescriptors().filter(({ platforms }) => isSupportedHere(platforms))
+  const rows = (gate: CapabilityDescriptor['gate'], isRead: boolean) =>
+    available.filter(row => row.gate === gate && Boolean(row.read) === isRead).flatMap(descriptorLines)
+  return [
+    '',
+    '## Acting inside DuvevOV (capability actions)',
+    'You act by driving the real interface, the one that the user would use, and the user watches it happen. There are no other tools, no tool-call syntax and no background processes.',
+    'To act, emit exactly one block (brief text before it is fine, nothing after):',
+    '<capability_action>',
+    '{"id":"<capability id>","params":{...}}',
+    '</capability_action>',
+    'The engine compiles the block to a flow, plays it on screen and reports what the interface did (on-screen readback and rendered-screen capture) as a [capability_result]. Only then may you describe the outcome. You may chain up to 4 actions per user turn.',
+    'Hard rules:',
+    ...RULES.map(rule => `- ${rule}`),
+    '',
+    '### Read (I navigate you to the surface and read what it shows)',
+    ...rows('none', true),
+    ...rows('propose', true),
+    ...rows('destructive', true),
+    '',
+    '### Immediate actions (I perform them on screen in this turn)',
+    ...rows('none', false),
+    '',
+    '### Propose-first actions (you see an APPROVE/DECLINE card before I drive anything)',
+    ...rows('propose', false),
+    '',
+    '### Destructive actions (I drive up to a confirmation naming the target; never auto-run)',
+    ...rows('destructive', false),
+    '',
+    '### Only the user can do these (I navigate you there instead)',
+    '- Entering API keys, credentials, or OAuth consent of any kind',
+    '- The COMPUTER USE master toggle and the system-agent kill switch (Settings → Governance)',
+    '- Destroying workspace files (typed-name confirmation is deliberately human-only)',
+    '- Ratifying your own policy proposals',
+  ].join('\n')
+}
+
+function descriptorLines(descriptor: CapabilityDescriptor): string[] {
+  const { id, description, promptNotes } = descriptor
+  const notes = promptNotes ? promptNotes.split('\n').map(line => `    ${line}`) : []
+  return [`- ${id}(${paramLine(descriptor)}) — ${description}`, ...notes]
+}
+
+const paramLine = ({ params }: CapabilityDescriptor): string =>
+  params
+    .map(param => {
+      const choice = param.enum ? ` [${param.enum.join('|')}]` : ''
+      return `${param.name}${param.required ? '' : '?'}:${paramTypeLabel(param.type)}${choice}`
+    })
+    .join(', ') || '(no params)'
+
+const paramTypeLabel = (type: DescriptorParam['type']): string =>
+  type === 'stringArray' ? 'string[] (JSON array of strings)' : type

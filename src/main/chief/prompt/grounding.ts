@@ -1,0 +1,126 @@
+import { listAgents } from '../../agents/index.ts'
+import { listPlatformCredentials } from '../../connections/index.ts'
+import { getActiveContext, getProject } from '../../organisation/index.ts'
+import { listProviders } from '../../providers/index.ts'
+import { getChiefConfig, getComputerUseEnabled } from '../../settings/index.ts'
+import { listInstalledSkills } from '../../skills/index.ts'
+import { activeRoot } from '../../storage/index.ts'
+import { listTasks } from '../../tasks/index.ts'
+import { listWorkflows } from '../../workflows/index.ts'
+import { findByRoot, loadRegistry } from '../../workspaces/index.ts'
+import { firstWords, shortId } from '../text.ts'
+
+const SHOWN_WORKFLOWS = 15
+const SHOWN_TASKS = 5
+
+type Block = (workspaceId: string) => readonly string[]
+
+/** Each is read on its own: one that can't be read is missing, and the chief still knows the rest. */
+const BLOCKS: readonly Block[] = [
+  roster,
+  workspace,
+  project,
+  providers,
+  workflows,
+  connections,
+  skills,
+  runningTasks,
+  consent,
+]
+
+const RULE =
+  'Grounding rule: only the agents listed above exist. An agent, workflow or connection that the user names and that is not listed does not exist: say so. What you say about state comes from this block and from the capability results of this conversation, never from a memory of other sessions.'
+
+/** The workspace as it is now. */
+export function buildGroundingContext(workspaceId: string): string {
+  const blocks = BLOCKS.flatMap(block => {
+    try {
+      return block(workspaceId)
+    } catch (error) {
+      console.warn(`[Chief] the prompt goes without its ${block.name} block:`, (error as Error).message)
+      return []
+    }
+  })
+  const heading = '## Live workspace state (ground truth — never contradict or extend this)'
+  return ['', heading, ...blocks, '', RULE].join('\n')
+}
+
+const orElse = (lines: readonly string[], none: string) => (lines.length > 0 ? lines : [none])
+
+function roster(workspaceId: string): readonly string[] {
+  try {
+    const agents = listAgents(workspaceId).map(
+      ({ name, id, role, status }) =>
+        `- ${name} — id ${shortId(id)}, ${role.jobTitle || 'no job title'}, status ${status}`,
+    )
+    const heading = '### Agent roster (the ONLY agents that exist)'
+    return [heading, ...orElse(agents, '(No agents exist in this workspace.)')]
+  } catch (error) {
+    return ['### Agent roster', `(roster read failed: ${(error as Error).message})`]
+  }
+}
+
+function workspace(): readonly string[] {
+  const root = activeRoot()
+  const registered = loadRegistry().map(({ name }) => name)
+  return [
+    '### Workspace',
+    `- Active workspace: ${findByRoot(root)?.name ?? '(unregistered)'} at ${root}`,
+    ...(registered.length > 1 ? [`- Registered workspaces: ${registered.join(', ')}`] : []),
+  ]
+}
+
+function project(): readonly string[] {
+  const { projectId } = getActiveContext()
+  const name = projectId ? (getProject(projectId)?.name ?? projectId) : 'Default Workspace (unscoped)'
+  return [`- Active project context: ${name}`]
+}
+
+function providers(): readonly string[] {
+  const lines = listProviders().map(
+    ({ name, vendor, defaultModel, enabled }) =>
+      `- ${name} (${vendor}) — model ${defaultModel || 'unset'}${enabled ? '' : ', disabled'}`,
+  )
+  return ['### Providers', ...orElse(lines, '(none configured)')]
+}
+
+function workflows(): readonly string[] {
+  const lines = listWorkflows()
+    .slice(0, SHOWN_WORKFLOWS)
+    .map(
+      ({ name, status, triggerType, id }) =>
+        `- "${name}" — ${status}, trigger ${triggerType}, id ${shortId(id)}`,
+    )
+  return ['### Workflows', ...orElse(lines, '(none)')]
+}
+
+function connections(workspaceId: string): readonly string[] {
+  const lines = listPlatformCredentials(workspaceId).map(
+    ({ platformId, hasCredentials, isValid }) =>
+      `- ${platformId}${hasCredentials ? '' : ' (no credentials)'}${isValid === false ? ' (connection failed)' : ''}`,
+  )
+  return ['### Platform connections', ...orElse(lines, '(none)')]
+}
+
+function skills(): readonly string[] {
+  const lines = listInstalledSkills().map(
+    ({ skillId, agentId }) => `- ${skillId} → agent ${shortId(agentId)}`,
+  )
+  return lines.length > 0 ? ['### Installed skills', ...lines] : []
+}
+
+function runningTasks(workspaceId: string): readonly string[] {
+  const lines = listTasks(workspaceId, { status: 'running', limit: SHOWN_TASKS }).map(
+    ({ id, text }) => `- ${shortId(id)}: ${firstWords(text, 80)}`,
+  )
+  return lines.length > 0 ? ['### Currently running tasks', ...lines] : []
+}
+
+function consent(): readonly string[] {
+  const state = (isOn: boolean) => (isOn ? 'ON' : 'OFF')
+  return [
+    '### Consent state',
+    `- Computer Use master toggle: ${state(getComputerUseEnabled())}`,
+    `- In-app control: ${state(getChiefConfig().inAppControl)}`,
+  ]
+}

@@ -1,0 +1,28 @@
+import type { ChiefMessage } from '../../../contract/index.ts'
+import type { ChatMessage } from '../../models/index.ts'
+
+/** Stored messages as the model reads them: what an action returned stands before the reply that was written from it. */
+export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] {
+  const messages: ChatMessage[] = []
+  for (const message of stored) {
+    const replay = resultLines(message).join('\n')
+    const last = messages.at(-1)
+    if (replay && last?.role === 'user') {
+      messages[messages.length - 1] = { role: 'user', content: `${last.content}\n\n${replay}` }
+    } else if (replay) {
+      messages.push({ role: 'user', content: replay })
+    }
+    messages.push({ role: message.role, content: message.content })
+  }
+  return messages
+}
+
+function resultLines({ role, actions = [] }: ChiefMessage): string[] {
+  if (role !== 'assistant') return []
+  return actions.map(({ id, status, readExcerpt }) => {
+    const head = `[capability_result] ${id} ${status.toUpperCase()} — replayed from history: this ran in that turn`
+    return readExcerpt
+      ? `${head} and returned the following, which the reply after it was written from:\n${readExcerpt}`
+      : `${head}, and the reply that follows was written from its outcome.`
+  })
+}

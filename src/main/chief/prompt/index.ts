@@ -1,0 +1,3 @@
+export { getAwarenessFeed } from './awareness.ts'
+export { historyForModel } from './history.ts'
+export { buildChiefSystemPrompt } from './systemPrompt.ts'

@@ -1,0 +1,97 @@
+import '../../storage/testing.ts'
+import { expect, test } from 'vitest'
+import { createAgent } from '../../agents/index.ts'
+import { addEvent } from '../../events/index.ts'
+import { DEFAULT_WS_ID, db } from '../../storage/index.ts'
+import { createTask } from '../../tasks/index.ts'
+import { insertAnomalyFlag } from '../../trust/index.ts'
+import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from './index.ts'
+
+const workspaceId = DEFAULT_WS_ID
+const prompt = (inAppControl = true) =>
+  buildChiefSystemPrompt('Kaelo', 'warm', '', getAwarenessFeed(workspaceId), '', inAppControl)
+
+/** Everything between two headings. */
+const part = (text: string, heading: string) => text.split(`${heading}\n`)[1]?.split('\n#')[0]?.trim()
+
+test('the prompt of an empty workspace names what there isn’t', () => {
+  const text = prompt()
+  expect(text).toMatch(/^You are Kaelo, the Chief agent/)
+  expect(part(text, '### Agent roster (the ONLY agents that exist)')).toBe(
+    '(No agents exist in this workspace.)',
+  )
+  expect(part(text, '### Recent events')).toBe('No recent events.')
+  expect(part(text, '### Open anomaly flags')).toBe('None.')
+  expect(part(text, '### Workspace')).toMatch(
+    /^- Active workspace: \(unregistered\) at \S+\n- Active project context: Default Workspace \(unscoped\)$/,
+  )
+  expect(part(text, '### Providers')).toBe('(none configured)')
+  expect(
+    part(text, '### Destructive actions (I drive up to a confirmation naming the target; never auto-run)'),
+  ).toContain('- project.delete(project:projectRef) — ')
+  expect(text).not.toMatch(/### Currently running|undefined|\[object/)
+})
+
+test('with in-app control off the model never sees what it could do', () => {
+  const text = prompt(false)
+  expect(text).toContain('## In-app control is DISABLED')
+  expect(text).not.toMatch(/capability_action>|project\.delete/)
+})
+
+test('of 300 agents and 10,000 tasks only the roster makes the prompt longer', () => {
+  const { length: lengthOfEmpty } = prompt()
+  db.transaction(() => {
+    for (let count = 0; count < 300; count++)
+      createAgent({ workspaceId, name: `Ana ${count}`, icon: '', color: '' })
+    for (let count = 0; count < 10_000; count++) {
+      createTask({
+        workspaceId,
+        text: `Write\n${'é😀'.repeat(60)}`,
+        status: count % 2 ? 'running' : 'done',
+        agentId: 'a',
+        agentName: 'Ana',
+        agentColor: '',
+      })
+      addEvent({
+        workspaceId,
+        type: count % 2 ? 'TaskCompleted' : 'TaskQueued',
+        payload: { text: '😀'.repeat(100) },
+      })
+    }
+  })
+  insertAnomalyFlag({ sourceAgentId: 'a', targetAgentId: 'b', flaggedEntry: 'Odd\nentry', reason: 'why' })
+  db.run("UPDATE app_events SET payload = '{' WHERE type = 'TaskCompleted' AND rowid % 4 = 0")
+  prompt()
+
+  const begun = performance.now()
+  const text = prompt()
+  expect(performance.now() - begun).toBeLessThan(50)
+
+  const roster = part(text, '### Agent roster (the ONLY agents that exist)') ?? ''
+  expect(roster.split('\n')).toHaveLength(300)
+  expect(roster).toMatch(/^- Ana 0 — id [\da-f]{8}, General Assistant, status idle\n/)
+  expect(part(text, '### Currently running tasks')?.split('\n')).toHaveLength(5)
+  expect(part(text, '### Recent events')?.split('\n')).toHaveLength(5)
+  expect(part(text, '### Open anomaly flags')).toBe('- Agent b: "Odd entry" (why)')
+  expect(text.length - roster.length - lengthOfEmpty).toBeLessThan(2000)
+  expect(text.isWellFormed()).toBe(true)
+})
+
+test('what an action returned stands before the reply that was written from it', () => {
+  const message = { id: '', sessionId: '', inputMode: 'text', createdAt: '' }
+  const read = { id: 'note.read', status: 'done', readExcerpt: 'The note' } as const
+  const replay =
+    '[capability_result] note.read DONE — replayed from history: this ran in that turn and returned the following, which the reply after it was written from:\nThe note'
+  expect(
+    historyForModel([
+      { ...message, role: 'user', content: 'Read it' },
+      { ...message, role: 'assistant', content: 'It says so.', actions: [read] },
+      { ...message, role: 'assistant', content: 'Again.', actions: [read] },
+    ]),
+  ).toEqual([
+    { role: 'user', content: `Read it\n\n${replay}` },
+    { role: 'assistant', content: 'It says so.' },
+    { role: 'user', content: replay },
+    { role: 'assistant', content: 'Again.' },
+  ])
+})

@@ -1,0 +1,8 @@
+export { findAction } from './action.ts'
+export { falselyDeniesCapability } from './denials.ts'
+export { sanitizeForDisplay } from './display.ts'
+export type { Screened } from './fabricated.ts'
+export { shouldNudgeIntent } from './nudge.ts'
+export { promisesActionWithoutBlock } from './promises.ts'
+export { screenReply } from './reply.ts'
+export { shownSoFar } from './streaming.ts'

@@ -1,0 +1,31 @@
+import { BrowserWindow } from 'electron'
+import { vi } from 'vitest'
+import type { Pushes } from '../../contract/index.ts'
+
+type Push = {
+  readonly [C in keyof Pushes]: readonly [channel: C, ...payload: Parameters<Pushes[C]>]
+}[keyof Pushes]
+
+/** For a unit's test: one open window, and all that it is told from now on. */
+export function openWindow() {
+  const heard: Push[] = []
+  const isDestroyed = () => false
+  const send = (...push: Push) => heard.push(push)
+  const window = { isDestroyed, webContents: { isDestroyed, send } } as unknown as BrowserWindow
+  vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([window])
+  return {
+    clear: () => void heard.splice(0),
+    /** The chief's pushes but for the pieces of its replies. */
+    told: () =>
+      heard.flatMap(([channel, payload]) => {
+        if (channel === 'chief:activity') return `${channel} ${payload.state}`
+        return channel === 'chief:userTurn' || channel === 'chief:prose' ? `${channel} ${payload.text}` : []
+      }),
+    /** What stands on screen of a turn's reply, as pages put it together. */
+    shown: (turnId: string) =>
+      heard.reduce((text, [channel, piece]) => {
+        if (channel !== 'chief:delta' || piece.turnId !== turnId) return text
+        return piece.reset ? '' : text + piece.text
+      }, ''),
+  }
+}

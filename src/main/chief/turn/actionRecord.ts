@@ -1,0 +1,59 @@
+import type { ChiefActionRecord } from '../../../contract/index.ts'
+import { type DispatchOutcome, getDescriptor } from '../../capabilities/index.ts'
+import { firstPart } from '../text.ts'
+
+export type SettledOutcome = Exclude<DispatchOutcome, { readonly status: 'proposal' }>
+
+/** How much of a result the model gets at once. */
+const RESULT_CHARS = 24_000
+/** How much of a text that was read comes back in later turns, whose model once had it whole. */
+const READ_EXCERPT_CHARS = 2000
+
+/** What a turn keeps of an action. */
+export function recordOf(outcome: SettledOutcome): ChiefActionRecord {
+  const content = getDescriptor(outcome.id)?.read ? contentOf(outcome) : undefined
+  return withExcerpt(outcome, content, READ_EXCERPT_CHARS)
+}
+
+/** An approved action runs outside of any turn: no model has had its text yet, and the next one needs all of it. */
+export const recordOfApproved = (outcome: SettledOutcome): ChiefActionRecord =>
+  withExcerpt(outcome, contentOf(outcome), RESULT_CHARS)
+
+const withExcerpt = (
+  outcome: SettledOutcome,
+  content: string | undefined,
+  length: number,
+): ChiefActionRecord => ({
+  id: outcome.id,
+  status: outcome.status,
+  message: outcome.message,
+  ...('evidence' in outcome && { evidence: outcome.evidence }),
+  ...(content && { readExcerpt: excerpt(content, length) }),
+})
+
+/** The record without what was said about the outcome, which the reply says already. */
+export const stored = ({ id, status, readExcerpt }: ChiefActionRecord): ChiefActionRecord => ({
+  id,
+  status,
+  ...(readExcerpt !== undefined && { readExcerpt }),
+})
+
+/** What the model is told of an action that it asked for. */
+export function resultMessage(outcome: SettledOutcome): string {
+  const head = `[capability_result] ${outcome.id} ${outcome.status.toUpperCase()} — `
+  if (outcome.status === 'done') {
+    const body = contentOf(outcome) ?? JSON.stringify(outcome.result ?? null)
+    return `${head}${outcome.evidence}\n${firstPart(body, RESULT_CHARS)}`
+  }
+  const evidence = 'evidence' in outcome && outcome.evidence ? ` (${outcome.evidence})` : ''
+  return `${head}${outcome.message}${evidence}`
+}
+
+function contentOf(outcome: SettledOutcome): string | undefined {
+  if (outcome.status !== 'done') return undefined
+  const { content } = (outcome.result ?? {}) as { content?: unknown }
+  return typeof content === 'string' ? content : undefined
+}
+
+const excerpt = (text: string, length: number) =>
+  text.length > length ? `${firstPart(text, length)}\n…[clipped]` : text

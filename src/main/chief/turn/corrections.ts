@@ -1,0 +1,20 @@
+const CORRECTION =
+  '[capability_result] ERROR (internal engine correction — the user CANNOT see this message and has seen NO error; do not mention errors, retries, hiccups, or tell them to ignore anything — write your reply as if this correction never happened): '
+
+const ACT_OR_DECLINE =
+  'nothing happened. You described an action but emitted NO <capability_action> block, so the engine dispatched nothing and the user sees no card — announcing an action does not perform it, and there is no separate "send the command" step. If you intend to act, emit the <capability_action> block NOW, in this reply. If you do not intend to act (missing information, or it needs a decision from the user), say so plainly and ask your question — do not claim a task was created.'
+
+const CAPABILITY_CHECK =
+  'that refusal is wrong. You are not a chat model in a sandbox — this system operates the user\'s real computer through computer_use_task: it can open and drive a browser, search, scroll, READ what is on the page, and report the content back, exactly as it can type into a document. Do not answer from assumptions about what "an AI" can do; answer from the capability list you were given. If the user\'s request is covered there, emit the <capability_action> block NOW. If something REAL blocks it (the computer-use toggle is off, the app is not running, it needs the user\'s own hands), say precisely which one — do not give a generic "I am unable to" reply.'
+
+/** What the model is told, unseen by the user, when its reply was none that could be used. */
+export const corrections = {
+  inventedTool: (tag: string) =>
+    `${CORRECTION}'${tag}' is not a tool this system has. You do NOT execute via <function_calls>, <invoke>, or any other syntax — ONLY a <capability_action> block, whose result the engine returns to you before you may describe it. Nothing ran. If you need to act, emit the correct <capability_action> now; otherwise answer in plain text without inventing a result.`,
+  actOrDecline: CORRECTION + ACT_OR_DECLINE,
+  capabilityCheck: CORRECTION + CAPABILITY_CHECK,
+  badBlock: (error: string) =>
+    `${CORRECTION}${error}. Emit a valid <capability_action> block or answer in plain text.`,
+  actionCap: (cap: number) =>
+    `${CORRECTION}action cap for this turn reached (${cap}). Summarize what was done in plain text.`,
+} as const

@@ -1,0 +1,67 @@
+import { randomUUID } from 'node:crypto'
+import type { ChiefMessage } from '../../../contract/index.ts'
+import { forUser } from '../../messages/index.ts'
+import { DEFAULT_WS_ID } from '../../storage/index.ts'
+import { broadcastChiefState, setOverlayState, settleOrbAfterTurn } from '../../voice/index.ts'
+import { sanitizeForDisplay } from '../screening/index.ts'
+import { prepareTurn } from './prepare.ts'
+import type { ChiefTurnResult } from './result.ts'
+import { runRounds, type Turn } from './rounds.ts'
+import { startSpeech } from './speech.ts'
+
+export { recordOfApproved, stored } from './actionRecord.ts'
+export type { ChiefTurnResult } from './result.ts'
+
+/**
+ * One turn of the conversation: the chief's answer to a message, with all that it does on the way. A turn that fails or
+ * is stopped has an answer, too. Nothing of it is stored here.
+ */
+export async function chiefChatFull(
+  chiefAgentId: string,
+  sessionId: string,
+  userMessage: string,
+  history: readonly ChiefMessage[],
+  turnId: string = randomUUID(),
+  signal?: AbortSignal,
+): Promise<ChiefTurnResult> {
+  broadcastChiefState('thinking', { intensity: 0.6, context: 'conversation' })
+  setOverlayState('thinking')
+  let turn: Turn
+  try {
+    turn = {
+      ...prepareTurn(chiefAgentId, userMessage, history),
+      context: {
+        workspaceId: DEFAULT_WS_ID,
+        chiefAgentId,
+        sessionId,
+        approved: false,
+        triggeringMessage: userMessage,
+      },
+      actions: [],
+      speech: startSpeech(sessionId, turnId),
+      signal,
+    }
+  } catch (error) {
+    rest()
+    throw error
+  }
+  try {
+    const result = await runRounds(turn)
+    settleOrbAfterTurn()
+    return { ...result, content: sanitizeForDisplay(result.content) }
+  } catch (error) {
+    rest()
+    const content = signal?.aborted ? stopped(turn) : failed(error)
+    return { type: 'text', content: sanitizeForDisplay(content), actions: turn.actions }
+  }
+}
+
+const stopped = ({ speech }: Turn) =>
+  [...speech.narrations, speech.draft(), 'I stopped here, as you asked.'].join('\n\n')
+
+const failed = (error: unknown) => `Something went wrong on my end: ${forUser(error, 'chief:chat')}`
+
+function rest(): void {
+  broadcastChiefState('idle')
+  setOverlayState('idle')
+}

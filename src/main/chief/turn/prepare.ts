@@ -1,0 +1,49 @@
+import type { ChiefConfig, ChiefMessage } from '../../../contract/index.ts'
+import { readAgentFile, readGlobalMemory } from '../../agents/index.ts'
+import type { ChatMessage } from '../../models/index.ts'
+import { getChiefConfig } from '../../settings/index.ts'
+import { CHIEF_NAME, DEFAULT_WS_ID } from '../../storage/index.ts'
+import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
+
+const HISTORY = 20
+/** How earlier versions noted what was no reply at all. */
+const ECHO = /^\s*\[(control plan|allowlist proposal):/i
+
+/** All that the model is given, read at this moment. */
+export function prepareTurn(chiefAgentId: string, userMessage: string, history: readonly ChiefMessage[]) {
+  const globalMemory = orElse(readGlobalMemory, '')
+  const userProfile = orElse(() => readAgentFile(chiefAgentId, 'User.md'), '')
+  const ownMemory = orElse(() => readAgentFile(chiefAgentId, 'Memory.md'), '')
+  const { agentName, personality, inAppControl } = orElse<
+    Pick<ChiefConfig, 'agentName' | 'personality' | 'inAppControl'>
+  >(getChiefConfig, {
+    agentName: CHIEF_NAME,
+    personality: 'warm',
+    inAppControl: true,
+  })
+  const systemPrompt = buildChiefSystemPrompt(
+    agentName,
+    personality,
+    globalMemory,
+    getAwarenessFeed(DEFAULT_WS_ID),
+    userProfile,
+    inAppControl,
+    ownMemory,
+  )
+  return { systemPrompt, inAppControl, messages: conversation(userMessage, history) }
+}
+
+function conversation(userMessage: string, history: readonly ChiefMessage[]): ChatMessage[] {
+  const recent = history.slice(-HISTORY).filter(({ role, content }) => role === 'user' || !ECHO.test(content))
+  const messages = [...historyForModel(recent), { role: 'user' as const, content: userMessage }]
+  // Vendors refuse a conversation that the model begins.
+  return messages.slice(messages.findIndex(({ role }) => role === 'user'))
+}
+
+function orElse<T>(read: () => T, otherwise: T): T {
+  try {
+    return read()
+  } catch {
+    return otherwise
+  }
+}

@@ -1,0 +1,136 @@
+import type { ChiefActionRecord, CuTaskProposal, SkillAcquisitionResult } from '../../../contract/index.ts'
+import type { DispatchContext, DispatchOutcome } from '../../capabilities/index.ts'
+import type { ChatMessage } from '../../models/index.ts'
+import { isChiefPaused, PAUSED } from '../pause.ts'
+import { findAction, sanitizeForDisplay, screenReply } from '../screening/index.ts'
+import { act } from './act.ts'
+import { recordOf, resultMessage, type SettledOutcome } from './actionRecord.ts'
+import { corrections } from './corrections.ts'
+import { faultOf } from './faults.ts'
+import { callChiefModel } from './model.ts'
+import type { ChiefTurnResult } from './result.ts'
+import type { Speech } from './speech.ts'
+
+const MAX_ACTIONS_PER_TURN = 4
+
+const CONTROL_OFF =
+  'I did not do anything: in-app control is off. You can turn it on in Settings → Governance.'
+const NOTHING_SAID = 'I have no answer to that. Please ask me again in other words.'
+
+export interface Turn {
+  readonly systemPrompt: string
+  readonly inAppControl: boolean
+  readonly context: DispatchContext
+  readonly messages: ChatMessage[]
+  readonly actions: ChiefActionRecord[]
+  readonly speech: Speech
+  readonly signal: AbortSignal | undefined
+}
+
+/** Asks the model, carries out what it asks for and tells it what came of that, until there is an answer. */
+export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
+  const { messages, actions, speech, context, signal } = turn
+  const maxRounds = MAX_ACTIONS_PER_TURN
+  let nudges = 0
+
+  const answerWith = (reply: string, content: string) =>
+    messages.push({ role: 'assistant', content: reply }, { role: 'user', content })
+  const correct = (reply: string, correction: string) => {
+    answerWith(reply, correction)
+    speech.withdraw()
+  }
+
+  for (let round = 0; round <= maxRounds; round++) {
+    const reply = await ask(turn)
+    const action = turn.inAppControl ? findAction(reply) : null
+    if (!action) {
+      const screened = screenReply(reply)
+      const fault = faultOf(screened, { actions, nudges, round, maxRounds })
+      if (!fault) return said(turn, finalText(turn, reply, screened.text), speech.narrations)
+      console.warn(`[Chief] ${fault.warning}`)
+      if (fault.isNudge) nudges++
+      correct(reply, fault.correction)
+      continue
+    }
+    if ('error' in action) {
+      correct(reply, corrections.badBlock(action.error))
+      continue
+    }
+    if (round === maxRounds) {
+      answerWith(reply, corrections.actionCap(MAX_ACTIONS_PER_TURN))
+      const closing = await ask(turn)
+      return said(turn, finalText(turn, closing, screenReply(closing).text))
+    }
+
+    signal?.throwIfAborted()
+    speech.narrate(screenReply(action.textBefore).text)
+    if (isChiefPaused()) return said(turn, PAUSED, speech.narrations)
+    const outcome = await act(action.id, action.params, context)
+    if (outcome.status === 'proposal') return proposed(turn, outcome)
+    const ending = handedOver(turn, outcome)
+    if (ending) return ending
+    actions.push(recordOf(outcome))
+    answerWith(reply, resultMessage(outcome))
+  }
+  return { type: 'text', content: 'I hit an internal loop limit — please try again.', actions }
+}
+
+function ask({ systemPrompt, messages, speech, signal }: Turn): Promise<string> {
+  speech.begin()
+  return callChiefModel(systemPrompt, messages, {
+    onText: speech.write,
+    onNewAnswer: speech.withdraw,
+    signal,
+  })
+}
+
+/** A user who is told nothing, or of an action that can't have happened, would wait for it. */
+function finalText({ inAppControl }: Turn, reply: string, text: string): string {
+  if (!inAppControl && findAction(reply)) return `${text}\n\n${CONTROL_OFF}`
+  return sanitizeForDisplay(text) ? text : NOTHING_SAID
+}
+
+function said({ speech, actions }: Turn, text: string, before: readonly string[] = []): ChiefTurnResult {
+  speech.commit(text)
+  return {
+    type: 'text',
+    content: [...(before.length > 0 ? [before.join('\n')] : []), text].join('\n\n'),
+    actions,
+  }
+}
+
+/** The user decides, and the turn is over. */
+function proposed(
+  { speech, actions }: Turn,
+  outcome: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
+): ChiefTurnResult {
+  const { token, id, gate, title, paramsSummary } = outcome
+  const line =
+    gate === 'destructive'
+      ? `This is a destructive action — please confirm: ${title} (${paramsSummary}).`
+      : `I'd like to run: ${title} (${paramsSummary}). Approve?`
+  speech.commit(line)
+  const content = [...speech.narrations, line].join('\n\n')
+  return { type: 'proposal', content, proposal: { token, id, gate, title, paramsSummary }, actions }
+}
+
+/** What the page goes on with ends the turn as well. */
+function handedOver({ speech, actions }: Turn, outcome: SettledOutcome): ChiefTurnResult | null {
+  if (outcome.status !== 'done') return null
+  const { id, result } = outcome
+  if (id === 'computer_use_task') {
+    return {
+      type: 'cu_task',
+      content: speech.narrations.join('\n\n'),
+      cuTask: result as CuTaskProposal,
+      actions,
+    }
+  }
+  if (id === 'search_skills') {
+    const acquisition = result as SkillAcquisitionResult
+    const { announcement: content } = acquisition
+    speech.commit(content)
+    return { type: 'skill_acquisition', content, acquisition, actions }
+  }
+  return null
+}

@@ -1,0 +1,20 @@
+const PLATFORM_NAMES: Readonly<Record<string, string>> = {
+  darwin: 'macOS',
+  win32: 'Windows',
+  linux: 'Linux',
+}
+
+export const platformName = (id: string = process.platform): string => PLATFORM_NAMES[id] ?? id
+
+/** Without a list, every system is meant. */
+export const isSupportedHere = (
+  platforms: readonly string[] | undefined,
+  current: string = process.platform,
+): boolean => !platforms?.length || platforms.includes(current)
+
+export const unsupportedMessage = (
+  what: string,
+  platforms: readonly string[],
+  current: string = process.platform,
+): string =>
+  `${what} is not available on ${platformName(current)} yet — it currently works on ${platforms.map(platformName).join(' and ')}. Nothing was attempted.`

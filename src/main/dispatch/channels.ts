@@ -1,0 +1,10 @@
+import { handle } from '../messages/index.ts'
+import { cancelDispatch } from './active.ts'
+import { runAiDispatch } from './run.ts'
+
+export function registerDispatchHandlers(): void {
+  handle('ai:dispatch', (taskId, agentId, text, providerId, model, tools, projectId) =>
+    runAiDispatch({ taskId, agentId, text, providerId, model, tools, projectId }),
+  )
+  handle('ai:cancel', cancelDispatch)
+}

@@ -1,0 +1,187 @@
+import '../storage/testing.ts'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { BrowserWindow } from 'electron'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { request } from '../../../test/request.ts'
+import { type Reply, startVendors } from '../../../test/vendors/index.ts'
+import type { TaskStreamChunk } from '../../contract/index.ts'
+import { createAgent, getAgent } from '../agents/index.ts'
+import { listArtifacts } from '../artifacts/index.ts'
+import { listEvents } from '../events/index.ts'
+import { MEMORY_DIR, setMemory } from '../memory/index.ts'
+import { setProviders } from '../models/testing.ts'
+import { DEFAULT_WS_ID as WS } from '../storage/index.ts'
+import { createTask, getTask, updateTask } from '../tasks/index.ts'
+import { isAppBusy } from '../updates/index.ts'
+import { isRefusalResponse, registerDispatchHandlers } from './index.ts'
+
+const vendors = await startVendors()
+afterAll(vendors.stop)
+registerDispatchHandlers()
+
+const vendor = vendors.openai
+const [provider] = setProviders({ vendor: 'openai', baseUrl: vendor.baseUrl })
+const agent = createAgent({ workspaceId: WS, name: 'Ana', icon: '', color: '', systemPrompt: 'You are Ana.' })
+
+const sent: (TaskStreamChunk & { readonly channel: string; readonly status?: string })[] = []
+const isDestroyed = () => false
+const send = (channel: string, chunk: TaskStreamChunk) =>
+  void sent.push({ channel, ...chunk, status: getTask(chunk.taskId)?.status })
+vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([
+  { isDestroyed, webContents: { isDestroyed, send } } as unknown as BrowserWindow,
+])
+beforeEach(() => {
+  sent.length = 0
+})
+
+const newTask = () =>
+  createTask({ workspaceId: WS, text: 'Say it', agentId: agent.id, agentName: 'Ana', agentColor: '' }).id
+
+const dispatch = (taskId: string, agentId = agent.id, providerId = provider?.id ?? '') =>
+  request('ai:dispatch', taskId, agentId, 'Say it', providerId, 'gpt-4o')
+
+const writing = (taskId: string) =>
+  vi.waitFor(() => expect(sent.some(chunk => chunk.taskId === taskId)).toBe(true))
+
+test('a task is answered before all eyes, and its result is kept in every place', async () => {
+  setMemory({ workspaceId: WS, key: 'team', value: ['Ana', 'Bo'], scope: 'global' })
+  const pieces = Array.from({ length: 300 }, (_, n) => `${n} `)
+  const text = pieces.join('')
+  vendor.next({ text: pieces, rate: 1000 })
+  const id = newTask()
+  expect(await dispatch(id)).toEqual({ success: true, result: text })
+
+  expect(vendor.asked.at(-1)?.body).toMatchObject({
+    model: 'gpt-4o',
+    max_tokens: agent.aiPermissions.maxTokensPerTask,
+    messages: [
+      { role: 'system', content: 'You are Ana.\n\n## Shared Memory\nteam: ["Ana","Bo"]' },
+      { role: 'user', content: 'Say it' },
+    ],
+  })
+  expect(sent.map(({ chunk }) => chunk).join('')).toBe(text)
+  expect(sent.length).toBeGreaterThan(5)
+  expect(sent.length).toBeLessThan(60)
+  expect(sent.filter(({ done }) => done)).toEqual([sent.at(-1)])
+  expect(sent.at(-1)).toMatchObject({ taskId: id, chunk: '', status: 'done' })
+
+  const task = getTask(id)
+  expect(task).toMatchObject({ status: 'done', result: text, error: null })
+  expect(readFileSync(task?.artifactPath ?? '', 'utf8')).toContain(`## Result\n\n${text}`)
+  expect(getAgent(agent.id)).toMatchObject({ status: 'idle', meta: { tasksCompleted: 1 } })
+  expect(listEvents(WS).map(({ type }) => type)).toEqual(['TaskCompleted', 'TaskStarted'])
+  const staging = join(MEMORY_DIR, 'staging')
+  const notes = readdirSync(staging).map(name => JSON.parse(readFileSync(join(staging, name), 'utf8')))
+  expect(notes).toMatchObject([{ taskId: id, result: text }])
+})
+
+test.each<[string, Reply, RegExp]>([
+  ['refuses', { status: 401 }, /^OpenAI refused the key/],
+  ['breaks off', { text: 'Half of', ending: 'break' }, /^OpenAI broke off/],
+])('a task whose vendor %s says so, and can be tried again', async (_case, reply, sentence) => {
+  vendor.next(reply, 'Whole.')
+  const id = newTask()
+  expect(await dispatch(id)).toEqual({ success: false, error: expect.stringMatching(sentence) })
+  expect(getTask(id)).toMatchObject({ status: 'error', error: expect.stringMatching(sentence) })
+  expect(sent.at(-1)).toMatchObject({ done: true, status: 'error' })
+  expect(getAgent(agent.id)?.status).toBe('idle')
+
+  await dispatch(id)
+  expect(getTask(id)).toMatchObject({ status: 'done', result: 'Whole.', error: null })
+})
+
+test.each([
+  ['agent', () => ['nobody'] as const, 'Agent nobody not found'],
+  ['provider', () => [agent.id, 'gone'] as const, 'Provider gone not loaded — check API key'],
+])('without its %s a task stays as it was', async (_case, parties, error) => {
+  const id = newTask()
+  expect(await dispatch(id, ...parties())).toEqual({ success: false, error })
+  expect(getTask(id)?.status).toBe('pending')
+  expect(sent).toEqual([])
+})
+
+test('cancelling ends one task at its vendor, and no other', async () => {
+  vendor.next({ text: 'word '.repeat(5000), rate: 500 }, { text: 'so '.repeat(200), rate: 500 })
+  const [cancelled, other] = [newTask(), newTask()]
+  const outcome = dispatch(cancelled)
+  await writing(cancelled)
+  const asked = vendor.asked.at(-1)
+  const going = dispatch(other)
+  expect(await dispatch(cancelled)).toEqual({ success: false, error: 'This task is running already.' })
+  expect(isAppBusy()).toBe(true)
+
+  expect(await request('ai:cancel', cancelled)).toBe(true)
+  expect(await outcome).toEqual({ success: false, error: 'The task was cancelled.' })
+  await vi.waitFor(() => expect(asked?.leftAt).toBeDefined())
+  expect(getTask(cancelled)).toMatchObject({
+    status: 'cancelled',
+    error: null,
+    completedAt: expect.any(String),
+  })
+  expect(getAgent(agent.id)?.status).toBe('running')
+
+  expect(await going).toMatchObject({ success: true })
+  expect(getAgent(agent.id)?.status).toBe('idle')
+  expect(isAppBusy()).toBe(false)
+  expect(await request('ai:cancel', cancelled)).toBe(false)
+})
+
+test('a task that is deleted while it runs stays deleted', async () => {
+  vendor.next({ text: 'so '.repeat(100), rate: 500 })
+  const id = newTask()
+  const outcome = dispatch(id)
+  await writing(id)
+  updateTask(id, { status: 'deleted' })
+  await outcome
+  expect(getTask(id)?.status).toBe('deleted')
+})
+
+test('a page can name any task, and reaches no other folder with it', async () => {
+  const before = listArtifacts().length
+  await dispatch('../../../x')
+  expect(listArtifacts()).toHaveLength(before + 1)
+})
+
+test.each([
+  ["\n\n I CAN'T do that", true],
+  ['Unfortunately, I cannot', true],
+  ['As an AI I can’t', false],
+  ['As an AI I cannot', true],
+  ['I lacked nothing', true],
+  ['Sure. I cannot wait', false],
+  [`${' '.repeat(300)}I cannot`, false],
+])('%j is a refusal: %s', (text, expected) => {
+  expect(isRefusalResponse(text)).toBe(expected)
+})
+
+test('fifty tasks at once end as they should and leave no memory behind', async () => {
+  setFlagsFromString('--expose_gc')
+  const collect = runInNewContext('gc') as () => void
+  const heap = () => {
+    collect()
+    return process.memoryUsage().heapUsed
+  }
+  async function fiftyTasks() {
+    const ids = Array.from({ length: 50 }, newTask)
+    vendor.next(
+      ...ids.map((_, n) =>
+        n % 5 === 0
+          ? ({ text: 'Half of', ending: 'break' } as const)
+          : { text: 'word '.repeat(400), rate: 1000 },
+      ),
+    )
+    const outcomes = await Promise.all(ids.map(id => dispatch(id)))
+    const states = ids.map(id => getTask(id)?.status)
+    expect(states).toEqual(outcomes.map(({ success }) => (success ? 'done' : 'error')))
+    expect(states.filter(state => state === 'error')).toHaveLength(10)
+    sent.length = 0
+    vendor.asked.length = 0
+  }
+  await fiftyTasks()
+  const before = heap()
+  await fiftyTasks()
+  expect(heap() / before).toBeLessThan(1.1)
+}, 20_000)

@@ -1,0 +1,113 @@
+import { basename } from 'node:path'
+import type { Agent, AppEventType, TaskPatch } from '../../contract/index.ts'
+import { incrementAgentTaskCount, updateAgentStatus } from '../agents/index.ts'
+import { writeArtifact } from '../artifacts/index.ts'
+import { addEvent } from '../events/index.ts'
+import { rememberTask } from '../memory/index.ts'
+import type { ProviderAdapter, Usage } from '../models/index.ts'
+import { db, sessionLog } from '../storage/index.ts'
+import { getTask, updateTask } from '../tasks/index.ts'
+import { recordTaskOutcome } from '../trust/index.ts'
+import { isRefusalResponse } from './refusal.ts'
+import type { AiDispatchRequest } from './run.ts'
+
+/** A task in the hands of its agent and of a model. */
+export interface Work extends AiDispatchRequest {
+  readonly agent: Agent
+  readonly adapter: ProviderAdapter
+}
+
+export function recordStart(work: Work): void {
+  const { taskId, agent, model, adapter } = work
+  db.transaction(() => {
+    changeTask(taskId, { status: 'running', startedAt: now(), completedAt: null, error: null })
+    updateAgentStatus(agent.id, 'running')
+    report(work, 'TaskStarted', { model, provider: adapter.name })
+  })
+  sessionLog('TASK_STARTED', { agent: agent.name, taskId: taskId.slice(0, 8) })
+}
+
+/** What a model used is worth knowing, and no reason to lose its answer. */
+export function recordUsage(taskId: string, { inputTokens, outputTokens }: Usage): void {
+  try {
+    const meta = getTask(taskId)?.meta
+    const used = { tokensUsed: inputTokens + outputTokens, tokensIn: inputTokens, tokensOut: outputTokens }
+    if (meta) updateTask(taskId, { meta: { ...meta, ...used } })
+    console.log(`[Telemetry] task ${taskId.slice(0, 8)} usage in=${inputTokens} out=${outputTokens}`)
+  } catch (error) {
+    console.warn('[Telemetry] usage capture failed:', (error as Error).message)
+  }
+}
+
+/** A finished task counts as approved work of its agent, until the user says otherwise. */
+export function recordResult(work: Work, result: string): void {
+  const { taskId, agent, text } = work
+  const artifactPath = storeArtifact(work, result)
+  db.transaction(() => {
+    changeTask(taskId, { status: 'done', result, artifactPath, completedAt: now() })
+    incrementAgentTaskCount(agent.id)
+    try {
+      recordTaskOutcome(agent.id, 'approved', null, { taskId, taskText: text })
+    } catch (error) {
+      console.warn('[Trust] outcome not recorded:', (error as Error).message)
+    }
+    report(work, 'TaskCompleted')
+  })
+  if (!isRefusalResponse(result)) remember(work, result)
+}
+
+export function recordFailure(work: Work, message: string, isCancelled: boolean): void {
+  const outcome = isCancelled
+    ? ({ status: 'cancelled', error: null } as const)
+    : ({ status: 'error', error: message } as const)
+  changeTask(work.taskId, { ...outcome, completedAt: now() })
+  report(work, isCancelled ? 'TaskCancelled' : 'TaskFailed', { error: message })
+}
+
+/** The result is in the task's record as well, so the task is done without its artifact too. */
+function storeArtifact({ taskId, agent, text, adapter, model }: Work, result: string): string | null {
+  const line = { agent: agent.name, taskId: taskId.slice(0, 8) }
+  try {
+    const path = writeArtifact(
+      {
+        taskId,
+        agentName: agent.name,
+        agentId: agent.id,
+        taskText: text,
+        provider: adapter.name,
+        model,
+        createdAt: now(),
+      },
+      result,
+    )
+    sessionLog('TASK_COMPLETED', { ...line, artifact: basename(path) })
+    return path
+  } catch (error) {
+    const { message } = error as Error
+    console.warn('[Artifact] Failed to write artifact:', message)
+    sessionLog('TASK_COMPLETED', { ...line, artifactError: message })
+    return null
+  }
+}
+
+function remember({ taskId, agent, text, adapter, projectId }: Work, result: string): void {
+  const { id: agentId, name: agentName } = agent
+  rememberTask({ taskId, agentId, agentName, taskText: text, result, provider: adapter.name }, projectId)
+}
+
+/** One that the user has deleted while it ran stays deleted. */
+export function changeTask(taskId: string, patch: TaskPatch): void {
+  const isDeleted = getTask(taskId)?.status === 'deleted'
+  updateTask(taskId, isDeleted ? { ...patch, status: undefined } : patch)
+}
+
+function report(
+  { taskId, agent }: Work,
+  type: AppEventType,
+  details: Readonly<Record<string, string>> = {},
+): void {
+  const { workspaceId, name: agentName } = agent
+  addEvent({ workspaceId, type, payload: { taskId, agentName, ...details } })
+}
+
+const now = () => new Date().toISOString()

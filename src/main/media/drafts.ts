@@ -1,0 +1,58 @@
+import type { OkResult, PromptDraftRequest } from '../../contract/index.ts'
+import { getAgent, updateAgentStatus } from '../agents/index.ts'
+import { broadcastStreamChunk, changeTask } from '../dispatch/index.ts'
+import { forUser } from '../messages/index.ts'
+import { answerWithFailover } from '../models/index.ts'
+import { newMediaTask } from './records.ts'
+
+const SYSTEM_PROMPTS: ReadonlyMap<string, string> = new Map([
+  [
+    'video',
+    `You are a creative director specializing in video generation prompts for AI video models (Google Veo).
+Expand the user's brief instruction into a detailed, vivid generation prompt. Include: camera angle, motion, lighting, atmosphere, style, duration context, color palette. Keep it under 200 words. Output ONLY the expanded prompt — no preamble, no explanation.`,
+  ],
+  [
+    'audio',
+    `You are an audio director specializing in AI text-to-speech and audio generation prompts.
+Expand the user's brief instruction into a detailed narration or audio generation prompt. Include: tone, pacing, emotion, voice style, any key phrases. Keep it under 150 words. Output ONLY the expanded prompt — no preamble, no explanation.`,
+  ],
+  [
+    'image',
+    `You are a creative director specializing in image generation prompts for AI image models.
+Expand the user's brief instruction into a detailed, vivid generation prompt. Include: composition, lighting, style (photorealistic/illustration/etc), color palette, mood, camera lens/angle if relevant. Keep it under 150 words. Output ONLY the expanded prompt — no preamble, no explanation.`,
+  ],
+])
+
+/** Has a model write the full prompt for media, and keeps it as a draft. Each refinement is a draft of its own. */
+export async function draftGenerationPrompt(
+  request: PromptDraftRequest,
+): Promise<OkResult<{ taskId: string }, { taskId?: string }>> {
+  const { agentId, outputType, instruction, refinementContext } = request
+  const agent = getAgent(agentId)
+  if (!agent) return { ok: false, error: 'Agent not found' }
+  const content = refinementContext
+    ? `Previous draft:\n${refinementContext}\n\nRefinement request: ${instruction}`
+    : instruction
+  const { id: taskId } = newMediaTask(agent, request, outputType, 'draft')
+  updateAgentStatus(agentId, 'running')
+  try {
+    const draft = await answerWithFailover(
+      'text',
+      {
+        messages: [{ role: 'user', content }],
+        systemPrompt: SYSTEM_PROMPTS.get(outputType),
+        maxTokens: 512,
+      },
+      { caller: 'agent:draftExpand', onText: text => broadcastStreamChunk(taskId, text, false) },
+    )
+    changeTask(taskId, { result: draft.trim() })
+    return { ok: true, taskId }
+  } catch (failure) {
+    const error = forUser(failure, 'agent:draftGenerationPrompt') || 'Draft failed'
+    changeTask(taskId, { status: 'error', result: error })
+    return { ok: false, taskId, error }
+  } finally {
+    updateAgentStatus(agentId, 'idle')
+    broadcastStreamChunk(taskId, '', true)
+  }
+}

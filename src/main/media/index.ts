@@ -1,0 +1,5 @@
+export { registerMediaHandlers } from './channels.ts'
+export { generateImage } from './image.ts'
+export { type KeyedProvider, keyedProviders } from './keys.ts'
+export type { ImageGenResult, SpeechGenResult } from './results.ts'
+export { generateChiefAudio, VALID_VOICES } from './speech.ts'

@@ -1,0 +1,263 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { BrowserWindow } from 'electron'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { request } from '../../../test/request.ts'
+import { replaceAddresses, startVendors } from '../../../test/vendors/index.ts'
+import { MP3, MP4, PNG, serveMedia } from '../../../test/vendors/media.ts'
+import type { MediaTaskResult, ProviderVendor, TaskStreamChunk } from '../../contract/index.ts'
+
+const vendors = await startVendors()
+replaceAddresses(vendors.addresses)
+await import('../storage/testing.ts')
+const { createAgent, getAgent } = await import('../agents/index.ts')
+const { ARTIFACTS_DIR } = await import('../artifacts/index.ts')
+const { setProviders } = await import('../models/testing.ts')
+const { DEFAULT_WS_ID } = await import('../storage/index.ts')
+const { getTask, listTasks, updateTask } = await import('../tasks/index.ts')
+const { generateChiefAudio, registerMediaHandlers } = await import('./index.ts')
+registerMediaHandlers()
+afterAll(vendors.stop)
+
+const { openai, openrouter, elevenlabs, google } = vendors
+const agentId = createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Mia', icon: 'M', color: '#123456' }).id
+const stream: TaskStreamChunk[] = []
+
+beforeEach(() => {
+  vi.stubEnv('DUVEVOV_VIDEO_POLL_MS', '1')
+  const webContents = {
+    isDestroyed: () => false,
+    send: (_channel: string, chunk: TaskStreamChunk) => stream.push(chunk),
+  }
+  const window = { isDestroyed: () => false, webContents } as unknown as BrowserWindow
+  vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([window])
+  stream.length = 0
+  for (const { asked } of [openai, google, openrouter, elevenlabs]) asked.length = 0
+  serveMedia(vendors)
+  has('google', 'openai', 'openrouter')
+})
+afterEach(() => void vi.unstubAllEnvs())
+
+const has = (...names: ProviderVendor[]) => setProviders(...names.map(vendor => ({ vendor })))
+const files = () => readdirSync(ARTIFACTS_DIR, { recursive: true })
+
+/** What became of a request: its task, and what the windows were told last. */
+function outcome(answer: MediaTaskResult) {
+  const taskId = 'taskId' in answer ? answer.taskId : undefined
+  const last = stream.at(-1)
+  expect(last).toEqual({ taskId, chunk: '', done: true })
+  expect(getAgent(agentId)?.status).toBe('idle')
+  return getTask(taskId ?? '')
+}
+
+test.each([
+  ['image', 'agent:generateImage', PNG, openai, { prompt: 'Say: "A red fox"' }],
+  ['audio', 'agent:generateAudio', MP3, openai, { input: 'A red fox', voice: 'nova' }],
+  ['video', 'agent:generateVideo', MP4, google, undefined],
+] as const)('%s is kept as the artifact of a finished task', async (kind, channel, bytes, vendor, asked) => {
+  const answer = await request(channel, { agentId, instruction: 'Say: "A red fox"' })
+  if (!answer.ok) throw new Error(JSON.stringify(answer))
+  expect(readFileSync(answer.artifactPath)).toEqual(bytes)
+  expect(outcome(answer)).toMatchObject({
+    status: 'done',
+    text: 'Say: "A red fox"',
+    result: `[Generated ${kind}]`,
+    artifactPath: answer.artifactPath,
+    meta: { outputType: kind, providerUsed: `${kind}-generation` },
+  })
+  if (asked) expect(vendor.asked[0]?.body).toMatchObject(asked)
+})
+
+const page = '<html>Bad gateway</html>'
+const pictureOf = (bytes: Buffer | string) => () =>
+  Response.json({ data: [{ b64_json: Buffer.from(bytes).toString('base64') }] })
+const pictureAt = (path: string) => () => Response.json({ data: [{ url: `${openai.baseUrl}${path}` }] })
+const silence = () => new Promise<Response>(() => {})
+
+test.each([
+  [
+    'refuses',
+    () => Response.json({ error: { message: 'Not this prompt.' } }, { status: 400 }),
+    /^Not this prompt\.$/,
+  ],
+  ['answers an error page', () => new Response(page, { status: 502 }), /^OpenAI sent an answer .*status 502/],
+  ['sends a page as the picture', pictureOf(page), /no whole picture/],
+  ['sends half a picture', pictureOf(PNG.subarray(0, 40)), /no whole picture/],
+  ['names a picture that is gone', pictureAt('/gone.png'), /answered 404/],
+  ['sends nothing', () => Response.json({ data: [] }), /^No image data returned$/],
+  ['falls silent', silence, /did not answer within 0\.2 seconds/],
+])('no picture is kept when the vendor %s', async (_how, route, reason) => {
+  vi.stubEnv('DUVEVOV_MODEL_SILENCE_MS', '200')
+  openai.on('/images/generations', route)
+  const before = files()
+  const answer = await request('agent:generateImage', { agentId, instruction: 'A red fox' })
+  expect(answer).toMatchObject({ ok: false, error: expect.stringMatching(reason) })
+  expect(outcome(answer)).toMatchObject({
+    status: 'error',
+    error: expect.stringMatching(reason),
+    artifactPath: null,
+  })
+  expect(files()).toEqual(before)
+})
+
+test('a picture can come from an address, too', async () => {
+  openai.on('/images/generations', pictureAt('/fox.png'))
+  openai.on('/fox.png', () => new Response(PNG))
+  const answer = await request('agent:generateImage', { agentId, instruction: 'A red fox' })
+  expect(outcome(answer)).toMatchObject({ status: 'done' })
+})
+
+test('without a provider that can do it nothing begins', async () => {
+  setProviders({ vendor: 'anthropic' }, { vendor: 'google', key: '' }, { vendor: 'google' })
+  const tasks = listTasks(DEFAULT_WS_ID).length
+  const instruction = 'A red fox'
+  expect(await request('agent:generateAudio', { agentId, instruction })).toMatchObject({
+    friendlyMessage: expect.stringMatching(/OpenAI or OpenRouter key/),
+  })
+  expect(await request('agent:generateVideo', { agentId, instruction })).toMatchObject({
+    friendlyMessage: expect.stringMatching(/Veo access/),
+  })
+  expect(await request('agent:generateImage', { agentId: 'nobody', instruction })).toEqual({
+    ok: false,
+    error: 'Agent not found',
+  })
+  expect(listTasks(DEFAULT_WS_ID)).toHaveLength(tasks)
+})
+
+const keyed = (vendor: string) => ({ id: vendor, vendor, apiKey: 'key' })
+
+test('the chief speaks with the voice that its vendor knows', async () => {
+  const long = `${'a'.repeat(4095)}😀`
+  await generateChiefAudio(long, 'ash', [keyed('openrouter'), keyed('openai')])
+  await generateChiefAudio('Hello', 'echo', [keyed('openrouter')])
+  await generateChiefAudio('Hello', '../ash', [keyed('openai'), keyed('elevenlabs')])
+  expect(openai.asked[0]?.body).toMatchObject({ voice: 'nova', input: `${'a'.repeat(4095)}\ufffd` })
+  expect(openrouter.asked[0]?.body).toMatchObject({ voice: 'echo', model: 'openai/tts-1' })
+  expect(elevenlabs.asked[0]?.path).toBe('/v1/text-to-speech/..%2Fash')
+})
+
+test.each([
+  [() => Response.json({ detail: { message: 'No such voice.' } }, { status: 404 }), 'No such voice.'],
+  [() => Response.json({}, { status: 500 }), 'ElevenLabs TTS failed (500)'],
+  [() => new Response(page, { status: 502 }), 'ElevenLabs TTS failed: 502'],
+  [() => new Response(page), 'ElevenLabs sent a file that is no speech (24 bytes). Try again.'],
+])('speech that fails says why: %#', async (route, error) => {
+  elevenlabs.on('', route)
+  expect(await generateChiefAudio('Hi', 'ash', [keyed('elevenlabs')])).toEqual({ success: false, error })
+})
+
+test('a video shows its progress, and only its vendor receives the key', async () => {
+  const elsewhere = `${openai.baseUrl}/clip.mp4`.replace('127.0.0.1', 'localhost')
+  google.on('clip:download', () => new Response(null, { status: 302, headers: { location: elsewhere } }))
+  openai.on('/clip.mp4', () => new Response(MP4))
+  vi.stubEnv('DUVEVOV_VIDEO_POLL_MS', '50')
+  const details = { durationSeconds: 5, aspectRatio: '9:16' }
+  const answer = await request('agent:generateVideo', { agentId, instruction: 'Waves', ...details })
+  expect(outcome(answer)).toMatchObject({ status: 'done' })
+  expect(stream.map(({ chunk }) => chunk).join('')).toBe(
+    [
+      'Discovering available video models...',
+      'Submitting video generation job via models/veo-3.0...',
+      'Video generation in progress...',
+      'Generating video... 0:10 elapsed',
+      'Generating video... 0:20 elapsed',
+      'Downloading video...',
+      '',
+    ].join('\n'),
+  )
+  const job = google.asked.findLast(({ method }) => method === 'POST')
+  expect(job?.body).toEqual({ instances: [{ prompt: 'Waves' }], parameters: { ...details, sampleCount: 1 } })
+  expect(google.asked.at(-1)?.path).toBe('/v1beta/files/clip:download?key=key&alt=media')
+  expect(openai.asked.map(({ path }) => path)).toEqual(['/v1/clip.mp4'])
+})
+
+test('a picture that the vendor refuses is never left out of the video', async () => {
+  const sourceImagePath = join(ARTIFACTS_DIR, 'fox.jpg')
+  writeFileSync(sourceImagePath, PNG)
+  const answer = await request('agent:generateVideo', { agentId, instruction: 'Run', sourceImagePath })
+  expect(outcome(answer)).toMatchObject({ status: 'error', result: 'Unknown name "contents".' })
+  const jobs = google.asked.filter(({ method }) => method === 'POST')
+  expect(jobs).toHaveLength(2)
+  for (const { body } of jobs) {
+    const inlineData = { mimeType: 'image/jpeg', data: PNG.toString('base64') }
+    expect(body.contents[0].parts).toEqual([{ text: 'Run' }, { inlineData }])
+  }
+})
+
+test.each([
+  [
+    'the file is none of the artifacts',
+    () => {},
+    { sourceImagePath: join(ARTIFACTS_DIR, '../../config/settings.json') },
+    /^Image not found: /,
+  ],
+  [
+    'the key is refused',
+    () => {
+      const refuse = () => Response.json({ error: { message: 'API key not valid.' } }, { status: 400 })
+      google.on('/v1beta/models', refuse)
+      google.on('/v1alpha/models', refuse)
+    },
+    {},
+    /answered 400: API key not valid/,
+  ],
+  [
+    'no model makes videos',
+    () => google.on('/v1beta/models', () => Response.json({ models: [{ name: 'models/gemini' }] })),
+    {},
+    /^No video generation model found\. .* visit https:\S+ to request access\.$/,
+  ],
+  [
+    'an error page comes in place of the video',
+    () => google.on('clip:download', () => new Response(page)),
+    {},
+    /^Downloaded video is not valid \(24 bytes\)\. URI: .* Response: <html>/,
+  ],
+  [
+    'it takes too long',
+    () => google.on('/operations/1', () => new Response(page, { status: 503 })),
+    {},
+    /^Video generation timed out after 10 minutes$/,
+  ],
+])('no video is kept when %s', async (_case, prepare, details, reason) => {
+  prepare()
+  const before = files()
+  const answer = await request('agent:generateVideo', { agentId, instruction: 'Run', ...details })
+  expect(outcome(answer)).toMatchObject({ status: 'error', result: expect.stringMatching(reason) })
+  expect(files()).toEqual(before)
+})
+
+test('a prompt is drafted, and refined as a draft of its own', async () => {
+  setProviders({ vendor: 'openai', baseUrl: openai.baseUrl })
+  openai.next(' A red fox in snow. ', 'A red fox at night.')
+  const draft = { agentId, outputType: 'image', instruction: 'A fox' } as const
+  const first = await request('agent:draftGenerationPrompt', draft)
+  const refinement = { ...draft, instruction: 'At night', refinementContext: 'A red fox in snow.' }
+  const second = await request('agent:draftGenerationPrompt', refinement)
+  const tasks = [first, second].map(({ taskId }) => getTask(taskId ?? ''))
+  expect(tasks).toMatchObject([
+    { status: 'draft', result: 'A red fox in snow.' },
+    { status: 'draft', result: 'A red fox at night.', meta: { outputType: 'image' } },
+  ])
+  expect(openai.asked[1]?.body.messages).toMatchObject([
+    { role: 'system', content: expect.stringMatching(/image generation prompts/) },
+    { content: 'Previous draft:\nA red fox in snow.\n\nRefinement request: At night' },
+  ])
+
+  openai.next({ status: 401, text: 'Wrong key' })
+  const failed = await request('agent:draftGenerationPrompt', draft)
+  expect(getTask(failed.taskId ?? '')).toMatchObject({
+    status: 'error',
+    result: expect.stringMatching(/refused the key/),
+  })
+})
+
+test('a task that is deleted while its picture is made stays deleted', async () => {
+  openai.on('/images/generations', () => {
+    const [task] = listTasks(DEFAULT_WS_ID, { status: 'running' })
+    updateTask(task?.id ?? '', { status: 'deleted' })
+    return pictureOf(PNG)()
+  })
+  const answer = await request('agent:generateImage', { agentId, instruction: 'A red fox' })
+  expect(outcome(answer)).toMatchObject({ status: 'deleted' })
+})

@@ -1,0 +1,83 @@
+import type { Agent, MediaRequest, Task, TaskPatch, TaskStatus, VideoRequest } from '../../contract/index.ts'
+import { updateAgentStatus } from '../agents/index.ts'
+import { broadcastStreamChunk, changeTask } from '../dispatch/index.ts'
+import { addEvent } from '../events/index.ts'
+import { sessionLog } from '../storage/index.ts'
+import { createTask, updateTask } from '../tasks/index.ts'
+import type { Media, MediaKind } from './kinds.ts'
+
+/**
+ * One request for media under way. The record of a video differs from the others': its live text shows the progress,
+ * its result is where a failure is told, and it has no times.
+ */
+export interface Work {
+  readonly kind: MediaKind
+  readonly agent: Agent
+  readonly taskId: string
+}
+
+const now = () => new Date().toISOString()
+
+export function newMediaTask(
+  agent: Agent,
+  request: MediaRequest,
+  outputType: string,
+  status: TaskStatus,
+): Task {
+  // The record keeps what it was asked for with, so that the user can have the same tried again.
+  const { agentId: _, instruction, projectId = null, ...details } = request
+  return createTask({
+    workspaceId: agent.workspaceId,
+    agentId: agent.id,
+    agentName: agent.name,
+    agentColor: agent.color,
+    text: instruction,
+    projectId,
+    status,
+    meta: { ...details, isDraft: status === 'draft', providerUsed: `${outputType}-generation`, outputType },
+  })
+}
+
+export function startWork(kind: MediaKind, agent: Agent, request: VideoRequest): Work {
+  const isVideo = kind.name === 'video'
+  const { id: taskId } = newMediaTask(agent, request, kind.name, isVideo ? 'running' : 'pending')
+  const work = { kind, agent, taskId }
+  if (!isVideo) updateTask(taskId, { status: 'running', startedAt: now() })
+  updateAgentStatus(agent.id, 'running')
+  const type = request.sourceImagePath ? 'image-to-video' : 'text-to-video'
+  log(work, 'STARTED', { taskId: taskId.slice(0, 8), ...(isVideo && { type }) })
+  return work
+}
+
+export function recordMedia(work: Work, media: Media, artifactPath: string): void {
+  const { kind, agent, taskId } = work
+  const { provider, durationSeconds: duration } = media
+  const result = `[Generated ${kind.name}]`
+  const line = { taskId: taskId.slice(0, 8) }
+  end(work, { status: 'done', result, artifactPath })
+  if (kind.name === 'video') {
+    log(work, 'COMPLETED', { ...line, duration })
+    broadcastStreamChunk(taskId, '', true)
+    return
+  }
+  const payload = { taskId, agentName: agent.name, provider }
+  addEvent({ workspaceId: agent.workspaceId, type: 'TaskCompleted', payload })
+  log(work, 'COMPLETED', { ...line, provider })
+  broadcastStreamChunk(taskId, result, true)
+}
+
+export function recordFailure(work: Work, error: string): void {
+  const isVideo = work.kind.name === 'video'
+  end(work, { status: 'error', ...(isVideo ? { result: error } : { error }) })
+  if (!isVideo) log(work, 'FAILED', { error })
+  broadcastStreamChunk(work.taskId, '', true)
+}
+
+function end({ kind, agent, taskId }: Work, patch: TaskPatch): void {
+  changeTask(taskId, kind.name === 'video' ? patch : { ...patch, completedAt: now() })
+  updateAgentStatus(agent.id, 'idle')
+}
+
+function log({ kind, agent }: Work, event: string, details: Readonly<Record<string, unknown>>): void {
+  sessionLog(`${kind.name.toUpperCase()}_GEN_${event}`, { agent: agent.name, ...details })
+}

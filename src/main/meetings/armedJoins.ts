@@ -1,0 +1,42 @@
+import type { MeetingApp, MeetingMode } from '../../contract/index.ts'
+import { table, value } from '../storage/index.ts'
+
+/** A calendar meeting that the user is to be offered to join when it starts. */
+export interface ArmedJoin {
+  readonly id: string
+  readonly eventId: string
+  readonly title: string
+  readonly startsAt: string
+  readonly endsAt: string
+  readonly mode: MeetingMode
+  readonly meetingUrl?: string
+  readonly appId: MeetingApp | null
+  readonly status: 'armed' | 'joined' | 'expired' | 'cancelled'
+}
+
+const joins = table<ArmedJoin>('armed_joins', {
+  id: value(),
+  eventId: value(),
+  title: value(),
+  startsAt: value(),
+  endsAt: value(),
+  mode: value(),
+  meetingUrl: { read: stored => (stored as string | null) ?? undefined, write: url => url ?? null },
+  appId: value(),
+  status: value(),
+})
+
+export type NewArmedJoin = Omit<ArmedJoin, 'status' | 'appId'> & { readonly appId?: MeetingApp }
+
+export const getArmedJoin = (id: string): ArmedJoin | null => joins.get(id)
+
+/** Of any status. */
+export const findArmedByEvent = (eventId: string): ArmedJoin[] => joins.where({ eventId })
+
+/** The latest start first. */
+export const listArmedJoins = (status: ArmedJoin['status']): ArmedJoin[] =>
+  joins.where({ status }, 'ORDER BY starts_at DESC')
+
+export function updateArmedJoinStatus(id: string, status: ArmedJoin['status']): void {
+  joins.update(id, { status }, ['status'])
+}

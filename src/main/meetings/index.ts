@@ -1,0 +1,31 @@
+import type { CalendarMeeting, OkResult } from '../../contract/index.ts'
+import type { ArmedJoin, NewArmedJoin } from './armedJoins.ts'
+
+export {
+  type ArmedJoin,
+  findArmedByEvent,
+  getArmedJoin,
+  listArmedJoins,
+  type NewArmedJoin,
+  updateArmedJoinStatus,
+} from './armedJoins.ts'
+
+/** Nothing would offer the join when the meeting starts, so none is promised. */
+export function armJoin(_join: NewArmedJoin): ArmedJoin {
+  throw new Error('Arming a meeting join is not available yet.')
+}
+
+export type CalendarRange =
+  { readonly day: string } | { readonly from: string | undefined; readonly to: string | undefined }
+
+export async function listCalendarMeetings(
+  _workspaceId: string,
+  _range: CalendarRange,
+): Promise<
+  OkResult<{
+    readonly provider: CalendarMeeting['provider']
+    readonly meetings: readonly CalendarMeeting[]
+  }>
+> {
+  return { ok: false, error: 'Reading your calendar is not available yet.' }
+}

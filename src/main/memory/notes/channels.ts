@@ -1,0 +1,55 @@
+import { existsSync, statSync } from 'node:fs'
+import { resolve, sep } from 'node:path'
+import { shell } from 'electron'
+import { handle, handleOk, handleOr } from '../../messages/index.ts'
+import { getMemoryManagerConfig } from '../../settings/index.ts'
+import { realPathInside, sessionLog } from '../../storage/index.ts'
+import { flagTaskIncorrect, writeRevisionNote } from './corrections.ts'
+import { ensureMemoryDirs, MEMORY_DIR, resolveScopeForProject } from './folders.ts'
+import { recallMemory } from './recall.ts'
+import { getMemoryStats, NO_STATS } from './stats.ts'
+import { deleteVaultNote, listVaultNotes, readVaultNote, writeManualNote } from './vault.ts'
+
+export function registerMemoryNoteHandlers(): void {
+  handleOk('tasks:flagIncorrect', flagTaskIncorrect)
+  handleOk('memory:writeRevision', revision => ({ filePath: writeRevisionNote(revision) }))
+
+  handleOr(
+    'memory:listVault',
+    () => [],
+    (limit, scope) => listVaultNotes(limit ?? undefined, scope ?? undefined),
+  )
+  handle('memory:readNote', path => readVaultNote(existingNote(path)))
+  handleOk('memory:deleteNote', path => {
+    if (!isGone(path)) deleteVaultNote(existingNote(path))
+  })
+  handleOr(
+    'memory:recall',
+    () => [],
+    (query, max) => recallMemory(query, max ?? undefined),
+  )
+  handleOr('memory:getStats', () => NO_STATS, getMemoryStats)
+  handleOk('memory:writeManual', ({ text, agentName = 'Unknown', projectId }) => {
+    const { agentName: managerName } = getMemoryManagerConfig()
+    const scope = resolveScopeForProject(projectId)
+    const filePath = writeManualNote({ text, agentName, managerName, scope })
+    sessionLog('MEMORY_MANUAL_NOTE', { agent: agentName })
+    return { filePath }
+  })
+  handle('memory:openFolder', async (): Promise<true> => {
+    ensureMemoryDirs()
+    const failure = await shell.openPath(MEMORY_DIR)
+    if (failure) throw new Error(`The folder ${MEMORY_DIR} could not be opened: ${failure}`)
+    return true
+  })
+}
+
+/** Pages name notes by their paths; whatever else a path leads to is no note. */
+function existingNote(path: string): string {
+  const file = realPathInside(MEMORY_DIR, path)
+  if (!file || !statSync(file).isFile()) throw new Error('Note not found')
+  return file
+}
+
+/** Deleted already, perhaps in another program. */
+const isGone = (path: string) => !existsSync(path) && resolve(path).startsWith(MEMORY_DIR + sep)

@@ -1,0 +1,77 @@
+import { appendToAgentFile } from '../../agents/index.ts'
+import { getMemoryManagerConfig } from '../../settings/index.ts'
+import { getTask, updateTask } from '../../tasks/index.ts'
+import { recordTaskOutcome } from '../../trust/index.ts'
+import { resolveScopeForProject } from './folders.ts'
+import { oneLine } from './noteText.ts'
+import { findVaultNoteForTask, markVaultNoteSuperseded, writeCorrectionNote } from './vault.ts'
+
+interface Flag {
+  readonly taskId: string
+  readonly agentId: string
+  readonly reason?: string | null
+}
+
+interface Revision {
+  readonly taskId: string
+  readonly agentName: string
+  readonly taskText: string
+  readonly revision: string
+  readonly projectId?: string | null
+}
+
+/** The user rejects a result: that counts for the agent's trust, its learning and the memory. */
+export function flagTaskIncorrect({ taskId, agentId, reason: given }: Flag): void {
+  const task = getTask(taskId)
+  if (!task) throw new Error('Task not found')
+  const reason = given || null
+  const { text: taskText, agentName } = task
+  recordTaskOutcome(agentId, 'rejected', 'quality', { taskId, taskText, note: reason ?? undefined })
+  updateTask(taskId, { flagged: true, flagReason: reason })
+  addToLearning(agentId, taskText, reason)
+
+  const scope = resolveScopeForProject(task.projectId)
+  const originalFilePath = findVaultNoteForTask(taskId, scope) ?? findVaultNoteForTask(taskId)
+  if (originalFilePath) markVaultNoteSuperseded(originalFilePath)
+  writeCorrectionNote({
+    originalFilePath,
+    taskId,
+    agentName,
+    taskText,
+    reason,
+    outcomeType: 'quality_rejection',
+    managerName: managerName(),
+    scope,
+  })
+}
+
+/** The user wants a result done differently. Answers the path of the note that says so. */
+export function writeRevisionNote({ revision, projectId, ...task }: Revision): string {
+  return writeCorrectionNote({
+    ...task,
+    originalFilePath: null,
+    reason: revision,
+    outcomeType: 'revision',
+    managerName: managerName(),
+    scope: resolveScopeForProject(projectId),
+  })
+}
+
+/** An agent without files still has its task flagged. */
+function addToLearning(agentId: string, taskText: string, reason: string | null): void {
+  const entry = [
+    '---',
+    `Date: ${new Date().toISOString()}`,
+    `Task: "${oneLine(taskText.slice(0, 200))}"`,
+    'Flagged: quality',
+    `Reason: ${oneLine(reason ?? '(no reason given)')}`,
+    'Resolution: (pending)',
+  ]
+  try {
+    appendToAgentFile(agentId, 'Learn.md', entry.join('\n'))
+  } catch (error) {
+    console.warn(`[Memory] Learn.md of agent ${agentId} lacks a flagged task:`, error)
+  }
+}
+
+const managerName = () => getMemoryManagerConfig().agentName || 'System'

@@ -1,0 +1,55 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { MemoryScope } from '../../../contract/index.ts'
+import { getProject } from '../../organisation/index.ts'
+import { isPlainName, WORKSPACE_DIR } from '../../storage/index.ts'
+
+export const MEMORY_DIR = join(WORKSPACE_DIR, 'memory')
+/** Results that wait for the memory manager. */
+export const STAGING_DIR = join(MEMORY_DIR, 'staging')
+export const VAULT_DIR = join(MEMORY_DIR, 'vault')
+/** Results that the memory manager has made notes of. */
+export const ARCHIVE_DIR = join(MEMORY_DIR, 'archive')
+export const AGENT_SELF_DIR = join(MEMORY_DIR, 'agent-self')
+export const PERSONAL_DIR = join(MEMORY_DIR, 'personal')
+export const CLIENTS_DIR = join(MEMORY_DIR, 'clients')
+
+const FOLDERS = [
+  MEMORY_DIR,
+  STAGING_DIR,
+  VAULT_DIR,
+  ARCHIVE_DIR,
+  AGENT_SELF_DIR,
+  PERSONAL_DIR,
+  CLIENTS_DIR,
+] as const
+
+export function ensureMemoryDirs(): void {
+  for (const folder of FOLDERS) mkdirSync(folder, { recursive: true })
+}
+
+/** The notes of a task belong to its project. */
+export function resolveScopeForProject(projectId?: string | null): MemoryScope {
+  const project = projectId ? getProject(projectId) : null
+  if (!project) return { type: 'default' }
+  const { id, clientId } = project
+  return clientId ? { type: 'client', clientId, projectId: id } : { type: 'personal', projectId: id }
+}
+
+export function resolveVaultDir(scope: MemoryScope): string {
+  switch (scope.type) {
+    case 'agent-self':
+      return join(AGENT_SELF_DIR, folderName(scope.agentId))
+    case 'personal':
+      return join(PERSONAL_DIR, folderName(scope.projectId))
+    case 'client':
+      return join(CLIENTS_DIR, folderName(scope.clientId), folderName(scope.projectId))
+    default:
+      return VAULT_DIR
+  }
+}
+
+function folderName(id: string): string {
+  if (!isPlainName(id)) throw new Error(`No memory can be kept under the id "${id}".`)
+  return id
+}

@@ -1,0 +1,42 @@
+/** The values before a note's text, by their names. */
+export function parseFrontmatter(text: string): Readonly<Record<string, string>> {
+  const pairs = blockOf(text).flatMap(line => {
+    const colon = line.indexOf(': ')
+    return colon < 0 ? [] : [[line.slice(0, colon).trim(), line.slice(colon + 2).trim()]]
+  })
+  return Object.fromEntries(pairs)
+}
+
+/** Reads the list in both of its forms, since people write notes too: in one line, or with a line for each tag. */
+export function parseTagsFromFrontmatter(text: string): string[] {
+  const lines = blockOf(text)
+  const start = lines.findIndex(line => /^tags\s*:/.test(line))
+  if (start < 0) return []
+  const inline = lines[start]?.replace(/^tags\s*:/, '').trim()
+  if (inline)
+    return inline
+      .replace(/^\[|\]$/g, '')
+      .split(',')
+      .map(unquoted)
+      .filter(Boolean)
+  const items = lines.slice(start + 1).map(line => /^\s*-\s+(.*)$/.exec(line)?.[1])
+  const end = items.indexOf(undefined)
+  return items.slice(0, end < 0 ? undefined : end).map(item => unquoted(item ?? ''))
+}
+
+export function extractTitle(fileName: string, text: string): string {
+  const task = /^## Task\n\n(.+)/m.exec(text)?.[1]
+  return task?.slice(0, 80) ?? fileName.replace(/\.md$/, '').replaceAll('_', ' ')
+}
+
+export function previewOf(text: string): string {
+  const body = text.replace(/^---[\s\S]*?---\n/, '').trim()
+  return body.slice(0, 200).replace(/#+\s/g, '').trim()
+}
+
+function blockOf(text: string): string[] {
+  const end = text.startsWith('---\n') ? text.indexOf('\n---', 3) : -1
+  return end < 0 ? [] : text.slice(4, end).split('\n')
+}
+
+const unquoted = (value: string) => value.trim().replace(/^["']|["']$/g, '')

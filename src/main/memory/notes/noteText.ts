@@ -1,0 +1,98 @@
+import type { MemoryScope } from '../../../contract/index.ts'
+
+export interface VaultNote {
+  readonly taskId: string
+  readonly agentName: string
+  readonly taskText: string
+  readonly summary: string
+  readonly keyFacts: readonly string[]
+  readonly tags: readonly string[]
+  /** Titles of other notes. */
+  readonly connections: readonly string[]
+  readonly managerName: string
+  readonly createdAt: string
+  readonly scope?: MemoryScope
+}
+
+export interface CorrectionNote {
+  /** The note that no longer holds. */
+  readonly originalFilePath: string | null
+  readonly taskId: string
+  readonly agentName: string
+  readonly taskText: string
+  readonly reason: string | null
+  readonly outcomeType: 'revision' | 'quality_rejection'
+  readonly managerName: string
+  readonly scope?: MemoryScope
+}
+
+export function vaultNoteText(note: VaultNote): string {
+  const { taskText, summary, keyFacts, tags, connections } = note
+  return [
+    ...frontMatter(note, note.createdAt, {}, tags),
+    ...section('Task', taskText),
+    ...section('Summary', summary),
+    ...section('Key Facts', ...list(keyFacts, 'none extracted')),
+    ...section('Connections', ...list(connections.map(linkTo), 'no connections yet')),
+    '## Tags',
+    '',
+    tags.map(tag => `#${oneLine(tag)}`).join('  '),
+  ].join('\n')
+}
+
+/** `superseded` is the file name of the note that no longer holds. */
+export function correctionNoteText(
+  note: CorrectionNote,
+  createdAt: string,
+  superseded: string | null,
+): string {
+  const { outcomeType, taskText, reason } = note
+  const isRevision = outcomeType === 'revision'
+  const more = { outcomeType, supersedes: superseded ?? '(none — task was not staged)' }
+  return [
+    ...frontMatter(note, createdAt, more, ['correction', isRevision ? 'revision' : 'quality-rejection']),
+    ...section('Original Task', taskText),
+    ...section(
+      'Correction Type',
+      isRevision
+        ? 'Revised — user requested a different approach.'
+        : 'Flagged as incorrect — output did not meet quality expectations.',
+    ),
+    ...section('Reason', reason || '(no reason provided)'),
+    ...(superseded ? ['## Supersedes', '', linkTo(superseded.replace(/\.md$/, ''))] : ['']),
+  ].join('\n')
+}
+
+/** A value or list entry with a line break in it would be read as something else. */
+export const oneLine = (text: string): string => text.replace(/\s*[\r\n]+\s*/g, ' ')
+
+function frontMatter(
+  { taskId, agentName, managerName, scope }: VaultNote | CorrectionNote,
+  createdAt: string,
+  more: Readonly<Record<string, string>>,
+  tags: readonly string[],
+): string[] {
+  const values = {
+    taskId,
+    agent: agentName,
+    processedBy: managerName,
+    createdAt,
+    scope: scope?.type ?? 'default',
+    ...more,
+  }
+  return [
+    '---',
+    ...Object.entries(values).map(([name, value]) => `${name}: ${oneLine(value)}`),
+    'tags:',
+    ...(tags.length > 0 ? tags.map(tag => `  - ${oneLine(tag)}`) : ['']),
+    '---',
+    '',
+  ]
+}
+
+const section = (title: string, ...lines: string[]) => [`## ${title}`, '', ...lines, '']
+
+const list = (entries: readonly string[], none: string) =>
+  entries.length > 0 ? entries.map(entry => `- ${oneLine(entry)}`) : [`- (${none})`]
+
+const linkTo = (title: string) => `[[${title}]]`

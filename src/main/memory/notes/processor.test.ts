@@ -1,0 +1,100 @@
+import '../../storage/testing.ts'
+
+import { randomUUID } from 'node:crypto'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { startVendors } from '../../../../test/vendors/index.ts'
+import { setProviders } from '../../models/testing.ts'
+import { saveMemoryManagerConfig } from '../../settings/index.ts'
+import {
+  listVaultNotes,
+  MEMORY_DIR,
+  processWaitingNotes,
+  recallMemory,
+  rememberTask,
+  writeVaultNote,
+} from './index.ts'
+
+const vendors = await startVendors()
+afterAll(vendors.stop)
+const { openai } = vendors
+const model = { vendor: 'openai', baseUrl: openai.baseUrl } as const
+
+const filesIn = (folder: string) => readdirSync(join(MEMORY_DIR, folder)).length
+const places = () => ({ staging: filesIn('staging'), vault: filesIn('vault'), archive: filesIn('archive') })
+const finish = (taskText: string, result = 'The otters are well.') =>
+  rememberTask({
+    taskId: randomUUID(),
+    agentName: 'Zoo Bot',
+    agentId: 'z',
+    taskText,
+    result,
+    provider: 'Anthropic',
+  })
+const answer = (digest: object) => JSON.stringify({ summary: 'Otters were counted.', ...digest })
+
+beforeEach(() => {
+  rmSync(MEMORY_DIR, { recursive: true, force: true })
+  openai.asked.length = 0
+  setProviders(model, { vendor: 'anthropic', enabled: false })
+  saveMemoryManagerConfig({ onboardingComplete: true, personality: 'narrative' })
+})
+
+test('a finished task becomes a note that is found by a word of its result', async () => {
+  const known = { taskId: 'old', agentName: 'Zoo Bot', summary: '', keyFacts: [], tags: [], connections: [] }
+  writeVaultNote({ ...known, taskText: 'Feed otters', managerName: 'Dadoz', createdAt: '2026-01-01' })
+  const connections = ['Feed otters', 'feed otters', 'Invented']
+  openai.next(`\`\`\`json\n${answer({ connections })}\n\`\`\``)
+  finish('Look after the animals')
+  await vi.waitFor(() => expect(places()).toEqual({ staging: 0, vault: 2, archive: 1 }))
+
+  const [hit] = recallMemory('counted')
+  expect(hit).toMatchObject({ title: 'Look after the animals', agentName: 'Zoo Bot' })
+  expect(readFileSync(hit?.filePath ?? '', 'utf8')).toContain('## Connections\n\n- [[Feed otters]]\n\n')
+  expect(listVaultNotes(1)).toMatchObject([{ tags: ['zoo bot'] }])
+  const [asked] = openai.asked
+  expect(asked?.body.max_tokens).toBe(400)
+  expect(asked?.body.messages[0].content).toMatch(/Writing style: Write in flowing prose.*: Feed otters\n/s)
+})
+
+test.each([
+  ['prose around the JSON', `Here it is: ${answer({})}`],
+  ['a list that is none', answer({ tags: 'otter' })],
+  ['a failure', { status: 400, text: 'No.' }],
+])('after %s the result waits for the next start', async (_what, reply) => {
+  const warn = vi.spyOn(console, 'warn')
+  openai.next(reply)
+  finish('Count')
+  await vi.waitFor(() =>
+    expect(warn).toHaveBeenCalledWith(expect.stringContaining('[MemoryManager] Failed to process note: ')),
+  )
+  expect(places()).toEqual({ staging: 1, vault: 0, archive: 0 })
+
+  openai.next(answer({}))
+  processWaitingNotes()
+  await vi.waitFor(() => expect(places()).toEqual({ staging: 0, vault: 1, archive: 1 }))
+})
+
+test('of two tasks that finish together one waits, and start-up makes all that wait into notes', async () => {
+  openai.always(answer({}))
+  finish('First')
+  finish('Second')
+  await vi.waitFor(() => expect(places()).toEqual({ staging: 1, vault: 1, archive: 1 }))
+  finish('Third')
+  await vi.waitFor(() => expect(places()).toEqual({ staging: 1, vault: 2, archive: 2 }))
+  processWaitingNotes()
+  await vi.waitFor(() => expect(places()).toEqual({ staging: 0, vault: 3, archive: 3 }))
+})
+
+test.each([
+  ['is not set up', () => saveMemoryManagerConfig({ onboardingComplete: false })],
+  ['has no Anthropic key', () => setProviders(model, { vendor: 'anthropic', key: '' })],
+])('while the memory manager %s, results wait and no model is asked', async (_why, prepare) => {
+  prepare()
+  finish('Count')
+  processWaitingNotes()
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(places()).toEqual({ staging: 1, vault: 0, archive: 0 })
+  expect(openai.asked).toEqual([])
+})

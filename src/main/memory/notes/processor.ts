@@ -1,0 +1,103 @@
+import type { MemoryManagerConfig } from '../../../contract/index.ts'
+import { getApiKey } from '../../keys/index.ts'
+import { answerWithFailover } from '../../models/index.ts'
+import { ANTHROPIC_VENDORS, listProviders } from '../../providers/index.ts'
+import { getMemoryManagerConfig } from '../../settings/index.ts'
+import { sessionLog } from '../../storage/index.ts'
+import { resolveScopeForProject } from './folders.ts'
+import { digestPrompt } from './prompt.ts'
+import { archiveStagingNote, listStagingNotes, type StagingNote, writeStagingNote } from './staging.ts'
+import { listVaultNotes, writeVaultNote } from './vault.ts'
+
+/** One note at a time. One that comes in between waits for the next start. */
+let isProcessing = false
+
+/**
+ * Keeps the result of a finished task. The memory manager makes a note of it at once when it is set up. The task has
+ * done its work, so it never fails by this.
+ */
+export function rememberTask(
+  task: Omit<StagingNote, 'createdAt' | 'scope'>,
+  projectId?: string | null,
+): void {
+  try {
+    const createdAt = new Date().toISOString()
+    const note = { ...task, createdAt, scope: resolveScopeForProject(projectId) }
+    const path = writeStagingNote(note)
+    const config = readyManager()
+    if (config) void processNewStagingNote(path, note, config)
+  } catch (error) {
+    console.warn('[Memory] Staging failed:', (error as Error).message)
+  }
+}
+
+/** Start-up doesn't wait for the notes that the last run left behind. */
+export function processWaitingNotes(): void {
+  const config = readyManager()
+  if (!config) return
+  processAllStagingNotes(config).catch(error => console.warn('[Memory] Startup processing failed:', error))
+}
+
+export async function processAllStagingNotes(config: MemoryManagerConfig): Promise<void> {
+  for (const { path, note } of listStagingNotes()) await processNewStagingNote(path, note, config)
+}
+
+/** Never fails: a note that couldn't be made is tried again at the next start. */
+export async function processNewStagingNote(
+  path: string,
+  note: StagingNote,
+  config: MemoryManagerConfig,
+): Promise<void> {
+  if (isProcessing) return
+  isProcessing = true
+  try {
+    await makeVaultNote(note, config)
+    archiveStagingNote(path)
+    sessionLog('MEMORY_PROCESSED', {
+      manager: config.agentName,
+      agent: note.agentName,
+      taskId: note.taskId.slice(0, 8),
+    })
+  } catch (error) {
+    console.warn(`[MemoryManager] Failed to process note: ${(error as Error).message}`)
+  } finally {
+    isProcessing = false
+  }
+}
+
+async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Promise<void> {
+  const { taskId, agentName, taskText, result, createdAt, scope } = note
+  const titles = listVaultNotes(20, scope).map(({ title }) => title)
+  const answer = await answerWithFailover(
+    'text',
+    { messages: [{ role: 'user', content: digestPrompt(note, titles, config) }], maxTokens: 400 },
+    { caller: 'memoryManager', checkMaterialChange: false },
+  )
+  const digest = JSON.parse(answer.replace(/```(json)?/g, '').trim())
+  writeVaultNote({
+    taskId,
+    agentName,
+    taskText,
+    summary: String(digest.summary || result.slice(0, 200)),
+    keyFacts: textsOf(digest.keyFacts) ?? [],
+    tags: textsOf(digest.tags) ?? [agentName.toLowerCase()],
+    connections: (textsOf(digest.connections) ?? []).filter(title => titles.includes(title)),
+    managerName: config.agentName,
+    createdAt,
+    scope,
+  })
+}
+
+/** Null when the model left the list out. */
+function textsOf(list: unknown): string[] | null {
+  if (list === undefined || list === null) return null
+  if (Array.isArray(list) && list.every(entry => typeof entry === 'string')) return list
+  throw new Error(`The model gave no list of texts: ${JSON.stringify(list).slice(0, 200)}`)
+}
+
+/** The memory manager's settings, once it may work: it is set up, and the key of an Anthropic provider is there. */
+function readyManager(): MemoryManagerConfig | null {
+  const config = getMemoryManagerConfig()
+  const provider = listProviders().find(({ vendor }) => ANTHROPIC_VENDORS.includes(vendor))
+  return config.onboardingComplete && provider && getApiKey(provider.id) ? config : null
+}

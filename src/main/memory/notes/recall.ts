@@ -1,0 +1,45 @@
+import { readFileSync } from 'node:fs'
+import type { RecallHit } from '../../../contract/index.ts'
+import { ensureMemoryDirs, VAULT_DIR } from './folders.ts'
+import { extractTitle, parseFrontmatter } from './frontmatter.ts'
+import { knownFiles } from './knownFiles.ts'
+import { SHORTEST, scoreOf, weigh, wordsOf } from './words.ts'
+
+const indexed = knownFiles(path => wordsOf(readFileSync(path, 'utf8')))
+
+/** The notes of the default vault in which the query's words occur most often. */
+export function recallMemory(query: string, maxResults = 5): RecallHit[] {
+  const keywords = keywordsOf(query)
+  if (keywords.length === 0) return []
+  ensureMemoryDirs()
+  const files = indexed(VAULT_DIR)
+  const weights = weigh(keywords)
+  return files
+    .map(({ name, path, content }) => ({ name, path, score: scoreOf(content, weights) }))
+    .filter(({ score }) => score > 0)
+    .sort((a, b) => b.score - a.score)
+    .slice(0, maxResults)
+    .map(({ name, path, score }) => {
+      const text = readFileSync(path, 'utf8')
+      return {
+        filePath: path,
+        title: extractTitle(name, text),
+        agentName: parseFrontmatter(text).agent || 'Unknown',
+        relevantExcerpt: excerpt(text, keywords),
+        score,
+      }
+    })
+}
+
+function keywordsOf(query: string): string[] {
+  const plain = query.toLowerCase().replace(/[^a-z0-9\s]/g, '')
+  return plain.split(/\s+/).filter(word => word.length >= SHORTEST)
+}
+
+/** What stands around the first keyword that occurs at all. */
+function excerpt(text: string, keywords: readonly string[]): string {
+  const lowerCased = text.toLowerCase()
+  const keyword = keywords.find(word => lowerCased.includes(word)) ?? ''
+  const at = lowerCased.indexOf(keyword)
+  return `…${text.slice(Math.max(0, at - 60), at + 120).replaceAll('\n', ' ')}…`
+}

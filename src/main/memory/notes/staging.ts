@@ -1,0 +1,45 @@
+import { readdirSync, readFileSync, renameSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { MemoryScope } from '../../../contract/index.ts'
+import { ARCHIVE_DIR, ensureMemoryDirs, STAGING_DIR } from './folders.ts'
+import { writeNewFile } from './newFile.ts'
+
+/** The raw result of a finished task, before the memory manager has made a note of it. */
+export interface StagingNote {
+  readonly taskId: string
+  readonly agentName: string
+  readonly agentId: string
+  readonly taskText: string
+  readonly result: string
+  /** The model provider's name, or "platform:" and the id of the connected service. */
+  readonly provider: string
+  readonly createdAt: string
+  readonly scope: MemoryScope
+}
+
+export function writeStagingNote(note: StagingNote): string {
+  ensureMemoryDirs()
+  const { taskId, agentName, agentId, taskText, result, provider, createdAt, scope } = note
+  const fields = { taskId, agentName, agentId, taskText, result, provider, createdAt, scope }
+  const time = createdAt.replace(/[:.]/g, '-').slice(0, 19)
+  return writeNewFile(STAGING_DIR, `${time}_${taskId.slice(0, 8)}`, '.json', JSON.stringify(fields, null, 2))
+}
+
+/** What can't be read stays where it is. */
+export function listStagingNotes(): { path: string; note: StagingNote }[] {
+  ensureMemoryDirs()
+  const names = readdirSync(STAGING_DIR).filter(name => name.endsWith('.json'))
+  return names.flatMap(name => {
+    const path = join(STAGING_DIR, name)
+    try {
+      return { path, note: JSON.parse(readFileSync(path, 'utf8')) }
+    } catch {
+      return []
+    }
+  })
+}
+
+export function archiveStagingNote(path: string): void {
+  ensureMemoryDirs()
+  renameSync(path, join(ARCHIVE_DIR, basename(path)))
+}

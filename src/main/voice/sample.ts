@@ -1,0 +1,20 @@
+import type { VoiceConfig } from '../../contract/index.ts'
+import { getApiKey } from '../keys/index.ts'
+import { generateChiefAudio, type KeyedProvider } from '../media/index.ts'
+import { getVoiceConfig } from '../settings/index.ts'
+
+const SAMPLE_LENGTH = 200
+
+/** Speaks the start of a text in a voice that need not be the chosen one. Answers the clip, an MP3 file. */
+export async function speakSample(text: string, voice: string): Promise<{ audioB64: string }> {
+  const providers = buildTTSProviders(getVoiceConfig())
+  const speech = await generateChiefAudio(text.slice(0, SAMPLE_LENGTH), voice, providers)
+  if (!speech.success) throw new Error(speech.error)
+  return { audioB64: speech.audioBuffer.toString('base64') }
+}
+
+/** Who speaks for the chief: the provider of the voice settings, if its key is there. */
+export function buildTTSProviders({ voiceProviderId, voiceApiKeyId }: VoiceConfig): KeyedProvider[] {
+  const apiKey = voiceProviderId && voiceApiKeyId ? getApiKey(voiceApiKeyId) : null
+  return apiKey ? [{ id: voiceProviderId, vendor: voiceProviderId, apiKey }] : []
+}

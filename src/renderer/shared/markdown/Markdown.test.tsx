@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { render } from '../testing.tsx'
+import { Markdown } from './Markdown.tsx'
+
+async function shown(text: string) {
+  const { page } = await render(<Markdown text={text} />)
+  return page
+}
+
+test('markup is shown as text, and only web and mail addresses can be followed', async () => {
+  const page = await shown(
+    [
+      '<script>alert(1)</script>',
+      'Before <img src=x onerror=alert(1)> after',
+      '[a](javascript:alert(1)) [b](file:///etc/passwd) [c](https://example.com/c) <mailto:d@example.com>',
+      '![picture](https://example.com/e.png)',
+      '[^1]: A note without its place',
+    ].join('\n\n'),
+  )
+  expect(page.querySelector('script, img, iframe')).toBeNull()
+  expect([...page.querySelectorAll('a')].map(link => link.getAttribute('href'))).toEqual([
+    'https://example.com/c',
+    'mailto:d@example.com',
+    'https://example.com/e.png',
+  ])
+  for (const part of [
+    '<script>alert(1)</script>',
+    '<img src=x onerror=alert(1)>',
+    'javascript:alert(1)',
+    'file:///etc/passwd',
+    '[^1]: A note',
+  ]) {
+    expect(page.textContent).toContain(part)
+  }
+})
+
+test('text that is nested without end is shown as it was written', async () => {
+  const text = `${'> '.repeat(1000)}end`
+  expect((await shown(text)).textContent).toBe(text)
+})
+
+test('line breaks stay, and code has its colours where the language is known', async () => {
+  const page = await shown('One\ntwo\n\n```js\nconst x = 1\n```\n\n```klingon\nnuqneH\n```')
+  expect(page.querySelectorAll('br')).toHaveLength(1)
+  expect(page.querySelector('.hljs-keyword')?.textContent).toBe('const')
+  expect(page.textContent).toContain('nuqneH')
+})

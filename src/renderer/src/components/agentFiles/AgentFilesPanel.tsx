@@ -1,0 +1,104 @@
+import type { Agent } from '../../../../contract/index.ts'
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton, RegField } from '../../../shared/index.ts'
+import type { Palette } from '../../palette.ts'
+import styles from './AgentFilesPanel.module.css'
+import { editableFiles, fileHint } from './files.ts'
+import { useAgentFile } from './useAgentFile.ts'
+
+export interface AgentFilesPanelProps {
+  agent: Agent
+  /** Its amber colours the notices. */
+  C: Partial<Palette>
+}
+
+/** Lets the user read and edit an agent's private files. */
+export function AgentFilesPanel({ agent, C }: AgentFilesPanelProps) {
+  const { file, ...opened } = useAgentFile(agent.id)
+  const warning = { color: C.amber ?? '#f59e0b' }
+  return (
+    <section className={styles.panel} aria-label={`Private files of ${agent.name}`}>
+      <h3 className="caption">Private files — {agent.name}</h3>
+      <div className={styles.tabs}>
+        {editableFiles().map(each => (
+          <RegButton
+            key={each}
+            regId={`settings.agent-file-tab.${each}`}
+            surface="settings"
+            aria-pressed={each === file}
+            className={`button small ${styles.tab}`}
+            onClick={() => opened.open(each)}
+          >
+            {each.replace('.md', '')}
+          </RegButton>
+        ))}
+      </div>
+      <p className={`second ${styles.line}`}>{fileHint(file)}</p>
+      <RegField
+        multiline
+        regId="settings.agent-file-content"
+        surface="settings"
+        label={`The contents of ${file} for ${agent.name}`}
+        className={`field ${styles.editor}`}
+        spellCheck={false}
+        readOnly={opened.reading}
+        value={opened.content}
+        onChange={event => opened.type(event.target.value)}
+      />
+      <div className={styles.row}>
+        <RegButton regId="settings.reload-2" surface="settings" className="button" onClick={opened.reload}>
+          RELOAD
+        </RegButton>
+        <RegButton
+          regId="settings.save-3"
+          surface="settings"
+          className={`button ${opened.changed ? 'primary' : ''}`}
+          disabled={opened.saving}
+          onClick={opened.save}
+        >
+          {opened.saving ? 'SAVING…' : 'SAVE'}
+        </RegButton>
+        {opened.changed && !opened.reading && (
+          <span className="caption" style={warning}>
+            UNSAVED CHANGES
+          </span>
+        )}
+      </div>
+      {opened.notice && (
+        <p role="alert" ref={reveal} className="error-line" style={warning}>
+          <Icon name="warning" size={16} />
+          {opened.notice}
+        </p>
+      )}
+      {opened.setAside && (
+        <>
+          <div className={styles.row}>
+            <p className={`second ${styles.line} ${styles.grow}`}>
+              Your own version was not saved. Copy what you still need into the file above.
+            </p>
+            <RegButton
+              regId="settings.agent-file-discard"
+              surface="settings"
+              className="button small"
+              onClick={opened.discardSetAside}
+            >
+              Discard
+            </RegButton>
+          </div>
+          <RegField
+            multiline
+            regId="settings.agent-file-set-aside"
+            surface="settings"
+            label={`Your unsaved version of ${file} for ${agent.name}`}
+            className={`field ${styles.aside}`}
+            readOnly
+            value={opened.setAside}
+          />
+        </>
+      )}
+    </section>
+  )
+}
+
+/** In a low window the line would stand below the edge. */
+const reveal = (line: HTMLElement | null) => line?.scrollIntoView?.({ block: 'nearest' })

@@ -1,0 +1,15 @@
+const HINTS: Readonly<Record<string, string>> = {
+  'Soul.md': 'Persona and boundaries. This file is user-authored — you are its author.',
+  'Knowledge.md': 'What the agent knows. Written by you, or promoted by HR from what it learned.',
+  'Skills.md':
+    'Capabilities it has demonstrably mastered. HR authors these; every entry needs your acknowledgment.',
+  'Learn.md': 'An append-only log of mistakes and their resolutions. HR writes here.',
+  'Memory.md': 'A log of what this agent did. Written by this agent only.',
+}
+
+/** In the order of the tabs. */
+export const editableFiles = () => Object.keys(HINTS)
+
+export const fileHint = (file: string) => HINTS[file] ?? ''
+
+export const isDirty = (saved: string, edited: string) => saved !== edited

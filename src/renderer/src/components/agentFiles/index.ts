@@ -1,0 +1,1 @@
+export { AgentFilesPanel, type AgentFilesPanelProps } from './AgentFilesPanel.tsx'

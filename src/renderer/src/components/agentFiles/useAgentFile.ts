@@ -1,0 +1,109 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { messageOf, useLatest } from '../../../shared/index.ts'
+import { editableFiles, isDirty } from './files.ts'
+
+const CONFLICT =
+  'This file changed on disk since you opened it — likely pulled in from your notes vault. Save was refused so that edit isn’t lost. Click RELOAD to see the latest version, then reapply your changes.'
+
+interface FileState {
+  readonly file: string
+  readonly content: string
+  /** The text on disk when it was last read or saved; null for a file that wasn't there. */
+  readonly baseline: string | null
+  readonly reading: boolean
+  readonly saving: boolean
+  /** What went wrong last, as a sentence. */
+  readonly notice: string | null
+  /** The user's own text, where a newer one from disk has taken its place. */
+  readonly setAside: string
+}
+
+const opening = (file: string): FileState => ({
+  file,
+  content: '',
+  baseline: null,
+  reading: true,
+  saving: false,
+  notice: null,
+  setAside: '',
+})
+
+/** One of an agent's files in the user's hands. */
+export function useAgentFile(agentId: string) {
+  const [state, setState] = useState(() => opening(editableFiles()[0] ?? ''))
+  const latest = useLatest(state)
+  /** The newest reading. What was asked before it belongs to a file or a text that is gone from the editor. */
+  const reading = useRef<Promise<void>>(undefined)
+
+  const read = useCallback(
+    (start: (last: FileState) => FileState) => {
+      const { file } = start(latest.current)
+      const mine = readFile(agentId, file).then(found => {
+        if (reading.current !== mine) return
+        setState(last => ({ ...last, ...found, setAside: ownText(last, found.baseline), reading: false }))
+      })
+      reading.current = mine
+      setState(start)
+      return mine
+    },
+    [agentId, latest],
+  )
+
+  useEffect(() => {
+    void read(last => opening(last.file))
+    return () => {
+      reading.current = undefined
+    }
+  }, [read])
+
+  async function save() {
+    const { file, content, baseline } = latest.current
+    if (latest.current.saving) return
+    if (latest.current.reading) return { ok: false, error: `${file} is still being read. Try again.` }
+    const since = reading.current
+    setState(last => ({ ...last, saving: true, notice: null }))
+    const notice = await window.tavik.agentFiles
+      .adminWrite(agentId, file, content, baseline)
+      .then(() => null, refusal(file))
+    if (reading.current === since) {
+      setState(last => ({ ...last, saving: false, notice, baseline: notice ? last.baseline : content }))
+    }
+    if (notice) return { ok: false, error: notice }
+  }
+
+  return {
+    ...state,
+    changed: isDirty(state.baseline ?? '', state.content),
+    type: (content: string) => setState(last => ({ ...last, content })),
+    /** Done once the file can be read in the editor. */
+    open: (file: string) => (file === latest.current.file ? reading.current : read(() => opening(file))),
+    reload: () => read(last => ({ ...last, reading: true, saving: false })),
+    save,
+    discardSetAside: () => setState(last => ({ ...last, setAside: '' })),
+  }
+}
+
+const readFile = (agentId: string, file: string) =>
+  window.tavik.agentFiles.adminRead(agentId, file).then(
+    text => ({ content: text, baseline: text, notice: null }),
+    error => {
+      const message = messageOf(error)
+      const notice = message.startsWith('File not found')
+        ? `${file} is not on disk. Saving will create it.`
+        : `Could not read ${file}: ${message}`
+      return { content: '', baseline: null, notice }
+    },
+  )
+
+const refusal = (file: string) => (error: unknown) => {
+  const message = messageOf(error)
+  if (message.includes('EXTERNAL_CHANGE')) return CONFLICT
+  return `Could not save ${file}: ${message || 'unknown error'}`
+}
+
+/** Reading again drops what the user wrote, unless the file was changed elsewhere too: then both texts stay. */
+function ownText({ content, baseline, notice, setAside }: FileState, onDisk: string | null): string {
+  const changedTwice = isDirty(baseline ?? '', content) && (notice === CONFLICT || onDisk !== baseline)
+  if (!changedTwice || content === onDisk) return setAside
+  return [setAside, content].filter(Boolean).join('\n\n')
+}

@@ -1,0 +1,103 @@
+import { AnimatePresence, domAnimation, LazyMotion } from 'motion/react'
+import { useCallback, useRef, useState } from 'react'
+import type { Agent, ProviderConfig } from '../../../../contract/index.ts'
+import { RegButton } from '../../../shared/index.ts'
+import { ErrorLine } from '../settings/ErrorLine.tsx'
+import styles from './AgentWizard.module.css'
+import { type AgentWizardState, agentToWizard, type Change, DEFAULT_WIZARD, missingUpTo } from './record.ts'
+import { StepHeader } from './StepHeader.tsx'
+import { STEPS } from './steps/index.ts'
+import { Step } from './steps/Step.tsx'
+import { useApplications } from './useApplications.ts'
+import { useSave } from './useSave.ts'
+
+export interface AgentWizardProps {
+  /** The agent to edit; absent for a hire. */
+  initial?: Agent
+  providers: readonly ProviderConfig[]
+  /** The workspace that a hired agent joins. */
+  workspaceId: string
+  /** Gets the agent as it is stored. */
+  onDone(agent: Agent): void
+  onCancel(): void
+}
+
+/** Hires an agent or edits one, in six steps. It fills the dialog that its parent opens. */
+export function AgentWizard({ initial, providers, workspaceId, onDone, onCancel }: AgentWizardProps) {
+  const [record, setRecord] = useState<AgentWizardState>(() =>
+    initial ? agentToWizard(initial) : DEFAULT_WIZARD,
+  )
+  const [step, setStep] = useState(1)
+  const [error, setError] = useState('')
+  const root = useRef<HTMLDivElement>(null)
+
+  const change: Change = useCallback(
+    patch => setRecord(last => ({ ...last, ...(typeof patch === 'function' ? patch(last) : patch) })),
+    [],
+  )
+  const applications = useApplications({ shown: step === 5, record, change })
+  const { save, saving } = useSave({ initial, workspaceId, record, applications, onDone, onError: setError })
+
+  function next() {
+    const missing = missingUpTo(step, record)
+    setError(missing ?? '')
+    if (missing) return { ok: false, error: missing }
+    setStep(step + 1)
+  }
+  function back() {
+    setError('')
+    setStep(step - 1)
+  }
+
+  const { Body, title } = STEPS[step - 1] ?? STEPS[0]
+  return (
+    <div ref={root} className={styles.wizard}>
+      <StepHeader step={step} onStep={setStep} />
+      <div className={styles.error}>
+        <ErrorLine>{error}</ErrorLine>
+      </div>
+      <div className={styles.stage}>
+        <LazyMotion features={domAnimation}>
+          <AnimatePresence initial={false}>
+            <Step key={step} title={title} within={root}>
+              <Body record={record} change={change} providers={providers} applications={applications} />
+            </Step>
+          </AnimatePresence>
+        </LazyMotion>
+      </div>
+      <footer className={styles.foot}>
+        <RegButton regId="settings.cancel" surface="settings" className="button" onClick={onCancel}>
+          Cancel
+        </RegButton>
+        <span className={styles.push} />
+        {step > 1 && (
+          <RegButton regId="settings.back" surface="settings" className="button" onClick={back}>
+            ← Back
+          </RegButton>
+        )}
+        {step < STEPS.length ? (
+          <RegButton
+            key="next"
+            regId="wizard.agent.next"
+            surface={`settings:agents/wizard#step${step}`}
+            className="button primary"
+            onClick={next}
+          >
+            Next →
+          </RegButton>
+        ) : (
+          <RegButton
+            key="save"
+            regId="wizard.agent.save"
+            surface="settings:agents/wizard#step6"
+            className="button primary"
+            disabled={saving}
+            onClick={save}
+          >
+            {saving ? 'Saving…' : initial ? 'Save changes' : 'Create agent'}
+          </RegButton>
+        )}
+      </footer>
+    </div>
+  )
+}

@@ -1,0 +1,33 @@
+import { RegClickable } from '../../../shared/index.ts'
+import styles from './AgentWizard.module.css'
+import { STEPS } from './steps/index.ts'
+
+/** The steps by name. Only those behind the current one can be gone to. */
+export function StepHeader({ step, onStep }: { step: number; onStep(step: number): void }) {
+  return (
+    <nav className={styles.steps} aria-label="Steps">
+      {STEPS.map(({ title }, index) => {
+        const number = index + 1
+        return (
+          <RegClickable
+            key={title}
+            as="button"
+            type="button"
+            regId={`settings.wizardStep.${number}`}
+            surface="settings"
+            label={title}
+            selected={number === step}
+            aria-current={number === step ? 'step' : undefined}
+            disabled={number >= step}
+            className={styles.stepName}
+            onClick={() => {
+              if (number < step) onStep(number)
+            }}
+          >
+            {title}
+          </RegClickable>
+        )
+      })}
+    </nav>
+  )
+}

@@ -1,0 +1,49 @@
+import type { AccessLevel, WebAccessLevel } from '../../../../contract/index.ts'
+
+export const ICONS = [
+  ...['🤖', '🧠', '🔬', '🎨', '📊', '⚡', '🛠️', '🎯', '🔍', '💡'],
+  ...['📝', '🚀', '🌐', '🔐', '📡', '💻', '🎭', '🏗️', '⚙️', '🦾'],
+]
+
+export const COLORS = [
+  ...['#6366f1', '#22c55e', '#ef4444', '#f59e0b', '#3b82f6'],
+  ...['#a855f7', '#14b8a6', '#ec4899', '#f97316', '#06b6d4'],
+]
+
+export const DEPARTMENTS = [
+  'intelligence',
+  'creative',
+  'engineering',
+  'operations',
+  'research',
+  'communication',
+  'finance',
+  'custom',
+]
+
+export const TONES = ['professional', 'technical', 'creative', 'concise', 'friendly']
+export const FORMATS = ['prose', 'structured', 'markdown', 'json', 'bullet_points']
+export const AI_TOOLS = ['web_search', 'code_exec', 'file_read', 'file_write', 'api_calls']
+
+interface Level<T> {
+  readonly value: T
+  readonly label: string
+}
+
+export const ACCESS_LEVELS: readonly Level<AccessLevel>[] = [
+  { value: 'none', label: 'none' },
+  { value: 'read', label: 'read' },
+  { value: 'partial', label: 'partial' },
+  { value: 'full', label: 'full' },
+]
+
+export const WEB_ACCESS_LEVELS: readonly Level<WebAccessLevel | 'none'>[] = [
+  { value: 'none', label: 'No access' },
+  { value: 'read', label: 'Read' },
+  { value: 'write', label: 'Read + write' },
+  { value: 'admin', label: 'Admin' },
+]
+
+/** "bullet_points" as people read it. */
+export const inWords = (value: string) => value.replaceAll('_', ' ')
+export const capitalised = (word: string) => word.charAt(0).toUpperCase() + word.slice(1)

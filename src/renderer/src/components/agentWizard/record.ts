@@ -1,0 +1,108 @@
+import type { Agent, AgentPatch, AppPermission, WebPlatformPermission } from '../../../../contract/index.ts'
+
+/** What the wizard works on. Nothing of it is stored before the last step's Save. */
+export interface AgentWizardState {
+  readonly icon: string
+  readonly color: string
+  readonly name: string
+  /** A picture as a data address, or empty. */
+  readonly avatarUrl: string
+  readonly jobTitle: string
+  readonly department: string
+  readonly primaryResponsibility: string
+  /** Separated by commas. */
+  readonly expertiseTags: string
+  readonly tone: string
+  readonly outputFormat: string
+  readonly workStyle: string
+  readonly systemPromptOverride: string
+  readonly allowedTools: readonly string[]
+  readonly allowedProviderIds: readonly string[]
+  readonly maxTokensPerTask: number
+  readonly appPermissions: readonly AppPermission[]
+  readonly webPlatformPermissions: readonly WebPlatformPermission[]
+}
+
+type Patch = Partial<AgentWizardState>
+
+/** What depends on the record as it is by then is given as a function. */
+export type Change = (patch: Patch | ((last: AgentWizardState) => Patch)) => void
+
+export const DEFAULT_WIZARD: AgentWizardState = {
+  icon: '🤖',
+  color: '#6366f1',
+  name: '',
+  avatarUrl: '',
+  jobTitle: '',
+  department: 'intelligence',
+  primaryResponsibility: '',
+  expertiseTags: '',
+  tone: 'professional',
+  outputFormat: 'structured',
+  workStyle: '',
+  systemPromptOverride: '',
+  allowedTools: [],
+  allowedProviderIds: [],
+  maxTokensPerTask: 2000,
+  appPermissions: [],
+  webPlatformPermissions: [],
+}
+
+export const agentToWizard = ({ role, profile, aiPermissions, ...agent }: Agent): AgentWizardState => ({
+  icon: agent.icon,
+  color: agent.color,
+  name: agent.name,
+  avatarUrl: profile.avatarUrl ?? '',
+  jobTitle: role.jobTitle,
+  department: role.department,
+  primaryResponsibility: role.primaryResponsibility,
+  expertiseTags: role.expertiseTags.join(', '),
+  tone: profile.tone,
+  outputFormat: profile.outputFormat,
+  workStyle: profile.workStyle,
+  systemPromptOverride: profile.systemPromptOverride ?? '',
+  ...aiPermissions,
+  appPermissions: agent.appPermissions,
+  webPlatformPermissions: agent.webPlatformPermissions ?? [],
+})
+
+/** The record to store. With an empty prompt the store writes one from role and profile. */
+export function wizardToAgent(state: AgentWizardState) {
+  const override = state.systemPromptOverride.trim()
+  return {
+    name: state.name.trim(),
+    icon: state.icon,
+    color: state.color,
+    role: {
+      jobTitle: state.jobTitle.trim(),
+      department: state.department,
+      primaryResponsibility: state.primaryResponsibility.trim(),
+      expertiseTags: state.expertiseTags
+        .split(',')
+        .map(tag => tag.trim())
+        .filter(Boolean),
+    },
+    profile: {
+      tone: state.tone,
+      outputFormat: state.outputFormat,
+      workStyle: state.workStyle.trim(),
+      ...(override && { systemPromptOverride: override }),
+      ...(state.avatarUrl && { avatarUrl: state.avatarUrl }),
+    },
+    aiPermissions: {
+      allowedTools: state.allowedTools,
+      allowedProviderIds: state.allowedProviderIds,
+      maxTokensPerTask: state.maxTokensPerTask,
+    },
+    appPermissions: state.appPermissions,
+    webPlatformPermissions: state.webPlatformPermissions,
+    systemPrompt: '',
+  } satisfies AgentPatch
+}
+
+/** What the steps up to this one still want, as a sentence. */
+export function missingUpTo(step: number, { name, jobTitle }: AgentWizardState): string | null {
+  if (!name.trim()) return 'Agent name is required'
+  if (step >= 2 && !jobTitle.trim()) return 'Job title is required'
+  return null
+}

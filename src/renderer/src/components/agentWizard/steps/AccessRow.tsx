@@ -1,0 +1,80 @@
+import type { ReactNode } from 'react'
+import { RegSelect } from '../../controls/RegSelect.tsx'
+import { CheckRow } from './parts.tsx'
+import styles from './Steps.module.css'
+
+interface AccessRowProps {
+  icon: string
+  name: string
+  /** The line under the name. */
+  state: string
+  /** The agent is let in: the row is outlined. */
+  active: boolean
+  dimmed?: boolean
+  approval?: { regId: string; required: boolean; onChange(required: boolean): void }
+  /** What the level means. */
+  note?: string
+  /** The controls at the row's end. */
+  children: ReactNode
+}
+
+/** An application or a connection, and how far the agent is let into it. */
+export function AccessRow({ icon, name, state, active, dimmed, approval, note, children }: AccessRowProps) {
+  return (
+    <div className={styles.access} data-active={active || undefined} data-dimmed={dimmed || undefined}>
+      <div className={styles.row}>
+        <span className={styles.accessIcon} aria-hidden="true">
+          {icon}
+        </span>
+        <div className={styles.grow}>
+          <p className={`title ${styles.cut}`}>{name}</p>
+          <p className={`value ${styles.cut}`}>{state}</p>
+        </div>
+        {children}
+      </div>
+      {active && approval && (
+        <div className={styles.under}>
+          <CheckRow
+            regId={approval.regId}
+            label="Require approval before each action"
+            checked={approval.required}
+            onChange={approval.onChange}
+          />
+          {note && <p className={`second ${styles.line}`}>{note}</p>}
+        </div>
+      )}
+    </div>
+  )
+}
+
+interface LevelSelectProps<T extends string> {
+  regId: string
+  /** What the access is to. */
+  name: string
+  levels: readonly { readonly value: T; readonly label: string }[]
+  value: T
+  onChange(level: T): void
+}
+
+export function LevelSelect<T extends string>({ regId, name, levels, value, onChange }: LevelSelectProps<T>) {
+  return (
+    <RegSelect
+      regId={regId}
+      surface="settings"
+      label={`Access to ${name}`}
+      className={`field small ${styles.select} ${styles.level}`}
+      value={value}
+      onChange={({ target }) => {
+        const level = levels.find(each => each.value === target.value)
+        if (level) return onChange(level.value)
+        return { ok: false, error: `Choose one of these: ${levels.map(each => each.value).join(', ')}.` }
+      }}
+    >
+      {levels.map(level => (
+        <option key={level.value} value={level.value}>
+          {level.label}
+        </option>
+      ))}
+    </RegSelect>
+  )
+}

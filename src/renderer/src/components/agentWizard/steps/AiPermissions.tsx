@@ -1,0 +1,63 @@
+import type { CSSProperties } from 'react'
+import { RegField } from '../../../../shared/index.ts'
+import { AI_TOOLS, inWords } from '../choices.ts'
+import { CheckRow, Group } from './parts.tsx'
+import type { StepProps } from './Step.tsx'
+import styles from './Steps.module.css'
+
+const LEAST = 256
+const MOST = 8192
+
+export function AiPermissions({ record, change, providers }: StepProps) {
+  const { allowedTools, allowedProviderIds, maxTokensPerTask } = record
+  return (
+    <div className={styles.groups}>
+      <Group caption="Allowed Tools">
+        {AI_TOOLS.map(tool => (
+          <CheckRow
+            key={tool}
+            label={inWords(tool)}
+            checked={allowedTools.includes(tool)}
+            onChange={on => change(last => ({ allowedTools: withOrWithout(last.allowedTools, tool, on) }))}
+          />
+        ))}
+      </Group>
+      <Group caption="Allowed Providers">
+        {providers.length === 0 && <p className="empty">No providers configured yet.</p>}
+        {providers.map(({ id, name, vendor }) => (
+          <CheckRow
+            key={id}
+            label={`${name} (${vendor})`}
+            checked={allowedProviderIds.includes(id)}
+            onChange={on =>
+              change(last => ({ allowedProviderIds: withOrWithout(last.allowedProviderIds, id, on) }))
+            }
+          />
+        ))}
+      </Group>
+      <Group caption="Max Tokens per Task">
+        <div className={styles.row}>
+          <RegField
+            regId="settings.set-3"
+            surface="settings"
+            label="Max Tokens per Task"
+            type="range"
+            min={LEAST}
+            max={MOST}
+            step={LEAST}
+            className={styles.slider}
+            style={{ '--filled': `${(100 * (maxTokensPerTask - LEAST)) / (MOST - LEAST)}%` } as CSSProperties}
+            value={maxTokensPerTask}
+            onChange={event => change({ maxTokensPerTask: Number(event.target.value) })}
+          />
+          <span className={`value ${styles.amount}`}>{maxTokensPerTask.toLocaleString()}</span>
+        </div>
+      </Group>
+    </div>
+  )
+}
+
+const withOrWithout = (list: readonly string[], entry: string, included: boolean) => [
+  ...list.filter(each => each !== entry),
+  ...(included ? [entry] : []),
+]

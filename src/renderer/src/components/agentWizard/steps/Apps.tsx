@@ -1,0 +1,46 @@
+import { RegButton } from '../../../../shared/index.ts'
+import { ErrorLine } from '../../settings/ErrorLine.tsx'
+import { outsideLibrary } from '../permissions.ts'
+import { LibraryApp, ManualApp } from './AppRows.tsx'
+import type { StepProps } from './Step.tsx'
+import styles from './Steps.module.css'
+
+export function Apps({ record, change, applications }: StepProps) {
+  const { library, scan, register } = applications
+  return (
+    <div className={styles.groups}>
+      <div className={styles.rows}>
+        {scan.underWay && <p className="empty">Scanning /Applications…</p>}
+        <ErrorLine>
+          {scan.error &&
+            `The applications could not be listed: ${scan.error} Go one step back and return to try again.`}
+        </ErrorLine>
+        {!scan.underWay &&
+          library.map(app => (
+            <LibraryApp key={app.id} app={app} record={record} change={change} applications={applications} />
+          ))}
+      </div>
+      <div className={styles.rows}>
+        <div className={styles.row}>
+          <div className={styles.grow}>
+            <p className="title">Don't see your app?</p>
+            <p className={`second ${styles.line}`}>Register any installed .app manually</p>
+          </div>
+          <RegButton
+            regId="settings.register-app"
+            surface="settings"
+            className="button"
+            disabled={register.underWay}
+            onClick={register.run}
+          >
+            + Register app
+          </RegButton>
+        </div>
+        <ErrorLine>{register.error}</ErrorLine>
+        {outsideLibrary(record.appPermissions, library).map(permission => (
+          <ManualApp key={permission.bundleId} permission={permission} change={change} />
+        ))}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,111 @@
+import type { CSSProperties } from 'react'
+import { RegButton, RegClickable, RegField, useAction } from '../../../../shared/index.ts'
+import { COLORS, ICONS } from '../choices.ts'
+import { Group } from './parts.tsx'
+import type { StepProps } from './Step.tsx'
+import styles from './Steps.module.css'
+
+const SURFACE = 'settings:agents/wizard#identity'
+
+export function Identity({ record, change }: StepProps) {
+  const { name, icon, color, avatarUrl } = record
+  const upload = useAction(async () => {
+    const address = await window.tavik.agents.pickAvatar()
+    if (!address) return
+    const picture = await window.tavik.agents.readAvatar(address)
+    if (!picture) return { ok: false, error: 'The picture could not be read. Choose another one.' }
+    change({ avatarUrl: picture })
+  })
+
+  const picture = (shape: string) => (
+    <span className={`${styles.picture} ${shape}`} aria-hidden="true">
+      {avatarUrl ? <img src={avatarUrl} alt="" /> : icon}
+    </span>
+  )
+
+  return (
+    <div className={styles.groups} style={{ '--agent': color } as CSSProperties}>
+      <Group caption="Agent Name">
+        <RegField
+          regId="wizard.agent.name"
+          surface={SURFACE}
+          label="Agent Name"
+          placeholder="e.g. Research Lead"
+          className="field"
+          data-first-focus
+          value={name}
+          onChange={event => change({ name: event.target.value })}
+        />
+      </Group>
+      <Group caption="Icon">
+        <div className={styles.icons}>
+          {ICONS.map(each => (
+            <RegClickable
+              key={each}
+              as="button"
+              type="button"
+              regId={`settings.wizardIcon.${each}`}
+              surface={SURFACE}
+              selected={each === icon}
+              aria-pressed={each === icon}
+              className={styles.icon}
+              onClick={() => change({ icon: each })}
+            >
+              {each}
+            </RegClickable>
+          ))}
+        </div>
+      </Group>
+      <Group caption="Color">
+        <div className={styles.colors}>
+          {COLORS.map(each => (
+            <RegClickable
+              key={each}
+              as="button"
+              type="button"
+              regId={`settings.wizardColor.${each}`}
+              surface={SURFACE}
+              label={each}
+              aria-label={each}
+              selected={each === color}
+              aria-pressed={each === color}
+              className={styles.color}
+              style={{ background: each }}
+              onClick={() => change({ color: each })}
+            />
+          ))}
+        </div>
+      </Group>
+      <Group caption="Profile Picture (optional)" error={upload.error}>
+        <div className={styles.row}>
+          {picture(styles.round ?? '')}
+          <RegButton
+            regId="settings.upload-image"
+            surface="settings"
+            className="button"
+            disabled={upload.underWay}
+            onClick={upload.run}
+          >
+            Upload image
+          </RegButton>
+          {avatarUrl && (
+            <RegButton
+              regId="settings.remove"
+              surface="settings"
+              className="button bare"
+              onClick={() => change({ avatarUrl: '' })}
+            >
+              Remove
+            </RegButton>
+          )}
+        </div>
+      </Group>
+      <Group caption="Preview">
+        <div className={styles.row}>
+          {picture((avatarUrl ? styles.round : styles.square) ?? '')}
+          <span className={`title ${styles.named}`}>{name || 'Agent Name'}</span>
+        </div>
+      </Group>
+    </div>
+  )
+}

@@ -1,0 +1,52 @@
+import { useIsPresent, useReducedMotion } from 'motion/react'
+import * as m from 'motion/react-m'
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react'
+import type { ProviderConfig } from '../../../../../contract/index.ts'
+import type { AgentWizardState, Change } from '../record.ts'
+import type { Applications } from '../useApplications.ts'
+import styles from './Steps.module.css'
+
+/** What every step is given. */
+export interface StepProps {
+  record: AgentWizardState
+  change: Change
+  providers: readonly ProviderConfig[]
+  applications: Applications
+}
+
+interface FrameProps {
+  title: string
+  /** The wizard. A step that comes later takes the focus over only from inside it. */
+  within: RefObject<HTMLElement | null>
+  children: ReactNode
+}
+
+/** The place of a step's body, which comes in from the right and leaves to the left. */
+export function Step({ title, within, children }: FrameProps) {
+  const body = useRef<HTMLElement>(null)
+  const present = useIsPresent()
+  const still = useReducedMotion()
+
+  useEffect(() => {
+    const focused = document.activeElement
+    if (focused !== document.body && !within.current?.contains(focused)) return
+    const first = body.current?.querySelector<HTMLElement>(':is(input, select, textarea, button):enabled')
+    ;(first ?? body.current)?.focus({ preventScroll: true })
+  }, [within])
+
+  return (
+    <m.section
+      ref={body}
+      className={styles.step}
+      aria-label={title}
+      tabIndex={-1}
+      inert={!present}
+      initial={{ opacity: 0, x: 24 }}
+      animate={{ opacity: 1, x: 0 }}
+      exit={{ opacity: 0, x: -24 }}
+      transition={{ duration: still ? 0 : 0.18 }}
+    >
+      {children}
+    </m.section>
+  )
+}

@@ -1,0 +1,99 @@
+import type { CSSProperties, ReactNode } from 'react'
+import { RegButton, RegToggle } from '../../../../shared/index.ts'
+import { ErrorLine } from '../../settings/ErrorLine.tsx'
+import { inWords } from '../choices.ts'
+import styles from './Steps.module.css'
+
+interface GroupProps {
+  caption: string
+  /** What can be done for the user here, at the caption's end. */
+  action?: ReactNode
+  error?: string | null
+  children: ReactNode
+}
+
+/** One or more controls under their caption. */
+export function Group({ caption, action, error, children }: GroupProps) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a field set can't be laid out as a row
+    <div role="group" aria-label={caption} className={styles.group}>
+      <div className={styles.captionRow}>
+        <span className="caption">{caption}</span>
+        {action}
+      </div>
+      {children}
+      <ErrorLine>{error}</ErrorLine>
+    </div>
+  )
+}
+
+interface EnhanceBtnProps {
+  label: string
+  loading: boolean
+  disabled?: boolean
+  onClick(): unknown
+}
+
+export function EnhanceBtn({ label, loading, disabled = false, onClick }: EnhanceBtnProps) {
+  return (
+    <RegButton
+      regId="settings.on-click"
+      surface="settings"
+      className="button small bare"
+      disabled={disabled || loading}
+      onClick={onClick}
+    >
+      {`${loading ? '⏳' : '✨'} ${label}`}
+    </RegButton>
+  )
+}
+
+interface RadioRowProps {
+  options: readonly string[]
+  value: string
+  onChange(option: string): void
+}
+
+export function RadioRow({ options, value, onChange }: RadioRowProps) {
+  return (
+    <div className={styles.options}>
+      {options.map(option => (
+        <RegButton
+          key={option}
+          regId={`settings.change.${option}`}
+          surface="settings"
+          aria-pressed={option === value}
+          className={`button ${styles.option}`}
+          onClick={() => onChange(option)}
+        >
+          {inWords(option)}
+        </RegButton>
+      ))}
+    </div>
+  )
+}
+
+interface CheckRowProps {
+  label: string
+  checked: boolean
+  onChange(checked: boolean): void
+  regId?: string
+  style?: CSSProperties
+}
+
+export function CheckRow({ label, checked, onChange, regId = 'settings.on-change', style }: CheckRowProps) {
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the switch inside is one
+    <label className={styles.check} style={style}>
+      <RegToggle
+        regId={regId}
+        surface="settings"
+        label={label}
+        className="toggle"
+        checked={checked}
+        onChange={event => onChange(event.target.checked)}
+      />
+      {label}
+    </label>
+  )
+}

@@ -1,0 +1,80 @@
+import { useEffect, useRef, useState } from 'react'
+import type { AppLibraryEntry, AppPermission, InstalledApp } from '../../../../contract/index.ts'
+import { messageOf, useAction } from '../../../shared/index.ts'
+import { libraryPermission, permitLocated, permitRegistered } from './permissions.ts'
+import type { AgentWizardState, Change } from './record.ts'
+
+export type Applications = ReturnType<typeof useApplications>
+
+interface Options {
+  /** The step that shows them is open. */
+  shown: boolean
+  record: AgentWizardState
+  change: Change
+}
+
+/** The applications that an agent can be let into. They are looked for when their step is first shown. */
+export function useApplications({ shown, record, change }: Options) {
+  const [library, setLibrary] = useState<readonly AppLibraryEntry[]>([])
+  const [installed, setInstalled] = useState<readonly InstalledApp[]>([])
+  const asked = useRef<Promise<readonly AppLibraryEntry[]>>(undefined)
+
+  const scan = useAction(async () => {
+    asked.current = window.tavik.apps.library()
+    const [found, known] = await Promise.all([window.tavik.apps.scan(), asked.current])
+    setInstalled(found)
+    setLibrary(known)
+    change(last => ({ appPermissions: orNone(last.appPermissions, known) }))
+  })
+  const wanted = shown && library.length === 0
+  const { run } = scan
+  useEffect(() => {
+    if (wanted) void run()
+  }, [wanted, run])
+
+  /** The user shows where an application is that the scan has missed. */
+  async function locate(app: AppLibraryEntry) {
+    try {
+      const found = await window.tavik.apps.locate(app.bundleId)
+      if (!found) return
+      change(last => ({ appPermissions: permitLocated(last.appPermissions, app, found.bundleId) }))
+      const { appName: name, bundleId, path } = found
+      setInstalled(last => [...last, { name, bundleId, path, libraryMatch: app }])
+    } catch (error) {
+      console.error('[UI] Locate app error:', messageOf(error))
+    }
+  }
+
+  const register = useAction(async () => {
+    const app = await window.tavik.apps.registerManual().catch(error => {
+      console.error('[UI] Register app error:', messageOf(error))
+      throw new Error(`Error: ${messageOf(error)}`)
+    })
+    if (!app) return
+    if ('error' in app) return { ok: false, error: `Could not register app: ${app.error}` }
+    if (record.appPermissions.some(entry => entry.bundleId === app.bundleId)) {
+      return { ok: false, error: `${app.name} is already in the list. Choose its access there.` }
+    }
+    change(last => ({ appPermissions: permitRegistered(last.appPermissions, app) }))
+  })
+
+  return {
+    library,
+    scan,
+    isInstalled: (app: AppLibraryEntry) =>
+      installed.some(
+        ({ libraryMatch, bundleId }) => libraryMatch?.id === app.id || bundleId === app.bundleId,
+      ),
+    locate,
+    register,
+    /** What to store: the same for a quick save as for one that comes after the scan. */
+    async permissions(): Promise<readonly AppPermission[]> {
+      const known = await asked.current?.catch(() => [])
+      return orNone(record.appPermissions, known ?? [])
+    },
+  }
+}
+
+/** An agent without any entry gets one for each application, and access to none. */
+const orNone = (entries: readonly AppPermission[], library: readonly AppLibraryEntry[]) =>
+  entries.length > 0 ? entries : library.map(app => libraryPermission(app, 'none'))

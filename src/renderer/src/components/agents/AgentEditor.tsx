@@ -1,0 +1,103 @@
+import { useEffect, useRef } from 'react'
+import type { Agent, Project } from '../../../../contract/index.ts'
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton, RegToggle, useLatest } from '../../../shared/index.ts'
+import { useLayer } from '../layers/useLayer.ts'
+import styles from './AgentEditor.module.css'
+import { useAssignments } from './useAssignments.ts'
+
+/** Beside the agent's card: which projects it works on. Every change is stored at once. */
+export function AgentEditor({ agent, onClose }: { agent: Agent; onClose(): void }) {
+  const panel = useRef<HTMLDivElement>(null)
+  useLayer(panel, { onClose, holdsFocus: false })
+  usePressOutside(onClose)
+  const { lists, error, assign } = useAssignments(agent.id)
+
+  return (
+    <div
+      ref={panel}
+      className={styles.editor}
+      role="dialog"
+      aria-label={`Projects of ${agent.name}`}
+      tabIndex={-1}
+      data-layer="menu"
+      data-agent-editor
+      data-tvk-read-surface="agentEditor"
+    >
+      <header className={styles.head}>
+        <h2 className={`title ${styles.name}`}>{agent.name}</h2>
+        <RegButton
+          regId="app.close-agent-editor"
+          surface="app"
+          label="Close"
+          className="icon-button"
+          onClick={onClose}
+        >
+          <Icon name="cross" size={16} />
+        </RegButton>
+      </header>
+      <h3 className="caption">Works on</h3>
+      {error && (
+        <p className={`error-line ${styles.error}`} role="alert">
+          <Icon name="warning" size={16} />
+          {error}
+        </p>
+      )}
+      {lists?.projects.length === 0 && (
+        <p className={`empty ${styles.empty}`}>
+          Create a project at the top of the window to assign {agent.name} to it.
+        </p>
+      )}
+      {lists?.projects.map(project => (
+        <ProjectRow
+          key={project.id}
+          project={project}
+          client={lists.clients.get(project.clientId ?? '')}
+          assigned={lists.assigned.has(project.id)}
+          onAssign={assign}
+        />
+      ))}
+    </div>
+  )
+}
+
+interface ProjectRowProps {
+  project: Project
+  client: string | undefined
+  assigned: boolean
+  onAssign(projectId: string, assigned: boolean): unknown
+}
+
+function ProjectRow({ project, client, assigned, onAssign }: ProjectRowProps) {
+  const { id, name, color } = project
+  return (
+    <label className={styles.row} htmlFor={`project-${id}`}>
+      <span className={styles.dot} style={{ backgroundColor: color ?? undefined }} />
+      <span className={styles.project} title={name}>
+        {name}
+        {client && <span className="second">{client}</span>}
+      </span>
+      <RegToggle
+        id={`project-${id}`}
+        regId={`app.toggle.${id}`}
+        surface="app"
+        label={client ? `${client} → ${name}` : name}
+        className="toggle"
+        checked={assigned}
+        onChange={event => onAssign(id, event.target.checked)}
+      />
+    </label>
+  )
+}
+
+/** A press on the edited agent's own card is left to the card, whose button closes the editor too. */
+function usePressOutside(onPress: () => void) {
+  const press = useLatest(onPress)
+  useEffect(() => {
+    const look = ({ target }: PointerEvent) => {
+      if (!(target as Element).closest('[data-agent-editor], [data-edited]')) press.current()
+    }
+    document.addEventListener('pointerdown', look)
+    return () => document.removeEventListener('pointerdown', look)
+  }, [press])
+}

@@ -1,0 +1,25 @@
+import { useState } from 'react'
+import type { Agent } from '../../../../contract/index.ts'
+import styles from './Avatar.module.css'
+import { isSystemAgent } from './roster.ts'
+
+/** The agent's picture, or its icon when it has none that can be shown. */
+export function Avatar({ agent }: { agent: Agent }) {
+  const { avatarUrl } = agent.profile
+  const [broken, setBroken] = useState<string>()
+  const system = isSystemAgent(agent)
+  return (
+    <span
+      className={styles.avatar}
+      data-system={system || undefined}
+      style={system ? undefined : { color: agent.color }}
+      aria-hidden="true"
+    >
+      {avatarUrl && avatarUrl !== broken ? (
+        <img src={avatarUrl} alt="" draggable={false} onError={() => setBroken(avatarUrl)} />
+      ) : (
+        <span>{agent.icon}</span>
+      )}
+    </span>
+  )
+}

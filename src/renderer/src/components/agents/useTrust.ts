@@ -1,0 +1,46 @@
+import { useEffect, useState } from 'react'
+import type { AgentTrustStats, TrustEvidence } from '../../../../contract/index.ts'
+import { toggled, useAction, useLatest } from '../../../shared/index.ts'
+import type { Work } from './useWork.ts'
+
+export interface Trust {
+  readonly stats: AgentTrustStats
+  /** What the user decided last about the agent. */
+  readonly last: TrustEvidence | undefined
+}
+
+/** The evidence behind an agent's trust level: read when the card expands, and again when its work changes. */
+export function useTrust(agentId: string, { since, waits }: Work) {
+  const [expanded, setExpanded] = useState(false)
+  const [trust, setTrust] = useState<Trust | null>(null)
+  const { run, error } = useAction(async () => setTrust(await readTrust(agentId)))
+
+  const shown = useLatest(expanded)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: work that ends or begins changes the evidence
+  useEffect(() => {
+    if (shown.current) void run()
+  }, [since, waits, shown, run])
+
+  return {
+    expanded,
+    trust,
+    error,
+    /** Answers once the evidence is there, so that the chief reads it and not an empty card. */
+    async toggle(event: { readonly nativeEvent?: unknown }) {
+      const open = toggled(expanded, event)
+      const answer = open ? await run() : undefined
+      setExpanded(open)
+      return answer
+    },
+  }
+}
+
+async function readTrust(agentId: string): Promise<Trust> {
+  const { agents, governance } = window.tavik
+  const [stats, [last]] = await Promise.all([
+    agents.getTrustStats(agentId),
+    governance.listTrustEvidenceForAgent(agentId, 1),
+  ])
+  if (!stats) throw new Error('The trust record can’t be read now. Open it again in a moment.')
+  return { stats, last }
+}

@@ -1,0 +1,85 @@
+import { type SyntheticEvent, useState } from 'react'
+import { RegButton, useAction } from '../../../shared/index.ts'
+import { Markdown } from '../../../shared/markdown/Markdown.tsx'
+import { openInFileManagerLabel } from '../../lib/platform.ts'
+import { Sheet } from '../layers/Sheet.tsx'
+import { basename, toTavikFileUrl } from '../task/artifactPath.ts'
+import { copyText } from '../task/copyText.ts'
+import styles from './ArtifactSheet.module.css'
+import { artifactText, asCode } from './artifactText.ts'
+import { closeArtifact, type OpenArtifact, useOpenArtifact } from './openArtifact.ts'
+
+/** The stored result that was opened with `openArtifact`. */
+export function ArtifactSheet() {
+  const artifact = useOpenArtifact()
+  const reveal = useAction(async (path: string) => {
+    if (!(await window.tavik.workspaceFs.openInFinder(path))) throw new Error(GONE)
+  })
+
+  const { path = '', kind = 'text', text = '', origin } = artifact ?? {}
+  const parts = artifactText(text)
+  const { agent, createdAt, madeBy } = parts ?? { agent: origin?.agentName, createdAt: origin?.createdAt }
+  const created = createdAt && new Date(createdAt).toLocaleString()
+  return (
+    <Sheet
+      open={artifact !== null}
+      label="Artifact"
+      width={640}
+      closeId="artifact.close"
+      marks={<span className="badge">{extensionOf(path) || kind}</span>}
+      title={parts?.task ?? origin?.taskText ?? basename(path)}
+      about={[agent?.toUpperCase(), created, madeBy].filter(Boolean).join(' · ')}
+      error={reveal.error}
+      onClose={closeArtifact}
+      buttons={
+        <>
+          {kind === 'text' && (
+            <RegButton
+              regId="artifact.copy"
+              surface="artifact"
+              className="button"
+              onClick={() => copyText(parts?.result ?? text)}
+            >
+              Copy text
+            </RegButton>
+          )}
+          <RegButton
+            regId="artifact.reveal"
+            surface="artifact"
+            className="button"
+            onClick={() => reveal.run(path)}
+          >
+            {openInFileManagerLabel()}
+          </RegButton>
+        </>
+      }
+    >
+      {artifact && <Content key={path} {...artifact} text={parts?.result ?? text} />}
+    </Sheet>
+  )
+}
+
+const GONE = 'The file is no longer where the task left it.'
+
+const extensionOf = (path: string) => /\.(\w+)$/.exec(path)?.[1]?.toLowerCase() ?? ''
+
+function Content({ path, kind, text }: OpenArtifact) {
+  const [broken, setBroken] = useState(false)
+  if (kind === 'text') {
+    const extension = extensionOf(path)
+    if (!text.trim()) return <p className="empty">This file is empty.</p>
+    return <Markdown text={extension === 'md' ? text : asCode(text, extension || 'text')} />
+  }
+  if (broken) {
+    return <p className="empty">This file can’t be shown here; another program may open it.</p>
+  }
+  const props = {
+    className: styles.media,
+    src: toTavikFileUrl(path),
+    onError: (_: SyntheticEvent) => setBroken(true),
+  }
+  if (kind === 'image') return <img {...props} alt={basename(path)} />
+  // biome-ignore-start lint/a11y/useMediaCaption: what a model made has none
+  return kind === 'video' ? <video {...props} controls /> : <audio {...props} controls />
+  // biome-ignore-end lint/a11y/useMediaCaption: what a model made has none
+}

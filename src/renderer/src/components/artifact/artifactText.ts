@@ -1,0 +1,33 @@
+interface ArtifactText {
+  readonly task: string
+  readonly result: string
+  readonly agent: string
+  readonly createdAt: string
+  /** What did the work, and with which model. */
+  readonly madeBy: string
+}
+
+const RESULT = '\n\n## Result\n\n'
+
+/** The parts of a result as tasks store it; null for every other text. */
+export function artifactText(text: string): ArtifactText | null {
+  const [head, values = ''] = /^---\n([\s\S]*?)\n---\n\n## Task\n\n/.exec(text) ?? []
+  if (head === undefined) return null
+  const end = text.indexOf(RESULT, head.length)
+  if (end < 0) return null
+  const value = (name: string) => new RegExp(`^${name}: (.*)$`, 'm').exec(values)?.[1]?.trim() ?? ''
+  return {
+    task: text.slice(head.length, end),
+    result: text.slice(end + RESULT.length),
+    agent: value('agent'),
+    createdAt: value('createdAt'),
+    madeBy: [value('provider'), value('model')].filter(Boolean).join(' · '),
+  }
+}
+
+/** The text as one block of code, whatever fences it has itself. */
+export function asCode(text: string, language: string): string {
+  const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map(run => run.length))
+  const fence = '`'.repeat(longest + 1)
+  return `${fence}${language}\n${text}\n${fence}`
+}

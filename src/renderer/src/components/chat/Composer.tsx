@@ -1,0 +1,61 @@
+import type { KeyboardEvent } from 'react'
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton, RegField } from '../../../shared/index.ts'
+import styles from './Composer.module.css'
+import { conversations, drafts } from './talk/conversations.ts'
+import { send, stop } from './talk/turn.ts'
+
+/** Where the user writes. What they have begun stays with its conversation. */
+export function Composer({ conversation: id }: { conversation: string }) {
+  const draft = drafts.useRecord(id) ?? ''
+  const { turns = [] } = conversations.useRecord(id) ?? {}
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    if (!event.repeat) void send(id)
+  }
+
+  return (
+    <div className={styles.composer}>
+      <div className={`field ${styles.message}`}>
+        <RegField
+          multiline
+          rows={1}
+          regId="chief.input"
+          surface="chief"
+          className={styles.input}
+          placeholder="Message Kaelo"
+          aria-label="Message Kaelo"
+          dir="auto"
+          value={draft}
+          onChange={event => drafts.set(id, event.target.value)}
+          onKeyDown={handleKey}
+        />
+        {turns.length > 0 && (
+          <RegButton
+            regId="chief.stop"
+            surface="chief"
+            label="Stop the answer"
+            title="Stop the answer"
+            className="icon-button"
+            onClick={() => stop(id)}
+          >
+            <Icon name="stop" />
+          </RegButton>
+        )}
+        <RegButton
+          regId="chief.send"
+          surface="chief"
+          label="Send"
+          title="Send"
+          className="icon-button"
+          disabled={!draft.trim()}
+          onClick={() => send(id)}
+        >
+          <Icon name="send" />
+        </RegButton>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,27 @@
+import { Icon, StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
+import { nameOfAction } from '../talk/actionNames.ts'
+import styles from './Said.module.css'
+
+interface ActionLineProps {
+  id: string
+  /** Null while it has ended and nobody has said how. */
+  state: WorkState | null
+  detail?: string
+}
+
+/** One thing that the chief has done, or is doing. */
+export function ActionLine({ id, state, detail }: ActionLineProps) {
+  return (
+    <p className={`caption ${styles.action}`} data-state={state} title={detail}>
+      <Glyph state={state} />
+      {nameOfAction(id)}
+      {state === 'failed' && <span>– failed</span>}
+    </p>
+  )
+}
+
+/** Done is what one expects: it steps back. */
+function Glyph({ state }: Pick<ActionLineProps, 'state'>) {
+  if (state === null) return <span className={styles.ended} />
+  return state === 'done' ? <Icon name="check" size={12} /> : <StateGlyph state={state} />
+}

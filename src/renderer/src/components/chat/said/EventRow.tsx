@@ -1,0 +1,18 @@
+import { StateGlyph } from '../../../../shared/icons.tsx'
+import { nameOfAction } from '../talk/actionNames.ts'
+import type { Event } from '../talk/entry.ts'
+import styles from './Said.module.css'
+
+/** What became of something that the user decided. */
+export function EventRow({ event }: { event: Event }) {
+  const { state, action, text, detail } = event
+  return (
+    <li className={styles.event} data-state={state} title={detail}>
+      <StateGlyph state={state} />
+      <p className={styles.outcome}>
+        {action && <strong className={styles.deed}>{nameOfAction(action)}: </strong>}
+        {text}
+      </p>
+    </li>
+  )
+}

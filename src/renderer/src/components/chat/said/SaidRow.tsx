@@ -1,0 +1,62 @@
+import type { ReactNode } from 'react'
+import { Icon } from '../../../../shared/icons.tsx'
+import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
+import { cards } from '../cards.ts'
+import { lives } from '../talk/conversations.ts'
+import type { Said } from '../talk/entry.ts'
+import { ActionLine } from './ActionLine.tsx'
+import { Gutter } from './Gutter.tsx'
+import { ProposalCard } from './ProposalCard.tsx'
+import styles from './Said.module.css'
+
+interface SaidRowProps {
+  said: Said
+  conversation: string
+}
+
+/** What one of the two has said, with all that belongs to it. */
+export function SaidRow({ said, conversation }: SaidRowProps) {
+  const live = lives.useRecord(said.isLive ? said.id : null)
+  const { text, actions = [], proposal, failure, acquisition, answer } = said
+  if (said.by === 'user') {
+    return (
+      <Row said={said}>
+        <p className={styles.own} dir="auto">
+          {text}
+        </p>
+      </Row>
+    )
+  }
+
+  return (
+    <Row said={said}>
+      {live?.actions.map((action, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
+        <ActionLine key={index} id={action.id} state={action.isRunning ? 'running' : null} />
+      ))}
+      {actions.map(({ id, status, message }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
+        <ActionLine key={index} id={id} state={status === 'done' ? 'done' : 'failed'} detail={message} />
+      ))}
+      {(live || text) && <Markdown text={live ? live.text : text} live={live !== undefined} />}
+      {failure && (
+        <p className={`error-line ${styles.failure}`}>
+          <Icon name="warning" size={16} />
+          {failure}
+        </p>
+      )}
+      {acquisition && <p className="second">What it found waits for you in Approvals.</p>}
+      {proposal && <ProposalCard conversation={conversation} entryId={said.id} proposal={proposal} />}
+      {answer && cards.map(Card => <Card key={Card.name} answer={answer} conversation={conversation} />)}
+    </Row>
+  )
+}
+
+function Row({ said, children }: { said: Said; children: ReactNode }) {
+  return (
+    <li className={styles.row} data-by={said.by} data-live={said.isLive || undefined}>
+      <Gutter who={said.by === 'user' ? 'You' : 'Kaelo'} at={said.at} isLive={said.isLive} />
+      <div className={styles.said}>{children}</div>
+    </li>
+  )
+}

@@ -1,0 +1,100 @@
+import { useState } from 'react'
+import type { Policy, TrustPattern } from '../../../../../contract/index.ts'
+import { StateGlyph } from '../../../../shared/icons.tsx'
+import { isFailure, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine } from '../../settings/ErrorLine.tsx'
+import styles from './ProposalCard.module.css'
+import said from './Said.module.css'
+
+/** How often each category had been approved when its rule was declined. */
+const DECLINED = 'tavik:declinedRules'
+/** After so many further approvals it is worth another question. */
+const AGAIN = 5
+
+/** Offers a rule for what the user has always approved so far. */
+export function TrustOffer() {
+  const offer = useRequest(async () => {
+    const { listTrustPatterns, listPolicies } = window.tavik.governance
+    const patterns = await listTrustPatterns('ws-default')
+    if (!patterns.some(({ promotable }) => promotable)) return null
+    return worthARule(patterns, await listPolicies('ws-default'))
+  })
+  return offer.value ? <Offer pattern={offer.value} /> : null
+}
+
+function Offer({ pattern: { actionCategory, approvedCount } }: { pattern: TrustPattern }) {
+  const [reason, setReason] = useState('')
+  const [outcome, setOutcome] = useState<string | null>(null)
+  const proposing = useAction(async () => {
+    const answer = await window.tavik.chief.proposePolicy(actionCategory)
+    if (isFailure(answer)) return answer
+    if (!answer.proposed) return { ok: false, error: answer.reason }
+    setOutcome(`${answer.title}: it applies once you ratify it in Settings → Governance.`)
+    return answer
+  })
+  const declining = useAction(async () => {
+    await window.tavik.chief.declineProposal(actionCategory, reason.trim() || 'No reason given.')
+    localStorage.setItem(DECLINED, JSON.stringify({ ...declinedRules(), [actionCategory]: approvedCount }))
+    setOutcome('You declined. Kaelo goes on asking each time.')
+  })
+
+  if (outcome) return <p className={`second ${said.line}`}>{outcome}</p>
+  return (
+    <div className={said.line}>
+      <section className={styles.card} data-state="waiting" aria-label="Proposed rule">
+        <p className={`caption ${styles.state}`}>
+          <StateGlyph state="waiting" /> Waits for you
+        </p>
+        <h3 className={styles.title}>Approve “{actionCategory}” by itself from now on?</h3>
+        <p className={styles.summary}>
+          You have approved it {approvedCount} times and never declined. Kaelo would write the rule, and you
+          ratify it.
+        </p>
+        <RegField
+          regId="chief.rule-reason"
+          surface="chief"
+          className={`field small ${styles.reason}`}
+          placeholder="Why not? Kaelo learns from it."
+          value={reason}
+          onChange={event => setReason(event.target.value)}
+        />
+        <div className={styles.answers}>
+          <RegButton
+            regId="chief.approve.rule"
+            surface="chief"
+            className="button primary"
+            disabled={proposing.underWay}
+            onClick={() => proposing.run()}
+          >
+            Write the rule
+          </RegButton>
+          <RegButton
+            regId="chief.decline.rule"
+            surface="chief"
+            className="button"
+            disabled={declining.underWay}
+            onClick={() => declining.run()}
+          >
+            Decline
+          </RegButton>
+        </div>
+        <ErrorLine>{proposing.error ?? declining.error}</ErrorLine>
+      </section>
+    </div>
+  )
+}
+
+/** One that has never had a rule, and was not declined lately. */
+function worthARule(patterns: readonly TrustPattern[], policies: readonly Policy[]): TrustPattern | null {
+  const declined = declinedRules()
+  const ruled = policies.flatMap(({ scope }) => scope.actionCategories)
+  const found = patterns.find(
+    ({ promotable, actionCategory, approvedCount }) =>
+      promotable &&
+      !ruled.includes(actionCategory) &&
+      approvedCount >= (declined[actionCategory] ?? -AGAIN) + AGAIN,
+  )
+  return found ?? null
+}
+
+const declinedRules = (): Record<string, number> => JSON.parse(localStorage.getItem(DECLINED) ?? '{}')

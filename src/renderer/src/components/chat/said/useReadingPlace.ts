@@ -1,0 +1,111 @@
+import {
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type WheelEvent,
+} from 'react'
+
+/** So near to the end one reads along with what is being written. */
+const AT_END = 24
+/** Earlier messages are fetched before the reader gets to the first one. */
+const AHEAD = 1200
+
+const UPWARDS = ['ArrowUp', 'PageUp', 'Home']
+
+interface Place {
+  readonly top: number
+  /** Of all that can be read, and of what is seen of it. */
+  readonly height: number
+  readonly room: number
+}
+
+interface Options {
+  /** The id of the first entry that is there. */
+  readonly first: string | undefined
+  onNearStart(): void
+  onEnd(): void
+}
+
+/**
+ * Keeps the reader where they read. Who is at the end stays there while a reply grows; who has scrolled up isn't
+ * moved, whatever comes below or is put above.
+ */
+export function useReadingPlace(
+  scroller: RefObject<HTMLElement | null>,
+  { first, onNearStart, onEnd }: Options,
+) {
+  const atEnd = useRef(true)
+  const [isAway, setAway] = useState(false)
+  const place = useRef<Place>({ top: 0, height: 0, room: 0 })
+
+  const stay = (isAtEnd: boolean) => {
+    if (isAtEnd && !atEnd.current) onEnd()
+    atEnd.current = isAtEnd
+    setAway(!isAtEnd)
+  }
+
+  const goToEnd = () => {
+    const element = scroller.current
+    if (!element) return
+    stay(true)
+    element.scrollTop = element.scrollHeight
+  }
+
+  const handleScroll = () => {
+    const element = scroller.current
+    if (!element || element.clientHeight === 0) return
+    const before = place.current
+    const now = placeIn(element)
+    place.current = now
+    const distance = now.height - now.room - now.top
+    const isUpwards = now.top < before.top
+    // Text and windows that change their size move the place as well, and then nobody has scrolled.
+    const isSameSize = now.height === before.height && now.room === before.room
+    if (distance < (isUpwards ? 1 : AT_END)) stay(true)
+    else if (isUpwards && isSameSize) stay(false)
+    if (now.top < AHEAD) onNearStart()
+  }
+
+  /** Wheel and keys say it before the place changes, however fast a reply grows meanwhile. */
+  const handleWheel = ({ deltaY }: WheelEvent) => {
+    if (deltaY < 0 && canScroll(scroller.current)) stay(false)
+  }
+  const handleKey = ({ key }: KeyboardEvent) => {
+    if (UPWARDS.includes(key) && canScroll(scroller.current)) stay(false)
+  }
+
+  useEffect(() => {
+    const element = scroller.current
+    if (!element) return
+    const follow = () => {
+      if (atEnd.current) element.scrollTop = element.scrollHeight
+      place.current = placeIn(element)
+    }
+    const observer = new ResizeObserver(follow)
+    observer.observe(element)
+    for (const child of element.children) observer.observe(child)
+    return () => observer.disconnect()
+  }, [scroller])
+
+  // The browser keeps the place by itself, except for a reader at the very top.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another first entry means that some were put above
+  useLayoutEffect(() => {
+    const element = scroller.current
+    if (element && !atEnd.current && element.scrollTop === 0) {
+      element.scrollTop = element.scrollHeight - place.current.height
+    }
+  }, [first, scroller])
+
+  return { isAway, goToEnd, handlers: { onScroll: handleScroll, onWheel: handleWheel, onKeyDown: handleKey } }
+}
+
+const placeIn = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement): Place => ({
+  top: scrollTop,
+  height: scrollHeight,
+  room: clientHeight,
+})
+
+const canScroll = (element: HTMLElement | null) => element !== null && element.scrollTop > 0

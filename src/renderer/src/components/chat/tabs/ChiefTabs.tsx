@@ -1,0 +1,81 @@
+import { useEffect, useRef } from 'react'
+import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
+import { RegButton } from '../../../../shared/index.ts'
+import { conversations } from '../talk/conversations.ts'
+import { isWaiting } from '../talk/entry.ts'
+import styles from './ChiefTabs.module.css'
+import type { Tab } from './useTabs.ts'
+
+interface ChiefTabsProps {
+  tabs: readonly Tab[]
+  active: string | null
+  /** Of stored conversations, by their ids. */
+  titles: ReadonlyMap<string, string>
+  onChoose(conversation: string): void
+  onClose(conversation: string): unknown
+}
+
+export function ChiefTabs({ tabs, active, titles, onChoose, onClose }: ChiefTabsProps) {
+  return (
+    <div className={styles.tabs} role="tablist" aria-label="Conversations">
+      {tabs.map(tab => (
+        <OneTab
+          key={tab.id}
+          {...tab}
+          title={titles.get(tab.conversation)}
+          isActive={tab.conversation === active}
+          onChoose={() => onChoose(tab.conversation)}
+          onClose={() => onClose(tab.conversation)}
+        />
+      ))}
+    </div>
+  )
+}
+
+interface OneTabProps extends Tab {
+  title: string | undefined
+  isActive: boolean
+  onChoose(): void
+  onClose(): unknown
+}
+
+function OneTab({ id, conversation, title, isActive, onChoose, onClose }: OneTabProps) {
+  const { entries = [], turns = [] } = conversations.useRecord(conversation) ?? {}
+  const words = title ?? entries.find(({ by }) => by === 'user')?.text.slice(0, 100) ?? 'New conversation'
+  const state = entries.some(isWaiting) ? 'waiting' : turns.length > 0 ? 'running' : null
+
+  const element = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isActive) element.current?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' })
+  }, [isActive])
+
+  return (
+    <div ref={element} className={styles.one} data-active={isActive || undefined}>
+      <RegButton
+        regId={`chief.tab.${id}`}
+        surface="chief"
+        role="tab"
+        aria-selected={isActive}
+        title={words}
+        className={`tab ${styles.tab}`}
+        onClick={onChoose}
+      >
+        {state && (
+          <span className={styles.state} data-state={state}>
+            <StateGlyph state={state} />
+          </span>
+        )}
+        <span className={styles.title}>{words}</span>
+      </RegButton>
+      <RegButton
+        regId={`chief.tab.close.${id}`}
+        surface="chief"
+        label={`Close ${words}`}
+        className={`icon-button ${styles.close}`}
+        onClick={onClose}
+      >
+        <Icon name="cross" size={12} />
+      </RegButton>
+    </div>
+  )
+}

@@ -1,0 +1,65 @@
+import type { Entry, Said } from './entry.ts'
+import { createRecords } from './records.ts'
+
+/** What the page knows of an open conversation. */
+export interface Conversation {
+  readonly entries: readonly Entry[]
+  /** The turns under way, by their ids. */
+  readonly turns: readonly string[]
+  readonly isReading: boolean
+  readonly hasEarlier: boolean
+  /** Why messages could not be read. */
+  readonly error: string | null
+  /** What the user has to know about the message in the field. */
+  readonly notice: string | null
+}
+
+/** A reply that is being written. */
+export interface Live {
+  readonly text: string
+  readonly actions: readonly { readonly id: string; readonly isRunning: boolean }[]
+}
+
+export const conversations = createRecords<Conversation>()
+export const drafts = createRecords<string>()
+/** By the id of the turn. */
+export const lives = createRecords<Live>()
+
+export const newConversation: Conversation = {
+  entries: [],
+  turns: [],
+  isReading: false,
+  hasEarlier: false,
+  error: null,
+  notice: null,
+}
+
+export const add = (id: string, ...entries: readonly Entry[]): void =>
+  conversations.change(id, last => ({ ...last, entries: [...last.entries, ...entries] }))
+
+export const changeSaid = (id: string, entryId: string, change: Partial<Said>): void =>
+  conversations.change(id, last => ({
+    ...last,
+    entries: last.entries.map(entry =>
+      entry.id === entryId && entry.by === 'chief' ? { ...entry, ...change } : entry,
+    ),
+  }))
+
+/** The reply to a turn begins, with nothing in it yet. */
+export function beginReply(id: string, turnId: string): void {
+  lives.set(turnId, { text: '', actions: [] })
+  add(id, { id: turnId, at: new Date().toISOString(), by: 'chief', text: '', isLive: true })
+  conversations.change(id, last => ({ ...last, turns: [...last.turns, turnId] }))
+}
+
+/** It stands as it was answered; without an answer it goes. */
+export function endReply(id: string, turnId: string, reply: Partial<Said> | null): void {
+  conversations.change(id, last => ({
+    ...last,
+    notice: null,
+    turns: last.turns.filter(each => each !== turnId),
+    entries: reply ? last.entries : last.entries.filter(entry => entry.id !== turnId),
+  }))
+  if (reply) changeSaid(id, turnId, { ...reply, at: new Date().toISOString(), isLive: false })
+  lives.delete(turnId)
+}

@@ -1,0 +1,36 @@
+import { messageOf } from '../../../../shared/index.ts'
+import { knowTitle } from './actionNames.ts'
+import { add, changeSaid } from './conversations.ts'
+import { decided, declined, type Event, type Proposal } from './entry.ts'
+
+/** Carries out what the chief proposed, and says below what came of it. */
+export async function approve(id: string, entryId: string, proposal: Proposal): Promise<void> {
+  const { token } = proposal
+  if (token === undefined || proposal.isUnderWay) return
+  changeSaid(id, entryId, { proposal: { ...proposal, isUnderWay: true } })
+  try {
+    const outcome = await window.tavik.chief.approveCapability(token, id)
+    knowTitle(outcome.id, proposal.title)
+    settle(id, entryId, proposal, decided(outcome))
+  } catch (error) {
+    settle(id, entryId, proposal, { state: 'failed', text: messageOf(error) })
+  }
+}
+
+export async function decline(id: string, entryId: string, proposal: Proposal): Promise<void> {
+  const { token } = proposal
+  if (token === undefined || proposal.isUnderWay) return
+  const answer = await window.tavik.chief.declineCapability(token, id)
+  const expired = { state: 'cancelled', text: 'The proposal had expired. Nothing was done.' } as const
+  settle(id, entryId, proposal, answer.declined ? declined : expired)
+}
+
+function settle(
+  id: string,
+  entryId: string,
+  { title, summary, isDestructive }: Proposal,
+  event: Omit<Event, 'id' | 'at' | 'by'>,
+): void {
+  changeSaid(id, entryId, { proposal: { title, summary, isDestructive } })
+  add(id, { id: `${entryId}-decided`, at: new Date().toISOString(), by: null, ...event })
+}

@@ -1,0 +1,62 @@
+import { messageOf } from '../../../../shared/index.ts'
+import { conversations, drafts, newConversation } from './conversations.ts'
+import { entryOf, isWaiting } from './entry.ts'
+
+/** As many messages come at a time. */
+const PAGE = 40
+const KEPT = 3 * PAGE
+
+/** Reads the latest messages, unless the conversation is open already. */
+export async function openConversation(id: string): Promise<void> {
+  if (conversations.get(id)) return
+  conversations.set(id, newConversation)
+  await read(id, () => window.tavik.chief.getHistory(id))
+}
+
+/** Reads what precedes the first message that is there, or tries again to read the latest. */
+export async function readEarlier(id: string): Promise<void> {
+  const conversation = conversations.get(id)
+  if (!conversation || conversation.isReading) return
+  const first = conversation.entries[0]
+  const { getHistory, getHistoryBefore } = window.tavik.chief
+  await read(id, () => (first ? getHistoryBefore(id, first.at, PAGE) : getHistory(id)))
+}
+
+async function read(id: string, ask: () => ReturnType<typeof window.tavik.chief.getHistory>): Promise<void> {
+  conversations.change(id, last => ({ ...last, isReading: true, error: null }))
+  try {
+    const messages = await ask()
+    conversations.change(id, last => ({
+      ...last,
+      isReading: false,
+      hasEarlier: messages.length === PAGE,
+      entries: [...messages.map(entryOf), ...last.entries],
+    }))
+  } catch (error) {
+    conversations.change(id, last => ({ ...last, isReading: false, error: messageOf(error) }))
+  }
+}
+
+/** Lets go of what is far above the end, so that the page stays quick; it is read again when it is wanted. */
+export function forgetEarlier(id: string): void {
+  conversations.change(id, last => {
+    if (last.isReading || last.entries.length < 2 * KEPT) return last
+    // The time of one's own message comes before that of its record, so nothing is read twice.
+    const first = last.entries.findIndex(
+      (entry, at) => at >= last.entries.length - KEPT && entry.by === 'user',
+    )
+    return first < 0 ? last : { ...last, entries: last.entries.slice(first), hasEarlier: true }
+  })
+}
+
+/** A conversation in which nothing is under way or waits is read anew when it is opened again. */
+export function closeConversation(id: string): void {
+  const conversation = conversations.get(id)
+  if (!conversation || conversation.turns.length > 0 || conversation.entries.some(isWaiting)) return
+  conversations.delete(id)
+}
+
+export function forgetConversation(id: string): void {
+  conversations.delete(id)
+  drafts.delete(id)
+}

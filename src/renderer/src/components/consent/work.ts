@@ -1,0 +1,14 @@
+/** What waits for the answer, by who asked the model. */
+const WORK: Readonly<Record<string, string>> = {
+  chief: 'your chief’s reply',
+  taskRouter: 'choosing where a task runs',
+  enhancePrompt: 'improving a prompt',
+  'agent:draftExpand': 'drafting a prompt for media',
+  'ai:enhance': 'improving an agent’s profile',
+  workflowEngine: 'a workflow’s step',
+  workflowGenerator: 'writing a workflow',
+  'meeting-minutes': 'the minutes of a meeting',
+}
+
+/** A workflow's caller also names its agent, after a colon. */
+export const workOf = (caller: string): string => WORK[caller] ?? WORK[caller.split(':')[0] ?? ''] ?? caller

@@ -1,0 +1,137 @@
+import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
+import type { ChiefSessionSummary } from '../../../../contract/index.ts'
+import { RegButton, RegClickable, RegField } from '../../../shared/index.ts'
+import type { Palette } from '../../palette.ts'
+import styles from './ConversationLog.module.css'
+import { displayTitle, lastActive, plural } from './wording.ts'
+
+interface ConversationRowProps {
+  session: ChiefSessionSummary
+  isActive: boolean
+  isEditing: boolean
+  onOpen(id: string): void
+  onEdit(id: string | null): void
+  onRename(id: string, title: string): Promise<void>
+  onDelete(session: ChiefSessionSummary): void
+  C: Pick<Palette, 'cyan' | 'text' | 'slate' | 'crimson'>
+}
+
+export function ConversationRow({ session, isActive, isEditing, C, ...acts }: ConversationRowProps) {
+  const { id, title, updatedAt, messageCount } = session
+  /** Keeps the press of a button from the row around it. */
+  const alone = (act: () => void) => (event: MouseEvent) => {
+    event.stopPropagation?.()
+    act()
+  }
+
+  return (
+    <RegClickable
+      as="li"
+      regId={`conversationLog.ctrl-2.${id}`}
+      surface="conversationLog"
+      className={`${styles.row} ${isActive ? 'lamp' : ''}`}
+      aria-current={isActive || undefined}
+      data-editing={isEditing || undefined}
+      onClick={() => {
+        if (!isEditing) acts.onOpen(id)
+      }}
+    >
+      <div className={styles.about}>
+        {isEditing ? (
+          <Editor id={id} before={title ?? ''} onRename={acts.onRename} onClose={() => acts.onEdit(null)} />
+        ) : (
+          <p className={styles.heading}>
+            <span className={styles.title} style={{ color: isActive ? C.cyan : C.text }}>
+              {displayTitle(session)}
+            </span>
+            {title === null && <span className={styles.auto}>auto</span>}
+          </p>
+        )}
+        <p className={`value ${styles.second}`}>
+          {lastActive(updatedAt)} · {messageCount} {plural('message', messageCount)}
+          {isActive && <span style={{ color: C.cyan }}>ACTIVE</span>}
+        </p>
+      </div>
+      {!isEditing && (
+        <>
+          <RegButton
+            regId={`conversationLog.rename.${id}`}
+            surface="conversationLog"
+            className="button small bare"
+            style={{ color: C.slate }}
+            onClick={alone(() => acts.onEdit(id))}
+          >
+            RENAME
+          </RegButton>
+          <RegButton
+            regId={`conversationLog.delete.${id}`}
+            surface="conversationLog"
+            className="button small bare"
+            style={{ color: C.crimson }}
+            onClick={alone(() => acts.onDelete(session))}
+          >
+            DELETE
+          </RegButton>
+        </>
+      )}
+    </RegClickable>
+  )
+}
+
+interface EditorProps {
+  id: string
+  before: string
+  onRename(id: string, title: string): Promise<void>
+  onClose(): void
+}
+
+function Editor({ id, before, onRename, onClose }: EditorProps) {
+  const [draft, setDraft] = useState(before)
+  // The field also loses the focus when it goes.
+  const isOver = useRef(false)
+  const end = <T,>(act: () => T): T | undefined => {
+    if (isOver.current) return
+    isOver.current = true
+    return act()
+  }
+  const save = () => end(() => onRename(id, draft.trim()))
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    event.stopPropagation()
+    if (event.key === 'Enter') save()?.catch(() => {})
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    end(onClose)
+  }
+
+  return (
+    <div className={styles.editor}>
+      <RegField
+        regId={`conversationLog.rename-input.${id}`}
+        surface="conversationLog"
+        className="field small"
+        placeholder="Conversation name (empty restores the default)"
+        autoFocus
+        value={draft}
+        onChange={event => setDraft(event.target.value)}
+        onClick={event => event.stopPropagation()}
+        onKeyDown={handleKey}
+        onBlur={() => save()?.catch(() => {})}
+      />
+      <RegButton
+        regId={`conversationLog.rename-save.${id}`}
+        surface="conversationLog"
+        className="button"
+        // The field would save when it loses the focus, and the click would meet what then stands here.
+        onMouseDown={event => event.preventDefault()}
+        onClick={event => {
+          event.stopPropagation?.()
+          return save()
+        }}
+      >
+        SAVE
+      </RegButton>
+    </div>
+  )
+}

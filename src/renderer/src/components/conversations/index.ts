@@ -1,0 +1,1 @@
+export { ConversationLog } from './ConversationLog.tsx'

@@ -1,0 +1,42 @@
+import { useEffect, useState } from 'react'
+import { messageOf } from '../../../shared/index.ts'
+import type { GateProps } from '../gates/gates.ts'
+import type { SavedPosition } from './nodes.ts'
+import { OnboardingPipeline } from './OnboardingPipeline.tsx'
+
+/** Leads through the first run where there is one to do, or one to go on with. */
+export function FirstRun({ onComplete }: GateProps) {
+  const [progress, setProgress] = useState<SavedPosition | null>()
+
+  useEffect(() => {
+    async function start() {
+      const { completed, firstRun, progress } = await window.tavik.onboarding.getState()
+      if (!completed && (firstRun || progress)) setProgress(progress)
+      else onComplete()
+    }
+    start().catch(error => {
+      console.error(`[Onboarding] not shown, since its state is unknown: ${messageOf(error)}`)
+      onComplete()
+    })
+  }, [onComplete])
+
+  if (progress === undefined) return null
+  const { onboarding } = window.tavik
+  return (
+    <OnboardingPipeline
+      initialProgress={progress}
+      onProgress={(activeNode, completedNodes) =>
+        logged(onboarding.saveProgress({ activeNode, completedNodes }))
+      }
+      onComplete={() => {
+        logged(onboarding.complete())
+        onComplete()
+      }}
+    />
+  )
+}
+
+/** What isn't stored is asked again at the next start; that is no reason to halt the user now. */
+function logged(saving: Promise<unknown>): void {
+  saving.catch(error => console.error(`[Onboarding] progress was not stored: ${messageOf(error)}`))
+}

@@ -1,0 +1,96 @@
+import { type ReactNode, useState } from 'react'
+import { BrandMark } from '../../../shared/index.ts'
+import { NodeBar } from './NodeBar.tsx'
+import { completed, type NodeId, resumed, type SavedPosition } from './nodes.ts'
+import styles from './OnboardingPipeline.module.css'
+import { SkipSetup } from './SkipSetup.tsx'
+import { ChiefStep } from './steps/ChiefStep.tsx'
+import { CoreStep } from './steps/CoreStep.tsx'
+import { HrStep } from './steps/HrStep.tsx'
+import { MemoryStep } from './steps/MemoryStep.tsx'
+import { ProvidersStep } from './steps/ProvidersStep.tsx'
+import { SecurityStep } from './steps/SecurityStep.tsx'
+import { TeachStep } from './steps/TeachStep.tsx'
+import { VoiceOnboarding } from './steps/VoiceOnboarding.tsx'
+import { WorkspaceStep } from './steps/WorkspaceStep.tsx'
+import { useDevice } from './useDevice.ts'
+import { useSetup } from './useSetup.ts'
+
+interface OnboardingPipelineProps {
+  initialProgress: SavedPosition | null
+  /** Called at every step done, with where the user is now. */
+  onProgress(activeNode: NodeId, completedNodes: readonly NodeId[]): void
+  /** Called when the user leaves, finished or not. */
+  onComplete(): void
+}
+
+/** From a fresh installation to a first agent that has finished a first task, over the whole window. */
+export function OnboardingPipeline({ initialProgress, onProgress, onComplete }: OnboardingPipelineProps) {
+  const [position, setPosition] = useState(() => resumed(initialProgress))
+  const [unsaved, setUnsaved] = useState<readonly string[]>([])
+  const device = useDevice()
+  const setup = useSetup()
+
+  function completeNode(id: NodeId) {
+    const next = completed(position, id)
+    onProgress(next.activeNode, next.completedNodes)
+    setPosition(next)
+  }
+
+  async function finalizeConfigs(includeHr: boolean) {
+    setUnsaved(await setup.save({ includeHr, biometric: device.biometricAvailable }))
+    completeNode('hr')
+  }
+
+  const { answers, change } = setup
+  const steps: Readonly<Record<NodeId, () => ReactNode>> = {
+    core: () => <CoreStep onComplete={() => completeNode('core')} />,
+    workspace: () => (
+      <WorkspaceStep
+        wsRoot={device.wsRoot}
+        onComplete={() => completeNode('workspace')}
+        onFlushBeforeSwitch={() => {
+          const next = completed(position, 'workspace')
+          onProgress(next.activeNode, next.completedNodes)
+        }}
+      />
+    ),
+    memory: () => (
+      <MemoryStep
+        wsRoot={device.wsRoot}
+        answers={answers}
+        change={change}
+        onComplete={() => completeNode('memory')}
+      />
+    ),
+    providers: () => <ProvidersStep onComplete={() => completeNode('providers')} />,
+    security: () => (
+      <SecurityStep
+        device={device}
+        biometricEnabled={answers.biometricEnabled}
+        onBiometricEnabled={biometricEnabled => change({ biometricEnabled })}
+        onComplete={() => completeNode('security')}
+      />
+    ),
+    chief: () => <ChiefStep answers={answers} change={change} onComplete={() => completeNode('chief')} />,
+    voice: () => (
+      <VoiceOnboarding onComplete={() => completeNode('voice')} onSkip={() => completeNode('voice')} />
+    ),
+    hr: () => <HrStep answers={answers} change={change} onFinish={finalizeConfigs} />,
+    online: () => <TeachStep unsaved={unsaved} onComplete={onComplete} />,
+  }
+
+  return (
+    <main className={styles.screen} aria-label="Setup">
+      <header className={styles.head}>
+        <div className={styles.brand}>
+          <BrandMark compact />
+          <p className={styles.subtitle}>INITIALIZING OPERATOR ENVIRONMENT</p>
+        </div>
+        <NodeBar {...position} />
+      </header>
+      {steps[position.activeNode]()}
+      {position.activeNode !== 'online' && <SkipSetup onSkip={onComplete} />}
+    </main>
+  )
+}

@@ -1,0 +1,21 @@
+import { StateGlyph } from '../../../shared/icons.tsx'
+import { getControl, RegButton } from '../../../shared/index.ts'
+import { useRecords } from '../layout/records.ts'
+
+/** Says in the title bar that no agent can work yet, until there is a provider. */
+export function ProviderMissing() {
+  const { providers } = useRecords()
+  if (providers.value?.length !== 0) return null
+  return (
+    <RegButton
+      regId="app.provider-missing"
+      surface="app"
+      className="button small bare"
+      // They open with their providers.
+      onClick={() => getControl('app.openSettings')?.invoke()}
+    >
+      <StateGlyph state="waiting" />
+      Agents need a provider key
+    </RegButton>
+  )
+}

@@ -1,0 +1,129 @@
+import { type ReactNode, useEffect, useRef } from 'react'
+import { RegButton, type RegButtonProps, RegClickable } from '../../../shared/index.ts'
+import { ErrorLine } from '../settings/ErrorLine.tsx'
+import styles from './Step.module.css'
+
+interface StepProps {
+  title: string
+  /** Above the title. */
+  caption?: string
+  /** A section of its own, above this one. */
+  before?: ReactNode
+  children?: ReactNode
+  /** Why the last attempt failed. */
+  error?: string | null
+  /** The ways on. They stay in sight however long the step is. */
+  actions: ReactNode
+}
+
+/** The panel of one step. Takes the focus to the first thing to fill in, or to itself. */
+export function Step({ title, caption, before, children, error, actions }: StepProps) {
+  const form = useRef<HTMLFormElement>(null)
+  useEffect(() => {
+    const first = form.current?.querySelector<HTMLElement>('[data-first-focus]') ?? form.current
+    first?.focus({ preventScroll: true })
+  }, [])
+
+  return (
+    <form
+      ref={form}
+      className={styles.panel}
+      aria-label={title}
+      tabIndex={-1}
+      onSubmit={event => event.preventDefault()}
+    >
+      <div className={styles.body}>
+        {before}
+        <header>
+          {caption && <p className="caption">{caption}</p>}
+          <h1 className={styles.title}>{title}</h1>
+        </header>
+        {children}
+        <ErrorLine>{error}</ErrorLine>
+      </div>
+      <footer className={styles.actions}>{actions}</footer>
+    </form>
+  )
+}
+
+export const Text = ({ children }: { children: ReactNode }) => <p className={styles.text}>{children}</p>
+
+/** Controls under their caption. */
+export function Group({ caption, children }: { caption: string; children: ReactNode }) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a field set can't be laid out as a grid
+    <div role="group" aria-label={caption} className={styles.group}>
+      <span className="caption">{caption}</span>
+      {children}
+    </div>
+  )
+}
+
+interface ChoicesProps<Id extends string> {
+  /** The controls' ids end in the choice's own. */
+  regId: string
+  surface: string
+  choices: readonly { readonly id: Id; readonly label: string; readonly description?: string }[]
+  columns: 2 | 3
+  value: string
+  onChange(id: Id): void
+}
+
+export function Choices<Id extends string>({
+  regId,
+  surface,
+  choices,
+  columns,
+  ...chosen
+}: ChoicesProps<Id>) {
+  return (
+    <div
+      className={styles.choices}
+      data-columns={columns}
+      style={{ gridTemplateColumns: `repeat(${columns}, 1fr)` }}
+    >
+      {choices.map(({ id, label, description }) => (
+        <RegButton
+          key={id}
+          regId={`${regId}.${id}`}
+          surface={surface}
+          aria-pressed={id === chosen.value}
+          className={styles.choice}
+          onClick={() => chosen.onChange(id)}
+        >
+          <span className={styles.choiceLabel}>{label}</span>
+          {description && <span>{description}</span>}
+        </RegButton>
+      ))}
+    </div>
+  )
+}
+
+/** The way on, which Enter in a field takes too. */
+export function Next({ good = false, ...props }: RegButtonProps & { good?: boolean }) {
+  return (
+    <RegButton
+      surface="onboarding"
+      type="submit"
+      className={`button primary ${styles.next} ${good ? styles.good : ''}`}
+      {...props}
+    />
+  )
+}
+
+/** A way out, under the panel. */
+export function Skip({ regId, onClick, children }: { regId: string; onClick(): void; children: string }) {
+  return (
+    <RegClickable
+      as="button"
+      type="button"
+      regId={regId}
+      surface="onboarding"
+      label={children}
+      className={styles.skip}
+      onClick={onClick}
+    >
+      {children}
+    </RegClickable>
+  )
+}

@@ -1,0 +1,76 @@
+import { RegField } from '../../../../shared/index.ts'
+import { Choices, Group, Next, Step, Text } from '../Step.tsx'
+import type { AnswerProps } from '../useSetup.ts'
+import styles from './steps.module.css'
+
+const STYLES = [
+  { id: 'concise', label: 'THE ARCHIVIST', description: 'Precise and minimal.' },
+  { id: 'narrative', label: 'THE NARRATOR', description: 'Rich and connected.' },
+  { id: 'analytical', label: 'THE ANALYST', description: 'Structured and thorough.' },
+] as const
+
+interface MemoryStepProps extends AnswerProps {
+  wsRoot: string
+  onComplete(): void
+}
+
+export function MemoryStep({ wsRoot, answers, change, onComplete }: MemoryStepProps) {
+  const name = answers.mmName.trim()
+  return (
+    <Step
+      title="MEMORY MANAGER"
+      actions={
+        <Next regId="onboarding.create" disabled={!name} onClick={onComplete}>
+          {`CREATE ${name.toUpperCase() || 'AGENT'} →`}
+        </Next>
+      }
+      before={<Vault wsRoot={wsRoot} />}
+    >
+      <Text>
+        Your Memory Manager processes every agent task into clean, structured vault notes. Name it and choose
+        its style.
+      </Text>
+      <Group caption="NAME">
+        <RegField
+          regId="onboarding.memory-manager-name"
+          surface="onboarding"
+          label="Name"
+          placeholder="e.g. Dadoz, Sage, Lumen..."
+          className="field"
+          autoComplete="off"
+          spellCheck={false}
+          data-first-focus
+          value={answers.mmName}
+          onChange={event => change({ mmName: event.target.value })}
+        />
+      </Group>
+      <Group caption="STYLE">
+        <Choices
+          regId="onboarding.mm-personality"
+          surface="onboarding"
+          choices={STYLES}
+          columns={3}
+          value={answers.mmPersonality}
+          onChange={mmPersonality => change({ mmPersonality })}
+        />
+      </Group>
+    </Step>
+  )
+}
+
+function Vault({ wsRoot }: { wsRoot: string }) {
+  return (
+    <section className={styles.vault}>
+      <h2 className="caption">ATTACH VAULT — WHERE YOUR DATA LIVES</h2>
+      <div className={styles.path}>
+        <div>{wsRoot ? `${wsRoot}/workspace/duvevov.db` : '…'}</div>
+        <div>{wsRoot && `${wsRoot}/memory/  ·  ${wsRoot}/config/keys/`}</div>
+      </div>
+      <p className="second">
+        Everything this app knows lives in these local files. No cloud copy exists unless you make one. Delete
+        the folder and it is gone; back it up and it is yours forever. API keys are stored in your OS
+        keychain, not in plain text.
+      </p>
+    </section>
+  )
+}

@@ -1,0 +1,179 @@
+import { useEffect, useRef, useState } from 'react'
+import type { Agent } from '../../../../../contract/index.ts'
+import { StateGlyph } from '../../../../shared/icons.tsx'
+import { messageOf, RegField } from '../../../../shared/index.ts'
+import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
+import { ErrorLine } from '../../settings/ErrorLine.tsx'
+import { Group, Next, Skip, Step, Text } from '../Step.tsx'
+import { createFirstAgent, runFirstTask } from './firstTask.ts'
+import styles from './steps.module.css'
+
+type Phase = 'agent' | 'task' | 'running' | 'done'
+
+interface TeachStepProps {
+  /** What the steps before could not save, a sentence each. */
+  unsaved: readonly string[]
+  onComplete(): void
+}
+
+/** A first agent does a first task, on the provider that the user has just connected. */
+export function TeachStep({ unsaved, onComplete }: TeachStepProps) {
+  const [phase, setPhase] = useState<Phase>('agent')
+  const [agentName, setAgentName] = useState('Researcher')
+  const [purpose, setPurpose] = useState('Find, synthesize, and summarize information accurately.')
+  const [taskText, setTaskText] = useState(
+    'In three short bullet points: what kinds of work can I delegate to agents like you in this app?',
+  )
+  const [agent, setAgent] = useState<Agent | null>(null)
+  const [result, setResult] = useState('')
+  const [err, setErr] = useState('')
+  const watching = useRef(new AbortController())
+  useEffect(() => () => watching.current.abort(), [])
+
+  async function attempt(act: () => Promise<void>, whenItFails: Phase) {
+    setErr('')
+    try {
+      await act()
+    } catch (error) {
+      setErr(messageOf(error))
+      setPhase(whenItFails)
+      return { ok: false, error: messageOf(error) }
+    }
+  }
+
+  const create = () =>
+    attempt(async () => {
+      setAgent(await createFirstAgent(agentName.trim(), purpose.trim()))
+      setPhase('task')
+    }, 'agent')
+
+  const run = () =>
+    attempt(async () => {
+      if (!agent || !taskText.trim()) return
+      setPhase('running')
+      watching.current = new AbortController()
+      try {
+        setResult(await runFirstTask(agent, taskText.trim(), watching.current.signal))
+        setPhase('done')
+      } finally {
+        watching.current.abort()
+      }
+    }, 'task')
+
+  const title = 'PUT A REAL AGENT TO WORK'
+  const problems = unsaved.map(sentence => (
+    <ErrorLine key={sentence}>{`${sentence} You can run setup again from Settings → Workspace.`}</ErrorLine>
+  ))
+  const skip = (
+    <Skip regId="onboarding.skip-enter-empty-cockpit" onClick={onComplete}>
+      SKIP — ENTER EMPTY COCKPIT
+    </Skip>
+  )
+
+  if (phase === 'agent') {
+    return (
+      <>
+        <Step
+          key="agent"
+          title={title}
+          error={err}
+          actions={
+            <Next regId="onboarding.create-agent" data-first-focus onClick={create}>
+              CREATE AGENT →
+            </Next>
+          }
+        >
+          {problems}
+          <Text>
+            This creates a real agent in your workspace — the same kind you will build later, not a tutorial
+            prop.
+          </Text>
+          <Group caption="Name">
+            <RegField
+              regId="onboarding.agent-name"
+              surface="onboarding"
+              label="Name"
+              placeholder="agent name"
+              className="field"
+              autoComplete="off"
+              value={agentName}
+              onChange={event => setAgentName(event.target.value)}
+            />
+          </Group>
+          <Group caption="Purpose">
+            <RegField
+              regId="onboarding.what-should-it-do"
+              surface="onboarding"
+              label="Purpose"
+              placeholder="what should it do?"
+              className="field"
+              autoComplete="off"
+              value={purpose}
+              onChange={event => setPurpose(event.target.value)}
+            />
+          </Group>
+        </Step>
+        {skip}
+      </>
+    )
+  }
+
+  if (phase === 'done') {
+    return (
+      <Step
+        key="done"
+        title={title}
+        actions={
+          <Next regId="onboarding.enter-cockpit" good data-first-focus onClick={onComplete}>
+            ENTER COCKPIT →
+          </Next>
+        }
+      >
+        {problems}
+        <p className={`caption ${styles.complete}`}>TASK COMPLETE — REAL MODEL OUTPUT:</p>
+        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by the keyboard, too */}
+        <div className={styles.result} tabIndex={0}>
+          <Markdown text={result} />
+        </div>
+      </Step>
+    )
+  }
+
+  const running = phase === 'running'
+  return (
+    <>
+      <Step
+        key="task"
+        title={title}
+        error={err}
+        actions={
+          <>
+            {running && (
+              <p className={`second ${styles.working}`} role="status">
+                <StateGlyph state="running" />
+                {agent?.name} is at work
+              </p>
+            )}
+            <Next regId="onboarding.ctrl-3" data-first-focus disabled={running} onClick={run}>
+              {running ? 'RUNNING (REAL DISPATCH)…' : 'RUN TASK →'}
+            </Next>
+          </>
+        }
+      >
+        {problems}
+        <Text>Agent created. Give it its first real task:</Text>
+        <RegField
+          multiline
+          regId="onboarding.task-text"
+          surface="onboarding"
+          label="First task"
+          className={`field ${styles.task}`}
+          rows={3}
+          value={taskText}
+          onChange={event => setTaskText(event.target.value)}
+        />
+      </Step>
+      {skip}
+    </>
+  )
+}

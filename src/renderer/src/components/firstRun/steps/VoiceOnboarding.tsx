@@ -1,0 +1,99 @@
+import { useEffect, useState } from 'react'
+import { RegButton, RegClickable, useAction } from '../../../../shared/index.ts'
+import { Choices, Group, Next, Step, Text } from '../Step.tsx'
+import { Switch } from './Switch.tsx'
+import styles from './steps.module.css'
+import { useVoiceSample } from './useVoiceSample.ts'
+
+const VOICES = [
+  { id: 'nova', label: 'Nova', description: 'Friendly, bright' },
+  { id: 'alloy', label: 'Alloy', description: 'Warm, rounded' },
+  { id: 'echo', label: 'Echo', description: 'Clear, neutral' },
+  { id: 'fable', label: 'Fable', description: 'Expressive, animated' },
+  { id: 'onyx', label: 'Onyx', description: 'Deep, authoritative' },
+  { id: 'shimmer', label: 'Shimmer', description: 'Soft, gentle' },
+] as const
+
+const SURFACE = 'onboardingVoice'
+
+/** Switches the chief's voice on or off and lets the user hear it. Saves at once. */
+export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; onSkip(): void }) {
+  const [enabled, setEnabled] = useState(false)
+  const [voice, setVoice] = useState('nova')
+  const sample = useVoiceSample()
+
+  useEffect(() => {
+    window.tavik.voice.getConfig().then(
+      ({ voiceEnabled, voiceCharacterId }) => {
+        setEnabled(voiceEnabled)
+        if (voiceCharacterId) setVoice(voiceCharacterId)
+      },
+      error => console.warn('[Onboarding] starts without the stored voice:', error),
+    )
+  }, [])
+
+  const save = useAction(async () => {
+    await window.tavik.voice.setConfig({ voiceMode: enabled ? 'ptt' : 'off', voiceCharacterId: voice })
+    onComplete()
+  })
+
+  return (
+    <Step
+      caption="Voice Layer"
+      title="Chief Voice Setup"
+      error={save.error}
+      actions={
+        <>
+          <RegButton regId={`${SURFACE}.skip`} surface={SURFACE} className="button bare" onClick={onSkip}>
+            Skip
+          </RegButton>
+          <Next regId={`${SURFACE}.save`} surface={SURFACE} disabled={save.underWay} onClick={save.run}>
+            {save.underWay ? 'Saving…' : enabled ? 'Enable & Continue' : 'Skip Voice'}
+          </Next>
+        </>
+      }
+    >
+      <Text>
+        Enable voice to speak with Chief using push-to-talk (⌘⇧Space) and hear responses aloud. Requires an
+        OpenAI API key configured in Providers.
+      </Text>
+      <RegClickable
+        regId={`${SURFACE}.toggle-enabled`}
+        surface={SURFACE}
+        label="Enable Voice"
+        selected={enabled}
+        className={styles.switchRow}
+        onClick={() => setEnabled(!enabled)}
+      >
+        <span className="title">Enable Voice</span>
+        <Switch on={enabled} />
+      </RegClickable>
+      {enabled && (
+        <Group caption="Voice Character">
+          <Choices
+            regId={`${SURFACE}.voice`}
+            surface={SURFACE}
+            choices={VOICES}
+            columns={2}
+            value={voice}
+            onChange={setVoice}
+          />
+          <div className={styles.row}>
+            <RegButton
+              regId={`${SURFACE}.test-voice`}
+              surface={SURFACE}
+              className="button"
+              disabled={sample.testing}
+              onClick={() => sample.play(voice)}
+            >
+              {sample.testing ? 'Generating…' : '▶ Test Voice'}
+            </RegButton>
+            <p className={styles.outcome} data-failed={sample.failed || undefined} role="status">
+              {sample.outcome}
+            </p>
+          </div>
+        </Group>
+      )}
+    </Step>
+  )
+}

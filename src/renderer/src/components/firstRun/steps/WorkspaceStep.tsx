@@ -1,0 +1,105 @@
+import { useState } from 'react'
+import type { WorkspaceRegistryEntry } from '../../../../../contract/index.ts'
+import { messageOf, RegButton, RegField } from '../../../../shared/index.ts'
+import { Group, Next, Step, Text } from '../Step.tsx'
+import styles from './steps.module.css'
+
+interface WorkspaceStepProps {
+  /** Empty until it is known. */
+  wsRoot: string
+  onComplete(): void
+  /** Stores that this step is done: the application starts again in the new workspace. */
+  onFlushBeforeSwitch(): void
+}
+
+export function WorkspaceStep({ wsRoot, onComplete, onFlushBeforeSwitch }: WorkspaceStepProps) {
+  const [newName, setNewName] = useState('')
+  const [creating, setCreating] = useState(false)
+  const [err, setErr] = useState('')
+  /** Created, but the application could not go over to it yet. */
+  const [waiting, setWaiting] = useState<WorkspaceRegistryEntry | null>(null)
+  const name = newName.trim()
+  const again = waiting !== null && waiting.name === name
+
+  async function create(): Promise<WorkspaceRegistryEntry | null> {
+    const parent = await window.tavik.workspaces.pickDirectory()
+    if (parent === null) return null
+    begin()
+    const answer = await window.tavik.workspaces.create(parent, name)
+    if (!answer.ok) throw new Error(answer.error)
+    setWaiting(answer.entry)
+    return answer.entry
+  }
+
+  async function goThere() {
+    try {
+      if (!name) throw new Error('Name the new workspace first.')
+      const entry = again ? waiting : await create()
+      if (!entry) return
+      begin()
+      onFlushBeforeSwitch()
+      const answer = await window.tavik.workspaces.switch(entry.id)
+      if (!answer.ok) throw new Error(answer.error)
+    } catch (error) {
+      setErr(messageOf(error))
+      setCreating(false)
+      return { ok: false, error: messageOf(error) }
+    }
+  }
+
+  function begin() {
+    setCreating(true)
+    setErr('')
+  }
+
+  return (
+    <Step
+      title="WORKSPACE ROOT"
+      error={err}
+      actions={
+        <Next
+          regId="onboarding.use-this-workspace"
+          type="button"
+          data-first-focus
+          disabled={creating}
+          onClick={onComplete}
+        >
+          USE THIS WORKSPACE →
+        </Next>
+      }
+    >
+      <Text>
+        All artifacts, memory, session logs, and agent outputs are stored here. You own this folder entirely —
+        it is yours to back up, move, or destroy.
+      </Text>
+      <div className={styles.path}>{wsRoot || '…'}</div>
+      <div className={styles.apart}>
+        <Group caption="OR CREATE A NEW WORKSPACE ELSEWHERE (APP WILL RELAUNCH)">
+          <div className={styles.row}>
+            <RegField
+              regId="onboarding.workspace-name"
+              surface="onboarding"
+              label="Name of the new workspace"
+              placeholder="workspace name"
+              className="field"
+              autoComplete="off"
+              spellCheck={false}
+              value={newName}
+              onChange={event => setNewName(event.target.value)}
+            />
+            <RegButton
+              regId="onboarding.ctrl"
+              surface="onboarding"
+              type="submit"
+              className={`button ${styles.beside}`}
+              disabled={creating}
+              onClick={goThere}
+            >
+              {creating ? 'CREATING…' : again ? 'TRY AGAIN' : 'PICK LOCATION…'}
+            </RegButton>
+          </div>
+        </Group>
+      </div>
+    </Step>
+  )
+}

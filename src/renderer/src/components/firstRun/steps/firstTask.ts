@@ -1,0 +1,58 @@
+import type { Agent } from '../../../../../contract/index.ts'
+
+const WORKSPACE = 'ws-default'
+const COLOR = '#00b3cc'
+const READ_EVERY_MS = 1000
+
+export async function createFirstAgent(name: string, purpose: string): Promise<Agent> {
+  if (!name || !purpose) throw new Error('Name and purpose are required.')
+  const { agent } = await window.tavik.agents.create({
+    workspaceId: WORKSPACE,
+    name,
+    icon: '🤖',
+    color: COLOR,
+    role: { jobTitle: name, department: 'operations', primaryResponsibility: purpose, expertiseTags: [] },
+    profile: { tone: 'professional', outputFormat: 'prose', workStyle: '' },
+    aiPermissions: { allowedTools: [], allowedProviderIds: [], maxTokensPerTask: 1000 },
+    appPermissions: [],
+    webPlatformPermissions: [],
+    systemPrompt: `You are ${name}. ${purpose} Be concise.`,
+  })
+  console.log(`[Onboarding] REAL agent created: ${agent.id} (${agent.name})`)
+  return agent
+}
+
+/** Runs the task on the user's first provider. Answers what the model wrote; `signal` ends the waiting only. */
+export async function runFirstTask(agent: Agent, text: string, signal: AbortSignal): Promise<string> {
+  const { ai, providers, tasks } = window.tavik
+  const ranked = await providers.list()
+  const provider = ranked.find(({ enabled }) => enabled) ?? ranked[0]
+  if (!provider) throw new Error('No provider available.')
+  const task = await tasks.create({
+    workspaceId: WORKSPACE,
+    text,
+    agentId: agent.id,
+    agentName: agent.name,
+    agentColor: COLOR,
+  })
+  console.log(`[Onboarding] REAL task ${task.id} dispatched via ${provider.name} (${provider.defaultModel})`)
+  return new Promise((resolve, reject) => {
+    // A refusal before the task has begun is in the answer alone.
+    ai.dispatch(task.id, agent.id, text, provider.id, provider.defaultModel).then(answer => {
+      if (!answer.success) reject(new Error(answer.error))
+    }, reject)
+    resultOf(task.id, signal).then(resolve, reject)
+  })
+}
+
+/** Reads the task until it has ended. */
+async function resultOf(taskId: string, signal: AbortSignal): Promise<string> {
+  for (;;) {
+    await new Promise(resolve => setTimeout(resolve, READ_EVERY_MS))
+    if (signal.aborted) throw new Error('Nobody waits for the task any more.')
+    const task = await window.tavik.tasks.get(taskId)
+    if (!task) throw new Error('Task row disappeared.')
+    if (task.status === 'done') return task.result ?? ''
+    if (task.status === 'error') throw new Error(task.error || 'Task failed.')
+  }
+}

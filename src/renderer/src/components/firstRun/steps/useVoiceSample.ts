@@ -1,0 +1,56 @@
+import { useRef, useState } from 'react'
+import { messageOf } from '../../../../shared/index.ts'
+
+const TEXT = 'Hello, I am your Chief agent.'
+const PLAYING = 'Playing…'
+const NO_SPEAKER = 'NO_TTS_PROVIDER'
+
+/** A clip in a chosen voice. It plays to its end, also when the user goes on. */
+export function useVoiceSample() {
+  const [testing, setTesting] = useState(false)
+  const [outcome, setOutcome] = useState('')
+  const stop = useRef(() => {})
+
+  async function play(voice: string) {
+    setTesting(true)
+    setOutcome('')
+    try {
+      const answer = await window.tavik.voice.testTTS(TEXT, voice)
+      if (!answer.success) throw new Error(answer.error || 'UNKNOWN_ERROR')
+      stop.current()
+      const clip = clipOf(answer.audioB64, () => setOutcome(''))
+      stop.current = clip.stop
+      await clip.start()
+      setOutcome(PLAYING)
+    } catch (error) {
+      setOutcome(`Error: ${explained(messageOf(error))}`)
+    } finally {
+      setTesting(false)
+    }
+  }
+
+  return { testing, outcome, failed: outcome !== '' && outcome !== PLAYING, play }
+}
+
+function clipOf(base64: string, onEnd: () => void) {
+  const bytes = Uint8Array.from(atob(base64), character => character.charCodeAt(0))
+  const address = URL.createObjectURL(new Blob([bytes], { type: 'audio/mpeg' }))
+  const audio = new Audio(address)
+  const release = () => URL.revokeObjectURL(address)
+  audio.onended = () => {
+    release()
+    onEnd()
+  }
+  return {
+    start: () => audio.play(),
+    stop() {
+      audio.pause()
+      release()
+    },
+  }
+}
+
+const explained = (error: string) =>
+  error === NO_SPEAKER
+    ? `${error}. Choose who speaks in Settings → Sound; the voice is kept until then.`
+    : error

@@ -1,0 +1,71 @@
+import type { ReactNode } from 'react'
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton } from '../../../shared/index.ts'
+import { Modal } from './Modal.tsx'
+import styles from './Sheet.module.css'
+
+interface SheetContentProps {
+  /** The control id of its close button. */
+  closeId: string
+  /** Small marks over the title. */
+  marks?: ReactNode
+  title: string
+  /** The mono line under the title. */
+  about: ReactNode
+  children: ReactNode
+  /** A question that a button has opened, over the buttons. */
+  question?: ReactNode
+  buttons: ReactNode
+  /** Why the last button's work failed. */
+  error: string | null
+  onClose(): void
+}
+
+interface SheetProps extends SheetContentProps {
+  /** What a screen reader calls it. */
+  label: string
+  width?: number
+}
+
+/** One record to be read, in a sheet over the window: what it is, its text, and what can be done with it. */
+export function Sheet({ open, label, width = 480, onClose, ...props }: SheetProps & { open: boolean }) {
+  return (
+    <Modal open={open} label={label} layer="sheet" width={width} onClose={onClose}>
+      <SheetContent onClose={onClose} {...props} />
+    </Modal>
+  )
+}
+
+/** For a sheet whose parts share what it keeps in mind. */
+export function SheetContent({ onClose, ...props }: SheetContentProps) {
+  return (
+    <>
+      <header className={styles.head}>
+        <div className={styles.marks}>{props.marks}</div>
+        <h2 className={styles.title} dir="auto">
+          {props.title}
+        </h2>
+        <p className={`value ${styles.about}`}>{props.about}</p>
+      </header>
+      <RegButton
+        regId={props.closeId}
+        label="Close"
+        className={`icon-button ${styles.close}`}
+        onClick={onClose}
+      >
+        <Icon name="cross" size={16} />
+      </RegButton>
+      <div className={styles.body}>{props.children}</div>
+      <footer className={styles.foot}>
+        {props.error && (
+          <p className="error-line" role="alert">
+            <Icon name="warning" size={16} />
+            {props.error}
+          </p>
+        )}
+        {props.question && <div className={styles.buttons}>{props.question}</div>}
+        <div className={styles.buttons}>{props.buttons}</div>
+      </footer>
+    </>
+  )
+}

@@ -1,0 +1,50 @@
+import { useState } from 'react'
+import { isFailure, RegButton, RegField, useAction } from '../../../shared/index.ts'
+import { ErrorLine } from '../settings/ErrorLine.tsx'
+import styles from './Dialog.module.css'
+
+/** Introduces the HR agent, which gets its name here. */
+export function HrOnboarding({ onComplete }: { onComplete(): void }) {
+  const [text, setText] = useState('')
+  const agentName = text.trim()
+  const saving = useAction(() => window.tavik.hr.saveConfig({ agentName, onboardingComplete: true }))
+  const complete = async () => {
+    if (!agentName || saving.underWay) return
+    const answer = await saving.run()
+    if (!isFailure(answer)) onComplete()
+    return answer
+  }
+
+  return (
+    <div className={styles.dialog}>
+      <p className="caption">NEW — SYSTEM AGENT</p>
+      <h2 className={styles.title}>Meet your HR Agent</h2>
+      <p className={styles.text}>
+        HR monitors agent folder health, produces weekly performance reports, and proposes provisioning
+        changes. All outputs surface through Chief — you never interact with HR directly.
+      </p>
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the field is inside */}
+      <label className={styles.question}>
+        <span className="caption">HR AGENT'S NAME</span>
+        <RegField
+          regId="hrOnboarding.name"
+          surface="onboarding:hr"
+          className="field"
+          placeholder="e.g. Aria, Clio, Nova…"
+          value={text}
+          onChange={event => setText(event.target.value)}
+        />
+      </label>
+      <ErrorLine>{saving.error}</ErrorLine>
+      <RegButton
+        regId="onboarding.hr.complete"
+        surface="onboarding:hr"
+        className={`button primary ${styles.complete}`}
+        disabled={!agentName || saving.underWay}
+        onClick={complete}
+      >
+        {saving.underWay ? 'INITIALIZING...' : `INITIALIZE ${agentName.toUpperCase() || 'HR'} →`}
+      </RegButton>
+    </div>
+  )
+}

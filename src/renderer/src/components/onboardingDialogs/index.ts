@@ -1,0 +1,2 @@
+export { ChiefOnboarding } from './ChiefOnboarding.tsx'
+export { HrOnboarding } from './HrOnboarding.tsx'

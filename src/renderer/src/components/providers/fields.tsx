@@ -1,0 +1,108 @@
+import type { ReactNode } from 'react'
+import { RegField } from '../../../shared/index.ts'
+import { RegSelect } from '../controls/RegSelect.tsx'
+import { draftFor, type ProviderDraft } from './draft.ts'
+import styles from './fields.module.css'
+import type { VendorChoice } from './vendors.ts'
+
+interface FieldProps {
+  regId: string
+  surface: string
+  draft: ProviderDraft
+  onChange(draft: ProviderDraft): void
+}
+
+/** A choice of another vendor brings its default model; what else was typed stays. */
+export function VendorField({
+  regId,
+  surface,
+  draft,
+  onChange,
+  vendors,
+}: FieldProps & { vendors: readonly VendorChoice[] }) {
+  const choose = (id: string) => {
+    const vendor = vendors.find(each => each.id === id)
+    if (!vendor) throw new Error(`The vendors to choose from are ${vendors.map(each => each.id).join(', ')}.`)
+    onChange({ ...draft, vendor, model: draftFor(vendor).model })
+  }
+  return (
+    <Captioned caption="Provider">
+      <RegSelect
+        regId={regId}
+        surface={surface}
+        label="Provider"
+        className="field"
+        value={draft.vendor.id}
+        onChange={event => choose(event.target.value)}
+      >
+        {vendors.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </RegSelect>
+    </Captioned>
+  )
+}
+
+export function ModelField({ draft, onChange, ...field }: FieldProps & { placeholder: string }) {
+  return (
+    <Captioned caption="Default model">
+      <RegField
+        {...field}
+        label="Default model"
+        className="field"
+        autoComplete="off"
+        spellCheck={false}
+        value={draft.model}
+        onChange={event => onChange({ ...draft, model: event.target.value })}
+      />
+    </Captioned>
+  )
+}
+
+/** Only for a vendor that has no address of its own. */
+export function AddressField({ draft, onChange, ...field }: FieldProps) {
+  if (!draft.vendor.asksAddress) return null
+  return (
+    <Captioned caption="Base address">
+      <RegField
+        {...field}
+        label="Base address"
+        placeholder="https://models.example.com/v1"
+        className="field"
+        autoComplete="off"
+        spellCheck={false}
+        value={draft.address}
+        onChange={event => onChange({ ...draft, address: event.target.value })}
+      />
+    </Captioned>
+  )
+}
+
+export function KeyField({ draft, onChange, ...field }: FieldProps & { placeholder: string }) {
+  return (
+    <Captioned caption={draft.vendor.local ? 'API key (optional)' : 'API key'}>
+      <RegField
+        {...field}
+        label="API key"
+        type="password"
+        className="field"
+        autoComplete="off"
+        value={draft.apiKey}
+        onChange={event => onChange({ ...draft, apiKey: event.target.value })}
+      />
+    </Captioned>
+  )
+}
+
+function Captioned({ caption, children }: { caption: string; children: ReactNode }) {
+  return (
+    <div className={styles.field}>
+      <span className="caption" aria-hidden="true">
+        {caption}
+      </span>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,116 @@
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ProviderConfig } from '../../../../contract/index.ts'
+import { getControl } from '../../../shared/index.ts'
+import { render } from '../../../shared/testing.tsx'
+import { Modal } from '../layers/Modal.tsx'
+import { RecordsContext, useSharedRecords } from '../layout/records.ts'
+import { SettingsPanel } from './SettingsPanel.tsx'
+
+let stored: ProviderConfig[]
+const reorder = vi.fn(async (ids: readonly string[]) => {
+  stored = ids.map((id, index) => ({
+    ...(stored.find(p => p.id === id) as ProviderConfig),
+    rank: index * 10,
+  }))
+  return { ok: true }
+})
+const provider = (name: string, type: 'cloud' | 'local', rank = 0) =>
+  ({ id: name, name, type, rank, vendor: 'openai' }) as ProviderConfig
+const flag = (id: string, length: number) => ({
+  id,
+  targetAgentId: 'otto',
+  flaggedEntry: 'x'.repeat(length),
+  reason: 'Contradicts the policy.',
+  status: 'open',
+  createdAt: '2026-03-01T10:00:00.000Z',
+})
+
+beforeEach(() => {
+  stored = []
+  reorder.mockClear()
+  vi.stubGlobal('matchMedia', () => ({ matches: true, addEventListener() {}, removeEventListener() {} }))
+  vi.stubGlobal('tavik', {
+    providers: { list: async () => stored, hasKey: async () => true, reorder, test: vi.fn() },
+    agents: { list: async () => [] },
+    context: { get: async () => ({ projectId: null }) },
+    anomalyFlags: {
+      list: async () => [flag('a', 120), flag('b', 121)],
+      resolve: async () => {
+        throw new Error('The database is busy.')
+      },
+    },
+  })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+function Page({ navigateTo }: { navigateTo?: string }) {
+  return (
+    <RecordsContext value={useSharedRecords()}>
+      <Modal open label="Settings" layer="settings" width={540} onClose={() => {}}>
+        <SettingsPanel onClose={() => {}} navigateTo={navigateTo} />
+      </Modal>
+    </RecordsContext>
+  )
+}
+
+const press = (id: string) => act(async () => getControl(id)?.invoke())
+const order = (page: Element) => [...page.querySelectorAll('li .title')].map(name => name.textContent)
+
+test.each([
+  {
+    what: 'providers that were never put in order start with those of this computer, and stay so',
+    given: [provider('Zeta', 'cloud'), provider('Alpha', 'cloud'), provider('Own', 'local')],
+    shown: ['Own', 'Alpha', 'Zeta'],
+    sent: [[['Own', 'Alpha', 'Zeta']]],
+  },
+  {
+    what: 'an order that the user chose is kept',
+    given: [provider('Zeta', 'cloud'), provider('Own', 'local', 10)],
+    shown: ['Zeta', 'Own'],
+    sent: [],
+  },
+])('$what', async ({ given, shown, sent }) => {
+  stored = given
+  const { page } = await render(<Page />)
+  expect(order(page)).toEqual(shown)
+  expect(reorder.mock.calls).toEqual(sent)
+})
+
+test('an order that can’t be stored is taken back, and says so', async () => {
+  stored = [provider('A', 'cloud'), provider('B', 'cloud', 10)]
+  reorder.mockImplementationOnce(async () => ({ ok: false, error: 'The disk is full.' }) as never)
+  const { page } = await render(<Page />)
+  await act(async () =>
+    getControl('settings.move.A')
+      ?.getEl()
+      ?.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true })),
+  )
+  expect(order(page)).toEqual(['A', 'B'])
+  expect(page.querySelector('[role=alert]')?.textContent).toBe('The order was not stored. The disk is full.')
+})
+
+test('a form that is open already stays as it is when the chief opens it', async () => {
+  await render(<Page />)
+  await press('settings.add-provider-2')
+  await act(async () => getControl('settings.provider-vendor')?.invoke('mistral'))
+  await press('settings.add-provider-2')
+  expect(getControl('settings.default-model')?.readState()).toBe('mistral-large-latest')
+  await act(async () => getControl('settings.api-key')?.invoke('sk-secret'))
+  expect(getControl('settings.api-key')?.readState()).toBeNull()
+  await act(async () => getControl('settings.api-key')?.invoke('  '))
+  await expect(press('settings.add-provider')).rejects.toThrow('API key required for this provider')
+})
+
+test('a request for a tab is followed once, and an unresolved doubt comes back', async () => {
+  const { page, rerender } = await render(<Page navigateTo="settings:memory" />)
+  const entries = () =>
+    [...page.querySelectorAll('li')].map(li => /x+…?/.exec(li.textContent ?? '')?.[0].length)
+  expect(entries()).toEqual([120, 121])
+  await expect(press('settings.resolve.a')).rejects.toThrow('The database is busy.')
+  expect(entries()).toEqual([120, 121])
+
+  await press('settings.sound')
+  await rerender(<Page navigateTo="settings:memory" />)
+  await vi.waitFor(() => expect(page.textContent).toContain('sound settings are not available yet'))
+})

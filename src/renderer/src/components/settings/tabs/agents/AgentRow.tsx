@@ -1,0 +1,74 @@
+import type { Agent } from '../../../../../../contract/index.ts'
+import { RegButton, type RegButtonProps, useAction } from '../../../../../shared/index.ts'
+import { Avatar } from '../../../agents/Avatar.tsx'
+import { useRecords } from '../../../layout/records.ts'
+import { ErrorLine } from '../../ErrorLine.tsx'
+import styles from './Agents.module.css'
+
+interface AgentRowProps {
+  agent: Agent
+  index: number
+  /** Its files are open. */
+  selected: boolean
+  onFiles: RegButtonProps['onClick']
+  onEdit(): void
+}
+
+export function AgentRow({ agent, index, selected, onFiles, onEdit }: AgentRowProps) {
+  const { agents } = useRecords()
+  const { id, name, role } = agent
+  const remove = useAction(async () => {
+    await window.tavik.agents.delete(id)
+    await agents.again()
+  })
+
+  return (
+    <li
+      className={styles.row}
+      data-selected={selected || undefined}
+      // The first rows follow one another; the others are below the edge.
+      style={{ animationDelay: `${Math.min(index, 10) * 50}ms` }}
+    >
+      <Avatar agent={agent} />
+      <div className={styles.text}>
+        <span className="title">{name}</span>
+        <span className="second">
+          {role.jobTitle} · {role.department}
+        </span>
+      </div>
+      <RegButton
+        regId={`settings.files.${id}`}
+        surface="settings"
+        aria-label={`Files of ${name}`}
+        aria-expanded={selected}
+        className={`button small ${selected ? styles.open : ''}`}
+        onClick={onFiles}
+      >
+        Files
+      </RegButton>
+      <RegButton
+        regId={`settings.edit.${id}`}
+        surface="settings"
+        aria-label={`Edit ${name}`}
+        className="button small"
+        onClick={onEdit}
+      >
+        Edit
+      </RegButton>
+      <RegButton
+        regId={`settings.delete.${id}`}
+        surface="settings"
+        aria-label={`Delete ${name}`}
+        className="button small destructive bare"
+        onClick={remove.run}
+      >
+        Delete
+      </RegButton>
+      {remove.error && (
+        <div className={styles.error}>
+          <ErrorLine>{remove.error}</ErrorLine>
+        </div>
+      )}
+    </li>
+  )
+}

@@ -1,0 +1,51 @@
+import { useRef } from 'react'
+import { RegButton, toggled } from '../../../../../shared/index.ts'
+import { settingsPalette } from '../../../../palette.ts'
+import { AgentFilesPanel } from '../../../agentFiles/index.ts'
+import { roster } from '../../../agents/roster.ts'
+import { useRecords } from '../../../layout/records.ts'
+import { ErrorLine } from '../../ErrorLine.tsx'
+import { useLostFocus } from '../../useLostFocus.ts'
+import { AgentRow } from './AgentRow.tsx'
+import styles from './Agents.module.css'
+import { useFilesTarget, useWizardTarget } from './targets.ts'
+
+/** The workforce: who is hired, edited and let go here. System agents have a tab of their own. */
+export function AgentsTab() {
+  const { agents } = useRecords()
+  const [, openWizard] = useWizardTarget()
+  const [filesOf, setFilesOf] = useFilesTarget()
+  const hire = useRef<HTMLButtonElement>(null)
+  const workforce = agents.value && roster(agents.value).hired
+  useLostFocus(hire, workforce?.length)
+  const selected = workforce?.find(agent => agent.id === filesOf)
+
+  return (
+    <>
+      <ErrorLine>{agents.error}</ErrorLine>
+      {workforce?.length === 0 && <p className="empty">No agents yet.</p>}
+      <ul className={styles.list}>
+        {workforce?.map((agent, index) => (
+          <AgentRow
+            key={agent.id}
+            agent={agent}
+            index={index}
+            selected={agent === selected}
+            onFiles={event => setFilesOf(toggled(agent === selected, event) ? agent.id : null)}
+            onEdit={() => openWizard(agent)}
+          />
+        ))}
+      </ul>
+      <RegButton
+        regId="settings.agents.newAgent"
+        surface="settings:agents"
+        ref={hire}
+        className={`button ${styles.hire} ${workforce?.length === 0 ? 'primary' : ''}`}
+        onClick={() => openWizard('new')}
+      >
+        + New Agent
+      </RegButton>
+      {selected && <AgentFilesPanel agent={selected} C={settingsPalette} />}
+    </>
+  )
+}

@@ -1,0 +1,8 @@
+import type { Agent } from '../../../../../../contract/index.ts'
+import { useKept } from '../../kept.tsx'
+
+/** Whom the wizard is open for: a new agent, one as it was when its edit began, or nobody. */
+export const useWizardTarget = () => useKept<'new' | Agent | null>('agents.wizard', null)
+
+/** The id of the agent whose files are open under the list. */
+export const useFilesTarget = () => useKept<string | null>('agents.files', null)

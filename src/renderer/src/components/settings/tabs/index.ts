@@ -1,0 +1,39 @@
+import type { ComponentType } from 'react'
+import { AgentsTab } from './agents/AgentsTab.tsx'
+import { MemoryTab } from './memory/MemoryTab.tsx'
+import { ProvidersTab } from './providers/ProvidersTab.tsx'
+import { WorkspaceTab } from './workspace/WorkspaceTab.tsx'
+
+interface SettingsTab {
+  readonly id: string
+  readonly label: string
+  /** The control's id, where it isn't "settings." and the tab's. */
+  readonly regId?: string
+  /**
+   * Made anew each time that the tab is chosen; `useKept` holds what has to outlive that. A sentence stands in
+   * for settings that have still to come.
+   */
+  readonly body: ComponentType | string
+}
+
+/** The tabs of the settings, in the order of the bar. */
+export const tabs: readonly SettingsTab[] = [
+  { id: 'providers', label: 'Providers', body: ProvidersTab },
+  { id: 'agents', label: 'Agents', regId: 'settings.tab.agents', body: AgentsTab },
+  { id: 'skills', label: 'Skills', body: 'The library of skills is not available yet.' },
+  { id: 'connections', label: 'Connections', body: 'Connections to other services are not available yet.' },
+  { id: 'memory', label: 'Memory', body: MemoryTab },
+  { id: 'security', label: 'Security', body: 'The security settings are not available yet.' },
+  { id: 'sound', label: 'Sound', body: 'The sound settings are not available yet.' },
+  { id: 'backup', label: 'Backup', body: 'Backups are not available yet.' },
+  { id: 'governance', label: 'Governance', body: 'Policies and grants are not available yet.' },
+  {
+    id: 'system-agents',
+    label: 'System Agents',
+    body: 'The settings of system agents are not available yet.',
+  },
+  { id: 'control', label: 'Control', body: 'The settings of computer use are not available yet.' },
+  { id: 'workspace', label: 'Workspace', body: WorkspaceTab },
+  { id: 'activity', label: 'Activity', body: 'The activity log is not available yet.' },
+  { id: 'profile', label: 'Profile', body: 'The user profile is not available yet.' },
+]

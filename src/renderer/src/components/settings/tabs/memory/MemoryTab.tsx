@@ -1,0 +1,5 @@
+import { AnomalyFlags } from './AnomalyFlags.tsx'
+
+export function MemoryTab() {
+  return <AnomalyFlags />
+}

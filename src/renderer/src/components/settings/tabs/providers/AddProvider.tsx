@@ -1,0 +1,105 @@
+import { useRef } from 'react'
+import { RegButton, useAction, useControl } from '../../../../../shared/index.ts'
+import { useRecords } from '../../../layout/records.ts'
+import {
+  AddressField,
+  addProvider,
+  addressProblem,
+  draftFor,
+  KeyField,
+  lacksKey,
+  ModelField,
+  type ProviderDraft,
+  SETTINGS_VENDORS,
+  VendorField,
+  vendorChoice,
+} from '../../../providers/index.ts'
+import { ErrorLine } from '../../ErrorLine.tsx'
+import { useKept } from '../../kept.tsx'
+import { useLostFocus } from '../../useLostFocus.ts'
+import styles from './Providers.module.css'
+
+const OPENER = 'settings.add-provider-2'
+const blank = draftFor(vendorChoice('openai'))
+
+/** The form for another provider, or the button that opens it. `count` is how many there are. */
+export function AddProvider({ count }: { count: number | undefined }) {
+  const [draft, setDraft] = useKept<ProviderDraft | null>('providers.new', null)
+  return draft ? (
+    <NewProvider draft={draft} onChange={setDraft} onClose={() => setDraft(null)} />
+  ) : (
+    <Opener count={count} onClick={() => setDraft(blank)} />
+  )
+}
+
+function Opener({ count, onClick }: { count: number | undefined; onClick(): void }) {
+  const button = useRef<HTMLButtonElement>(null)
+  useLostFocus(button, count)
+  return (
+    <RegButton
+      regId={OPENER}
+      surface="settings"
+      ref={button}
+      className={`button ${styles.add} ${count === 0 ? 'primary' : ''}`}
+      onClick={onClick}
+    >
+      + Add Provider
+    </RegButton>
+  )
+}
+
+interface NewProviderProps {
+  draft: ProviderDraft
+  onChange(draft: ProviderDraft): void
+  onClose(): void
+}
+
+function NewProvider({ draft, onChange, onClose }: NewProviderProps) {
+  const { providers } = useRecords()
+  const form = useRef<HTMLFormElement>(null)
+  useLostFocus(form)
+  // The chief presses the opener without knowing that the form is open already.
+  useControl(
+    { id: OPENER, surface: 'settings', kind: 'button', label: 'Add Provider' },
+    { getEl: () => form.current, invoke() {}, readState: () => ({ present: true, enabled: true }) },
+  )
+
+  const add = useAction(async () => {
+    const wrong = lacksKey(draft) ? 'API key required for this provider' : addressProblem(draft)
+    if (wrong) throw new Error(wrong)
+    try {
+      await addProvider(draft)
+      onClose()
+    } finally {
+      // After a failure too: if only its key could not be stored, the provider is there.
+      await providers.again()
+    }
+  })
+  const submit = () => (add.underWay ? undefined : add.run())
+
+  const field = { surface: 'settings', draft, onChange }
+  return (
+    <form ref={form} className={styles.form} onSubmit={event => event.preventDefault()}>
+      <ErrorLine>{add.error}</ErrorLine>
+      <VendorField {...field} regId="settings.provider-vendor" vendors={SETTINGS_VENDORS} />
+      <AddressField {...field} regId="settings.base-address" />
+      <ModelField {...field} regId="settings.default-model" placeholder="Default model" />
+      <KeyField {...field} regId="settings.api-key" placeholder="API key" />
+      <div className={styles.buttons}>
+        <RegButton regId="settings.cancel-4" surface="settings" className="button" onClick={onClose}>
+          Cancel
+        </RegButton>
+        <RegButton
+          regId="settings.add-provider"
+          surface="settings"
+          type="submit"
+          className="button primary"
+          aria-disabled={add.underWay}
+          onClick={submit}
+        >
+          Add Provider
+        </RegButton>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,62 @@
+import { useState } from 'react'
+import { useRecords } from '../../../layout/records.ts'
+import { ErrorLine } from '../../ErrorLine.tsx'
+import { AddProvider } from './AddProvider.tsx'
+import { ProviderRow } from './ProviderRow.tsx'
+import styles from './Providers.module.css'
+import { useOrder } from './useOrder.ts'
+import { useTests } from './useTests.ts'
+
+/** The model providers in the order in which they are tried. */
+export function ProvidersTab() {
+  const { providers } = useRecords()
+  const { shown, move, error } = useOrder()
+  const { test, testOf } = useTests()
+  const [dragged, setDragged] = useState<string | null>(null)
+  const [target, setTarget] = useState<string | null>(null)
+
+  const endDrag = () => {
+    setDragged(null)
+    setTarget(null)
+  }
+  const drop = (index: number) => {
+    endDrag()
+    if (dragged) void move(dragged, index)
+  }
+
+  return (
+    <>
+      <ErrorLine>{error ?? providers.error}</ErrorLine>
+      {providers.value && shown.length === 0 && (
+        <p className="empty">No provider yet. Agents need one to work.</p>
+      )}
+      <ol className={styles.list}>
+        {shown.map((provider, index) => (
+          <ProviderRow
+            key={provider.id}
+            provider={provider}
+            position={index + 1}
+            count={shown.length}
+            test={testOf(provider.id)}
+            onTest={() => test(provider.id)}
+            onMove={by => move(provider.id, index + by)}
+            dragged={dragged === provider.id}
+            target={target === provider.id && dragged !== provider.id}
+            onDragStart={() => setDragged(provider.id)}
+            onDragEnd={endDrag}
+            onDragOver={event => {
+              if (!dragged) return
+              event.preventDefault()
+              setTarget(provider.id)
+            }}
+            onDrop={event => {
+              event.preventDefault()
+              drop(index)
+            }}
+          />
+        ))}
+      </ol>
+      <AddProvider count={providers.value?.length} />
+    </>
+  )
+}

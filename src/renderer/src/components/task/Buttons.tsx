@@ -1,0 +1,68 @@
+import type { Task } from '../../../../contract/index.ts'
+import { RegButton, toggled } from '../../../shared/index.ts'
+import { copyText } from './copyText.ts'
+import styles from './TaskDetailPanel.module.css'
+import type { Act, TaskDetailProps } from './TaskDetailPanel.tsx'
+
+interface ButtonsProps extends Pick<TaskDetailProps, 'onRetry' | 'onFlagIncorrect'> {
+  readonly task: Task
+  readonly liveText: string
+  readonly flagging: boolean
+  readonly act: Act
+  onFlagging(flagging: boolean): void
+}
+
+export function Buttons({ task, liveText, flagging, act, onFlagging, ...on }: ButtonsProps) {
+  const { id, status, flagged, result, text } = task
+  const { onRetry, onFlagIncorrect } = on
+  return (
+    <>
+      <RegButton
+        regId="taskDetail.copy-output"
+        surface="taskDetail"
+        className="button"
+        onClick={() => copyText(liveText || result || text)}
+      >
+        COPY OUTPUT
+      </RegButton>
+      {status === 'running' && (
+        <RegButton
+          regId="taskDetail.abort-task"
+          surface="taskDetail"
+          className="button destructive"
+          onClick={() => act(() => abort(id))}
+        >
+          ABORT TASK
+        </RegButton>
+      )}
+      {status === 'error' && onRetry && (
+        <RegButton
+          regId="taskDetail.retry"
+          surface="taskDetail"
+          className="button"
+          onClick={() => act(() => onRetry(task))}
+        >
+          ↻ RETRY
+        </RegButton>
+      )}
+      {status === 'done' && onFlagIncorrect && !flagged && (
+        <RegButton
+          regId="taskDetail.flag"
+          surface="taskDetail"
+          className={`button ${styles.opener}`}
+          aria-expanded={flagging}
+          onClick={event => onFlagging(toggled(flagging, event))}
+        >
+          ⚑ FLAG
+        </RegButton>
+      )}
+    </>
+  )
+}
+
+/** Only what a model writes for an agent can be stopped. */
+async function abort(taskId: string) {
+  const { ai, tasks } = window.tavik
+  if ((await ai.cancel(taskId)) || (await tasks.get(taskId))?.status !== 'running') return
+  return { ok: false, error: 'This kind of work can’t be stopped. It ends by itself.' }
+}

@@ -1,0 +1,40 @@
+import { type KeyboardEvent, useState } from 'react'
+import { RegButton, RegField } from '../../../shared/index.ts'
+
+interface FlagReasonProps {
+  onSubmit(reason: string | null): unknown
+  onClose(): void
+}
+
+/** Asks what was wrong with a result. */
+export function FlagReason({ onSubmit, onClose }: FlagReasonProps) {
+  const [reason, setReason] = useState('')
+  const submit = () => {
+    onClose()
+    return onSubmit(reason.trim() || null)
+  }
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Enter') submit()
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    onClose()
+  }
+  return (
+    <>
+      <RegField
+        regId="taskDetail.reason-optional"
+        surface="taskDetail"
+        className="field"
+        placeholder="Reason (optional)..."
+        autoFocus
+        value={reason}
+        onChange={event => setReason(event.target.value)}
+        onKeyDown={handleKey}
+      />
+      <RegButton regId="taskDetail.submit" surface="taskDetail" className="button" onClick={submit}>
+        SUBMIT
+      </RegButton>
+    </>
+  )
+}

@@ -1,0 +1,103 @@
+import { useState } from 'react'
+import type { Task } from '../../../../contract/index.ts'
+import { useAction } from '../../../shared/index.ts'
+import type { Palette } from '../../palette.ts'
+import { Modal } from '../layers/Modal.tsx'
+import { SheetContent } from '../layers/Sheet.tsx'
+import { classifyArtifactPath } from './artifactPath.ts'
+import { Buttons } from './Buttons.tsx'
+import { DraftSection } from './DraftSection.tsx'
+import { FlagReason } from './FlagReason.tsx'
+import { Marks } from './Marks.tsx'
+import { MediaSection, TextArtifact } from './MediaSection.tsx'
+import { OutputSection } from './OutputSection.tsx'
+import { RelatedMemory } from './RelatedMemory.tsx'
+import { Section } from './Section.tsx'
+import styles from './TaskDetailPanel.module.css'
+import { useLiveOutput } from './useLiveOutput.ts'
+
+/** What a button does answers a promise; a refusal in it is shown in the sheet. */
+export interface TaskDetailProps {
+  readonly task: Task | null
+  readonly agentName: string
+  readonly C: Pick<Palette, 'blue' | 'green' | 'cyan' | 'text' | 'textD'>
+  onClose(): void
+  onPreviewArtifact(path: string): unknown
+  onDraftGenerate?(task: Task): unknown
+  onDraftRefine?(task: Task, refinement: string): unknown
+  onDraftCancel?(task: Task): unknown
+  onRetry?(task: Task): unknown
+  onFlagIncorrect?(task: Task, reason: string | null): unknown
+}
+
+/** One task in a sheet over the window: what it writes or wrote, what came of it, and what can be done with it. */
+export function TaskDetailPanel({ task, ...props }: TaskDetailProps) {
+  return (
+    <Modal
+      open={task !== null}
+      label="Task"
+      layer="sheet"
+      width={480}
+      backdropId="taskDetail.on-close"
+      onClose={props.onClose}
+    >
+      {task && <Detail key={task.id} task={task} {...props} />}
+    </Modal>
+  )
+}
+
+/** Runs what a button does, and keeps its failure for the sheet to show. */
+export type Act = (work: () => unknown) => unknown
+
+function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task: Task }) {
+  const { status, artifactPath, meta, text, createdAt } = task
+  const output = useLiveOutput(task)
+  const { run: act, error } = useAction((work: () => unknown) => work())
+  const [flagging, setFlagging] = useState(false)
+  const kind = classifyArtifactPath(artifactPath)
+  const created = createdAt ? new Date(createdAt).toLocaleString() : ''
+
+  return (
+    <SheetContent
+      closeId="taskDetail.on-close-2"
+      marks={<Marks task={task} C={C} />}
+      title={text}
+      about={`${agentName.toUpperCase()} · ${created}`}
+      error={error === task.error ? null : error}
+      onClose={on.onClose}
+      question={
+        flagging && (
+          <FlagReason
+            onSubmit={reason => act(() => on.onFlagIncorrect?.(task, reason))}
+            onClose={() => setFlagging(false)}
+          />
+        )
+      }
+      buttons={
+        <Buttons
+          task={task}
+          liveText={output.liveText}
+          flagging={flagging}
+          onFlagging={setFlagging}
+          act={act}
+          {...on}
+        />
+      }
+    >
+      {status === 'draft' && meta.outputType && (
+        <DraftSection task={task} output={output} act={act} {...on} />
+      )}
+      {status !== 'draft' && kind !== 'image' && kind !== 'video' && <OutputSection {...output} />}
+      {status === 'error' && task.error && (
+        <Section title="Fault" colour="#FF3D00">
+          <p className={styles.fault}>{task.error}</p>
+        </Section>
+      )}
+      {artifactPath && kind !== 'text' && <MediaSection path={artifactPath} kind={kind} act={act} />}
+      {artifactPath && kind === 'text' && (
+        <TextArtifact onClick={() => act(() => on.onPreviewArtifact(artifactPath))} />
+      )}
+      <RelatedMemory task={task} />
+    </SheetContent>
+  )
+}

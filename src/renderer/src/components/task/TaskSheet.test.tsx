@@ -1,0 +1,157 @@
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Task, TaskStreamChunk } from '../../../../contract/index.ts'
+import { getControl, listControls } from '../../../shared/index.ts'
+import { render } from '../../../shared/testing.tsx'
+import { openTask } from './openTask.ts'
+import { TaskSheet } from './TaskSheet.tsx'
+
+const record: Task = {
+  id: 't1',
+  workspaceId: 'ws-default',
+  text: 'Compare lamps',
+  status: 'running',
+  agentId: 'a1',
+  agentName: 'Mira',
+  agentColor: '#fff',
+  result: '',
+  error: null,
+  artifactPath: null,
+  pipeline: null,
+  createdAt: '2026-03-26T14:09:12.000Z',
+  startedAt: null,
+  completedAt: null,
+  meta: { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0 },
+  projectId: 'p1',
+  workflowRunId: null,
+  workflowStepOrder: null,
+  flagged: false,
+  flagReason: null,
+}
+
+let stored: Task
+const listeners = new Set<(chunk: TaskStreamChunk) => void>()
+const calls = vi.fn()
+const answering = (name: string, answer: unknown) => async (request: unknown) => {
+  calls(name, request)
+  return answer
+}
+
+beforeEach(() => {
+  vi.stubGlobal('tavik', {
+    tasks: {
+      get: async () => stored,
+      list: async () => [],
+      flagIncorrect: answering('flagIncorrect', { ok: true }),
+    },
+    memoryVault: { recall: async () => [] },
+    trackB: {
+      generateVideo: answering('generateVideo', { ok: true, taskId: 't2' }),
+      generateImage: answering('generateImage', { ok: false, friendlyMessage: 'Add a key first.' }),
+      draftGenerationPrompt: answering('draft', { ok: true, taskId: 't2' }),
+    },
+    onTaskStream: (listener: (chunk: TaskStreamChunk) => void) => {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  })
+})
+afterEach(async () => {
+  await act(async () => openTask(null))
+  vi.unstubAllGlobals()
+  calls.mockClear()
+})
+
+const push = (taskId: string, chunk: string, done = false) =>
+  act(async () => {
+    for (const listener of [...listeners]) listener({ taskId, chunk, done })
+  })
+
+async function show(task: Partial<Task>) {
+  stored = { ...record, ...task }
+  const { page } = await render(<TaskSheet />)
+  await act(async () => openTask(stored.id))
+  return () => page.textContent
+}
+const press = (id: string, input?: unknown) => act(async () => getControl(`taskDetail.${id}`)?.invoke(input))
+
+test('an open sheet follows the stream and ends with what is stored', async () => {
+  const text = await show({ status: 'pending' })
+  await push('another', 'Not this. ')
+  await push('t1', 'The first ')
+  // Its record says only now that it runs.
+  stored = { ...stored, status: 'running' }
+  await push('t1', 'lamp')
+  expect(text()).toMatch(/LIVE.*STREAMINGThe first lamp/)
+
+  stored = { ...stored, status: 'done', result: 'The first lamp fits.', artifactPath: '/w/lamp.md' }
+  await push('t1', '', true)
+  expect(text()).toMatch(/DONE.*OutputThe first lamp fits\..*VIEW ARTIFACT/)
+  expect(text()).not.toMatch(/STREAMING|Not this/)
+})
+
+const image = { ...record.meta, outputType: 'image' }
+
+test.each<[string, Partial<Task>, string]>([
+  ['running', {}, 'abort-task'],
+  ['done', { status: 'done' }, 'flag'],
+  ['flagged', { status: 'done', flagged: true }, ''],
+  ['failed', { status: 'error', meta: { ...record.meta, providerId: 'p', model: 'm' } }, 'retry'],
+  ['failed in a workflow', { status: 'error', workflowRunId: 'r', meta: image }, ''],
+  ['failed in a service', { status: 'error', meta: { ...record.meta, providerUsed: 'platform:x' } }, ''],
+  ['drafted', { status: 'draft', result: 'A fox', meta: image }, 'generate refine ctrl'],
+  ['being drafted', { status: 'draft', meta: image }, ''],
+  ['a video', { status: 'done', flagged: true, artifactPath: 'C:\\w\\a.MP4' }, 'open-in-finder'],
+  ['a picture', { status: 'done', flagged: true, artifactPath: '/w/a.png' }, 'open-in-finder-3'],
+])('what can be done with a task: %s', async (_, task, offered) => {
+  await show(task)
+  const ids = listControls().map(({ id }) => id.replace('taskDetail.', ''))
+  const always = ['on-close', 'on-close-2', 'copy-output']
+  expect(ids.filter(id => !always.includes(id)).toSorted()).toEqual(
+    offered.split(' ').filter(Boolean).toSorted(),
+  )
+  expect(ids).toEqual(expect.arrayContaining(always))
+})
+
+const origin = { agentId: 'a1', projectId: 'p1' }
+const again = { ...origin, instruction: 'Compare lamps' }
+
+test.each<[string, Partial<Task>, unknown[]]>([
+  [
+    'a video with its picture',
+    { meta: { ...image, outputType: 'video', sourceImagePath: '/w/a.png', durationSeconds: 4 } },
+    ['generateVideo', { ...again, sourceImagePath: '/w/a.png', durationSeconds: 4 }],
+  ],
+  [
+    'a refined draft with the one before',
+    { meta: { ...image, isDraft: true, refinementContext: 'A fox' } },
+    ['draft', { ...again, outputType: 'image', refinementContext: 'A fox' }],
+  ],
+])('retry repeats %s', async (_, task, call) => {
+  await show({ status: 'error', ...task })
+  await press('retry')
+  expect(calls.mock.calls).toEqual([call])
+})
+
+test('a refusal is shown in the sheet, and told to whoever pressed the button', async () => {
+  const text = await show({ status: 'draft', result: 'A red fox', meta: image })
+  await act(async () => {
+    await expect(getControl('taskDetail.generate')?.invoke()).rejects.toThrow('Add a key first.')
+  })
+  expect(calls).toHaveBeenCalledWith('generateImage', { ...origin, instruction: 'A red fox' })
+  expect(text()).toContain('Add a key first.')
+})
+
+test('a flag takes its reason along, or none', async () => {
+  await show({ status: 'done' })
+  for (const reason of [' Wrong lamp ', ' ']) {
+    await press('flag')
+    await press('reason-optional', reason)
+    await press('submit')
+  }
+  const flagged = { taskId: 't1', agentId: 'a1' }
+  expect(calls.mock.calls).toEqual([
+    ['flagIncorrect', { ...flagged, reason: 'Wrong lamp' }],
+    ['flagIncorrect', { ...flagged, reason: null }],
+  ])
+})

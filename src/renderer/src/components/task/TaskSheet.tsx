@@ -1,0 +1,58 @@
+import type { Task } from '../../../../contract/index.ts'
+import { C } from '../../palette.ts'
+import { openArtifact } from '../artifact/index.ts'
+import { openTask, useOpenTask } from './openTask.ts'
+import { mediaKind, repeatOf } from './repeatTask.ts'
+import { draftMedia, startMedia } from './startMedia.ts'
+import type { Started } from './startTask.ts'
+import { TaskDetailPanel } from './TaskDetailPanel.tsx'
+import { useTaskRecord } from './useTaskRecord.ts'
+
+/** The sheet of the task that was opened with `openTask`, and what its buttons do to the record. */
+export function TaskSheet() {
+  const { task, again } = useTaskRecord(useOpenTask())
+  const repeat = task && repeatOf(task)
+
+  /** Shows what was started, which may be a task of its own. */
+  async function follow(work: Promise<Started>): Promise<Started> {
+    const started = await work
+    if (started.taskId) openTask(started.taskId)
+    await again()
+    return started
+  }
+
+  return (
+    <TaskDetailPanel
+      task={task}
+      agentName={task?.agentName ?? ''}
+      C={C}
+      onClose={() => openTask(null)}
+      onPreviewArtifact={path => openArtifact(path)}
+      onRetry={repeat ? () => follow(repeat()) : undefined}
+      onFlagIncorrect={async ({ id: taskId, agentId }, reason) => {
+        const answer = await window.tavik.tasks.flagIncorrect({ taskId, agentId, reason })
+        await again()
+        return answer
+      }}
+      onDraftGenerate={async draft => {
+        const instruction = await storedPrompt(draft)
+        return follow(startMedia(mediaKind(draft), { ...originOf(draft), instruction }))
+      }}
+      onDraftRefine={async (draft, instruction) => {
+        const refinementContext = await storedPrompt(draft)
+        const outputType = mediaKind(draft)
+        return follow(draftMedia({ ...originOf(draft), instruction, outputType, refinementContext }))
+      }}
+      onDraftCancel={async ({ id }) => {
+        const answer = await window.tavik.tasks.softDelete(id)
+        if (answer.ok) openTask(null)
+        return answer
+      }}
+    />
+  )
+}
+
+const originOf = ({ agentId, projectId }: Task) => ({ agentId, projectId })
+
+/** The sheet shows a prompt that has just been written before its record arrives here. */
+const storedPrompt = async ({ id }: Task) => (await window.tavik.tasks.get(id))?.result ?? ''

@@ -1,0 +1,24 @@
+import type { Palette } from '../../palette.ts'
+
+const QUIET = '#455A64'
+
+const LABELS: ReadonlyMap<string, string> = new Map([
+  ['running', 'LIVE'],
+  ['done', 'DONE'],
+  ['error', 'ERROR'],
+  ['cancelled', 'VOID'],
+  ['pending', 'QUEUED'],
+  ['draft', 'DRAFT'],
+])
+
+export const statusLabel = (status: string): string => LABELS.get(status) ?? status.toUpperCase()
+
+export function statusColor(status: string, { blue, green }: Pick<Palette, 'blue' | 'green'>): string {
+  const colours = new Map([
+    ['running', blue],
+    ['done', green],
+    ['error', '#FF3D00'],
+    ['draft', '#a855f7'],
+  ])
+  return colours.get(status) ?? QUIET
+}

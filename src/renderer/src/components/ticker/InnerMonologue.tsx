@@ -1,0 +1,37 @@
+import styles from './InnerMonologue.module.css'
+import { useMonologue } from './useMonologue.ts'
+
+interface InnerMonologueProps {
+  readonly activeTaskId: string | null
+  /** Other vendors' models don't tell what they think. */
+  readonly isAnthropicProvider: boolean
+}
+
+/** A strip along the foot of the view, in which a model's thoughts pass by while it works. */
+export function InnerMonologue({ activeTaskId, isAnthropicProvider }: InnerMonologueProps) {
+  const { lines, phase } = useMonologue(isAnthropicProvider ? activeTaskId : null)
+  if (phase === 'hidden') return null
+  /** The newest line is the brightest. */
+  const colour = (index: number) => {
+    const age = lines.length > 1 ? index / (lines.length - 1) : 1
+    return `rgb(200 215 235 / ${0.18 + 0.45 * age})`
+  }
+  return (
+    <aside className={styles.strip} data-fading={phase === 'fading' || undefined}>
+      <h3 className={`caption ${styles.caption}`}>
+        <span className={styles.dot} />
+        Inner monologue
+      </h3>
+      <div className={styles.window}>
+        <div>
+          {lines.map(({ id, text }, index) => (
+            <p key={id} style={{ color: colour(index) }} dir="auto">
+              {text}
+              {index === lines.length - 1 && <span className={styles.cursor}> ▮</span>}
+            </p>
+          ))}
+        </div>
+      </div>
+    </aside>
+  )
+}

@@ -1,0 +1,55 @@
+import { useState } from 'react'
+import { VENDOR_CONSOLES } from '../../../../../contract/addresses.ts'
+import type { ProviderUsage } from '../../../../../contract/index.ts'
+import { Icon } from '../../../../shared/icons.tsx'
+import { RegButton, toggled } from '../../../../shared/index.ts'
+import { Menu } from '../../layers/Menu.tsx'
+import styles from './DashboardView.module.css'
+
+/** The vendors' own pages, where bills and limits stand too. */
+export function ConsoleMenu({ usage }: { usage: readonly ProviderUsage[] }) {
+  const [open, setOpen] = useState(false)
+  const close = () => setOpen(false)
+  const consoles = usage.flatMap(({ providerId, providerName, vendor }) => {
+    const address = VENDOR_CONSOLES[vendor]
+    return address ? [{ providerId, providerName, address }] : []
+  })
+
+  return (
+    <Menu
+      open={open}
+      onClose={close}
+      opener={
+        <RegButton
+          regId="app.open-console"
+          surface="dashboard"
+          className="button small"
+          aria-expanded={open}
+          onClick={event => setOpen(toggled(open, event))}
+        >
+          Open console
+          <Icon name="down" size={12} />
+        </RegButton>
+      }
+    >
+      {consoles.length === 0 && (
+        <p className={`empty ${styles.none}`}>None of your providers has a console on the web.</p>
+      )}
+      {consoles.map(({ providerId, providerName, address }, index) => (
+        <RegButton
+          key={providerId}
+          regId={`app.open-console.${providerId}`}
+          surface="dashboard"
+          className={styles.item}
+          data-first-focus={index === 0 || undefined}
+          onClick={() => {
+            close()
+            window.open(address, '_blank', 'noreferrer')
+          }}
+        >
+          {providerName}
+        </RegButton>
+      ))}
+    </Menu>
+  )
+}

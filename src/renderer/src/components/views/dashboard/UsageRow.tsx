@@ -1,0 +1,20 @@
+import type { ProviderUsage } from '../../../../../contract/index.ts'
+import rows from '../rows.module.css'
+import styles from './DashboardView.module.css'
+import { describeUsage } from './describeUsage.ts'
+
+export function UsageRow({ usage }: { usage: ProviderUsage }) {
+  const { figure, details, share } = describeUsage(usage)
+  return (
+    <div className={`${rows.row} ${styles.row}`} data-failed={usage.status === 'error' || undefined}>
+      <span className={rows.name}>{usage.providerName}</span>
+      <span className={rows.word}>{figure}</span>
+      <span className={`${rows.line} ${styles.details}`}>{details}</span>
+      {share !== undefined && (
+        <div className={styles.bar}>
+          <div style={{ width: `${share * 100}%` }} />
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,38 @@
+import type { ProviderUsage } from '../../../../../contract/index.ts'
+import { counted } from '../wording.ts'
+
+interface Description {
+  readonly figure: string
+  readonly details: string
+  /** How much of the credit is used, from 0 to 1. */
+  readonly share?: number
+}
+
+export function describeUsage(usage: ProviderUsage): Description {
+  switch (usage.status) {
+    case 'local':
+      return { figure: '', details: 'Runs on this computer, and costs nothing' }
+    case 'console':
+      return { figure: '', details: 'Shows its figures on its own console' }
+    case 'error':
+      return { figure: 'FAILED', details: usage.error }
+    case 'live':
+      return describeFigures(usage)
+  }
+}
+
+function describeFigures(usage: Extract<ProviderUsage, { status: 'live' }>): Description {
+  const { requestsToday, tokensToday = 0, creditsUsed = 0, creditsRemaining, currency = 'USD' } = usage
+  if (requestsToday !== undefined) {
+    return { figure: counted(tokensToday, 'token'), details: `${counted(requestsToday, 'request')} today` }
+  }
+  const money = (amount: number) => amount.toLocaleString(undefined, { style: 'currency', currency })
+  const figure = money(creditsUsed)
+  if (creditsRemaining === undefined) return { figure, details: 'Used so far' }
+  const limit = creditsUsed + creditsRemaining
+  return {
+    figure,
+    details: `Used so far, ${money(creditsRemaining)} left`,
+    share: limit > 0 ? Math.min(1, creditsUsed / limit) : undefined,
+  }
+}

@@ -1,0 +1,45 @@
+import type { AppEvent } from '../../../../../contract/index.ts'
+import { StateGlyph } from '../../../../shared/icons.tsx'
+import { RegClickable } from '../../../../shared/index.ts'
+import rows from '../rows.module.css'
+import { when } from '../wording.ts'
+import { describeEvent } from './describeEvent.ts'
+import styles from './EventRow.module.css'
+
+interface EventRowProps {
+  event: AppEvent
+  onOpenTask(id: string): unknown
+}
+
+/** One entry; that of a task opens the task. */
+export function EventRow({ event, onOpenTask }: EventRowProps) {
+  const { title, state, details, taskId } = describeEvent(event)
+  const content = (
+    <>
+      {state ? <StateGlyph state={state} /> : <span className={styles.mark} />}
+      <span className={rows.name}>{title}</span>
+      <span className={rows.word}>{when(event.timestamp)}</span>
+      <span className={`${rows.line} ${styles.details}`}>{details}</span>
+    </>
+  )
+  if (!taskId) {
+    return (
+      <div className={rows.row} data-glyph>
+        {content}
+      </div>
+    )
+  }
+  return (
+    <RegClickable
+      as="button"
+      type="button"
+      regId={`app.event.${event.id}`}
+      surface="events"
+      className={rows.row}
+      data-glyph
+      onClick={() => onOpenTask(taskId)}
+    >
+      {content}
+    </RegClickable>
+  )
+}

@@ -1,0 +1,31 @@
+import { memo } from 'react'
+import { RegClickable } from '../../../../shared/index.ts'
+import rows from '../rows.module.css'
+import { when } from '../wording.ts'
+import type { Note } from './useNotes.ts'
+
+interface NoteRowProps {
+  note: Note
+  onOpen(note: Note): unknown
+}
+
+export const NoteRow = memo(function NoteRow({ note, onOpen }: NoteRowProps) {
+  return (
+    <RegClickable
+      as="button"
+      type="button"
+      regId={`app.selected.${note.id}`}
+      surface="memory"
+      className={rows.row}
+      onClick={() => onOpen(note)}
+    >
+      <span className={rows.name} dir="auto">
+        {note.title}
+      </span>
+      <span className={rows.word}>{when(note.createdAt)}</span>
+      <span className={rows.line}>
+        {note.agentName} · <span className={rows.id}>{note.id}</span>
+      </span>
+    </RegClickable>
+  )
+})

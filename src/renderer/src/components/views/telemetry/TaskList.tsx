@@ -1,0 +1,47 @@
+import { useEffect, useMemo, useRef } from 'react'
+import type { Task } from '../../../../../contract/index.ts'
+import { onControlWanted, useLatest } from '../../../../shared/index.ts'
+import styles from './TaskList.module.css'
+import { type TaskActs, TaskRow } from './TaskRow.tsx'
+import { useDrawnRows } from './useDrawnRows.ts'
+
+interface TaskListProps extends TaskActs {
+  tasks: readonly Task[]
+  /** What the agents are writing, by the task's id. */
+  lines: ReadonlyMap<string, string>
+  /** The chief looks for a task that this list doesn't have. */
+  onWanted(taskId: string): void
+}
+
+const ROW = 56
+const LIVE_LINE = 20
+
+/** Only the rows in sight are on the page, however many tasks there are. */
+export function TaskList({ tasks, lines, onWanted, ...acts }: TaskListProps) {
+  const list = useRef<HTMLUListElement>(null)
+  const lineOf = ({ id, status }: Task) => (status === 'running' && lines.get(id)) || ''
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the lines decide, not the function that reads them
+  const heights = useMemo(() => tasks.map(task => (lineOf(task) ? ROW + LIVE_LINE : ROW)), [tasks, lines])
+  const { first, end, above, below, reveal } = useDrawnRows(list, heights)
+
+  const bring = useLatest((controlId: string) => {
+    const id = /^app\.(?:detail-task|del|restore|purge)\.(.+)$/.exec(controlId)?.[1]
+    if (id === undefined) return
+    const index = tasks.findIndex(task => task.id === id)
+    if (index < 0) onWanted(id)
+    else reveal(index)
+  })
+  useEffect(() => onControlWanted(id => bring.current(id)), [bring])
+
+  return (
+    <div className={styles.pane}>
+      <ul ref={list} className={styles.list} aria-label="Tasks">
+        <li role="presentation" style={{ height: above }} />
+        {tasks.slice(first, end).map(task => (
+          <TaskRow key={task.id} task={task} line={lineOf(task)} {...acts} />
+        ))}
+        <li role="presentation" style={{ height: below }} />
+      </ul>
+    </div>
+  )
+}

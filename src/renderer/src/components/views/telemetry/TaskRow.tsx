@@ -1,0 +1,92 @@
+import { memo } from 'react'
+import type { Task } from '../../../../../contract/index.ts'
+import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
+import { RegButton } from '../../../../shared/index.ts'
+import { Elapsed } from '../../agents/Elapsed.tsx'
+import { openTask } from '../../task/index.ts'
+import styles from './TaskList.module.css'
+import { detailsOf, lookOf } from './taskState.ts'
+
+export interface TaskActs {
+  onDelete(task: Task): void
+  onRestore(task: Task): unknown
+  onPurge(task: Task): void
+}
+
+interface TaskRowProps extends TaskActs {
+  task: Task
+  /** What the agent is writing. */
+  line: string
+}
+
+/** A request can be a whole document; a row shows how it begins. */
+const TITLE_LENGTH = 300
+
+export const TaskRow = memo(function TaskRow({ task, line, onDelete, onRestore, onPurge }: TaskRowProps) {
+  const { id, status, startedAt, createdAt } = task
+  const { state, word } = lookOf(task)
+  const isDeleted = status === 'deleted'
+  const title = task.text.slice(0, TITLE_LENGTH)
+  const lamp = isDeleted ? '' : { running: 'lamp', waiting: 'lamp waiting' }[state as string]
+
+  return (
+    <li className={`${styles.row} ${lamp ?? ''}`} data-state={isDeleted ? 'deleted' : state}>
+      <RegButton
+        regId={`app.detail-task.${id}`}
+        surface="telemetry"
+        className={styles.open}
+        title={title}
+        onClick={() => openTask(id)}
+      >
+        <StateGlyph state={state} />
+        <span className={styles.title} dir="auto">
+          {title}
+        </span>
+        {!isDeleted && (
+          <span className={styles.state}>
+            {status === 'running' ? <Elapsed since={startedAt ?? createdAt} /> : word}
+          </span>
+        )}
+        <span className={styles.details}>{detailsOf(task)}</span>
+        {line && (
+          <span className={styles.live} dir="auto">
+            {line}
+          </span>
+        )}
+      </RegButton>
+      {isDeleted ? (
+        <span className={styles.acts}>
+          <RegButton
+            regId={`app.restore.${id}`}
+            surface="telemetry"
+            className="button small"
+            onClick={() => onRestore(task)}
+          >
+            Restore
+          </RegButton>
+          <RegButton
+            regId={`app.purge.${id}`}
+            surface="telemetry"
+            label="Delete for good"
+            title="Delete for good"
+            className={`icon-button ${styles.purge}`}
+            onClick={() => onPurge(task)}
+          >
+            <Icon name="bin" size={16} />
+          </RegButton>
+        </span>
+      ) : (
+        <RegButton
+          regId={`app.del.${id}`}
+          surface="telemetry"
+          label="Delete task"
+          title="Delete task"
+          className={`icon-button ${styles.delete}`}
+          onClick={() => onDelete(task)}
+        >
+          <Icon name="bin" size={16} />
+        </RegButton>
+      )}
+    </li>
+  )
+})

@@ -1,0 +1,99 @@
+import { useRequest } from '../../../../../shared/index.ts'
+import { roster } from '../../../agents/roster.ts'
+import { HudSelect } from '../../../controls/HudSelect.tsx'
+import { useRecords } from '../../../layout/records.ts'
+import styles from './DispatchBar.module.css'
+import type { Order, OutputType } from './order.ts'
+import { agentFor, providerFor, usableProviders } from './send.ts'
+
+interface ChoicesProps {
+  order: Order
+  onChange(part: Partial<Order>): void
+}
+
+const OUTPUT_TYPES = [
+  { value: 'text', label: 'Text' },
+  { value: 'image', label: 'Image' },
+  { value: 'audio', label: 'Audio' },
+  { value: 'video', label: 'Video' },
+]
+
+/** Who does it, what comes out, and which model is asked. */
+export function Choices({ order, onChange }: ChoicesProps) {
+  const records = useRecords()
+  const agents = records.agents.value ?? []
+  const { hired, system } = roster(agents)
+  const usable = useRequest(usableProviders, [records.providers.value]).value ?? []
+
+  // Media have providers of their own.
+  const isText = order.outputType === 'text'
+  const provider = isText ? providerFor(order, agentFor(order, agents), usable) : undefined
+  const models = useRequest(
+    () => (provider ? window.tavik.providers.listModels(provider.id) : []),
+    [provider?.id],
+  )
+
+  return (
+    <div className={styles.choices}>
+      <Choice
+        regId="app.dispatch-agent"
+        label="Agent"
+        value={order.agentId}
+        options={[auto('Auto agent'), ...[...hired, ...system].map(named)]}
+        onChange={agentId => onChange({ agentId })}
+      />
+      <Choice
+        regId="app.output-type"
+        label="Output type"
+        value={order.outputType}
+        options={OUTPUT_TYPES}
+        onChange={type =>
+          onChange({ outputType: type as OutputType, ...(type !== 'text' && { providerId: '', model: '' }) })
+        }
+      />
+      <Choice
+        regId="app.dispatch-provider"
+        label="Provider"
+        value={order.providerId}
+        options={[auto('Auto provider'), ...(isText ? usable.map(named) : [])]}
+        onChange={providerId => onChange({ providerId, model: '' })}
+      />
+      <Choice
+        regId="app.dispatch-model"
+        label="Model"
+        value={order.model}
+        options={[auto('Auto model'), ...(models.value ?? []).map(named)]}
+        // A model belongs to its provider, whoever was going to be asked.
+        onChange={model => onChange({ model, ...(model && { providerId: provider?.id }) })}
+      />
+    </div>
+  )
+}
+
+interface Option {
+  readonly value: string
+  readonly label: string
+}
+
+const auto = (label: string): Option => ({ value: '', label })
+
+const named = ({ id, name }: { id: string; name: string }): Option => ({ value: id, label: name || id })
+
+interface ChoiceProps {
+  regId: string
+  label: string
+  value: string
+  options: readonly Option[]
+  onChange(value: string): void
+}
+
+/** The chief can name anything; a person sees what there is. */
+function Choice({ onChange, ...props }: ChoiceProps) {
+  const { label, options } = props
+  const choose = (value: string) => {
+    if (options.some(option => option.value === value)) return onChange(value)
+    const offered = options.map(option => option.value || 'an empty value').join(', ')
+    return { ok: false, error: `${label} “${value}” can’t be chosen here. There are: ${offered}.` }
+  }
+  return <HudSelect {...props} surface="telemetry" width="100%" onChange={choose} />
+}

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import type { Agent } from '../../../../../../contract/index.ts'
+import { matchAgent } from './matchAgent.ts'
+
+const agent = (name: string, jobTitle: string, expertiseTags: string[] = [], status = 'idle') =>
+  ({
+    name,
+    status,
+    role: { jobTitle, department: '', primaryResponsibility: 'Does the work of the company', expertiseTags },
+  }) as unknown as Agent
+
+const WORKFORCE = [
+  agent('Mira', 'Research Analyst', ['market'], 'running'),
+  agent('Otto', 'Copywriter', ['SEO', 'product text']),
+  agent('Juno Park', 'Data Clerk', ['invoices']),
+  agent('Tove', 'Bookkeeper', [], 'running'),
+]
+
+test.each([
+  ['Check this invoice', 'Juno Park'],
+  ['Compare the bookkeeping of March', 'Tove'],
+  ['An analysis of the market', 'Mira'],
+  ['otto, research the market', 'Otto'],
+  ['Improve our SEO', 'Otto'],
+  // Nobody fits: whoever is free.
+  ['Hello', 'Otto'],
+  ['写一首诗', 'Otto'],
+])('“%s” is for %s', (request, name) => {
+  expect(matchAgent(request, WORKFORCE)?.name).toBe(name)
+})

@@ -1,0 +1,66 @@
+import { type RefObject, useCallback, useState } from 'react'
+import type { EnhanceRequest } from '../../../../../../contract/index.ts'
+import { useAction, useLatest } from '../../../../../shared/index.ts'
+import { useRefresh } from '../../useRefresh.ts'
+import type { Order, OutputType } from './order.ts'
+import { agentFor, providerFor, usableProviders } from './send.ts'
+
+const OUTPUTS: Readonly<Record<OutputType, EnhanceRequest['outputType']>> = {
+  text: 'Text',
+  image: 'Image',
+  audio: 'Audio',
+  video: 'Video',
+}
+
+/** Has a model turn the request into a fuller one, for the model that is going to read it. */
+export function useWand(order: Order, field: RefObject<HTMLElement | null>, onText: (text: string) => void) {
+  const latest = useLatest(order)
+  return useAction(async () => {
+    const { text: content, outputType } = order
+    if (!content.trim()) return { ok: false, error: 'Write what is to be done first.' }
+    const provider = providerFor(
+      order,
+      agentFor(order, await window.tavik.agents.list('ws-default')),
+      outputType === 'text' ? await usableProviders() : [],
+    )
+    const answer = await window.tavik.ai.optimizePrompt({
+      content,
+      targetProvider: provider?.vendor ?? '',
+      targetModel: order.model || provider?.defaultModel || '',
+      outputType: OUTPUTS[outputType],
+    })
+    if (!answer.success) return answer
+    if (answer.provider === 'none' || !answer.optimized) {
+      return {
+        ok: false,
+        error: 'No model answered, so your request is as it was. Look at Settings → Providers.',
+      }
+    }
+    if (latest.current.text !== content) {
+      return { ok: false, error: 'You went on writing, so your request is as you left it.' }
+    }
+    if (!typeOver(field.current, answer.optimized)) onText(answer.optimized)
+  })
+}
+
+/** As if typed, so that the user can take it back. Whoever is busy elsewhere keeps the focus. */
+function typeOver(field: HTMLElement | null, text: string): boolean {
+  const focused = document.activeElement ?? document.body
+  const isFree = focused === document.body || field?.parentElement?.contains(focused)
+  if (!(field instanceof HTMLTextAreaElement) || !isFree) return false
+  field.focus()
+  field.select()
+  return document.execCommand('insertText', false, text)
+}
+
+const isWanted = () => localStorage.getItem('tavik:wandEnabled') !== 'false'
+
+/** The settings can take the wand away while the bar is there. */
+export function useWandWanted(): boolean {
+  const [wanted, setWanted] = useState(isWanted)
+  useRefresh(
+    useCallback(() => setWanted(isWanted), []),
+    1,
+  )
+  return wanted
+}

@@ -1,0 +1,76 @@
+import type { Task, TaskStatus } from '../../../../../contract/index.ts'
+import type { WorkState } from '../../../../shared/icons.tsx'
+import { when } from '../wording.ts'
+
+export const FILTERS = ['all', 'running', 'done', 'error', 'deleted'] as const
+export type Filter = (typeof FILTERS)[number]
+
+/** A task in one of these goes on by itself or with the user's word. */
+export const UNSETTLED: readonly TaskStatus[] = [
+  'running',
+  'paused_approval',
+  'paused_decision',
+  'waiting_join',
+  'pending',
+]
+
+const LOOKS: Readonly<Record<TaskStatus, readonly [WorkState, string]>> = {
+  running: ['running', 'Running'],
+  paused_approval: ['waiting', 'Waiting'],
+  paused_decision: ['waiting', 'Waiting'],
+  waiting_join: ['queued', 'Queued'],
+  pending: ['queued', 'Queued'],
+  draft: ['draft', 'Draft'],
+  done: ['done', 'Done'],
+  error: ['failed', 'Failed'],
+  cancelled: ['cancelled', 'Void'],
+  deleted: ['cancelled', 'Deleted'],
+}
+
+export function lookOf(task: Task): { state: WorkState; word: string } {
+  const [state, word] = LOOKS[task.status === 'deleted' ? restoredStatus(task) : task.status]
+  return { state, word }
+}
+
+/** What a deleted task is once it is back. One that was deleted at work has ended since, or never will. */
+export function restoredStatus({ meta, error, result }: Task): TaskStatus {
+  const { formerStatus = 'done' } = meta
+  if (!UNSETTLED.includes(formerStatus)) return formerStatus
+  if (error) return 'error'
+  return result ? 'done' : 'cancelled'
+}
+
+/** Whose it is, since when, and what there is to know about it. */
+export function detailsOf(task: Task): string {
+  const { status, agentName, startedAt, createdAt, completedAt } = task
+  const time = status === 'running' ? `since ${when(startedAt ?? createdAt)}` : when(completedAt ?? createdAt)
+  return [agentName, time, remarkOn(task)].filter(Boolean).join(' · ')
+}
+
+function remarkOn({ status, error, result, flagged }: Task): string | null {
+  if (status === 'paused_approval') return 'needs your approval'
+  if (status === 'paused_decision') return 'needs your decision'
+  // A video tells its failure as its result.
+  if (status === 'error') return error || result
+  return flagged ? 'flagged as incorrect' : null
+}
+
+export const isIn = (filter: Filter, { status }: Task): boolean =>
+  filter === 'all' ? status !== 'deleted' : status === filter
+
+/** What is at work stands first and keeps its place until it ends, then what waits for the user, then the newest. */
+export function inOrder(tasks: readonly Task[]): Task[] {
+  const keyed = tasks.map(task => ({ task, rank: rankOf(task), time: timeOf(task) }))
+  keyed.sort((a, b) => a.rank - b.rank || compare(a.time, b.time) * (a.rank === 0 ? 1 : -1))
+  return keyed.map(({ task }) => task)
+}
+
+function rankOf({ status }: Task): number {
+  if (status === 'running') return 0
+  return status === 'paused_approval' || status === 'paused_decision' ? 1 : 2
+}
+
+const timeOf = ({ status, startedAt, createdAt, completedAt }: Task): string =>
+  (status === 'running' ? startedAt : completedAt) ?? createdAt
+
+const compare = (a: string, b: string): number => Number(a > b) - Number(a < b)

@@ -1,0 +1,40 @@
+import type { Flow } from '../../../../contract/index.ts'
+import { messageOf } from '../../../shared/index.ts'
+import { readOpenSurface } from './readSurface.ts'
+import { runFlow } from './runFlow.ts'
+import { withSecretsCovered } from './secrets.ts'
+
+let installed = false
+
+/** Lets the main process play flows on this page, for the page's life. */
+export function installPlayerHost(): void {
+  // Typed as always there, but a page may be opened without its bridge.
+  const player = (window.tavik as Partial<typeof window.tavik> | undefined)?.player
+  if (installed || !player) return
+  installed = true
+
+  const underWay = new Map<string, AbortController>()
+  const play = (flow: Flow, runId: string, signal: AbortSignal) =>
+    withSecretsCovered(() =>
+      runFlow(flow, label => player.checkpoint(runId, label), {
+        readSurface: anchor => readOpenSurface(document, anchor),
+        signal,
+      }),
+    )
+
+  player.onStop(runId => underWay.get(runId)?.abort(new Error('The action took too long and was stopped.')))
+  player.onRun(async ({ flow, runId }) => {
+    // It is asked for until its first checkpoint arrives.
+    if (underWay.has(runId)) return
+    const stop = new AbortController()
+    underWay.set(runId, stop)
+    const run = await play(flow, runId, stop.signal).catch(error => ({
+      flowId: flow.id ?? 'unknown',
+      steps: [],
+      status: 'failed' as const,
+      stoppedAt: messageOf(error),
+    }))
+    underWay.delete(runId)
+    player.done(runId, run)
+  })
+}

@@ -1,0 +1,3 @@
+import './handle.ts'
+
+export { installPlayerHost } from './host.ts'

@@ -1,0 +1,195 @@
+import { act, useEffect, useState } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Flow, FlowRun } from '../../../../contract/index.ts'
+import { getControl, RegButton, RegField } from '../../../shared/index.ts'
+import { render } from '../../../shared/testing.tsx'
+import { installPlayerHost } from './host.ts'
+import { setReducedMotion } from './pacing.ts'
+import { type FlowOptions, runFlow } from './runFlow.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('matchMedia', () => ({ matches: false }))
+  Element.prototype.scrollIntoView = vi.fn()
+})
+afterEach(() => {
+  setReducedMotion(false)
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+/** Plays a flow to its end, and answers how long that took as well. */
+async function play(flow: Flow, readSurface?: FlowOptions['readSurface']) {
+  const labels: string[] = []
+  const started = performance.now()
+  let run: FlowRun | undefined
+  void runFlow(flow, label => labels.push(label), { readSurface }).then(ended => {
+    run = ended
+  })
+  // The page draws between two of these.
+  for (let i = 0; !run && i < 2000; i++) await act(() => vi.advanceTimersByTimeAsync(10))
+  return { run, labels, took: performance.now() - started }
+}
+
+const saved = vi.fn()
+function Form() {
+  const [name, setName] = useState('')
+  const [open, setOpen] = useState(false)
+  return open ? (
+    <>
+      <RegField regId="lamp.name" value={name} onChange={event => setName(event.target.value)} />
+      <RegButton regId="lamp.save" onClick={() => saved(name)}>
+        Save
+      </RegButton>
+      <RegButton regId="lamp.refuse" onClick={() => ({ ok: false, error: 'The name is taken.' })} />
+    </>
+  ) : (
+    // Opens late, as a form does that loads its data first.
+    <RegButton regId="lamp.open" onClick={() => void setTimeout(setOpen, 3000, true)} />
+  )
+}
+
+const opening = { controlId: 'lamp.open' }
+const naming = { controlId: 'lamp.name', input: 'Reading lamp', checkpoint: 'named' }
+const saving = { controlId: 'lamp.save' }
+
+test('a flow is played at a pace to follow, and waits for what loads', async () => {
+  await render(<Form />)
+  const reading = vi.fn(() => 'One lamp')
+  const { run, labels, took } = await play(
+    { id: 'lamp.add', steps: [opening, naming, saving], read: true },
+    reading,
+  )
+  expect(run).toMatchObject({ flowId: 'lamp.add', status: 'completed', surfaceText: 'One lamp' })
+  expect(run?.steps[1]).toMatchObject({ status: 'done', readStateAfter: 'Reading lamp' })
+  expect(saved.mock.calls).toEqual([['Reading lamp']])
+  expect(reading).toHaveBeenCalledWith(getControl('lamp.save')?.getEl())
+  expect(labels).toEqual(['lamp.add:start', 'lamp.add:named', 'lamp.add:end'])
+  expect(took).toBeGreaterThan(3000 + 2 * 600)
+})
+
+test.each([
+  {
+    end: 'a refusal',
+    step: { controlId: 'lamp.refuse', checkpoint: 'never' },
+    result: { status: 'error', note: 'The name is taken.', readStateAfter: null },
+    status: 'failed',
+    last: 'lamp.add:named',
+  },
+  {
+    end: 'a control that never comes',
+    step: { controlId: 'lamp.none' },
+    result: { status: 'not-found-timeout', readStateAfter: null },
+    status: 'failed',
+    last: 'lamp.add:missing:lamp.none',
+  },
+  {
+    end: 'a step that is left to the user',
+    step: { controlId: 'lamp.save', handoff: true, note: 'you confirm' },
+    result: { status: 'handoff', note: 'you confirm', readStateAfter: { text: 'Save' } },
+    status: 'handoff',
+    last: 'lamp.add:handoff:lamp.save',
+  },
+] as const)('$end ends the flow there', async ({ step, result, status, last }) => {
+  saved.mockClear()
+  await render(<Form />)
+  const { run, labels, took } = await play({
+    id: 'lamp.add',
+    steps: [opening, naming, step, saving],
+    read: true,
+  })
+  expect(run).toMatchObject({ status, stoppedAt: step.controlId })
+  expect(run?.steps.slice(2)).toMatchObject([result])
+  expect(labels.at(-1)).toBe(last)
+  expect(took).toBeLessThan(15_000)
+  expect(saved).not.toHaveBeenCalled()
+})
+
+const pressed = vi.fn()
+function Redrawn() {
+  const [form, setForm] = useState('old')
+  useEffect(() => void setTimeout(setForm, 100, 'new'), [])
+  return <RegButton key={form} regId="lamp.on" onClick={() => pressed(form)} />
+}
+
+test('a control that is drawn anew while it is shown is pressed in its new form', async () => {
+  await render(<Redrawn />)
+  await play({ id: 'lamp.light', steps: [{ controlId: 'lamp.on' }] })
+  expect(pressed.mock.calls).toEqual([['new']])
+})
+
+test('two runs at once leave a control with the shadow it had', async () => {
+  await render(<RegButton regId="lamp.on" style={{ boxShadow: 'none' }} />)
+  const element = getControl('lamp.on')?.getEl() as HTMLElement
+  const flow = { id: 'lamp.light', steps: [{ controlId: 'lamp.on' }] }
+  const first = runFlow(flow)
+  await act(() => vi.advanceTimersByTimeAsync(100))
+  expect(element.style.boxShadow).not.toBe('none')
+  await play(flow)
+  await first
+  expect(element.style.boxShadow).toBe('none')
+})
+
+test('who is typing keeps the focus, and without motion nothing is shown at all', async () => {
+  const { page } = await render(
+    <>
+      <input />
+      <RegButton regId="lamp.delete" />
+    </>,
+  )
+  const field = page.querySelector('input')
+  const flow = { id: 'lamp.delete', steps: [{ controlId: 'lamp.delete', handoff: true }] } as const
+  field?.focus()
+  field?.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+  await play(flow)
+  expect(document.activeElement).toBe(field)
+
+  setReducedMotion(true)
+  expect(await play(flow)).toMatchObject({ run: { status: 'handoff' }, took: 10 })
+  expect(document.activeElement).toBe(field)
+
+  setReducedMotion(false)
+  await vi.advanceTimersByTimeAsync(1000)
+  await play(flow)
+  expect(document.activeElement).toBe(getControl('lamp.delete')?.getEl())
+})
+
+test('the main process hears of every run, also of one that broke off or was stopped', async () => {
+  const done = vi.fn<(runId: string, run: FlowRun) => void>()
+  const checkpoint = vi.fn(async (runId: string) => {
+    if (runId === 'b') throw new Error('The window is gone.')
+  })
+  let run = (_: { flow: Flow; runId: string }) => {}
+  const onRun = vi.fn((callback: typeof run) => {
+    run = callback
+  })
+  let stop = (_: string) => {}
+  const onStop = (callback: typeof stop) => {
+    stop = callback
+  }
+  vi.stubGlobal('tavik', {})
+  installPlayerHost()
+  vi.stubGlobal('tavik', { player: { onRun, onStop, checkpoint, done } })
+  installPlayerHost()
+  installPlayerHost()
+  expect(onRun).toHaveBeenCalledOnce()
+
+  const flow = { id: 'lamp.none', steps: [] }
+  for (const runId of ['a', 'b', 'b']) run({ flow, runId })
+  await vi.runAllTimersAsync()
+  expect(done).toHaveBeenCalledTimes(2)
+  expect(Object.fromEntries(done.mock.calls)).toEqual({
+    a: { flowId: 'lamp.none', steps: [], status: 'completed' },
+    b: { flowId: 'lamp.none', steps: [], status: 'failed', stoppedAt: 'The window is gone.' },
+  })
+
+  pressed.mockClear()
+  await render(<RegButton regId="lamp.on" onClick={pressed} />)
+  run({ flow: { id: 'lamp.light', steps: [{ controlId: 'lamp.on' }] }, runId: 'c' })
+  await vi.advanceTimersByTimeAsync(100)
+  stop('c')
+  await vi.runAllTimersAsync()
+  expect(pressed).not.toHaveBeenCalled()
+  expect(done).toHaveBeenLastCalledWith('c', expect.objectContaining({ status: 'failed' }))
+  expect(document.documentElement.hasAttribute('data-tvk-pictured')).toBe(false)
+})

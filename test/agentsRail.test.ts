@@ -1,0 +1,53 @@
+import { expect } from 'vitest'
+import { signIn } from './signIn.ts'
+import { story } from './story.ts'
+
+story(
+  'in a small window an agent’s card opens beside its icon, for pointer, keyboard and chief',
+  async ({ app }) => {
+    const main = await app.window()
+    const { page } = main
+    const create = (name: string) =>
+      page.evaluate(async given => {
+        const icon = { workspaceId: 'ws-default', name: given, icon: '', color: '#4A9EFF' }
+        return (await window.tavik.agents.create(icon)).agent.id
+      }, name)
+    const [mira, otto] = [await create('Mira'), await create('Otto')]
+    await page.reload()
+    await signIn(main)
+    await page.setViewportSize({ width: 960, height: 600 })
+
+    const edit = (id: string) => main.control(`app.edit-agent.${id}`)
+    /** Whether a person can see and press the card's button. */
+    const isOpen = (id: string) =>
+      edit(id).evaluate(button => {
+        const { x, y, width, height } = button.getBoundingClientRect()
+        return button.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+      })
+    const open = async () => [await isOpen(mira), await isOpen(otto)]
+
+    await main.waitForControl(`app.edit-agent.${otto}`)
+    expect(await open()).toEqual([false, false])
+
+    await page.mouse.move(28, 112)
+    await expect.poll(open).toEqual([true, false])
+    await edit(mira).hover()
+    expect(await open()).toEqual([true, false])
+    await page.mouse.move(600, 300)
+    await expect.poll(open).toEqual([false, false])
+
+    await main.control('app.spawn').focus()
+    await page.keyboard.press('Tab')
+    await expect.poll(open).toEqual([true, false])
+    await page.keyboard.press('Escape')
+    await expect.poll(open).toEqual([false, false])
+
+    await main.invoke(`app.toggle-expanded.${otto}`)
+    await expect.poll(open).toEqual([false, true])
+    await main.click(`app.edit-agent.${otto}`)
+    await page.getByRole('dialog', { name: 'Otto' }).waitFor()
+    await page.mouse.click(700, 500)
+    await page.getByRole('dialog', { name: 'Otto' }).waitFor({ state: 'detached' })
+    await expect.poll(open).toEqual([false, false])
+  },
+)

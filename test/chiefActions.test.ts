@@ -1,0 +1,102 @@
+import { readdirSync } from 'node:fs'
+import { basename } from 'node:path'
+import { expect } from 'vitest'
+import type { DispatchContext, DispatchOutcome } from '../src/main/capabilities/index.ts'
+import type { App } from './app.ts'
+import { storyWith } from './story.ts'
+
+const story = storyWith(() => ({ fromSources: true }))
+
+const context: DispatchContext = {
+  workspaceId: 'ws-default',
+  chiefAgentId: '',
+  sessionId: 'a-conversation',
+  approved: false,
+  triggeringMessage: '',
+}
+
+/** The window, on which actions then run without pauses. */
+async function quickWindow(app: App) {
+  const main = await app.window()
+  await main.page.waitForFunction(() => window.__tvkPlayer)
+  await main.page.evaluate(() => window.__tvkPlayer.setReducedMotion(true))
+  return main
+}
+
+/** One action, as a turn of the chief asks for it. */
+const act = (app: App, id: string, params: object = {}) =>
+  app.call('capabilities', 'dispatchDescriptor', id, params, context) as Promise<DispatchOutcome>
+
+const approve = (app: App, token: string) =>
+  app.call('capabilities', 'executeApprovedDescriptor', token) as Promise<DispatchOutcome>
+
+story('the chief creates a client and a project on screen, with a picture of each step', async ({ app }) => {
+  await quickWindow(app)
+  const name = `<b onclick="alert(1)">&amp; \${name}</b>`
+  const project = await act(app, 'project.create', { name })
+  const client = await act(app, 'client.create', { name: 'Orrin & Vale' })
+  expect([project, client]).toMatchObject([{ status: 'done' }, { status: 'done' }])
+  expect(app.home.query('SELECT name FROM projects')).toEqual([{ name }])
+  expect(app.home.query('SELECT name FROM clients')).toEqual([{ name: 'Orrin & Vale' }])
+
+  const { captureDir } = (project as { result: { captureDir: string } }).result
+  expect(basename(captureDir)).toMatch(/^\d+-project\.create$/)
+  expect(readdirSync(captureDir).toSorted()).toEqual(
+    ['start', 'switcher-open', 'form', 'name-filled', 'created', 'end'].map(
+      (label, number) => `0${number}-project.create_${label}.png`,
+    ),
+  )
+})
+
+story('a deletion waits for the user, who also presses the last button', async ({ app }) => {
+  const main = await quickWindow(app)
+  await act(app, 'project.create', { name: 'Lamps' })
+  const proposal = await act(app, 'project.delete', { project: 'lamps' })
+  if (proposal.status !== 'proposal') throw new Error(JSON.stringify(proposal))
+
+  const [first, second] = await Promise.all([approve(app, proposal.token), approve(app, proposal.token)])
+  expect(second).toMatchObject({
+    status: 'error',
+    message: 'This proposal has expired or was already resolved. Ask again to recreate it.',
+  })
+  expect(first).toMatchObject({
+    status: 'done',
+    message: expect.stringContaining('the step that only you can complete'),
+  })
+  const stored = () => app.home.query("SELECT archived FROM projects WHERE name = 'Lamps'")
+  expect(stored()).toEqual([{ archived: 0 }])
+  const { params } = proposal
+  await main.click(`projectSwitcher.delete.${params.project}`)
+  await expect.poll(stored).toEqual([{ archived: 1 }])
+})
+
+story('what a control refuses, or a window that goes away, is not reported as done', async ({ start }) => {
+  const app = await start({ fromSources: true })
+  const main = await quickWindow(app)
+  expect(await act(app, 'project.create', { name: '   ' })).toMatchObject({
+    status: 'failed',
+    message: "'project.create' stopped at 'projectSwitcher.add' on screen — treating as NOT done.",
+    evidence: expect.stringContaining('Enter a name first.'),
+  })
+
+  const reading = act(app, 'memory.read', { note: 'no-such-note' })
+  await main.page.waitForTimeout(500)
+  await main.page.close()
+  expect(await reading).toMatchObject({
+    status: 'failed',
+    message: "'memory.read' did not complete on screen — treating as NOT done.",
+    evidence: "The main window was closed during 'memory.read'.",
+  })
+})
+
+story(
+  'behind the sign-in nothing is done, and the action ends with the name of its control',
+  async ({ start }) => {
+    const app = await start({ fromSources: true, signedOut: true })
+    await (await quickWindow(app)).waitForControl('authRing.username')
+    expect(await act(app, 'dashboard.view')).toMatchObject({
+      status: 'failed',
+      message: "'dashboard.view' stopped at 'app.play-click-3.dashboard' on screen — treating as NOT done.",
+    })
+  },
+)

@@ -1,0 +1,69 @@
+import { expect } from 'vitest'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+import type { AppWindow } from './window.ts'
+
+const vendors = await startVendors()
+const { addresses } = vendors
+const story = storyWith(() => ({ addresses }))
+
+/** Gives an agent so many tasks at once, and answers their ids. */
+const dispatch = ({ page }: AppWindow, count: number) =>
+  page.evaluate(async number => {
+    const { agents, ai, providers, tasks } = window.tavik
+    const workspaceId = 'ws-default'
+    const { id: provider } = await providers.add(
+      { vendor: 'ollama', name: 'Ollama', type: 'local', defaultModel: 'small', enabled: true },
+      '',
+    )
+    const { agent } = await agents.create({ workspaceId, name: 'Ana', icon: '', color: '#fff' })
+    const given = { workspaceId, text: 'Write', agentId: agent.id, agentName: 'Ana', agentColor: '#fff' }
+    const queued = await Promise.all(Array.from({ length: number }, () => tasks.create(given)))
+    return queued.map(({ id }) => {
+      void ai.dispatch(id, agent.id, 'Write', provider, 'small')
+      return id
+    })
+  }, count)
+
+story('fifty tasks at once stream to their end, and the window answers meanwhile', async ({ app }) => {
+  const main = await app.window()
+  vendors.ollama.always({ text: 'word '.repeat(1000), rate: 500 })
+  await main.page.evaluate(() => {
+    const heard: Record<string, string> = {}
+    const ended: string[] = []
+    window.tavik.onTaskStream(({ taskId, chunk, done }) => {
+      heard[taskId] = (heard[taskId] ?? '') + chunk
+      if (done) ended.push(taskId)
+    })
+    Object.assign(window, { heard, ended })
+  })
+  const ids = await dispatch(main, 50)
+  const { wait, texts } = await main.page.evaluate(async count => {
+    const { heard, ended } = window as unknown as { heard: Record<string, string>; ended: string[] }
+    const waits: number[] = []
+    while (ended.length < count) {
+      const asked = performance.now()
+      await window.tavik.system.ping()
+      waits.push(performance.now() - asked)
+      await new Promise(resolve => setTimeout(resolve, 20))
+    }
+    const wait = waits.reduce((sum, one) => sum + one, 0) / waits.length
+    return { wait, texts: Object.values(heard) }
+  }, ids.length)
+  expect(texts).toEqual(ids.map(() => 'word '.repeat(1000)))
+  expect(wait).toBeLessThan(100)
+})
+
+story('a task that was running when the application was killed says so', async ({ home, start }) => {
+  vendors.ollama.next({ text: 'Half of', ending: 'silence' })
+  const app = await start({ home, addresses })
+  await dispatch(await app.window(), 1)
+  await expect.poll(() => home.query('SELECT status FROM tasks')).toEqual([{ status: 'running' }])
+  await app.kill()
+
+  await (await start({ home, addresses })).window()
+  expect(home.query('SELECT status, error FROM tasks')).toEqual([
+    { status: 'error', error: 'Task interrupted — app was closed during execution.' },
+  ])
+  expect(home.query("SELECT status FROM agents WHERE name = 'Ana'")).toEqual([{ status: 'idle' }])
+})

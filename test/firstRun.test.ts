@@ -1,0 +1,169 @@
+import { mkdirSync } from 'node:fs'
+import { expect } from 'vitest'
+import type { App } from './app.ts'
+import { signIn } from './signIn.ts'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+import type { AppWindow } from './window.ts'
+
+const vendors = await startVendors()
+const { addresses } = vendors
+const story = storyWith(() => ({ addresses }))
+
+const KEY = 'sk-right'
+vendors.anthropic.accept(KEY)
+
+const activeStep = ({ page }: AppWindow) => page.locator('[aria-current=step]').textContent()
+
+async function picture(main: AppWindow, name: string): Promise<void> {
+  await main.picture(`first-run-${name}-small`, { width: 960, height: 600 })
+  await main.picture(`first-run-${name}`, { width: 1280, height: 800 })
+}
+
+/** What a new user does at each step, and what it is called. */
+const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void>>> = {
+  async DUVEVOV(main) {
+    await picture(main, 'core')
+    await main.click('onboarding.begin')
+  },
+  async WORKSPACE(main, app) {
+    const parent = app.home.inside('Work')
+    mkdirSync(parent)
+    app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [parent] })
+    await main.type('onboarding.workspace-name', 'Second')
+    await picture(main, 'workspace')
+    await main.click('onboarding.ctrl')
+    await app.ended
+  },
+  async MEMORY(main, { home }) {
+    await main.page.getByText(`${home.inside('Work/Second')}/workspace/duvevov.db`).waitFor()
+    await main.type('onboarding.memory-manager-name', ' Lumen ')
+    await picture(main, 'memory')
+    await main.page.getByText('CREATE LUMEN →').click()
+  },
+  async PROVIDERS(main) {
+    await main.type('onboarding.api-key', 'sk-wrong')
+    await main.click('onboarding.save')
+    await main.page.getByText('KEY REJECTED BY ANTHROPIC').waitFor()
+    await picture(main, 'providers')
+    await main.type('onboarding.api-key', KEY)
+    await main.page.keyboard.press('Enter')
+  },
+  async SECURITY(main) {
+    await main.page.getByText('COMPUTER USE: OFF').waitFor()
+    await picture(main, 'security')
+    await main.click('onboarding.go-online')
+  },
+  async CHIEF(main) {
+    await main.click('onboarding.chief-personality.concise')
+    await picture(main, 'chief')
+    await main.click('onboarding.initialize')
+  },
+  async VOICE(main) {
+    await main.click('onboardingVoice.toggle-enabled')
+    await main.click('onboardingVoice.voice.onyx')
+    await main.click('onboardingVoice.test-voice')
+    await main.page.getByText('NO_TTS_PROVIDER').waitFor()
+    await picture(main, 'voice')
+    await main.click('onboardingVoice.save')
+  },
+  async HR(main) {
+    await main.type('onboarding.e-g-aria-clio-nova', 'Aria')
+    await picture(main, 'hr')
+    await main.page.keyboard.press('Enter')
+  },
+}
+
+const ANSWER = `- **Research:** Digging through sources and summing them up.
+- **Writing:** Drafts, edits and translations in your tone.
+- **Analysis:** Comparing options and laying out what speaks for each.`
+
+story(
+  'a new user gets to a first finished task, though the application ends after every step',
+  { timeout: 120_000 },
+  async ({ home, start }) => {
+    const begin = async () => {
+      const app = await start({ home, addresses, firstRun: true })
+      return { app, main: await app.window() }
+    }
+    for (const [step, does] of Object.entries(steps)) {
+      const { app, main } = await begin()
+      await main.waitForControl('onboarding.skip-setup-go-to-cockpit')
+      expect(await activeStep(main)).toContain(step)
+      await does(main, app)
+      if (app.isRunning()) await expect.poll(() => activeStep(main)).not.toContain(step)
+      await app.kill()
+    }
+
+    const { main } = await begin()
+    await main.waitForControl('onboarding.create-agent')
+    await picture(main, 'agent')
+    await main.click('onboarding.create-agent')
+    vendors.anthropic.next({ status: 529, text: 'Overloaded' }, { text: ANSWER, rate: 20 })
+    await main.click('onboarding.ctrl-3')
+    await main.page.getByText('Overloaded').waitFor()
+    await picture(main, 'task')
+    await main.click('onboarding.ctrl-3')
+    await picture(main, 'running')
+    await main.page.getByText('Digging through sources').waitFor()
+    await picture(main, 'done')
+    await main.click('onboarding.enter-cockpit')
+    await main.waitForControl('app.openSettings')
+    expect(await main.page.evaluate(() => window.tavik.agents.list('ws-default'))).toMatchObject([
+      { name: 'Kaelo', privilegedRoles: ['chief'] },
+      { name: 'Aria', privilegedRoles: ['hr'] },
+      { name: 'Researcher', privilegedRoles: [] },
+    ])
+    await main.page.reload()
+    await signIn(main, { firstRun: true })
+    await main.waitForControl('app.openSettings')
+  },
+)
+
+story('who skips the setup is told what is still missing', async ({ home, start }) => {
+  const main = await (await start({ home, addresses, firstRun: true })).window()
+  await main.click('onboarding.skip-setup-go-to-cockpit')
+  await picture(main, 'skip')
+  await main.click('onboarding.skip-setup-go-to-cockpit.confirm')
+  await main.page.getByText('Kaelo isn’t set up yet').waitFor()
+  await main.waitForControl('app.provider-missing')
+  await picture(main, 'skipped')
+  await main.click('app.provider-missing')
+  await main.waitForControl('settings.add-provider-2')
+})
+
+story('a second run starts from what is there and undoes none of it', async ({ app }) => {
+  const main = await app.window()
+  const settings = () =>
+    main.page.evaluate(async () => {
+      const { chief, hr, memoryManager, voice } = window.tavik
+      return Promise.all([chief.getConfig(), hr.getConfig(), memoryManager.getConfig(), voice.getConfig()])
+    })
+  await main.page.evaluate(async key => {
+    const { chief, hr, memoryManager, onboarding, providers } = window.tavik
+    await providers.add(
+      { vendor: 'anthropic', name: 'Mine', type: 'cloud', defaultModel: 'm', enabled: true },
+      key,
+    )
+    const onboardingComplete = true
+    await memoryManager.saveConfig({ agentName: 'Dora', memoryPolicy: 'Keep it short.', onboardingComplete })
+    await chief.saveConfig({ personality: 'professional', seedAnswers: { q1: 'Speed' }, onboardingComplete })
+    await hr.saveConfig({ agentName: 'Aria', onboardingComplete })
+    await onboarding.reset()
+  }, KEY)
+  const before = await settings()
+
+  await main.page.reload()
+  await signIn(main, { firstRun: true })
+  await main.click('onboarding.begin')
+  await main.click('onboarding.use-this-workspace')
+  await main.page.getByText('CREATE DORA →').click()
+  // The provider answers, so there is nothing to ask.
+  await main.click('onboarding.go-online')
+  await main.click('onboarding.initialize')
+  await main.click('onboardingVoice.save')
+  await main.page.getByText('INITIALIZE ARIA →').click()
+  await main.click('onboarding.skip-enter-empty-cockpit')
+  await main.waitForControl('app.openSettings')
+  expect(await settings()).toEqual(before)
+})

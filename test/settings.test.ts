@@ -1,0 +1,103 @@
+import { expect } from 'vitest'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+import type { AppWindow } from './window.ts'
+
+const vendors = await startVendors()
+const story = storyWith(() => ({ addresses: vendors.addresses }))
+
+const listProviders = ({ page }: AppWindow) => page.evaluate(() => window.tavik.providers.list())
+const shownOrder = ({ page }: AppWindow) => page.locator('li[draggable] .title').allTextContents()
+const openSettings = (main: AppWindow) => main.click('app.openSettings')
+
+story('providers are connected, tested and put in order in the settings', async ({ app }) => {
+  vendors.openai.accept('sk-right')
+  vendors.custom.accept('sk-own')
+  const main = await app.window()
+  await openSettings(main)
+
+  async function add(vendor: string, key: string, address?: string) {
+    await main.click('settings.add-provider-2')
+    await main.control('settings.provider-vendor').selectOption(vendor)
+    if (address !== undefined) await main.type('settings.base-address', address)
+    await main.type('settings.api-key', key)
+    await main.page.keyboard.press('Enter')
+  }
+  await add('openai', 'sk-wrong')
+  await add('ollama', '')
+  await add('custom', 'sk-own', '')
+  await main.page.getByText('Enter the base address of the provider').waitFor()
+  await main.type('settings.base-address', vendors.custom.baseUrl)
+  await main.click('settings.add-provider')
+  await main.waitForControl('settings.add-provider-2')
+  await expect.poll(() => shownOrder(main)).toEqual(['OpenAI', 'Ollama (local)', 'Custom Provider'])
+
+  const [openai, ollama, custom] = (await listProviders(main)).map(({ id }) => id)
+  await main.click(`settings.on-test.${custom}`)
+  await main.click(`settings.on-test.${openai}`)
+  await main.page.getByText(/OpenAI refused the key/).waitFor()
+  expect(vendors.custom.asked.at(-1)?.headers.authorization).toBe('Bearer sk-own')
+
+  // The sentence outlives a look at another tab, and ends with the right key.
+  await main.click('settings.sound')
+  await main.click('settings.providers')
+  await main.click(`settings.change-key.${openai}`)
+  await main.type(`settings.new-key.${openai}`, 'sk-right')
+  await main.click(`settings.save-key.${openai}`)
+  await main.page.getByText('ONLINE').first().waitFor()
+  expect(await main.page.getByText(/refused the key/).count()).toBe(0)
+
+  await main.control(`settings.on-test.${custom}`).dragTo(main.control(`settings.on-test.${openai}`))
+  const dragged = ['Custom Provider', 'OpenAI', 'Ollama (local)']
+  await expect.poll(() => shownOrder(main)).toEqual(dragged)
+  await main.control(`settings.move.${ollama}`).focus()
+  await main.page.keyboard.press('ArrowUp')
+  await main.page.keyboard.press('ArrowUp')
+  const moved = ['Ollama (local)', 'Custom Provider', 'OpenAI']
+  await expect.poll(() => shownOrder(main)).toEqual(moved)
+  await main.click('settings.close')
+  await openSettings(main)
+  expect(await shownOrder(main)).toEqual(moved)
+  expect((await listProviders(main)).map(({ name }) => name)).toEqual(moved)
+  await main.click('settings.close')
+})
+
+story('agents are hired, edited, read and let go in the settings', async ({ app }) => {
+  const main = await app.window()
+  const names = () => main.page.locator('[role=tabpanel] li .title').allTextContents()
+  async function hire(name: string, jobTitle: string) {
+    await main.invoke('settings.agents.newAgent')
+    await main.type('wizard.agent.name', name)
+    await main.click('wizard.agent.next')
+    await main.type('wizard.agent.jobTitle', jobTitle)
+    for (let step = 2; step < 6; step++) await main.click('wizard.agent.next')
+    await main.click('wizard.agent.save')
+  }
+  await main.click('app.spawn')
+  await hire('Mira', 'Research Analyst')
+  await expect.poll(names).toEqual(['Mira'])
+  await hire('Otto', 'Copywriter')
+  await expect.poll(names).toEqual(['Mira', 'Otto'])
+
+  const [mira, otto] = await main.page.evaluate(async () =>
+    (await window.tavik.agents.list('ws-default')).filter(a => !a.privilegedRoles.length).map(a => a.id),
+  )
+  await main.click(`settings.edit.${mira}`)
+  await main.type('wizard.agent.name', 'Mira Vale')
+  for (let step = 1; step < 6; step++) await main.click('wizard.agent.next')
+  await main.click('wizard.agent.save')
+  await expect.poll(names).toEqual(['Mira Vale', 'Otto'])
+
+  await main.click(`settings.files.${mira}`)
+  await main.waitForControl('settings.agent-file-content')
+  // The chief means to open them, and leaves open ones open.
+  await main.invoke(`settings.files.${mira}`)
+  await main.waitForControl('settings.agent-file-content')
+  await main.click(`settings.files.${mira}`)
+  await main.control('settings.agent-file-content').waitFor({ state: 'detached' })
+
+  await main.click(`settings.delete.${otto}`)
+  await expect.poll(names).toEqual(['Mira Vale'])
+  await main.invoke('settings.close')
+  await main.control('settings.close').waitFor({ state: 'detached' })
+})

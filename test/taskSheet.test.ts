@@ -1,0 +1,72 @@
+import { expect } from 'vitest'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+import type { AppWindow } from './window.ts'
+
+const vendors = await startVendors()
+const story = storyWith(() => ({ addresses: vendors.addresses }))
+
+const hireAgent = ({ page }: AppWindow) =>
+  page.evaluate(async () => {
+    const { agents, providers } = window.tavik
+    const cloud = {
+      vendor: 'anthropic',
+      name: 'Cloud',
+      type: 'cloud',
+      defaultModel: 'm',
+      enabled: true,
+    } as const
+    await providers.add(cloud, 'key')
+    await agents.create({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '#4A9EFF' })
+    location.reload()
+  })
+
+/** Sends a request through the dispatch bar and opens the sheet of its task. */
+async function dispatch(main: AppWindow, text: string): Promise<void> {
+  await main.type('app.dispatch-a-task-to-your-agents-shi', text)
+  await main.click('app.play-click-2')
+  await main.page.getByRole('button', { name: text }).first().click()
+}
+
+story('a task is watched, read, flagged, retried and cancelled in its sheet', async ({ app }) => {
+  await hireAgent(await app.window())
+  const main = await app.window()
+  const sheet = main.page.getByRole('dialog', { name: 'Task' })
+  const see = (text: string) => sheet.getByText(text).first().waitFor()
+
+  vendors.anthropic.next({
+    thinking: 'The user wants lamps. ',
+    text: `Lamps: ${'word '.repeat(60)}**the last one**`,
+    rate: 40,
+  })
+  await dispatch(main, 'Compare lamps')
+  await see('STREAMING')
+  await main.page.getByText('The user wants lamps.').waitFor()
+  await see('DONE')
+  await see('the last one')
+  await main.click('taskDetail.preview-artifact')
+  await main.page.getByRole('dialog', { name: 'Artifact' }).getByText('the last one').waitFor()
+  await main.page.keyboard.press('Escape')
+  await main.click('taskDetail.flag')
+  await main.type('taskDetail.reason-optional', 'Too short')
+  await main.click('taskDetail.submit')
+  await see('⚑ FLAGGED')
+  await main.click('taskDetail.on-close-2')
+
+  vendors.anthropic.next({ status: 400, text: 'Not like this' })
+  await dispatch(main, 'Sort the invoices')
+  await see('Fault')
+  vendors.anthropic.next('They are sorted.')
+  await main.click('taskDetail.retry')
+  await see('They are sorted.')
+  await see('DONE')
+  expect(await sheet.getByText('Fault').count()).toBe(0)
+  await main.click('taskDetail.on-close-2')
+
+  vendors.anthropic.next({ text: 'Dear customer '.repeat(2000), rate: 50 })
+  await dispatch(main, 'Write to everyone')
+  await see('Dear customer')
+  await main.click('taskDetail.abort-task')
+  await see('VOID')
+  await expect.poll(() => vendors.anthropic.asked.at(-1)?.leftAt).toBeDefined()
+})

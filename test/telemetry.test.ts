@@ -1,0 +1,127 @@
+import { DatabaseSync } from 'node:sqlite'
+import { expect } from 'vitest'
+import type { AIPermissions, ProviderConfig } from '../src/contract/index.ts'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+import type { AppWindow } from './window.ts'
+
+const vendors = await startVendors()
+const { addresses } = vendors
+const story = storyWith(() => ({ addresses }))
+
+const REQUEST = 'app.dispatch-a-task-to-your-agents-shi'
+const rows = ({ page }: AppWindow) => page.getByRole('list', { name: 'Tasks' }).getByRole('listitem')
+const row = (main: AppWindow, text: string) => rows(main).filter({ hasText: text })
+
+async function dispatch(main: AppWindow, text: string): Promise<void> {
+  await main.type(REQUEST, text)
+  await main.page.keyboard.press('Enter')
+  await row(main, text).waitFor()
+}
+
+/** A workforce of two, of whom one may use the second provider only. */
+const prepare = (main: AppWindow) =>
+  main.page.evaluate(async () => {
+    const { agents, providers } = window.tavik
+    const workspaceId = 'ws-default'
+    const add = (name: string, defaultModel: string): Promise<ProviderConfig> =>
+      providers.add({ vendor: 'ollama', name, type: 'local', defaultModel, enabled: true }, '')
+    await add('First', 'first-model')
+    const second = await add('Second', 'second-model')
+    const hire = (name: string, jobTitle: string, aiPermissions?: AIPermissions) => {
+      const role = { jobTitle, department: '', primaryResponsibility: '', expertiseTags: [] }
+      return agents.create({ workspaceId, name, icon: '', color: '#fff', role, aiPermissions })
+    }
+    await hire('Mira', 'Research Analyst')
+    const allowedProviderIds = [second.id]
+    await hire('Tove', 'Bookkeeper', { allowedTools: [], allowedProviderIds, maxTokensPerTask: 1000 })
+  })
+
+story('a request finds its agent and its model, and its row tells how it goes', async ({ app }) => {
+  const main = await app.window()
+  await prepare(main)
+  await main.show('telemetry')
+
+  vendors.ollama.next({ text: 'The first five match. And so on', ending: 'silence' })
+  await dispatch(main, 'Do the bookkeeping for March')
+  await row(main, 'Tove · since').getByText('The first five match.').waitFor()
+  expect(vendors.ollama.asked.at(-1)?.body.model).toBe('second-model')
+
+  vendors.ollama.next({ status: 400, text: 'Too much' })
+  await dispatch(main, 'Research three lamps')
+  await row(main, 'Mira').getByText('Too much').waitFor()
+  expect(vendors.ollama.asked.at(-1)?.body.model).toBe('first-model')
+
+  // Words in the text ask for no picture, and the choices of one request don't outlive it.
+  vendors.ollama.next('Drawn in words.')
+  await main.invoke('app.dispatch-provider', '')
+  await dispatch(main, 'Draw a picture of a lamp')
+  await row(main, 'Draw a picture').getByText('Done').waitFor()
+  await expect(main.invoke('app.dispatch-agent', 'nobody')).rejects.toThrow('can’t be chosen here')
+})
+
+story('a deleted task comes back as what it was', async ({ app }) => {
+  const main = await app.window()
+  await main.show('telemetry')
+  const [id] = await main.page.evaluate(async () => {
+    const given = { workspaceId: 'ws-default', agentId: 'a', agentName: 'Ana', agentColor: '#fff' }
+    const task = await window.tavik.tasks.create({ ...given, text: 'Sort the bills', status: 'error' })
+    return [task.id]
+  })
+  const failed = row(main, 'Sort the bills')
+  await failed.hover()
+  await main.click(`app.del.${id}`)
+  await main.click(`app.del.${id}.confirm`)
+  await failed.waitFor({ state: 'detached' })
+  await main.click('app.play-click.deleted')
+  await main.click(`app.restore.${id}`)
+  await main.click('app.play-click.all')
+  await failed.getByText('Failed').waitFor()
+
+  await failed.hover()
+  await main.click(`app.del.${id}`)
+  await main.click(`app.del.${id}.confirm`)
+  await main.click('app.play-click.deleted')
+  await main.click(`app.purge.${id}`)
+  await main.click(`app.purge.${id}.confirm`)
+  await failed.waitFor({ state: 'detached' })
+  expect(app.home.query(`SELECT * FROM tasks WHERE id = '${id}'`)).toEqual([])
+})
+
+story('ten thousand tasks scroll smoothly, and the chief reaches the last', async ({ start }) => {
+  const app = await start({ addresses })
+  const main = await app.window()
+  await main.show('memory')
+  const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'))
+  database.exec(`
+    WITH RECURSIVE numbers (n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM numbers WHERE n < 9999)
+    INSERT INTO tasks (id, workspace_id, text, status, agent_id, agent_name, result, meta, created_at)
+    SELECT 'task-' || n, 'ws-default', 'Task ' || n, 'done', 'a', 'Ana', hex(zeroblob(2000)), '{}',
+      strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '-' || n || ' minutes')
+    FROM numbers`)
+  database.close()
+  await main.show('telemetry')
+  await row(main, 'Task 0').waitFor()
+
+  const usual = await main.page.evaluate(async () => {
+    const list = document.querySelector('[aria-label="Tasks"]') as HTMLElement
+    const frame = () => new Promise<number>(requestAnimationFrame)
+    const waits: number[] = []
+    let last = await frame()
+    for (let step = 0; step < 60; step++) {
+      list.scrollTop += 2500
+      const next = await frame()
+      waits.push(next - last)
+      last = next
+    }
+    return waits.toSorted((a, b) => a - b)[30]
+  })
+  expect(usual).toBeLessThan(100)
+  expect(await rows(main).count()).toBeLessThan(60)
+
+  const run = await main.page.evaluate(() =>
+    window.__tvkPlayer.run({ id: 'task.read', steps: [{ controlId: 'app.detail-task.task-9999' }] }),
+  )
+  expect(run.status).toBe('completed')
+  await main.page.getByRole('dialog').getByText('Task 9999').first().waitFor()
+})

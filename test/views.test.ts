@@ -1,0 +1,75 @@
+import { expect } from 'vitest'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+
+const vendors = await startVendors()
+const story = storyWith(() => ({ addresses: vendors.addresses }))
+
+story('a note is written, found, read and deleted', async ({ app }) => {
+  const main = await app.window()
+  const view = main.page.locator('[data-tvk-read-surface="secondary"]')
+  await main.show('memory')
+  for (const [title, text] of [
+    ['Lamps', 'Warm **white**'],
+    ['', 'Call the bank'],
+  ] as const) {
+    await main.invoke('app.new-note')
+    await main.invoke('app.note-title', title)
+    await main.invoke('app.note-body', text)
+    await main.invoke('app.note-save')
+  }
+  const notes = async () =>
+    (await main.controls()).flatMap(({ id }) => /^app\.selected\.(.+)$/.exec(id)?.[1] ?? [])
+  expect(await notes()).toHaveLength(2)
+
+  await main.type('app.search-notes', 'lamps')
+  await expect.poll(notes).toHaveLength(1)
+  const [lamps = ''] = await notes()
+  await view.getByText(lamps).waitFor()
+
+  await main.click(`app.selected.${lamps}`)
+  await view.getByRole('dialog').getByText('white', { exact: true }).waitFor()
+  await main.click('app.delete')
+  expect(await notes()).toEqual([lamps])
+  await main.click('app.delete.confirm')
+  await view.getByText('No note matches “lamps”.').waitFor()
+  expect(app.home.listing('DuvevOV/memory/vault')).toEqual([expect.stringContaining('call-the-bank')])
+})
+
+story('what a task leaves is opened from the workspace, and its events lead to it', async ({ app }) => {
+  vendors.ollama.always('The <b>otters</b> sleep.')
+  const main = await app.window()
+  await main.page.evaluate(async () => {
+    const { agents, ai, providers, tasks } = window.tavik
+    const provider = { vendor: 'ollama', name: 'Ollama', type: 'local', defaultModel: 'small' } as const
+    const { id: providerId } = await providers.add({ ...provider, enabled: true })
+    const workspaceId = 'ws-default'
+    const { agent } = await agents.create({ workspaceId, name: 'Ana', icon: '', color: '#fff' })
+    const text = 'Watch the otters'
+    const task = await tasks.create({
+      workspaceId,
+      text,
+      agentId: agent.id,
+      agentName: 'Ana',
+      agentColor: '#fff',
+    })
+    await ai.dispatch(task.id, agent.id, text, providerId, 'small')
+  })
+
+  await main.show('workspace')
+  await main.page.getByRole('button', { name: 'Watch the otters' }).click()
+  await main.page.getByText('The <b>otters</b> sleep.').waitFor()
+  await main.click('artifact.close')
+
+  await main.show('events')
+  await main.page.getByRole('button', { name: 'Task done' }).click()
+  await main.click('taskDetail.preview-artifact')
+  await main.waitForControl('artifact.copy')
+  await main.page.keyboard.press('Escape')
+  await main.page.keyboard.press('Escape')
+
+  await main.click('app.events-clear')
+  await main.click('app.events-clear.confirm')
+  await main.page.getByText('what happens is listed here').waitFor()
+  expect(app.home.query('SELECT count(*) AS events FROM app_events')).toEqual([{ events: 0 }])
+})
