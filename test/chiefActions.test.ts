@@ -1,5 +1,4 @@
-import { readdirSync } from 'node:fs'
-import { basename } from 'node:path'
+import { readdirSync, readFileSync } from 'node:fs'
 import { expect } from 'vitest'
 import type { DispatchContext, DispatchOutcome } from '../src/main/capabilities/index.ts'
 import type { App } from './app.ts'
@@ -30,23 +29,34 @@ const act = (app: App, id: string, params: object = {}) =>
 const approve = (app: App, token: string) =>
   app.call('capabilities', 'executeApprovedDescriptor', token) as Promise<DispatchOutcome>
 
-story('the chief creates a client and a project on screen, with a picture of each step', async ({ app }) => {
-  await quickWindow(app)
-  const name = `<b onclick="alert(1)">&amp; \${name}</b>`
-  const project = await act(app, 'project.create', { name })
-  const client = await act(app, 'client.create', { name: 'Orrin & Vale' })
-  expect([project, client]).toMatchObject([{ status: 'done' }, { status: 'done' }])
-  expect(app.home.query('SELECT name FROM projects')).toEqual([{ name }])
-  expect(app.home.query('SELECT name FROM clients')).toEqual([{ name: 'Orrin & Vale' }])
+const pictures = (outcome: DispatchOutcome) =>
+  readdirSync((outcome as { result: { captureDir: string } }).result.captureDir).toSorted()
 
-  const { captureDir } = (project as { result: { captureDir: string } }).result
-  expect(basename(captureDir)).toMatch(/^\d+-project\.create$/)
-  expect(readdirSync(captureDir).toSorted()).toEqual(
-    ['start', 'switcher-open', 'form', 'name-filled', 'created', 'end'].map(
-      (label, number) => `0${number}-project.create_${label}.png`,
-    ),
-  )
-})
+const taken = (id: string, ...labels: string[]) =>
+  ['start', ...labels, 'end'].map((label, number) => `0${number}-${id}_${label}.png`)
+
+story(
+  'the chief creates a project, a client and a note on screen, with a picture of each step',
+  async ({ app }) => {
+    await quickWindow(app)
+    const name = `<b onclick="alert(1)">&amp; \${name}</b>`
+    const project = await act(app, 'project.create', { name })
+    const client = await act(app, 'client.create', { name: 'Orrin & Vale' })
+    const note = await act(app, 'memory.write', { text: name })
+    const created = [project, client, note]
+    expect(created).toMatchObject(created.map(() => ({ status: 'done' })))
+    expect(app.home.query('SELECT name FROM projects')).toEqual([{ name }])
+    expect(app.home.query('SELECT name FROM clients')).toEqual([{ name: 'Orrin & Vale' }])
+
+    const [file = ''] = app.home.listing('DuvevOV/memory/vault')
+    expect(readFileSync(app.home.inside(`DuvevOV/memory/vault/${file}`), 'utf8')).toContain(name)
+    expect(created.map(pictures)).toEqual([
+      taken('project.create', 'switcher-open', 'form', 'name-filled', 'created'),
+      taken('client.create', 'switcher-open', 'form', 'name-filled', 'created'),
+      taken('memory.write', 'memory', 'composer', 'written', 'saved'),
+    ])
+  },
+)
 
 story('a deletion waits for the user, who also presses the last button', async ({ app }) => {
   const main = await quickWindow(app)
@@ -68,6 +78,21 @@ story('a deletion waits for the user, who also presses the last button', async (
   const { params } = proposal
   await main.click(`projectSwitcher.delete.${params.project}`)
   await expect.poll(stored).toEqual([{ archived: 1 }])
+})
+
+story('what a refused action leaves open stands in the way of no other', async ({ app }) => {
+  const main = await quickWindow(app)
+  const hire = (department: string) => act(app, 'agent.create', { name: 'Mira', role: 'Clerk', department })
+  expect(await hire('Lamps')).toMatchObject({ status: 'failed', evidence: expect.stringContaining('Choose') })
+  expect(await hire('Finance')).toMatchObject({ status: 'done' })
+
+  await act(app, 'project.create', { name: 'Shades' })
+  await act(app, 'agents.view')
+  const proposal = await act(app, 'project.delete', { project: 'Shades' })
+  if (proposal.status !== 'proposal') throw new Error(JSON.stringify(proposal))
+  await approve(app, proposal.token)
+  // A person reaches only what nothing lies over.
+  await main.click(`projectSwitcher.delete.${proposal.params.project}`)
 })
 
 story('what a control refuses, or a window that goes away, is not reported as done', async ({ start }) => {

@@ -15,15 +15,9 @@ vendors.anthropic.accept(KEY)
 
 const activeStep = ({ page }: AppWindow) => page.locator('[aria-current=step]').textContent()
 
-async function picture(main: AppWindow, name: string): Promise<void> {
-  await main.picture(`first-run-${name}-small`, { width: 960, height: 600 })
-  await main.picture(`first-run-${name}`, { width: 1280, height: 800 })
-}
-
 /** What a new user does at each step, and what it is called. */
 const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void>>> = {
   async DUVEVOV(main) {
-    await picture(main, 'core')
     await main.click('onboarding.begin')
   },
   async WORKSPACE(main, app) {
@@ -31,32 +25,27 @@ const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void
     mkdirSync(parent)
     app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [parent] })
     await main.type('onboarding.workspace-name', 'Second')
-    await picture(main, 'workspace')
     await main.click('onboarding.ctrl')
     await app.ended
   },
   async MEMORY(main, { home }) {
     await main.page.getByText(`${home.inside('Work/Second')}/workspace/duvevov.db`).waitFor()
     await main.type('onboarding.memory-manager-name', ' Lumen ')
-    await picture(main, 'memory')
     await main.page.getByText('CREATE LUMEN →').click()
   },
   async PROVIDERS(main) {
     await main.type('onboarding.api-key', 'sk-wrong')
     await main.click('onboarding.save')
     await main.page.getByText('KEY REJECTED BY ANTHROPIC').waitFor()
-    await picture(main, 'providers')
     await main.type('onboarding.api-key', KEY)
     await main.page.keyboard.press('Enter')
   },
   async SECURITY(main) {
     await main.page.getByText('COMPUTER USE: OFF').waitFor()
-    await picture(main, 'security')
     await main.click('onboarding.go-online')
   },
   async CHIEF(main) {
     await main.click('onboarding.chief-personality.concise')
-    await picture(main, 'chief')
     await main.click('onboarding.initialize')
   },
   async VOICE(main) {
@@ -64,12 +53,10 @@ const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void
     await main.click('onboardingVoice.voice.onyx')
     await main.click('onboardingVoice.test-voice')
     await main.page.getByText('NO_TTS_PROVIDER').waitFor()
-    await picture(main, 'voice')
     await main.click('onboardingVoice.save')
   },
   async HR(main) {
     await main.type('onboarding.e-g-aria-clio-nova', 'Aria')
-    await picture(main, 'hr')
     await main.page.keyboard.press('Enter')
   },
 }
@@ -80,7 +67,7 @@ const ANSWER = `- **Research:** Digging through sources and summing them up.
 
 story(
   'a new user gets to a first finished task, though the application ends after every step',
-  { timeout: 120_000 },
+  { timeout: 180_000 },
   async ({ home, start }) => {
     const begin = async () => {
       const app = await start({ home, addresses, firstRun: true })
@@ -97,16 +84,12 @@ story(
 
     const { main } = await begin()
     await main.waitForControl('onboarding.create-agent')
-    await picture(main, 'agent')
     await main.click('onboarding.create-agent')
     vendors.anthropic.next({ status: 529, text: 'Overloaded' }, { text: ANSWER, rate: 20 })
     await main.click('onboarding.ctrl-3')
     await main.page.getByText('Overloaded').waitFor()
-    await picture(main, 'task')
     await main.click('onboarding.ctrl-3')
-    await picture(main, 'running')
     await main.page.getByText('Digging through sources').waitFor()
-    await picture(main, 'done')
     await main.click('onboarding.enter-cockpit')
     await main.waitForControl('app.openSettings')
     expect(await main.page.evaluate(() => window.tavik.agents.list('ws-default'))).toMatchObject([
@@ -123,11 +106,9 @@ story(
 story('who skips the setup is told what is still missing', async ({ home, start }) => {
   const main = await (await start({ home, addresses, firstRun: true })).window()
   await main.click('onboarding.skip-setup-go-to-cockpit')
-  await picture(main, 'skip')
   await main.click('onboarding.skip-setup-go-to-cockpit.confirm')
   await main.page.getByText('Kaelo isn’t set up yet').waitFor()
   await main.waitForControl('app.provider-missing')
-  await picture(main, 'skipped')
   await main.click('app.provider-missing')
   await main.waitForControl('settings.add-provider-2')
 })

@@ -1,8 +1,7 @@
-import { existsSync } from 'node:fs'
 import { copyFile, readFile } from 'node:fs/promises'
-import { extname, join, resolve, sep } from 'node:path'
+import { extname, join } from 'node:path'
 import { dialog } from 'electron'
-import { WORKSPACE_PATH } from '../storage/index.ts'
+import { realPathInside, WORKSPACE_PATH } from '../storage/index.ts'
 
 const AVATARS_DIR = join(WORKSPACE_PATH, 'agents', 'avatars')
 const SCHEME = 'file://'
@@ -27,8 +26,8 @@ export async function pickAvatar(): Promise<string | null> {
 /** The picture as a data address; null for anything that isn't an avatar. */
 export async function readAvatar(address: string): Promise<string | null> {
   if (!address.startsWith(SCHEME)) return null
-  const path = resolve(address.slice(SCHEME.length))
-  if (!path.startsWith(AVATARS_DIR + sep) || !existsSync(path)) return null
+  const path = realPathInside(AVATARS_DIR, address.slice(SCHEME.length))
+  if (!path) return null
   const extension = extname(path).slice(1).toLowerCase()
   const bytes = await readFile(path)
   return `data:image/${TYPES[extension] ?? extension};base64,${bytes.toString('base64')}`

@@ -1,7 +1,7 @@
 export { registerArtifactHandlers } from './channels.ts'
 export { emptyDeletedArtifacts, moveArtifactToDeleted, resolveNonColliding } from './deleted.ts'
 export { classifyArtifactKind, listArtifacts, listArtifactsScoped } from './list.ts'
-export { extractTaskText, parseFrontmatter } from './markdown.ts'
+export { extractTaskText, frontmatterLines, parseFrontmatter } from './markdown.ts'
 export { migrateOrphanedArtifactsToDeleted, tidyArtifacts, walkFilesRecursive } from './orphans.ts'
 export { ARTIFACTS_DIR, artifactFile, DELETED_ARTIFACTS_DIR, resolveArtifactScopeDir } from './paths.ts'
 export { getWorkspaceStats, readArtifact } from './read.ts'

@@ -1,5 +1,6 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { replaceFile } from '../storage/index.ts'
 import { markdownArtifact } from './markdown.ts'
 import { ARTIFACTS_DIR, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
 
@@ -23,7 +24,7 @@ export interface MediaArtifactMeta extends ArtifactMeta {
 /** Answers the path of the file; the task has to keep it, or the next start moves the file aside. */
 export function writeArtifact(meta: ArtifactMeta, result: string): string {
   const path = freshPath(ARTIFACTS_DIR, meta, 'md')
-  writeFileSync(path, markdownArtifact(meta, result))
+  replaceFile(path, markdownArtifact(meta, result))
   return path
 }
 
@@ -36,8 +37,8 @@ export function writeBinaryArtifact(
   const { taskId, agentName, agentId, taskText, provider, model, createdAt, extension } = meta
   const path = freshPath(resolveArtifactScopeDir(projectId), meta, extension)
   const known = { taskId, agentName, agentId, taskText, provider, model, createdAt, extension }
-  writeFileSync(path, bytes)
-  writeFileSync(sidecarOf(path), JSON.stringify(known, null, 2))
+  replaceFile(sidecarOf(path), JSON.stringify(known, null, 2))
+  replaceFile(path, bytes)
   return path
 }
 

@@ -4,7 +4,7 @@ const TOKEN = /^[\w-]{24,}$/
 export function isSecretAddress(address: string): boolean {
   const url = URL.parse(address)
   if (!url) return address.split(/[/?#&=]/).some(part => TOKEN.test(part))
-  const parts = [...url.pathname.split('/'), ...url.searchParams.values()]
+  const parts = [url.username, ...url.pathname.split('/'), ...url.searchParams.values()]
   return url.password !== '' || parts.some(part => TOKEN.test(part))
 }
 

@@ -1,6 +1,5 @@
 export { activeDispatches, cancelDispatch } from './active.ts'
 export { registerDispatchHandlers } from './channels.ts'
-export { changeTask } from './records.ts'
 export { isRefusalResponse } from './refusal.ts'
 export { type AiDispatchRequest, runAiDispatch } from './run.ts'
 export { broadcastStreamChunk, broadcastThinkingChunk } from './stream.ts'

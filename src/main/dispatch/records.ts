@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import type { Agent, AppEventType, TaskPatch } from '../../contract/index.ts'
+import type { Agent, AppEventType } from '../../contract/index.ts'
 import { incrementAgentTaskCount, updateAgentStatus } from '../agents/index.ts'
 import { writeArtifact } from '../artifacts/index.ts'
 import { addEvent } from '../events/index.ts'
@@ -20,7 +20,7 @@ export interface Work extends AiDispatchRequest {
 export function recordStart(work: Work): void {
   const { taskId, agent, model, adapter } = work
   db.transaction(() => {
-    changeTask(taskId, { status: 'running', startedAt: now(), completedAt: null, error: null })
+    updateTask(taskId, { status: 'running', startedAt: now(), completedAt: null, error: null })
     updateAgentStatus(agent.id, 'running')
     report(work, 'TaskStarted', { model, provider: adapter.name })
   })
@@ -44,7 +44,7 @@ export function recordResult(work: Work, result: string): void {
   const { taskId, agent, text } = work
   const artifactPath = storeArtifact(work, result)
   db.transaction(() => {
-    changeTask(taskId, { status: 'done', result, artifactPath, completedAt: now() })
+    updateTask(taskId, { status: 'done', result, artifactPath, completedAt: now() })
     incrementAgentTaskCount(agent.id)
     try {
       recordTaskOutcome(agent.id, 'approved', null, { taskId, taskText: text })
@@ -60,7 +60,7 @@ export function recordFailure(work: Work, message: string, isCancelled: boolean)
   const outcome = isCancelled
     ? ({ status: 'cancelled', error: null } as const)
     : ({ status: 'error', error: message } as const)
-  changeTask(work.taskId, { ...outcome, completedAt: now() })
+  updateTask(work.taskId, { ...outcome, completedAt: now() })
   report(work, isCancelled ? 'TaskCancelled' : 'TaskFailed', { error: message })
 }
 
@@ -93,12 +93,6 @@ function storeArtifact({ taskId, agent, text, adapter, model }: Work, result: st
 function remember({ taskId, agent, text, adapter, projectId }: Work, result: string): void {
   const { id: agentId, name: agentName } = agent
   rememberTask({ taskId, agentId, agentName, taskText: text, result, provider: adapter.name }, projectId)
-}
-
-/** One that the user has deleted while it ran stays deleted. */
-export function changeTask(taskId: string, patch: TaskPatch): void {
-  const isDeleted = getTask(taskId)?.status === 'deleted'
-  updateTask(taskId, isDeleted ? { ...patch, status: undefined } : patch)
 }
 
 function report(

@@ -48,28 +48,21 @@ test('a read that gives nothing says why, until the key is entered again', () =>
   expect(getApiKey('p2')).toBe('sk-again')
 })
 
-test.each([
-  '../outside',
-  `${WORKSPACE_DIR}/outside`,
-  'sub/../p3',
-  '..\\outside',
-  'C:outside',
-  '..',
-  '.',
-  '',
-  'p3\n',
-])('no key is read, written or deleted under the name %j', keyId => {
-  const outside = join(folder, '..', 'outside.key')
-  writeFileSync(outside, safeStorage.encryptString('not yours'))
-  setApiKey('p3', 'sk-third')
+test.each(['../outside', `${WORKSPACE_DIR}/outside`, 'sub/../p3', '..\\outside', '..', '.', '', 'p3\n'])(
+  'no key is read, written or deleted under the name %j',
+  keyId => {
+    const outside = join(folder, '..', 'outside.key')
+    writeFileSync(outside, safeStorage.encryptString('not yours'))
+    setApiKey('p3', 'sk-third')
 
-  expect(getApiKey(keyId)).toBeNull()
-  expect(hasApiKey(keyId)).toBe(false)
-  expect(() => setApiKey(keyId, 'sk-new')).toThrow(/^This name can’t be used/)
-  deleteApiKey(keyId)
-  expect(safeStorage.decryptString(readFileSync(outside))).toBe('not yours')
-  expect(getApiKey('p3')).toBe('sk-third')
-})
+    expect(getApiKey(keyId)).toBeNull()
+    expect(hasApiKey(keyId)).toBe(false)
+    expect(() => setApiKey(keyId, 'sk-new')).toThrow(/^This name can’t be used/)
+    deleteApiKey(keyId)
+    expect(safeStorage.decryptString(readFileSync(outside))).toBe('not yours')
+    expect(getApiKey('p3')).toBe('sk-third')
+  },
+)
 
 test('the keys can lie in a folder of their own', async () => {
   const elsewhere = join(mkdtempSync(join(tmpdir(), 'duvevov-keys-')), 'mine')

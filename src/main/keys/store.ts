@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { safeStorage } from 'electron'
-import { logToDisk, replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
+import { isPlainName, logToDisk, replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
 
 /** Why the last read of a key gave nothing. */
 export type KeyFailure = 'absent' | 'no-os-encryption' | 'undecryptable'
@@ -68,8 +68,7 @@ function nothing(keyId: string, reason: KeyFailure): null {
   return null
 }
 
-/** Null for what isn't a plain file name: ids come from pages too. ":" leads elsewhere on Windows. */
-function keyFile(keyId: unknown): string | null {
-  if (typeof keyId !== 'string' || !/^[^/\\:\p{Cc}]+$/u.test(keyId) || /^\.\.?$/.test(keyId)) return null
-  return join(KEYS_DIR, `${keyId}.key`)
+/** Null for what isn't a plain file name: ids come from pages too. */
+function keyFile(keyId: string): string | null {
+  return isPlainName(keyId) ? join(KEYS_DIR, `${keyId}.key`) : null
 }

@@ -1,8 +1,9 @@
 import type { OkResult, PromptDraftRequest } from '../../contract/index.ts'
 import { getAgent, updateAgentStatus } from '../agents/index.ts'
-import { broadcastStreamChunk, changeTask } from '../dispatch/index.ts'
+import { broadcastStreamChunk } from '../dispatch/index.ts'
 import { forUser } from '../messages/index.ts'
 import { answerWithFailover } from '../models/index.ts'
+import { updateTask } from '../tasks/index.ts'
 import { newMediaTask } from './records.ts'
 
 const SYSTEM_PROMPTS: ReadonlyMap<string, string> = new Map([
@@ -45,11 +46,11 @@ export async function draftGenerationPrompt(
       },
       { caller: 'agent:draftExpand', onText: text => broadcastStreamChunk(taskId, text, false) },
     )
-    changeTask(taskId, { result: draft.trim() })
+    updateTask(taskId, { result: draft.trim() })
     return { ok: true, taskId }
   } catch (failure) {
     const error = forUser(failure, 'agent:draftGenerationPrompt') || 'Draft failed'
-    changeTask(taskId, { status: 'error', result: error })
+    updateTask(taskId, { status: 'error', result: error })
     return { ok: false, taskId, error }
   } finally {
     updateAgentStatus(agentId, 'idle')

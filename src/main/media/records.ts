@@ -1,6 +1,6 @@
 import type { Agent, MediaRequest, Task, TaskPatch, TaskStatus, VideoRequest } from '../../contract/index.ts'
 import { updateAgentStatus } from '../agents/index.ts'
-import { broadcastStreamChunk, changeTask } from '../dispatch/index.ts'
+import { broadcastStreamChunk } from '../dispatch/index.ts'
 import { addEvent } from '../events/index.ts'
 import { sessionLog } from '../storage/index.ts'
 import { createTask, updateTask } from '../tasks/index.ts'
@@ -74,7 +74,7 @@ export function recordFailure(work: Work, error: string): void {
 }
 
 function end({ kind, agent, taskId }: Work, patch: TaskPatch): void {
-  changeTask(taskId, kind.name === 'video' ? patch : { ...patch, completedAt: now() })
+  updateTask(taskId, kind.name === 'video' ? patch : { ...patch, completedAt: now() })
   updateAgentStatus(agent.id, 'idle')
 }
 

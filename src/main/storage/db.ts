@@ -22,9 +22,10 @@ function open(): Database {
   }
 }
 
+/** For the user alone: what agents know of them isn't for the computer's other users. */
 function createFolder(folder: string): void {
   try {
-    const created = mkdirSync(folder, { recursive: true })
+    const created = mkdirSync(folder, { recursive: true, mode: 0o700 })
     if (created) console.log(`[Storage] Created directory: ${folder}`)
   } catch (error) {
     throw explained(`DuvevOV can't create the folder ${folder}`, error, 'Make sure that you may write there')

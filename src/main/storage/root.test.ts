@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { enterEmptyHome, startStorage } from './testingHome.ts'
@@ -21,6 +21,12 @@ test.each([
   expect(storage.storageFailure()).toBeNull()
   expect(storage.WORKSPACE_DIR).toBe(join(home, root))
   expect(storage.activeRoot()).toBe(join(home, next))
+})
+
+test.skipIf(process.platform === 'win32')('other users of the computer see nothing of it', async () => {
+  enterEmptyHome()
+  const { WORKSPACE_DIR } = await startStorage()
+  expect(statSync(WORKSPACE_DIR).mode & 0o077).toBe(0)
 })
 
 test.each([

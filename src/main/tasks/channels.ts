@@ -29,7 +29,7 @@ export function registerTaskHandlers(): void {
   handle('task:delete', deleteTask)
 
   handleOk('tasks:softDelete', softDeleteTask)
-  handleOk('tasks:restore', ({ taskId, originalStatus }) => restoreTask(taskId, originalStatus || 'done'))
+  handleOk('tasks:restore', ({ taskId, originalStatus }) => restoreTask(taskId, originalStatus))
   handleOk('tasks:permanentDelete', taskId => {
     const artifact = permanentlyDeleteTask(taskId)
     if (artifact) moveArtifactToDeleted(artifact)

@@ -7,8 +7,8 @@ export function recoverInterruptedTasks(): void {
 }
 
 /**
- * Running tasks become errors, their agents idle, and workflow runs that waited for the user end with their tasks; runs that were going
- * on are the workflow engine's to restore. Answers the number of running tasks.
+ * Running tasks become errors, their agents idle, and workflow runs that waited for the user end with their tasks;
+ * runs that were going on are the workflow engine's to restore. Answers the number of running tasks.
  */
 export function resetStuckTasks(workspaceId: string): number {
   const now = new Date().toISOString()

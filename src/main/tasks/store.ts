@@ -75,14 +75,23 @@ export function listTasks(
   return brief ? found.map(task => ({ ...task, result: task.result.slice(0, BRIEF_LENGTH) })) : found
 }
 
-/** Null clears a field that can be empty and keeps any other. */
+/**
+ * Null clears a field that can be empty and keeps any other. A deleted task stays deleted, though its agent may still
+ * be at work: it remembers what it would be.
+ */
 export function updateTask(id: string, patch: TaskPatch): Task | null {
-  const kept = {
-    status: patch.status ?? undefined,
+  const task = getTask(id)
+  if (!task) return null
+  const isDeleted = task.status === 'deleted'
+  const status = patch.status ?? undefined
+  const meta = patch.meta ?? undefined
+  const changes = {
+    ...patch,
     result: patch.result ?? undefined,
-    meta: patch.meta ?? undefined,
+    status: isDeleted ? undefined : status,
+    meta: isDeleted ? { ...(meta ?? task.meta), formerStatus: status ?? task.meta.formerStatus } : meta,
   }
-  return tasks.update(id, { ...patch, ...kept }, CHANGEABLE)
+  return tasks.update(id, changes, CHANGEABLE)
 }
 
 export const deleteTask = (id: string): boolean => tasks.remove(id)
@@ -92,7 +101,7 @@ export function getWorkflowRunTasks(runId: string): Task[] {
   return tasks.all('WHERE workflow_run_id = ? ORDER BY workflow_step_order, rowid', [runId])
 }
 
-/** The record remembers what the task was, for whoever restores it. */
+/** The record remembers what the task was. */
 export function softDeleteTask(id: string): void {
   db.run(
     `UPDATE tasks SET status = 'deleted', deleted_at = CURRENT_TIMESTAMP,
@@ -102,9 +111,23 @@ export function softDeleteTask(id: string): void {
   )
 }
 
-/** The status from before the deletion is the caller's to know. */
+/** The given status is for tasks whose record doesn't remember theirs. */
 export function restoreTask(id: string, originalStatus: TaskStatus = 'done'): void {
-  db.run('UPDATE tasks SET status = ?, deleted_at = NULL WHERE id = ?', [originalStatus, id])
+  const task = getTask(id)
+  if (task?.status !== 'deleted') return
+  db.run(
+    "UPDATE tasks SET status = ?, deleted_at = NULL, meta = json_remove(meta, '$.formerStatus') WHERE id = ?",
+    [statusAfter(task, task.meta.formerStatus ?? originalStatus), id],
+  )
+}
+
+const AT_REST: readonly TaskStatus[] = ['pending', 'draft', 'done', 'error', 'cancelled']
+
+/** Nobody goes on with a task that was deleted at work. */
+function statusAfter({ error, result }: Task, former: TaskStatus): TaskStatus {
+  if (AT_REST.includes(former)) return former
+  if (error) return 'error'
+  return result ? 'done' : 'cancelled'
 }
 
 /** Answers the path of the artifact that the task leaves behind, if any. */

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../test/request.ts'
-import type { NewTaskInput, Task, TaskPatch } from '../../contract/index.ts'
+import type { NewTaskInput, Task, TaskMeta, TaskPatch, TaskStatus } from '../../contract/index.ts'
 import { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR } from '../artifacts/index.ts'
 import { listEvents } from '../events/index.ts'
 import { createProject, setActiveContext } from '../organisation/index.ts'
@@ -132,14 +132,20 @@ test('a task that a page creates is announced; one that fails leaves nothing', a
   ])
 })
 
-test('a deleted task comes back done, unless the page knows better', async () => {
-  const { id } = create({ status: 'error' })
-  for (const originalStatus of [undefined, 'error'] as const) {
-    await request('tasks:softDelete', id)
-    expect(getTask(id)?.status).toBe('deleted')
-    await request('tasks:restore', { taskId: id, originalStatus })
-    expect(getTask(id)?.status).toBe(originalStatus ?? 'done')
-  }
+test.each<[before: TaskStatus, meanwhile: TaskPatch, back: TaskStatus]>([
+  ['error', {}, 'error'],
+  ['pending', {}, 'pending'],
+  ['running', {}, 'cancelled'],
+  ['running', { status: 'error', error: 'No answer', meta: { retries: 1 } as TaskMeta }, 'error'],
+  ['paused_approval', { result: 'Text' }, 'done'],
+])('a task deleted as %s that gets %j comes back as %s', async (status, meanwhile, back) => {
+  const { id } = create({ status })
+  await request('tasks:softDelete', id)
+  expect(updateTask(id, meanwhile)?.status).toBe('deleted')
+  await request('tasks:softDelete', id)
+  await request('tasks:restore', { taskId: id, originalStatus: 'running' })
+  expect(getTask(id)?.status).toBe(back)
+  expect(getTask(id)?.meta).not.toHaveProperty('formerStatus')
   expect(db.get('SELECT deleted_at FROM tasks')).toEqual({ deleted_at: null })
 })
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { OkResult, WorkspaceRegistryEntry } from '../../contract/index.ts'
-import { normalizeWorkspaceRoot, WORKSPACE_DIR, WORKSPACE_TREE } from '../storage/index.ts'
+import { isPlainName, normalizeWorkspaceRoot, WORKSPACE_DIR, WORKSPACE_TREE } from '../storage/index.ts'
 import { findById, registerWorkspace, removeFromRegistry } from './registry.ts'
 
 type Registered = OkResult<{ entry: WorkspaceRegistryEntry }>
@@ -22,14 +22,14 @@ export function createWorkspace(parentDir: string, name: string): Registered {
   // Roots are read back without white space at their ends.
   const folder = name.trim()
   if (!folder || /[/\\:]/.test(folder)) return refused('Workspace name must not contain path separators')
-  if (/^\.+$|\p{Cc}/u.test(folder)) return refused('A folder can’t have this name. Choose another one.')
+  if (!isPlainName(folder)) return refused('A folder can’t have this name. Choose another one.')
   const parent = resolve(parentDir)
   if (!isFolder(parent)) return refused(`Parent directory does not exist: ${parent}`)
   const root = join(parent, folder)
   if (existsSync(root) && !isEmptyFolder(root)) {
     return refused(`Directory already exists and is not empty: ${root}`)
   }
-  for (const path of WORKSPACE_TREE) mkdirSync(join(root, path), { recursive: true })
+  for (const path of WORKSPACE_TREE) mkdirSync(join(root, path), { recursive: true, mode: 0o700 })
   const entry = registerWorkspace(folder, root)
   console.log(`[Workspace] created tree at ${root}`)
   return { ok: true, entry }

@@ -45,6 +45,16 @@ beforeEach(() => {
     agents: { list: later },
     providers: { list: later, onConsentRequired: () => () => {} },
     context: { get: later },
+    chief: {
+      getConfig: later,
+      renameNotice: later,
+      getMostRecentSession: later,
+      listSessions: later,
+      onUserTurn: () => () => {},
+      onDelta: () => () => {},
+      onActivity: () => () => {},
+      onCuResult() {},
+    },
     onTaskStream: () => () => {},
   })
 })

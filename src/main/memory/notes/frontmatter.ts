@@ -1,15 +1,8 @@
-/** The values before a note's text, by their names. */
-export function parseFrontmatter(text: string): Readonly<Record<string, string>> {
-  const pairs = blockOf(text).flatMap(line => {
-    const colon = line.indexOf(': ')
-    return colon < 0 ? [] : [[line.slice(0, colon).trim(), line.slice(colon + 2).trim()]]
-  })
-  return Object.fromEntries(pairs)
-}
+import { frontmatterLines } from '../../artifacts/index.ts'
 
 /** Reads the list in both of its forms, since people write notes too: in one line, or with a line for each tag. */
 export function parseTagsFromFrontmatter(text: string): string[] {
-  const lines = blockOf(text)
+  const lines = frontmatterLines(text)
   const start = lines.findIndex(line => /^tags\s*:/.test(line))
   if (start < 0) return []
   const inline = lines[start]?.replace(/^tags\s*:/, '').trim()
@@ -32,11 +25,6 @@ export function extractTitle(fileName: string, text: string): string {
 export function previewOf(text: string): string {
   const body = text.replace(/^---[\s\S]*?---\n/, '').trim()
   return body.slice(0, 200).replace(/#+\s/g, '').trim()
-}
-
-function blockOf(text: string): string[] {
-  const end = text.startsWith('---\n') ? text.indexOf('\n---', 3) : -1
-  return end < 0 ? [] : text.slice(4, end).split('\n')
 }
 
 const unquoted = (value: string) => value.trim().replace(/^["']|["']$/g, '')

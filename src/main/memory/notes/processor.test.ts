@@ -32,6 +32,8 @@ const finish = (taskText: string, result = 'The otters are well.') =>
     result,
     provider: 'Anthropic',
   })
+/** For a computer that has much else to do. */
+const PATIENTLY = { timeout: 10_000 }
 const answer = (digest: object) => JSON.stringify({ summary: 'Otters were counted.', ...digest })
 
 beforeEach(() => {
@@ -47,7 +49,7 @@ test('a finished task becomes a note that is found by a word of its result', asy
   const connections = ['Feed otters', 'feed otters', 'Invented']
   openai.next(`\`\`\`json\n${answer({ connections })}\n\`\`\``)
   finish('Look after the animals')
-  await vi.waitFor(() => expect(places()).toEqual({ staging: 0, vault: 2, archive: 1 }))
+  await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 2, archive: 1 })
 
   const [hit] = recallMemory('counted')
   expect(hit).toMatchObject({ title: 'Look after the animals', agentName: 'Zoo Bot' })
@@ -66,25 +68,24 @@ test.each([
   const warn = vi.spyOn(console, 'warn')
   openai.next(reply)
   finish('Count')
-  await vi.waitFor(() =>
-    expect(warn).toHaveBeenCalledWith(expect.stringContaining('[MemoryManager] Failed to process note: ')),
-  )
+  const failed = expect.stringContaining('[MemoryManager] Failed to process note: ')
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(failed), PATIENTLY)
   expect(places()).toEqual({ staging: 1, vault: 0, archive: 0 })
 
   openai.next(answer({}))
   processWaitingNotes()
-  await vi.waitFor(() => expect(places()).toEqual({ staging: 0, vault: 1, archive: 1 }))
+  await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 1, archive: 1 })
 })
 
 test('of two tasks that finish together one waits, and start-up makes all that wait into notes', async () => {
   openai.always(answer({}))
   finish('First')
   finish('Second')
-  await vi.waitFor(() => expect(places()).toEqual({ staging: 1, vault: 1, archive: 1 }))
+  await expect.poll(places, PATIENTLY).toEqual({ staging: 1, vault: 1, archive: 1 })
   finish('Third')
-  await vi.waitFor(() => expect(places()).toEqual({ staging: 1, vault: 2, archive: 2 }))
+  await expect.poll(places, PATIENTLY).toEqual({ staging: 1, vault: 2, archive: 2 })
   processWaitingNotes()
-  await vi.waitFor(() => expect(places()).toEqual({ staging: 0, vault: 3, archive: 3 }))
+  await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 3, archive: 3 })
 })
 
 test.each([

@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { RecallHit } from '../../../contract/index.ts'
+import { parseFrontmatter } from '../../artifacts/index.ts'
 import { ensureMemoryDirs, VAULT_DIR } from './folders.ts'
-import { extractTitle, parseFrontmatter } from './frontmatter.ts'
+import { extractTitle } from './frontmatter.ts'
 import { knownFiles } from './knownFiles.ts'
 import { SHORTEST, scoreOf, weigh, wordsOf } from './words.ts'
 

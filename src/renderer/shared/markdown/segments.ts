@@ -2,21 +2,19 @@ export type OutputSegment =
   | { readonly type: 'text'; readonly content: string }
   | { readonly type: 'code'; readonly content: string; readonly language: string }
 
-interface Fence {
+/** The beginning of a block of code. */
+interface Opening {
   /** What closes it: at least as many of the same sign. */
   readonly sign: string
   readonly language: string
-  /** Where its code begins. */
-  readonly from: number
-  /** One that a model opened behind other text may also be closed before other text. */
-  readonly loose: boolean
+  /** Where it stands in its line. A model also opens code behind other text, and then closes it so. */
+  readonly at: number
 }
 
-const OPENING = /^(`{3,}|~{3,})\s*([^\s`]*)[^`]*$/
 /** Inside a list, where code is a part of the list's text. */
-const NESTED_FENCE = /^(?:\s+|(?:[-*+]|\d+[.)])\s+)+(`{3,}|~{3,})[^`]*$/
+const NESTED_FENCE = /^(?:\s|[-*+]\s|\d+[.)]\s)+(?:`{3}|~{3})[^`]*$/
 
-/** Once it is so long, a piece ends without a blank line too, and a table or a list's code at the latest there. */
+/** A piece ends with a blank line; without one at the first length, and a table or a list's code at the second. */
 const LONG = 5000
 const LONGEST = 50_000
 
@@ -27,7 +25,7 @@ const LONGEST = 50_000
 export function parseOutputSegments(text: string): OutputSegment[] {
   const segments: OutputSegment[] = []
   let from = 0
-  let fence: Fence | null = null
+  let fence: Opening | null = null
   let isNested = false
   let afterBlank = false
 
@@ -36,6 +34,8 @@ export function parseOutputSegments(text: string): OutputSegment[] {
     if (content.trim()) segments.push({ type: 'text', content })
     from = to
   }
+  const addCode = ({ language }: Opening, to: number) =>
+    segments.push({ type: 'code', content: text.slice(from, to), language })
 
   for (let start = 0, end = 0; start < text.length; start = end + 1) {
     end = text.indexOf('\n', start)
@@ -45,8 +45,7 @@ export function parseOutputSegments(text: string): OutputSegment[] {
     if (fence) {
       const close = closing(line, fence)
       if (!close) continue
-      const content = text.slice(fence.from, start + close.at)
-      segments.push({ type: 'code', content, language: fence.language })
+      addCode(fence, start + close.at)
       from = Math.min(start + close.after, text.length)
       fence = null
       continue
@@ -66,31 +65,32 @@ export function parseOutputSegments(text: string): OutputSegment[] {
       endText(blank > from ? blank + 1 : from + LONG)
     }
 
-    if (NESTED_FENCE.test(line)) isNested = !isNested
-    if (isNested) continue
-    const opening = OPENING.exec(line)
-    const loose = opening ? null : looseOpening(line)
-    const [all = '', sign = '', word = ''] = opening ?? loose ?? []
-    if (!sign) continue
-    endText(end - all.length)
-    fence = { sign, language: word || 'text', from: end + 1, loose: loose !== null }
+    const isNestedFence = NESTED_FENCE.test(line)
+    if (isNestedFence) isNested = !isNested
+    fence = isNestedFence || isNested ? null : openingIn(line)
+    if (!fence) continue
+    endText(start + fence.at)
+    from = end + 1
   }
 
-  if (fence) segments.push({ type: 'code', content: text.slice(fence.from), language: fence.language })
+  if (fence) addCode(fence, text.length)
   else endText(text.length)
   return segments
 }
 
-/** Three backticks and a word at the end of a line of text, which has no other backticks. */
-function looseOpening(line: string): RegExpExecArray | null {
-  const at = line.indexOf('`')
-  return at > 0 && line.slice(0, at).trim() ? /^(```)(\w*)$/.exec(line.slice(at)) : null
+/** Three signs or more and a word. Behind other text they have to end the line, as its only backticks. */
+function openingIn(line: string): Opening | null {
+  const at = line.startsWith('~~~') ? 0 : line.indexOf('`')
+  if (at < 0) return null
+  const [all, sign = '', word] = /^(`{3,}|~{3,})[ \t]*([^\s`]*)/.exec(line.slice(at)) ?? []
+  if (!all || line.includes('`', at + sign.length)) return null
+  return at === 0 || line.trimEnd().length === at + all.length ? { at, sign, language: word || 'text' } : null
 }
 
 /** Where in this line the code ends and the text goes on. */
-function closing(line: string, { sign, loose }: Fence): { at: number; after: number } | null {
-  const at = line.indexOf(sign)
-  if (loose) return at < 0 ? null : { at, after: at + sign.length }
-  const isClosing = at >= 0 && at < 4 && [...line.trim()].every(each => each === sign[0])
+function closing(line: string, fence: Opening): { at: number; after: number } | null {
+  const at = line.indexOf(fence.sign)
+  if (fence.at > 0) return at < 0 ? null : { at, after: at + fence.sign.length }
+  const isClosing = at >= 0 && at < 4 && [...line.trim()].every(each => each === fence.sign[0])
   return isClosing ? { at: 0, after: line.length + 1 } : null
 }

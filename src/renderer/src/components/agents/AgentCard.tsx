@@ -2,12 +2,12 @@ import { type FocusEvent, memo, useEffect, useRef } from 'react'
 import type { Agent } from '../../../../contract/index.ts'
 import { Icon, StateGlyph } from '../../../shared/icons.tsx'
 import { RegButton, toggled } from '../../../shared/index.ts'
+import type { Work } from '../work/work.ts'
 import styles from './AgentCard.module.css'
 import { Avatar } from './Avatar.tsx'
 import { Elapsed } from './Elapsed.tsx'
 import { TrustRows } from './TrustRows.tsx'
 import { useTrust } from './useTrust.ts'
-import type { Work } from './useWork.ts'
 
 interface AgentCardProps extends Work {
   agent: Agent

@@ -4,6 +4,7 @@ import type { Agent, Task } from '../../../../contract/index.ts'
 import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
 import { RecordsContext, useSharedRecords } from '../layout/records.ts'
+import { WorkProvider } from '../work/WorkProvider.tsx'
 import { Agents } from './Agents.tsx'
 
 beforeEach(() => {
@@ -72,7 +73,9 @@ async function start(agents: readonly Agent[], tasks: readonly Partial<Task>[] =
 function Rail() {
   return (
     <RecordsContext value={useSharedRecords()}>
-      <Agents folded={false} onHire={() => {}} />
+      <WorkProvider>
+        <Agents folded={false} onHire={() => {}} />
+      </WorkProvider>
     </RecordsContext>
   )
 }

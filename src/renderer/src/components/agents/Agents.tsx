@@ -2,13 +2,13 @@ import { useState } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
 import { useRecords } from '../layout/records.ts'
+import { useWork } from '../work/work.ts'
 import cardStyles from './AgentCard.module.css'
 import { AgentCard } from './AgentCard.tsx'
 import { AgentEditor } from './AgentEditor.tsx'
 import styles from './Agents.module.css'
 import { roster } from './roster.ts'
 import { usePeek } from './usePeek.ts'
-import { useWork } from './useWork.ts'
 
 interface AgentsProps {
   /** Each agent is its avatar alone; its card opens beside it. */

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { AgentTrustStats, TrustEvidence } from '../../../../contract/index.ts'
 import { toggled, useAction, useLatest } from '../../../shared/index.ts'
-import type { Work } from './useWork.ts'
+import type { Work } from '../work/work.ts'
 
 export interface Trust {
   readonly stats: AgentTrustStats

@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
-import { RegButton, toggled, useRequest } from '../../../shared/index.ts'
+import { RegButton, useRequest } from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
 import { ConversationLog } from '../conversations/ConversationLog.tsx'
 import { ErrorLine } from '../settings/ErrorLine.tsx'
@@ -13,20 +13,21 @@ import { useTabs } from './tabs/useTabs.ts'
 import { conversations } from './talk/conversations.ts'
 import { followChief } from './talk/pushes.ts'
 import { useChief } from './useChief.ts'
+import { useLog } from './useLog.ts'
 
 /** The conversations with the chief; lying, they are one line along the foot of the window. */
 export function Chat({ lying }: { lying: boolean }) {
   const { all, active, error, open, begin, close, forget } = useTabs()
   const chief = useChief()
   const sessions = useRequest(() => window.tavik.chief.listSessions())
-  const [logOpen, setLogOpen] = useState(false)
+  const log = useLog()
   const isLive = Boolean(conversations.useRecord(active)?.turns.length)
   useEffect(followChief, [])
 
   const titles = new Map(sessions.value?.map(({ id, title, defaultTitle }) => [id, title ?? defaultTitle]))
   const openAndShow = (id: string) => {
     open(id)
-    setLogOpen(false)
+    log.close()
   }
 
   return (
@@ -51,17 +52,17 @@ export function Chat({ lying }: { lying: boolean }) {
             label="All conversations"
             title="All conversations"
             className={`icon-button ${styles.log}`}
-            aria-expanded={logOpen}
-            onClick={event => setLogOpen(toggled(logOpen, event))}
+            aria-expanded={log.isOpen}
+            onClick={log.toggle}
           >
             <Icon name="list" size={16} />
           </RegButton>
         </div>
-        {logOpen && (
+        {log.isOpen && (
           <ConversationLog
             activeSessionId={active}
             onOpen={openAndShow}
-            onClose={() => setLogOpen(false)}
+            onClose={log.close}
             onRenamed={() => sessions.again()}
             onDeleted={forget}
             C={C}
@@ -75,13 +76,11 @@ export function Chat({ lying }: { lying: boolean }) {
             {chief.formerName} is called Kaelo now. Nothing else has changed.
           </p>
         )}
-        {chief.isMissing ? (
-          <ChiefOffer onSetUp={chief.again} />
-        ) : (
+        {chief.isMissing && <ChiefOffer onSetUp={chief.again} />}
+        {chief.isMissing === false &&
           all.map(({ conversation }) => (
             <ChiefPanel key={conversation} conversation={conversation} isActive={conversation === active} />
-          ))
-        )}
+          ))}
       </div>
       {active && <Composer conversation={active} />}
     </div>

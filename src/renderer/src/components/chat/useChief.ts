@@ -1,18 +1,25 @@
+import { useEffect } from 'react'
 import { useRequest } from '../../../shared/index.ts'
 import { useRecords } from '../layout/records.ts'
 
 /** Whether there is a chief, and what it was called until lately. */
 export function useChief() {
   const { agents } = useRecords()
-  // It can also be set up elsewhere, and is then one agent more.
-  const config = useRequest(() => window.tavik.chief.getConfig(), [agents.value?.length])
+  const config = useRequest(() => window.tavik.chief.getConfig())
   const renamed = useRequest(() => window.tavik.chief.renameNotice())
+
+  // It can also be set up elsewhere, and is then one agent more.
+  const { again } = config
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked again for each change of their number
+  useEffect(() => void again(), [again, agents.value?.length])
+
   return {
-    isMissing: config.value?.agentId === null,
+    /** Undefined as long as nobody knows. */
+    isMissing: config.value ? config.value.agentId === null : config.error ? false : undefined,
     error: config.error,
     formerName: renamed.value?.from ?? null,
     async again(): Promise<void> {
-      await Promise.all([config.again(), agents.again()])
+      await Promise.all([again(), agents.again()])
     },
   }
 }

@@ -39,6 +39,7 @@ export function ProviderConsent({ held }: { held: boolean }) {
       label={`Continue with ${paid}?`}
       layer="dialog"
       width={420}
+      isDecision
       onClose={() => answer(false)}
     >
       <div className={styles.question}>

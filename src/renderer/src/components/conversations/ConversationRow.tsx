@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
+import { type FocusEvent, type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
 import type { ChiefSessionSummary } from '../../../../contract/index.ts'
 import { RegButton, RegClickable, RegField } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
@@ -96,6 +96,9 @@ function Editor({ id, before, onRename, onClose }: EditorProps) {
   }
   const save = () => end(() => onRename(id, draft.trim()))
 
+  const saveWhenLeft = (event: FocusEvent) => {
+    if (!event.currentTarget.contains(event.relatedTarget)) save()?.catch(() => {})
+  }
   const handleKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
     event.stopPropagation()
@@ -106,7 +109,8 @@ function Editor({ id, before, onRename, onClose }: EditorProps) {
   }
 
   return (
-    <div className={styles.editor}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: only notices where the focus goes
+    <div className={styles.editor} onBlur={saveWhenLeft}>
       <RegField
         regId={`conversationLog.rename-input.${id}`}
         surface="conversationLog"
@@ -117,7 +121,6 @@ function Editor({ id, before, onRename, onClose }: EditorProps) {
         onChange={event => setDraft(event.target.value)}
         onClick={event => event.stopPropagation()}
         onKeyDown={handleKey}
-        onBlur={() => save()?.catch(() => {})}
       />
       <RegButton
         regId={`conversationLog.rename-save.${id}`}

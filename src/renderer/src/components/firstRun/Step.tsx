@@ -99,15 +99,26 @@ export function Choices<Id extends string>({
   )
 }
 
+type NextProps = RegButtonProps & {
+  children: string
+  /** In the colour of success. */
+  good?: boolean
+}
+
 /** The way on, which Enter in a field takes too. */
-export function Next({ good = false, ...props }: RegButtonProps & { good?: boolean }) {
+export function Next({ good, children, ...props }: NextProps) {
+  const [text, arrow] = children.split('→')
   return (
     <RegButton
       surface="onboarding"
       type="submit"
-      className={`button primary ${styles.next} ${good ? styles.good : ''}`}
+      label={children}
+      className={`button primary ${good ? styles.good : ''}`}
       {...props}
-    />
+    >
+      {text}
+      {arrow !== undefined && <span className={styles.arrow}>→</span>}
+    </RegButton>
   )
 }
 

@@ -14,6 +14,8 @@ interface ModalProps {
   readSurface?: string
   /** The id of the control that opens it. */
   opener?: string
+  /** Closing it is an answer, which only the user gives. */
+  isDecision?: boolean
   /** The control id of the darkened page, where that closes the layer for the chief too. */
   backdropId?: string
   /** What a press beside a dialog does; without it, nothing. */
@@ -37,6 +39,7 @@ function OpenModal({
   width,
   readSurface,
   opener,
+  isDecision,
   backdropId,
   onPressBeside,
   onClose,
@@ -49,7 +52,13 @@ function OpenModal({
 
   const { away, here, transition } = layer === 'dialog' ? appearing : slidingFrom(width)
   return (
-    <div className={styles.layer} data-layer={layer} data-opener={opener} inert={!present}>
+    <div
+      className={styles.layer}
+      data-layer={layer}
+      data-opener={opener}
+      data-decision={isDecision || undefined}
+      inert={!present}
+    >
       <m.div
         className={styles.backdrop}
         initial={{ opacity: 0 }}

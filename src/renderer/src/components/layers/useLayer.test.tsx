@@ -1,7 +1,7 @@
 import { act, useRef, useState } from 'react'
 import { expect, test } from 'vitest'
 import { render } from '../../../shared/testing.tsx'
-import { useLayer } from './useLayer.ts'
+import { uncover, useLayer } from './useLayer.ts'
 
 /** A button that opens a layer, which holds the same again. */
 function Opener({ name, depth }: { name: string; depth: number }) {
@@ -82,4 +82,17 @@ test('Tab goes round inside the open layer', async () => {
   expect(focused()).toBe('page-last')
   await press('Tab')
   expect(focused()).toBe('page-inner')
+})
+
+test('what lies over a control is closed for the chief, but no decision of the user’s', async () => {
+  await render(<Opener name="page" depth={2} />)
+  for (const id of ['page', 'page-inner', 'page-inner-inner']) await click(id)
+  const reach = (id: string) => act(async () => uncover(document.getElementById(id) as Element))
+  await reach('page-inner-inner')
+  expect(layers()).toBe(2)
+
+  const [outer] = document.querySelectorAll<HTMLElement>('[data-layer]')
+  if (outer) outer.dataset.decision = 'true'
+  await reach('page')
+  expect(layers()).toBe(1)
 })

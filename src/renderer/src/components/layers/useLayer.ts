@@ -49,12 +49,12 @@ export function useLayer(
 
 /**
  * Closes what lies over a control that the chief is about to use, as Escape does: the user watches, and may have to
- * press it themselves. A question or a form in a dialog stays, and so does the layer that this very control opens.
+ * press it themselves. What closing would decide for them stays, and so does the layer that this very control opens.
  */
 export function uncover(control: Element): void {
   for (const { element, close } of layers.toReversed()) {
-    const { layer, opener } = element.closest<HTMLElement>('[data-layer]')?.dataset ?? {}
-    if (element.contains(control) || layer === 'dialog') return
+    const { opener, decision } = element.closest<HTMLElement>('[data-layer]')?.dataset ?? {}
+    if (element.contains(control) || decision) return
     if (opener && opener === control.getAttribute('data-tvk-control')) return
     close()
   }

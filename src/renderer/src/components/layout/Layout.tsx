@@ -6,6 +6,7 @@ import { SettingsPanel } from '../settings/SettingsPanel.tsx'
 import { Slot } from '../slots.tsx'
 import { TitleBar } from '../titlebar/TitleBar.tsx'
 import { type ViewName, views } from '../views/index.ts'
+import { WorkProvider } from '../work/WorkProvider.tsx'
 import styles from './Layout.module.css'
 import { Navigation } from './Navigation.tsx'
 import { RecordsContext, useSharedRecords } from './records.ts'
@@ -39,20 +40,22 @@ export function Layout() {
 
   return (
     <RecordsContext value={records}>
-      <div className={styles.layout} data-wide-view={wide || undefined}>
-        <TitleBar onOpenSettings={openSettings} />
-        <aside className={styles.agents} aria-label="Agents">
-          <Agents folded={narrow || wide} onHire={openAgentSettings} />
-        </aside>
-        <main className={styles.chat} aria-label="Chat" data-tvk-read-surface="chat">
-          <Chat lying={wide} />
-        </main>
-        <section className={styles.view} aria-label={views[shown].label} data-tvk-read-surface="secondary">
-          <View />
-          <Slot name="overView" />
-        </section>
-        <Navigation shown={shown} onShow={show} onOpenSettings={openSettings} />
-      </div>
+      <WorkProvider>
+        <div className={styles.layout} data-wide-view={wide || undefined}>
+          <TitleBar onOpenSettings={openSettings} />
+          <aside className={styles.agents} aria-label="Agents">
+            <Agents folded={narrow || wide} onHire={openAgentSettings} />
+          </aside>
+          <main className={styles.chat} aria-label="Chat" data-tvk-read-surface="chat">
+            <Chat lying={wide} />
+          </main>
+          <section className={styles.view} aria-label={views[shown].label} data-tvk-read-surface="secondary">
+            <View />
+            <Slot name="overView" />
+          </section>
+          <Navigation shown={shown} onShow={show} onOpenSettings={openSettings} />
+        </div>
+      </WorkProvider>
       <Modal
         open={settingsOpen}
         label="System config"

@@ -78,7 +78,7 @@ export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; on
             value={voice}
             onChange={setVoice}
           />
-          <div className={styles.row}>
+          <div className={`${styles.row} ${styles.test}`}>
             <RegButton
               regId={`${SURFACE}.test-voice`}
               surface={SURFACE}

@@ -51,6 +51,4 @@ function clipOf(base64: string, onEnd: () => void) {
 }
 
 const explained = (error: string) =>
-  error === NO_SPEAKER
-    ? `${error}. Choose who speaks in Settings → Sound; the voice is kept until then.`
-    : error
+  error === NO_SPEAKER ? `${error}. Connect a voice provider in Settings → Connections first.` : error

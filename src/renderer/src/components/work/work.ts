@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react'
+import { createContext, useContext, useEffect, useMemo } from 'react'
 import type { Task, TaskStatus } from '../../../../contract/index.ts'
 import { useRequest } from '../../../shared/index.ts'
 
@@ -12,8 +12,8 @@ const AT_WORK: readonly TaskStatus[] = ['running', 'paused_approval', 'paused_de
 const LOOK_AGAIN_MS = 1000
 const IDLE: Work = { since: null, waits: false }
 
-/** Who works and who waits, by the agent's id and never more than a second old. */
-export function useWork() {
+/** Asks for the tasks at work, never more than a second old. */
+export function useTasksAtWork() {
   const { value, error, again } = useRequest(() =>
     Promise.all(AT_WORK.map(status => window.tavik.tasks.list('ws-default', { status, brief: true }))),
   )
@@ -22,8 +22,26 @@ export function useWork() {
     return () => clearInterval(timer)
   }, [again])
 
-  const byAgent = useMemo(() => workByAgent(value?.flat() ?? []), [value])
-  return { of: (agentId: string) => byAgent.get(agentId) ?? IDLE, error }
+  return useMemo(() => {
+    const tasks = value?.flat() ?? []
+    const byAgent = workByAgent(tasks)
+    const running = tasks.filter(task => task.status === 'running').length
+    return {
+      of: (agentId: string) => byAgent.get(agentId) ?? IDLE,
+      running,
+      waiting: tasks.length - running,
+      error,
+    }
+  }, [value, error])
+}
+
+export const WorkContext = createContext<ReturnType<typeof useTasksAtWork> | null>(null)
+
+/** Who works and who waits. */
+export function useWork() {
+  const work = useContext(WorkContext)
+  if (!work) throw new Error('useWork is for the parts of the working layout.')
+  return work
 }
 
 function workByAgent(tasks: readonly Task[]): ReadonlyMap<string, Work> {

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { enterEmptyHome, startStorage } from '../storage/testingHome.ts'
+
+test('the voice settings take what they know, and nothing else', async () => {
+  enterEmptyHome()
+  const { runMigrations, initWorkspace } = await startStorage()
+  runMigrations()
+  initWorkspace()
+  const { registerVoiceHandlers } = await import('./index.ts')
+  const { request } = await import('../../../test/request.ts')
+  registerVoiceHandlers()
+
+  const before = await request('voice:getConfig')
+  const wrong = ['ptt', { voiceMode: 'loud' }, { voiceCharacterId: 7 }, { volume: 11 }, null]
+  for (const patch of wrong) await expect(request('voice:setConfig', patch as object)).rejects.toThrow()
+  expect(await request('voice:getConfig')).toEqual(before)
+
+  const changed = {
+    ...before,
+    voiceMode: 'ptt',
+    voiceEnabled: true,
+    pttEnabled: true,
+    voiceCharacterId: 'onyx',
+  }
+  expect(await request('voice:setConfig', { voiceMode: 'ptt', voiceCharacterId: 'onyx' })).toEqual(changed)
+  expect(await request('voice:testTTS', 'Hello', 'onyx')).toEqual({
+    success: false,
+    error: 'NO_TTS_PROVIDER',
+  })
+})

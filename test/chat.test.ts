@@ -1,0 +1,129 @@
+import { expect } from 'vitest'
+import { appWithConversations } from './bench/conversation.ts'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+import type { AppWindow } from './window.ts'
+
+const vendors = await startVendors()
+const { addresses, ollama } = vendors
+const story = storyWith(() => ({ addresses }))
+
+const action = (id: string, params = {}) =>
+  `<capability_action>${JSON.stringify({ id, params })}</capability_action>`
+
+/** Sets the chief up as its user does, and gives it a model. */
+async function meetKaelo(main: AppWindow): Promise<void> {
+  await main.click('chief.set-up')
+  await main.click('onboardingChief.handle-complete')
+  await main.page.getByText('Ask Kaelo anything').waitFor()
+  await main.page.evaluate(async () => {
+    window.__tvkPlayer.setReducedMotion(true)
+    await window.tavik.providers.add(
+      { vendor: 'ollama', name: 'Ollama', type: 'local', defaultModel: 'small', enabled: true },
+      '',
+    )
+  })
+}
+
+async function say(main: AppWindow, text: string): Promise<void> {
+  await main.type('chief.input', text)
+  await main.page.keyboard.press('Enter')
+}
+
+const talk = ({ page }: AppWindow) => page.locator('main ol:visible')
+const button = ({ page }: AppWindow, name: string) => page.locator(`[data-tvk-control^="${name}."]`)
+
+story('what was said, done and decided reads the same after a restart', async ({ home, start }) => {
+  const app = await start({ home, addresses })
+  const main = await app.window()
+  await meetKaelo(main)
+  ollama.next(
+    "I'll create the project right away.",
+    `Creating it. ${action('project.create', { name: 'Lamps' })}`,
+    'The project is there.',
+    `I can. ${action('project.delete', { project: 'Lamps' })}`,
+  )
+  await say(main, 'Create a project Lamps')
+  await talk(main).getByText('The project is there.').waitFor()
+  await say(main, 'Delete it')
+  // The user decides about a name, not about an id.
+  await talk(main).getByText('Project: “Lamps”').waitFor()
+  await button(main, 'chief.decline').click()
+  await talk(main).getByText('You declined. Nothing was done.').waitFor()
+  expect(home.query('SELECT archived FROM projects')).toEqual([{ archived: 0 }])
+
+  const read = async (window: AppWindow) =>
+    (await talk(window).innerText()).replace(/\d\d:\d\d/g, '').replace(/\s+/g, ' ')
+  const before = await read(main)
+  expect(before).not.toContain('right away')
+  await app.kill()
+
+  const again = await (await start({ home, addresses })).window()
+  await talk(again).getByText('You declined.').waitFor()
+  await again.page.getByText('Project: “Lamps”').waitFor()
+  expect(await read(again)).toBe(before.replace('CREATE A PROJECT', 'CREATE PROJECT'))
+})
+
+story('two conversations go on at once, each with its draft, and one can be stopped', async ({ app }) => {
+  const main = await app.window()
+  await meetKaelo(main)
+  ollama.next({ text: 'The first goes', ending: 'silence' }, 'The second is answered.')
+  await say(main, 'First')
+  await talk(main).getByText('The first goes').waitFor()
+  await main.type('chief.input', 'half a thou')
+
+  await main.click('chief.new-conversation')
+  expect(await main.read('chief.input')).toBe('')
+  await say(main, 'Second')
+  await talk(main).getByText('The second is answered.').waitFor()
+
+  await main.click('chief.tab.t0')
+  expect(await main.read('chief.input')).toBe('half a thou')
+  await main.click('chief.stop')
+  await talk(main).getByText('I stopped here, as you asked.').waitFor()
+  expect(await talk(main).innerText()).toContain('The first goes')
+})
+
+story('the reader keeps their place while a reply grows', async ({ app }) => {
+  const main = await app.window()
+  const { page } = main
+  await main.click('chief.new-conversation')
+  const lines = Array.from({ length: 300 }, (_, index) => `Line ${index}.\n\n`)
+  ollama.next({ text: lines, rate: 150 })
+  await say(main, 'Write a lot')
+  await talk(main).getByText('Line 60.').waitFor()
+
+  const read = talk(main).getByText('Line 40.')
+  await read.hover()
+  await page.mouse.wheel(0, -100)
+  await page.waitForTimeout(200)
+  const place = await read.boundingBox()
+  await talk(main).getByText('Line 120.').waitFor()
+  expect(await read.boundingBox()).toEqual(place)
+  await main.click('chief.ctrl')
+  await talk(main).getByText('Line 299.').waitFor()
+  await expect.poll(async () => (await talk(main).getByText('Line 299.').boundingBox())?.y).toBeLessThan(800)
+})
+
+story('earlier messages come while one scrolls up, and nothing jumps', async () => {
+  const { main, end } = await appWithConversations(200)
+  try {
+    const { page } = main
+    await talk(main).getByText('Message 200').hover()
+    for (let step = 0; step < 12; step++) {
+      const seen = talk(main).getByText(/^Message \d+$/)
+      const boxes = await seen.evaluateAll(all => all.map(each => each.getBoundingClientRect().top))
+      const index = boxes.findIndex(top => top > 100)
+      const read = talk(main).getByText(await seen.nth(index).innerText(), { exact: true })
+      await page.mouse.wheel(0, -500)
+      await expect.poll(async () => (await read.boundingBox())?.y).toBeCloseTo((boxes[index] ?? 0) + 500, 0)
+    }
+    expect(
+      await talk(main)
+        .getByText(/^Message \d+$/)
+        .count(),
+    ).toBeGreaterThan(40)
+  } finally {
+    await end()
+  }
+})

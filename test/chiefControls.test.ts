@@ -1,0 +1,134 @@
+import { expect } from 'vitest'
+import type { Task } from '../src/contract/index.ts'
+import { type CapabilityDescriptor, listDescriptors } from '../src/main/capabilities/catalogue/index.ts'
+import type { DispatchContext, DispatchOutcome } from '../src/main/capabilities/index.ts'
+import type { App } from './app.ts'
+import { signIn } from './signIn.ts'
+import { storyWith } from './story.ts'
+
+const story = storyWith(() => ({ fromSources: true, signedOut: true }))
+
+/** Controls of screens that are still to come. One that appears has to leave this list. */
+const TO_COME: Readonly<Record<string, RegExp>> = {
+  'the workflow editor': /^(workflows|canvas)\./,
+  'the teach view': /^teach\./,
+  'the approvals view': /^(approvals|curriculumGate|failureChoice|spotCheck|trustProposal|skillAcq)\./,
+  'the library of skills': /^skillLib\./,
+  'the connections tab': /^settings\.(test|remove-2)\./,
+  'the workspace tab': /^settings\.(switch-relaunches|remove-from-registry|destroy-files)\./,
+  'the card of a computer-use task': /^cuTask\./,
+  'Meeting Mode': /^chief\.meeting-start$/,
+}
+const isToCome = (id: string) => Object.values(TO_COME).some(ids => ids.test(id))
+
+const context: DispatchContext = {
+  workspaceId: 'ws-default',
+  chiefAgentId: '',
+  sessionId: 'a-conversation',
+  approved: false,
+  triggeringMessage: '',
+}
+
+/** One action with its approval: the user stands by. */
+async function act(app: App, id: string, params: object): Promise<string[]> {
+  const call = (name: string, ...args: unknown[]) =>
+    app.call('capabilities', name, ...args) as Promise<DispatchOutcome>
+  const asked = await call('dispatchDescriptor', id, params, context)
+  const outcome = asked.status === 'proposal' ? await call('executeApprovedDescriptor', asked.token) : asked
+  expect(outcome, id).toMatchObject({ status: 'done' })
+  const { flowRun } = (outcome as { result: { flowRun: { steps: { controlId: string }[] } } }).result
+  return flowRun.steps.map(step => step.controlId)
+}
+
+/** The ids of a row's controls, with a record's or each option's in the place of its parameters. */
+const controlsOf = ({ steps, params }: CapabilityDescriptor, records: Readonly<Record<string, string>>) =>
+  steps.flatMap(({ controlId }) => {
+    const name = /\$\{(\w+)\}/.exec(controlId)?.[1]
+    if (!name) return controlId
+    const values = params.find(param => param.name === name)?.enum ?? [records[name] ?? `<${name}>`]
+    return values.map(value => controlId.replace(`\${${name}}`, value))
+  })
+
+story(
+  'every control that the chief drives is where it looks for it, and every name finds its record',
+  { timeout: 90_000 },
+  async ({ app }) => {
+    const main = await app.window()
+    const flag = (await app.call('trust', 'insertAnomalyFlag', {
+      sourceAgentId: 'a',
+      targetAgentId: 'b',
+      flaggedEntry: 'x',
+      reason: 'y',
+    })) as string
+    await app.call('conversations', 'insertChiefMessage', 'talk', 'user', 'Good morning')
+    await app.call('conversations', 'renameChiefSession', 'talk', 'Mornings')
+    const task = (text: string, status: string) =>
+      app.call('tasks', 'createTask', {
+        workspaceId: 'ws-default',
+        agentId: '',
+        agentName: '',
+        agentColor: '',
+        text,
+        status,
+      }) as Promise<Task>
+    const film = await task('A film', 'done')
+    await app.call('tasks', 'updateTask', film.id, { artifactPath: app.home.inside('film.mp4') })
+    const running = await task('A walk', 'running')
+    const deleted = await task('A mistake', 'deleted')
+    const provider = await main.page.evaluate(async () => {
+      await window.tavik.chief.saveConfig({ onboardingComplete: true })
+      const own = { vendor: 'ollama', name: 'Lamp model', type: 'local', defaultModel: 'small' } as const
+      return (await window.tavik.providers.add({ ...own, enabled: true }, '')).id
+    })
+    await signIn(main)
+    await main.page.evaluate(() => window.__tvkPlayer.setReducedMotion(true))
+
+    const seen = new Set<string>()
+    const look = async () => {
+      for (const { id } of await main.controls()) seen.add(id)
+    }
+    const perform = async (id: string, params = {}) => {
+      for (const used of await act(app, id, params)) seen.add(used)
+      await look()
+    }
+    await look()
+
+    await perform('agent.create', { name: 'Mira', role: 'Data Clerk', department: 'finance' })
+    await perform('agent.readFile', { agent: 'mira', file: 'Soul.md' })
+    await perform('agent.edit', { agent: 'Mira' })
+    await perform('provider.add')
+    await perform('provider.remove', { provider: 'lamp model' })
+    await perform('anomaly.resolve', { flag })
+    await perform('project.create', { name: 'Lamps' })
+    await perform('project.update', { project: 'lamps', name: 'Lights' })
+    await perform('client.create', { name: 'Orrin & Vale' })
+    await perform('client.delete', { client: 'Orrin & Vale' })
+    await perform('agent.assignProject', { agent: 'Mira', project: 'Lights' })
+    await perform('conversation.rename', { conversation: 'Mornings', title: 'Dawn' })
+    await perform('conversation.delete', { conversation: 'Dawn' })
+    await perform('task.flag', { task: film.id.slice(0, 8), reason: 'Too short' })
+    await perform('task.read', { task: running.id })
+    await perform('task.purge', { task: deleted.id })
+    await perform('task.restore', { task: deleted.id })
+    await perform('task.softDelete', { task: deleted.id })
+    await perform('memory.write', { title: 'Lamps', text: 'Warm white' })
+    const note = [...seen].find(id => id.startsWith('app.selected.'))?.replace('app.selected.', '') ?? ''
+    await perform('memory.delete', { note })
+    for (const view of ['workspace', 'dashboard', 'events']) {
+      await main.invoke(`app.play-click-3.${view}`)
+      await look()
+    }
+
+    const idOf = (table: string, name: string) =>
+      String(app.home.query(`SELECT id FROM ${table} WHERE name = ?`, name)[0]?.id)
+    const records = {
+      agent: idOf('agents', 'Mira'),
+      project: idOf('projects', 'Lights'),
+      client: idOf('clients', 'Orrin & Vale'),
+    }
+    const ids = (row: CapabilityDescriptor) =>
+      controlsOf(row, { ...records, provider, note, flag, conversation: 'talk', task: deleted.id })
+    const driven = [...new Set(listDescriptors().flatMap(ids))]
+    expect(driven.filter(id => !seen.has(id))).toEqual(driven.filter(isToCome))
+  },
+)
