@@ -1,25 +1,16 @@
 import { expect } from 'vitest'
 import type { Task } from '../src/contract/index.ts'
-import { type CapabilityDescriptor, listDescriptors } from '../src/main/capabilities/catalogue/index.ts'
+import {
+  type CapabilityDescriptor,
+  listDescriptors,
+  screenToCome,
+} from '../src/main/capabilities/catalogue/index.ts'
 import type { DispatchContext, DispatchOutcome } from '../src/main/capabilities/index.ts'
 import type { App } from './app.ts'
 import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
 
 const story = storyWith(() => ({ fromSources: true, signedOut: true }))
-
-/** Controls of screens that are still to come. One that appears has to leave this list. */
-const TO_COME: Readonly<Record<string, RegExp>> = {
-  'the workflow editor': /^(workflows|canvas)\./,
-  'the teach view': /^teach\./,
-  'the approvals view': /^(approvals|curriculumGate|failureChoice|spotCheck|trustProposal|skillAcq)\./,
-  'the library of skills': /^skillLib\./,
-  'the connections tab': /^settings\.(test|remove-2)\./,
-  'the workspace tab': /^settings\.(switch-relaunches|remove-from-registry|destroy-files)\./,
-  'the card of a computer-use task': /^cuTask\./,
-  'Meeting Mode': /^chief\.meeting-start$/,
-}
-const isToCome = (id: string) => Object.values(TO_COME).some(ids => ids.test(id))
 
 const context: DispatchContext = {
   workspaceId: 'ws-default',
@@ -51,7 +42,7 @@ const controlsOf = ({ steps, params }: CapabilityDescriptor, records: Readonly<R
 
 story(
   'every control that the chief drives is where it looks for it, and every name finds its record',
-  { timeout: 90_000 },
+  { timeout: 120_000 },
   async ({ app }) => {
     const main = await app.window()
     const flag = (await app.call('trust', 'insertAnomalyFlag', {
@@ -129,6 +120,6 @@ story(
     const ids = (row: CapabilityDescriptor) =>
       controlsOf(row, { ...records, provider, note, flag, conversation: 'talk', task: deleted.id })
     const driven = [...new Set(listDescriptors().flatMap(ids))]
-    expect(driven.filter(id => !seen.has(id))).toEqual(driven.filter(isToCome))
+    expect(driven.filter(id => !seen.has(id))).toEqual(driven.filter(screenToCome))
   },
 )

@@ -1,6 +1,6 @@
 import { DatabaseSync } from 'node:sqlite'
 import { startApp } from '../app.ts'
-import { emptyHome } from '../home.ts'
+import { emptyHome, type Home } from '../home.ts'
 import { startVendors } from '../vendors/index.ts'
 
 /** An application with a chief, a model at hand, and conversations of so many messages, named "c-<messages>". */
@@ -23,26 +23,7 @@ export async function appWithConversations(...lengths: readonly number[]) {
   }, vendors.lmstudio.baseUrl)
   await first.quit()
 
-  const database = new DatabaseSync(home.inside('DuvevOV/workspace/duvevov.db'))
-  for (const length of lengths) {
-    const time = "strftime('%Y-%m-%dT%H:%M:%fZ', 1700000000 + i, 'unixepoch')"
-    database
-      .prepare(
-        "INSERT INTO chief_sessions (id, created_at, updated_at) VALUES (?, '2023-11-14', '2023-11-15')",
-      )
-      .run(`c-${length}`)
-    database
-      .prepare(
-        `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)
-         INSERT INTO chief_conversations (id, session_id, role, content, input_mode, created_at)
-         SELECT ? || i, ?, iif(i % 2, 'user', 'assistant'),
-           'Message ' || i || char(10, 10) || '- with **two**' || char(10) || '- things in it', 'text', ${time}
-         FROM n`,
-      )
-      .run(length, `m-${length}-`, `c-${length}`)
-  }
-  database.close()
-
+  for (const length of lengths) addConversation(home, length)
   const app = await startApp({ home })
   const main = await app.window()
   return {
@@ -54,4 +35,22 @@ export async function appWithConversations(...lengths: readonly number[]) {
       vendors.stop()
     },
   }
+}
+
+export function addConversation(home: Home, length: number): void {
+  const database = new DatabaseSync(home.inside('DuvevOV/workspace/duvevov.db'))
+  database
+    .prepare("INSERT INTO chief_sessions (id, created_at, updated_at) VALUES (?, '2023-11-14', '2023-11-15')")
+    .run(`c-${length}`)
+  database
+    .prepare(
+      `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)
+       INSERT INTO chief_conversations (id, session_id, role, content, input_mode, created_at)
+       SELECT ? || i, ?, iif(i % 2, 'user', 'assistant'),
+         'Message ' || i || char(10, 10) || '- with **two**' || char(10) || '- things in it', 'text',
+         strftime('%Y-%m-%dT%H:%M:%fZ', 1700000000 + i, 'unixepoch')
+       FROM n`,
+    )
+    .run(length, `m-${length}-`, `c-${length}`)
+  database.close()
 }

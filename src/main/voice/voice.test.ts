@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
 import { enterEmptyHome, startStorage } from '../storage/testingHome.ts'
 
-test('the voice settings take what they know, and nothing else', async () => {
-  enterEmptyHome()
-  const { runMigrations, initWorkspace } = await startStorage()
-  runMigrations()
-  initWorkspace()
-  const { registerVoiceHandlers } = await import('./index.ts')
-  const { request } = await import('../../../test/request.ts')
-  registerVoiceHandlers()
+enterEmptyHome()
+const { runMigrations, initWorkspace } = await startStorage()
+runMigrations()
+initWorkspace()
+const { registerVoiceHandlers } = await import('./index.ts')
+const { request } = await import('../../../test/request.ts')
+registerVoiceHandlers()
 
+test('the voice settings take what they know, and nothing else', async () => {
   const before = await request('voice:getConfig')
   const wrong = ['ptt', { voiceMode: 'loud' }, { voiceCharacterId: 7 }, { volume: 11 }, null]
   for (const patch of wrong) await expect(request('voice:setConfig', patch as object)).rejects.toThrow()

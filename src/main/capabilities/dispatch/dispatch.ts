@@ -1,6 +1,6 @@
 import { isSupportedHere, unsupportedMessage } from '../../control/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
-import { type CapabilityParams, getDescriptor } from '../catalogue/index.ts'
+import { type CapabilityParams, getDescriptor, missingScreen } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { branchLabelFault } from './branchLabel.ts'
@@ -37,6 +37,9 @@ async function dispatchDescriptorUnrecorded(
   if (platforms && !isSupportedHere(platforms)) {
     return refused(id, unsupportedMessage(descriptor.title, platforms))
   }
+  const screen = missingScreen(descriptor)
+  if (screen)
+    return refused(id, `${screen} is not available yet, so '${id}' can't be done. No action was taken.`)
   const checked = validateAndResolve(descriptor, raw, context)
   if ('error' in checked) return refused(id, checked.error)
   const fault = id === 'workflow.connectSteps' && branchLabelFault(checked.params)

@@ -134,6 +134,15 @@ it.each([
   expect(await hear(adapter)).toEqual({ text: 'Yes.' })
 })
 
+it.each([
+  ['gpt-4o', 'max_tokens'],
+  ['o4-mini', 'max_completion_tokens'],
+])('limits the answer of %s by %s, which alone it accepts', async (model, name) => {
+  await hear(openai, request({ model, maxTokens: 300 }))
+  const { messages, ...asked } = vendors.openai.asked.at(-1)?.body ?? {}
+  expect(asked).toEqual({ model, [name]: 300, stream: true })
+})
+
 it('sends a key only to its provider’s own address, and no headers of other programs', async () => {
   process.env.OPENAI_CUSTOM_HEADERS = process.env.ANTHROPIC_CUSTOM_HEADERS = 'authorization: Bearer theirs'
   const before = vendors.openai.asked.length

@@ -80,7 +80,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       .create(
         {
           model,
-          max_tokens: 1024,
+          ...this.#atMost(1024, model),
           tool_choice: 'required',
           tools: tools.map(({ name, description, inputSchema }) => ({
             type: 'function',
@@ -107,11 +107,22 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       ask: async call =>
         (await this.#connect()).chat.completions
           .create(
-            { model, max_tokens: maxTokens, messages: withSystemPrompt(request), stream: true },
+            {
+              model,
+              ...this.#atMost(maxTokens, model),
+              messages: withSystemPrompt(request),
+              stream: true,
+            },
             { signal: call },
           )
           .asResponse(),
     })
+  }
+
+  /** One vendor's models that think refuse the name that all others know. */
+  #atMost(tokens: number, model: string) {
+    const thinks = this.vendor === 'openai' && /^(o\d|gpt-5)/.test(model)
+    return thinks ? { max_completion_tokens: tokens } : { max_tokens: tokens }
   }
 
   /** A request that needs the key. Where the list of models fails or is missing, the shortest answer will do. */

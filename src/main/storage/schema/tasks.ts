@@ -93,7 +93,6 @@ export function tasks(): void {
   })
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_tasks_status_created ON tasks (workspace_id, status, created_at);
-    CREATE INDEX IF NOT EXISTS idx_tasks_agent_created ON tasks (workspace_id, agent_id, created_at);
     CREATE INDEX IF NOT EXISTS idx_tasks_workflow_run ON tasks (workflow_run_id, workflow_step_order);
   `)
 }

@@ -45,7 +45,7 @@ function Offer({ pattern: { actionCategory, approvedCount } }: { pattern: TrustP
         <p className={`caption ${styles.state}`}>
           <StateGlyph state="waiting" /> Waits for you
         </p>
-        <h3 className={styles.title}>Approve “{actionCategory}” by itself from now on?</h3>
+        <h3 className={styles.title}>Always approve “{actionCategory}” without asking?</h3>
         <p className={styles.summary}>
           You have approved it {approvedCount} times and never declined. Kaelo would write the rule, and you
           ratify it.
