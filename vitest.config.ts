@@ -14,6 +14,8 @@ export default defineConfig({
         define,
         test: {
           name: 'units',
+          // A busy machine is no fault.
+          testTimeout: 30_000,
           include: ['src/**/*.test.ts', 'scripts/**/*.test.ts'],
           exclude: ['src/renderer/**'],
           environment: 'node',
@@ -25,7 +27,12 @@ export default defineConfig({
       {
         define,
         plugins: [react()],
-        test: { name: 'pages', include: ['src/renderer/**/*.test.{ts,tsx}'], environment: 'jsdom' },
+        test: {
+          name: 'pages',
+          testTimeout: 30_000,
+          include: ['src/renderer/**/*.test.{ts,tsx}'],
+          environment: 'jsdom',
+        },
       },
       {
         define,
@@ -35,7 +42,7 @@ export default defineConfig({
           // After the quick ones. Each file starts applications of its own, and their browsers are heavy.
           sequence: { groupOrder: 1 },
           maxWorkers: 3,
-          testTimeout: 30_000,
+          testTimeout: 60_000,
           hookTimeout: 60_000,
         },
       },

@@ -108,9 +108,9 @@ story('the reader keeps their place while a reply grows', async ({ app }) => {
 })
 
 story('earlier messages come while one scrolls up, and nothing jumps', async ({ app }) => {
-  addConversation(app.home, 200)
   const main = await app.window()
   await meetKaelo(main)
+  addConversation(app.home, 200)
   await main.click('chief.conversations')
   await main.click('conversationLog.ctrl-2.c-200')
   await talk(main).getByText('Message 200').hover()

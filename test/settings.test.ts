@@ -88,6 +88,18 @@ story('agents are hired, edited, read and let go in the settings', async ({ app 
   await main.click('wizard.agent.save')
   await expect.poll(names).toEqual(['Mira Vale', 'Otto'])
 
+  // What the user has typed is lost neither by a slip nor by the chief.
+  await main.click(`settings.edit.${otto}`)
+  await main.type('wizard.agent.name', 'Otto Brand')
+  await expect(main.invoke('settings.agents.newAgent')).rejects.toThrow('still filling in an agent')
+  await main.page.mouse.click(5, 300)
+  await main.click('settings.discard-agent.cancel')
+  expect(await main.read('wizard.agent.name')).toBe('Otto Brand')
+  await main.page.keyboard.press('Escape')
+  await main.click('settings.discard-agent.confirm')
+  await main.control('wizard.agent.name').waitFor({ state: 'detached' })
+  expect(await names()).toEqual(['Mira Vale', 'Otto'])
+
   await main.click(`settings.files.${mira}`)
   await main.waitForControl('settings.agent-file-content')
   // The chief means to open them, and leaves open ones open.

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { inspect } from 'node:util'
 import { afterAll, afterEach, describe, expect, it } from 'vitest'
 import { type Reply, replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import { forUser } from '../../messages/index.ts'
@@ -265,6 +266,19 @@ describe('whether a provider is ready', () => {
     if (reason) expect(error).toMatch(reason)
     expect(error ?? '').not.toContain('cret')
   })
+})
+
+it('never repeats a key, though its vendor does', async () => {
+  const key = 'sk-repeated-12345'
+  vendors.deepseek.on('/models', () =>
+    Response.json({ error: { message: `Unknown key ${key}.` } }, { status: 401 }),
+  )
+  vendors.deepseek.always({ status: 401, text: `Unknown key ${key}.` })
+  const adapter = new OpenAICompatibleAdapter('x', 'deepseek', key)
+  const { error } = await hear(adapter)
+  const { error: sentence } = await adapter.probe()
+  expect(sentence).toMatch(/refused the key: Unknown key …\. Enter it again/)
+  expect(inspect([error, sentence], { depth: null })).not.toContain(key)
 })
 
 it('lists the models that are there, or else those that are known', async () => {

@@ -3,13 +3,10 @@ import type { ReactNode } from 'react'
 
 const highlighter = createLowlight(common)
 
-/** Beyond this many characters colours cost more time than they are worth. */
-const MAX_LENGTH = 50_000
-
 /** Code in colours where its language is known; every other code as it is. */
 export function highlighted(code: string, language: string): ReactNode {
   const name = language.toLowerCase()
-  if (code.length > MAX_LENGTH || !highlighter.registered(name)) return code
+  if (!highlighter.registered(name)) return code
   return highlighter.highlight(name, code).children.map(draw)
 }
 

@@ -78,6 +78,18 @@ export function parseOutputSegments(text: string): OutputSegment[] {
   return segments
 }
 
+/** So many segments together that each part but the last has a certain length. */
+export function inParts(segments: readonly OutputSegment[]): OutputSegment[][] {
+  const parts: OutputSegment[][] = [[]]
+  let length = 0
+  for (const segment of segments) {
+    if (length > LONG) length = parts.push([]) && 0
+    parts.at(-1)?.push(segment)
+    length += segment.content.length
+  }
+  return parts
+}
+
 /** Three signs or more and a word. Behind other text they have to end the line, as its only backticks. */
 function openingIn(line: string): Opening | null {
   const at = line.startsWith('~~~') ? 0 : line.indexOf('`')

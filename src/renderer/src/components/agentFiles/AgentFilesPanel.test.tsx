@@ -71,6 +71,25 @@ test('reloading drops the user’s text only where the file has not changed as w
   expect(setAside()).toBeUndefined()
 })
 
+test('what was not saved waits beside its file while the user is elsewhere', async () => {
+  const disk = { 'ada/Soul.md': 'one', 'ada/Learn.md': 'two' }
+  const { show } = await open(disk)
+  await show('ada')
+  await type('mine')
+  await invoke('agent-file-tab.Learn.md')
+  expect([shown(), setAside()]).toEqual(['two', undefined])
+  await show('mira')
+  await show('ada')
+  await invoke('agent-file-tab.Soul.md')
+  expect([shown(), setAside()]).toEqual(['one', 'mine'])
+
+  await type('mine')
+  await invoke('save-3')
+  await invoke('agent-file-tab.Learn.md')
+  await invoke('agent-file-tab.Soul.md')
+  expect([shown(), setAside()]).toEqual(['mine', undefined])
+})
+
 test('an answer for a file that was left, or a save that ends late, changes nothing else', async () => {
   const { adminRead, adminWrite, show, isChanged } = await open({
     'mira/Soul.md': 'soul',

@@ -18,7 +18,7 @@ export function AgentFilesPanel({ agent, C }: AgentFilesPanelProps) {
   const warning = { color: C.amber ?? '#f59e0b' }
   return (
     <section className={styles.panel} aria-label={`Private files of ${agent.name}`}>
-      <h3 className="caption">Private files — {agent.name}</h3>
+      <h3 className="caption">PRIVATE FILES — {agent.name}</h3>
       <div className={styles.tabs}>
         {editableFiles().map(each => (
           <RegButton

@@ -14,26 +14,37 @@ interface FileState {
   readonly saving: boolean
   /** What went wrong last, as a sentence. */
   readonly notice: string | null
-  /** The user's own text, where a newer one from disk has taken its place. */
+  /** The user's own text that was never saved, where the one from disk has taken its place. */
   readonly setAside: string
 }
 
-const opening = (file: string): FileState => ({
+/** What was set aside, by agent and file: it outlives a look at another file, agent or view. */
+const unsaved = new Map<string, string>()
+const place = (agentId: string, file: string) => `${agentId}/${file}`
+
+const opening = (agentId: string, file: string): FileState => ({
   file,
   content: '',
   baseline: null,
   reading: true,
   saving: false,
   notice: null,
-  setAside: '',
+  setAside: unsaved.get(place(agentId, file)) ?? '',
 })
 
 /** One of an agent's files in the user's hands. */
 export function useAgentFile(agentId: string) {
-  const [state, setState] = useState(() => opening(editableFiles()[0] ?? ''))
+  const [state, setState] = useState(() => opening(agentId, editableFiles()[0] ?? ''))
   const latest = useLatest(state)
   /** The newest reading. What was asked before it belongs to a file or a text that is gone from the editor. */
   const reading = useRef<Promise<void>>(undefined)
+
+  /** Something else takes the editor's place. */
+  const leave = useCallback(() => {
+    const { file, content, baseline, reading, setAside } = latest.current
+    const own = !reading && isDirty(baseline ?? '', content) ? content : ''
+    unsaved.set(place(agentId, file), together(setAside, own))
+  }, [agentId, latest])
 
   const read = useCallback(
     (start: (last: FileState) => FileState) => {
@@ -50,11 +61,18 @@ export function useAgentFile(agentId: string) {
   )
 
   useEffect(() => {
-    void read(last => opening(last.file))
+    void read(last => opening(agentId, last.file))
     return () => {
+      leave()
       reading.current = undefined
     }
-  }, [read])
+  }, [agentId, read, leave])
+
+  function open(file: string) {
+    if (file === latest.current.file) return reading.current
+    leave()
+    return read(() => opening(agentId, file))
+  }
 
   async function save() {
     const { file, content, baseline } = latest.current
@@ -76,7 +94,7 @@ export function useAgentFile(agentId: string) {
     changed: isDirty(state.baseline ?? '', state.content),
     type: (content: string) => setState(last => ({ ...last, content })),
     /** Done once the file can be read in the editor. */
-    open: (file: string) => (file === latest.current.file ? reading.current : read(() => opening(file))),
+    open,
     reload: () => read(last => ({ ...last, reading: true, saving: false })),
     save,
     discardSetAside: () => setState(last => ({ ...last, setAside: '' })),
@@ -104,6 +122,7 @@ const refusal = (file: string) => (error: unknown) => {
 /** Reading again drops what the user wrote, unless the file was changed elsewhere too: then both texts stay. */
 function ownText({ content, baseline, notice, setAside }: FileState, onDisk: string | null): string {
   const changedTwice = isDirty(baseline ?? '', content) && (notice === CONFLICT || onDisk !== baseline)
-  if (!changedTwice || content === onDisk) return setAside
-  return [setAside, content].filter(Boolean).join('\n\n')
+  return together(...[setAside, changedTwice ? content : ''].filter(text => text !== onDisk))
 }
+
+const together = (...texts: readonly string[]) => texts.filter(Boolean).join('\n\n')

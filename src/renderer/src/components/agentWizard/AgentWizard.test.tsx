@@ -182,6 +182,31 @@ test('access to applications and connections is stored as it was chosen', async 
   })
 })
 
+test('access is stored for the application as it is installed', async () => {
+  const own = {
+    name: 'Figma',
+    bundleId: 'org.other.figma',
+    path: '/Figma.app',
+    libraryMatch: libraryApp('figma'),
+  }
+  const { create } = await open({
+    apps: {
+      scan: async () => [own],
+      library: async () => [libraryApp('figma')],
+      registerManual: async () => own,
+    },
+  })
+  await fill()
+  await next(3)
+  await refused('settings.register-app', 'Figma is already in the list.')
+  await invoke('settings.app-access.figma', 'read')
+  await next(1)
+  await invoke('wizard.agent.save')
+  expect(create.mock.calls[0]?.[0]).toMatchObject({
+    appPermissions: [{ appId: 'figma', bundleId: 'org.other.figma', accessLevel: 'read' }],
+  })
+})
+
 test('a model that does not answer leaves the text alone', async () => {
   const enhance = vi.fn(async (): Promise<object> => ({ success: false, error: 'No provider is ready.' }))
   const { alert } = await open({ ai: { enhance } })

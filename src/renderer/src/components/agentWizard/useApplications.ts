@@ -52,25 +52,35 @@ export function useApplications({ shown, record, change }: Options) {
     })
     if (!app) return
     if ('error' in app) return { ok: false, error: `Could not register app: ${app.error}` }
-    if (record.appPermissions.some(entry => entry.bundleId === app.bundleId)) {
+    const listed = [...record.appPermissions, ...library.map(installedAs)]
+    if (listed.some(entry => entry?.bundleId === app.bundleId)) {
       return { ok: false, error: `${app.name} is already in the list. Choose its access there.` }
     }
     change(last => ({ appPermissions: permitRegistered(last.appPermissions, app) }))
   })
 
+  /** The application as it is on this computer, perhaps under another identifier than in the library. */
+  const installedAs = (app: AppLibraryEntry) =>
+    installed.find(({ bundleId }) => bundleId === app.bundleId) ??
+    installed.find(({ libraryMatch }) => libraryMatch?.id === app.id)
+
+  /** Whether an agent may use an application is asked by the identifier that it really has. */
+  function asInstalled(entry: AppPermission): AppPermission {
+    const app = library.find(({ id, bundleId }) => id === entry.appId && bundleId === entry.bundleId)
+    const bundleId = app && installedAs(app)?.bundleId
+    return bundleId && entry.accessLevel !== 'none' ? { ...entry, bundleId } : entry
+  }
+
   return {
     library,
     scan,
-    isInstalled: (app: AppLibraryEntry) =>
-      installed.some(
-        ({ libraryMatch, bundleId }) => libraryMatch?.id === app.id || bundleId === app.bundleId,
-      ),
+    isInstalled: (app: AppLibraryEntry) => installedAs(app) !== undefined,
     locate,
     register,
     /** What to store: the same for a quick save as for one that comes after the scan. */
     async permissions(): Promise<readonly AppPermission[]> {
       const known = await asked.current?.catch(() => [])
-      return orNone(record.appPermissions, known ?? [])
+      return orNone(record.appPermissions, known ?? []).map(asInstalled)
     },
   }
 }

@@ -46,7 +46,7 @@ function Drawer({ onClose, navigateTo = '' }: SettingsPanelProps) {
     <>
       <header className={styles.head}>
         <Icon name="gear" />
-        <h2 className={styles.title}>System config</h2>
+        <h2 className={styles.title}>SYSTEM CONFIG</h2>
         {/* The wizard's has the same id; this one is made anew after it, so that it can be driven again. */}
         <CloseBtn key={String(wizardTarget === null)} label="Close settings" onClick={onClose} />
       </header>

@@ -102,6 +102,27 @@ test('a form that is open already stays as it is when the chief opens it', async
   await expect(press('settings.add-provider')).rejects.toThrow('API key required for this provider')
 })
 
+test('a provider whose key can’t be stored is not there twice after another try', async () => {
+  const { page } = await render(<Page />)
+  Object.assign(window.tavik.providers, {
+    hasKey: async () => false,
+    remove: async (id: string) => {
+      stored = stored.filter(each => each.id !== id)
+    },
+    add: async () => {
+      stored = [...stored, provider(crypto.randomUUID(), 'cloud')]
+      throw new Error('OS encryption unavailable')
+    },
+  })
+  await press('settings.add-provider-2')
+  await act(async () => getControl('settings.api-key')?.invoke('sk-secret'))
+  const add = () => getControl('settings.add-provider')?.invoke()
+  for (let tries = 0; tries < 2; tries++) {
+    await act(() => expect(add()).rejects.toThrow('OS encryption unavailable'))
+    expect(order(page)).toHaveLength(1)
+  }
+})
+
 test('a request for a tab is followed once, and an unresolved doubt comes back', async () => {
   const { page, rerender } = await render(<Page navigateTo="settings:memory" />)
   const entries = () =>

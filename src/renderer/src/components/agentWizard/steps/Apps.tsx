@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import { RegButton } from '../../../../shared/index.ts'
 import { ErrorLine } from '../../settings/ErrorLine.tsx'
 import { outsideLibrary } from '../permissions.ts'
@@ -7,6 +8,15 @@ import styles from './Steps.module.css'
 
 export function Apps({ record, change, applications }: StepProps) {
   const { library, scan, register } = applications
+
+  // What the button has brought, be it a row or a refusal, stands below the edge.
+  const own = useRef<HTMLDivElement>(null)
+  const registering = useRef(false)
+  useEffect(() => {
+    if (registering.current) own.current?.scrollIntoView?.({ block: 'end' })
+    registering.current = register.underWay
+  }, [register.underWay])
+
   return (
     <div className={styles.groups}>
       <div className={styles.rows}>
@@ -20,7 +30,7 @@ export function Apps({ record, change, applications }: StepProps) {
             <LibraryApp key={app.id} app={app} record={record} change={change} applications={applications} />
           ))}
       </div>
-      <div className={styles.rows}>
+      <div ref={own} className={styles.rows}>
         <div className={styles.row}>
           <div className={styles.grow}>
             <p className="title">Don't see your app?</p>

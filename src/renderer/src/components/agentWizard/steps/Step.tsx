@@ -21,6 +21,9 @@ interface FrameProps {
   children: ReactNode
 }
 
+/** In the first group. While that waits for its rows, the step itself gets the focus, so that Tab comes to them. */
+const FIRST_CONTROL = ':scope > * > :first-child :is(input, select, textarea, button):enabled'
+
 /** The place of a step's body, which comes in from the right and leaves to the left. */
 export function Step({ title, within, children }: FrameProps) {
   const body = useRef<HTMLElement>(null)
@@ -30,7 +33,7 @@ export function Step({ title, within, children }: FrameProps) {
   useEffect(() => {
     const focused = document.activeElement
     if (focused !== document.body && !within.current?.contains(focused)) return
-    const first = body.current?.querySelector<HTMLElement>(':is(input, select, textarea, button):enabled')
+    const first = body.current?.querySelector<HTMLElement>(FIRST_CONTROL)
     ;(first ?? body.current)?.focus({ preventScroll: true })
   }, [within])
 

@@ -11,7 +11,7 @@ interface AgentRowProps {
   /** Its files are open. */
   selected: boolean
   onFiles: RegButtonProps['onClick']
-  onEdit(): void
+  onEdit(): unknown
 }
 
 export function AgentRow({ agent, index, selected, onFiles, onEdit }: AgentRowProps) {

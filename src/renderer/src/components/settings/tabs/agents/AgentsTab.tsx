@@ -1,4 +1,5 @@
 import { useRef } from 'react'
+import type { Agent } from '../../../../../../contract/index.ts'
 import { RegButton, toggled } from '../../../../../shared/index.ts'
 import { settingsPalette } from '../../../../palette.ts'
 import { AgentFilesPanel } from '../../../agentFiles/index.ts'
@@ -8,17 +9,24 @@ import { ErrorLine } from '../../ErrorLine.tsx'
 import { useLostFocus } from '../../useLostFocus.ts'
 import { AgentRow } from './AgentRow.tsx'
 import styles from './Agents.module.css'
-import { useFilesTarget, useWizardTarget } from './targets.ts'
+import { useEntered, useFilesTarget, useWizardTarget } from './targets.ts'
 
 /** The workforce: who is hired, edited and let go here. System agents have a tab of their own. */
 export function AgentsTab() {
   const { agents } = useRecords()
-  const [, openWizard] = useWizardTarget()
+  const [, setWizardTarget] = useWizardTarget()
+  const [entered] = useEntered()
   const [filesOf, setFilesOf] = useFilesTarget()
   const hire = useRef<HTMLButtonElement>(null)
   const workforce = agents.value && roster(agents.value).hired
   useLostFocus(hire, workforce?.length)
   const selected = workforce?.find(agent => agent.id === filesOf)
+
+  /** The chief can press what lies under an open wizard. */
+  const openWizard = (target: 'new' | Agent) =>
+    entered
+      ? { ok: false, error: 'The user is still filling in an agent. It has to be saved or cancelled first.' }
+      : setWizardTarget(target)
 
   return (
     <>

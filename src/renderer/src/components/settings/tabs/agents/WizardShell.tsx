@@ -1,10 +1,12 @@
+import { type FormEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { AgentWizard } from '../../../agentWizard/index.ts'
+import { Confirmation } from '../../../layers/Confirmation.tsx'
 import { Modal } from '../../../layers/Modal.tsx'
 import { useRecords } from '../../../layout/records.ts'
 import { CloseBtn } from '../../CloseBtn.tsx'
 import styles from './Agents.module.css'
-import { useWizardTarget } from './targets.ts'
+import { useEntered, useWizardTarget } from './targets.ts'
 
 interface WizardShellProps {
   /** False while the drawer leaves. */
@@ -16,35 +18,60 @@ interface WizardShellProps {
 export function WizardShell({ open, onCloseSettings }: WizardShellProps) {
   const { agents, providers } = useRecords()
   const [target, setTarget] = useWizardTarget()
-  const close = () => setTarget(null)
+  const [entered, setEntered] = useEntered()
+  const [leaving, setLeaving] = useState<(() => void) | null>(null)
+  const close = () => {
+    setTarget(null)
+    setEntered(false)
+  }
+  /** Escape and a press beside the wizard can be slips; its own buttons are none. */
+  const slip = (leave: () => void) => (entered ? setLeaving(() => leave) : leave())
+  const notice = ({ nativeEvent }: FormEvent) => {
+    if (nativeEvent.isTrusted && !entered) setEntered(true)
+  }
   const isNew = target === 'new'
   const title = isNew ? 'New Agent' : 'Edit Agent'
 
   return createPortal(
-    <Modal
-      open={open && target !== null}
-      label={title}
-      layer="dialog"
-      width={540}
-      onPressBeside={onCloseSettings}
-      onClose={close}
-    >
-      <header className={`head-row ${styles.wizardHead}`}>
-        <h2 className="title">{title}</h2>
-        <CloseBtn label="Close the wizard" onClick={close} />
-      </header>
-      <AgentWizard
-        key={isNew ? 'new' : target?.id}
-        initial={isNew || !target ? undefined : target}
-        providers={providers.value ?? []}
-        workspaceId="ws-default"
-        onDone={() => {
-          close()
-          void agents.again()
-        }}
-        onCancel={close}
-      />
-    </Modal>,
+    <>
+      <Modal
+        open={open && target !== null}
+        label={title}
+        layer="dialog"
+        width={540}
+        isDecision={entered}
+        onPressBeside={() => slip(onCloseSettings)}
+        onClose={() => slip(close)}
+      >
+        <header className={`head-row ${styles.wizardHead}`}>
+          <h2 className="title">{title}</h2>
+          <CloseBtn label="Close the wizard" onClick={close} />
+        </header>
+        <div className={styles.entry} onInput={notice}>
+          <AgentWizard
+            key={isNew ? 'new' : target?.id}
+            initial={isNew || !target ? undefined : target}
+            providers={providers.value ?? []}
+            workspaceId="ws-default"
+            onDone={() => {
+              close()
+              void agents.again()
+            }}
+            onCancel={close}
+          />
+        </div>
+      </Modal>
+      <Confirmation
+        open={leaving !== null}
+        regId="settings.discard-agent"
+        title={isNew ? 'Discard this agent?' : 'Discard your changes?'}
+        action="Discard"
+        onConfirm={() => leaving?.()}
+        onClose={() => setLeaving(null)}
+      >
+        <strong>What you have entered is lost.</strong> To keep it, go on to the last step and save.
+      </Confirmation>
+    </>,
     document.body,
   )
 }

@@ -20,7 +20,7 @@ export function AnomalyFlags() {
 
   return (
     <section>
-      <h3 className="caption">Anomaly flags</h3>
+      <h3 className="caption">ANOMALY FLAGS</h3>
       <ErrorLine>{resolve.error ?? flags.error}</ErrorLine>
       {flags.value?.length === 0 && <p className={`empty ${styles.none}`}>No open flags.</p>}
       <ul className={styles.flags}>
@@ -42,7 +42,7 @@ export function AnomalyFlags() {
               className="button small"
               onClick={() => resolve.run(id)}
             >
-              Resolve
+              RESOLVE
             </RegButton>
           </li>
         ))}

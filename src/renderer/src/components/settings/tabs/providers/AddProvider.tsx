@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { RegButton, useAction, useControl } from '../../../../../shared/index.ts'
 import { useRecords } from '../../../layout/records.ts'
 import {
@@ -17,6 +17,7 @@ import {
 import { ErrorLine } from '../../ErrorLine.tsx'
 import { useKept } from '../../kept.tsx'
 import { useLostFocus } from '../../useLostFocus.ts'
+import { idsOf } from './order.ts'
 import styles from './Providers.module.css'
 
 const OPENER = 'settings.add-provider-2'
@@ -58,20 +59,30 @@ function NewProvider({ draft, onChange, onClose }: NewProviderProps) {
   const { providers } = useRecords()
   const form = useRef<HTMLFormElement>(null)
   useLostFocus(form)
+  useEffect(() => {
+    form.current?.scrollIntoView?.({ block: 'nearest' })
+  }, [])
   // The chief presses the opener without knowing that the form is open already.
   useControl(
     { id: OPENER, surface: 'settings', kind: 'button', label: 'Add Provider' },
     { getEl: () => form.current, invoke() {}, readState: () => ({ present: true, enabled: true }) },
   )
 
+  /** If only its key could not be stored, the provider is there. Another try takes its place. */
+  const keyless = useRef<string>(undefined)
   const add = useAction(async () => {
     const wrong = lacksKey(draft) ? 'API key required for this provider' : addressProblem(draft)
     if (wrong) throw new Error(wrong)
+    const { list, hasKey, remove } = window.tavik.providers
+    if (keyless.current && !(await hasKey(keyless.current))) await remove(keyless.current)
+    const before = idsOf(await list())
     try {
       await addProvider(draft)
       onClose()
+    } catch (error) {
+      keyless.current = idsOf(await list()).find(id => !before.includes(id))
+      throw error
     } finally {
-      // After a failure too: if only its key could not be stored, the provider is there.
       await providers.again()
     }
   })

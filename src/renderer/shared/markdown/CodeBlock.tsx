@@ -1,0 +1,46 @@
+import { memo, useMemo } from 'react'
+import { highlighted } from './highlight.tsx'
+import styles from './Markdown.module.css'
+import { useNear } from './useNear.ts'
+
+/** Code is coloured piece by piece, so that a long block costs no more than what is seen of it. */
+export function CodeBlock({ language, children }: { language: string; children: string }) {
+  const pieces = useMemo(() => codePieces(children), [children])
+  return (
+    <figure className={styles.code}>
+      <figcaption className="caption">{language}</figcaption>
+      <pre>
+        {pieces.map((piece, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: text only grows at its end
+          <Piece key={index} language={language} isFirst={index === 0}>
+            {piece}
+          </Piece>
+        ))}
+      </pre>
+    </figure>
+  )
+}
+
+interface PieceProps {
+  readonly language: string
+  readonly isFirst: boolean
+  readonly children: string
+}
+
+const Piece = memo(function Piece({ language, isFirst, children }: PieceProps) {
+  const { ref, isNear } = useNear<HTMLElement>(isFirst)
+  const lines = children.split('\n').length - 1
+  return (
+    <code ref={ref} style={{ containIntrinsicHeight: `auto ${lines}lh` }}>
+      {isNear ? highlighted(children, language) : children}
+    </code>
+  )
+})
+
+/**
+ * After an empty line, code that begins at the margin seldom belongs to what stands before it. Where there is no such
+ * place a piece ends with any line, and in a line without an end anywhere.
+ */
+const PIECE = /[^]{1,5000}$|[^]{2000,5000}?\n\r?\n(?=\S)|[^]{0,4999}\n|[^]{5000}/g
+
+export const codePieces = (code: string): readonly string[] => code.match(PIECE) ?? [code]

@@ -1,0 +1,63 @@
+import type { ComponentProps, ReactNode } from 'react'
+import ReactMarkdown, { type Components } from 'react-markdown'
+import remarkGfm from 'remark-gfm'
+import { CodeBlock } from './CodeBlock.tsx'
+import { forReading } from './format.ts'
+import styles from './Markdown.module.css'
+
+/** Markdown without the blocks of code that stand by themselves. */
+export function Prose({ children }: { children: string }) {
+  if (!DEEP.test(children)) {
+    try {
+      return ReactMarkdown({ remarkPlugins, components, urlTransform, children: notesAsText(children) })
+    } catch (error) {
+      console.warn('[Markdown] shown as plain text:', error)
+    }
+  }
+  return <p className={styles.plain}>{children}</p>
+}
+
+/** A line with so many quotes and lists inside each other would take the page minutes to take apart. */
+const DEEP = /^(?:[ \t]*(?:>|[-*+][ \t]|\d+[.)][ \t])){30}/m
+
+const remarkPlugins = [remarkGfm, forReading]
+const urlTransform = (address: string) => address
+
+/** Notes and link targets at the foot of a text would otherwise vanish, since their references stand elsewhere. */
+const notesAsText = (text: string) => text.replace(/^( {0,3})\[(?=[^\]\n]+\]:)/gm, '$1\\[')
+
+const components: Components = {
+  a: ({ href = '', children }) => <Link address={href}>{children}</Link>,
+  img: ({ src, alt }) => <Link address={String(src ?? '')}>{alt || String(src)}</Link>,
+  pre: ({ children }) => <>{children}</>,
+  code: ({ className, children }) => <Code className={className}>{children}</Code>,
+  table: ({ node: _, ...props }) => (
+    <div className={styles.table}>
+      <table {...props} />
+    </div>
+  ),
+}
+
+/** Indented code and code in lists comes here as well; only a block's text ends in a line break. */
+function Code({ className, children }: ComponentProps<'code'>) {
+  const text = String(children)
+  if (!text.endsWith('\n')) return <code className={styles.inline}>{children}</code>
+  return <CodeBlock language={className?.replace('language-', '') ?? 'text'}>{text}</CodeBlock>
+}
+
+const WEB = ['http:', 'https:', 'mailto:']
+
+function Link({ address, children }: { address: string; children: ReactNode }) {
+  if (!URL.canParse(address) || !WEB.includes(new URL(address).protocol)) {
+    return (
+      <>
+        {children} ({address})
+      </>
+    )
+  }
+  return (
+    <a href={address} title={address} target="_blank" rel="noreferrer">
+      {children}
+    </a>
+  )
+}
