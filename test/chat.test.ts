@@ -34,36 +34,62 @@ async function say(main: AppWindow, text: string): Promise<void> {
 const talk = ({ page }: AppWindow) => page.locator('main ol:visible')
 const button = ({ page }: AppWindow, name: string) => page.locator(`[data-tvk-control^="${name}."]`)
 
-story('what was said, done and decided reads the same after a restart', async ({ home, start }) => {
-  const app = await start({ home, addresses })
-  const main = await app.window()
-  await meetKaelo(main)
-  ollama.next(
-    "I'll create the project right away.",
-    `Creating it. ${action('project.create', { name: 'Lamps' })}`,
-    'The project is there.',
-    `I can. ${action('project.delete', { project: 'Lamps' })}`,
-  )
-  await say(main, 'Create a project Lamps')
-  await talk(main).getByText('The project is there.').waitFor()
-  await say(main, 'Delete it')
-  // The user decides about a name, not about an id.
-  await talk(main).getByText('Project: “Lamps”').waitFor()
-  await button(main, 'chief.decline').click()
-  await talk(main).getByText('You declined. Nothing was done.').waitFor()
-  expect(home.query('SELECT archived FROM projects')).toEqual([{ archived: 0 }])
+story(
+  'the chief acts, asks and tells the truth, and a restart in the middle loses nothing',
+  async ({ home, start }) => {
+    const app = await start({ home, addresses })
+    const main = await app.window()
+    await meetKaelo(main)
+    const answered = (text: string) => talk(main).getByText(text).waitFor()
+    const projects = () => home.query('SELECT name, archived FROM projects')
 
-  const read = async (window: AppWindow) =>
-    (await talk(window).innerText()).replace(/\d\d:\d\d/g, '').replace(/\s+/g, ' ')
-  const before = await read(main)
-  expect(before).not.toContain('right away')
-  await app.kill()
+    ollama.next('Good morning. What shall we do first?')
+    await say(main, 'Good morning')
+    await answered('What shall we do first?')
 
-  const again = await (await start({ home, addresses })).window()
-  await talk(again).getByText('You declined.').waitFor()
-  await again.page.getByText('Project: “Lamps”').waitFor()
-  expect(await read(again)).toBe(before.replace('CREATE A PROJECT', 'CREATE PROJECT'))
-})
+    ollama.next(
+      "I'll create the project right away.",
+      `Creating it. ${action('project.create', { name: 'Lamps' })}`,
+      action('dashboard.view'),
+      'The project is there, and nothing was spent.',
+    )
+    await say(main, 'Create a project Lamps, and what did we spend?')
+    await answered('nothing was spent.')
+    expect(projects()).toEqual([{ name: 'Lamps', archived: 0 }])
+    expect(ollama.asked.at(-1)?.body.messages.at(-1).content).toContain('APP SCREEN CONTENT')
+
+    ollama.next(`I can. ${action('project.delete', { project: 'Lamps' })}`)
+    await say(main, 'Delete it')
+    // The user decides about a name, not about an id.
+    await answered('Project: “Lamps”')
+    await button(main, 'chief.decline').click()
+    await answered('You declined. Nothing was done.')
+
+    ollama.next('No, it is still there.', { text: 'Half of', ending: 'silence' })
+    await say(main, 'Is it gone?')
+    await answered('still there')
+    expect(JSON.stringify(ollama.asked.at(-1)?.body.messages)).toContain('nothing was executed')
+    expect(projects()).toEqual([{ name: 'Lamps', archived: 0 }])
+
+    const read = async (window: AppWindow) =>
+      (await talk(window).innerText()).replace(/\d\d:\d\d/g, '').replace(/\s+/g, ' ')
+    const before = await read(main)
+    expect(before).toContain('CREATE A PROJECT VIEW THE DASHBOARD Creating it.')
+    expect(before).not.toContain('right away')
+    await say(main, 'And now?')
+    await answered('Half of')
+    await app.kill()
+
+    const again = await (await start({ home, addresses })).window()
+    await talk(again).getByText('And now?').waitFor()
+    await again.page.getByText('Project: “Lamps”').waitFor()
+    expect(await read(again)).toBe(`${before} YOU And now?`)
+    ollama.next('Now I answer.')
+    await button(again, 'chief.send-again').click()
+    await talk(again).getByText('Now I answer.').waitFor()
+    expect(await talk(again).getByText('And now?').count()).toBe(1)
+  },
+)
 
 story('two conversations go on at once, each with its draft, and one can be stopped', async ({ app }) => {
   const main = await app.window()

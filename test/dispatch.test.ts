@@ -61,9 +61,7 @@ story('a task that was running when the application was killed says so', async (
   await expect.poll(() => home.query('SELECT status FROM tasks')).toEqual([{ status: 'running' }])
   await app.kill()
 
-  await (await start({ home, addresses })).window()
-  expect(home.query('SELECT status, error FROM tasks')).toEqual([
-    { status: 'error', error: 'Task interrupted — app was closed during execution.' },
-  ])
+  const { page } = await (await start({ home, addresses })).window()
+  await page.getByText('Task interrupted — app was closed during execution.').waitFor()
   expect(home.query("SELECT status FROM agents WHERE name = 'Ana'")).toEqual([{ status: 'idle' }])
 })

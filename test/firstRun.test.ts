@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { expect } from 'vitest'
 import type { App } from './app.ts'
 import { signIn } from './signIn.ts'
@@ -12,8 +12,6 @@ const story = storyWith(() => ({ addresses }))
 
 const KEY = 'sk-right'
 vendors.anthropic.accept(KEY)
-
-const activeStep = ({ page }: AppWindow) => page.locator('[aria-current=step]').textContent()
 
 /** What a new user does at each step, and what it is called. */
 const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void>>> = {
@@ -42,7 +40,7 @@ const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void
   },
   async SECURITY(main) {
     await main.page.getByText('COMPUTER USE: OFF').waitFor()
-    await main.click('onboarding.go-online')
+    await main.page.keyboard.press('Enter')
   },
   async CHIEF(main) {
     await main.click('onboarding.chief-personality.concise')
@@ -61,34 +59,40 @@ const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void
   },
 }
 
+/** The application ends after these. It could after any other, since by then the disk says where to go on. */
+const ENDS_AFTER = ['WORKSPACE', 'PROVIDERS', 'HR']
+
 const ANSWER = `- **Research:** Digging through sources and summing them up.
 - **Writing:** Drafts, edits and translations in your tone.
 - **Analysis:** Comparing options and laying out what speaks for each.`
 
 story(
-  'a new user gets to a first finished task, though the application ends after every step',
-  { timeout: 180_000 },
+  'a new user gets to a first finished task, though the application ends on the way',
+  { timeout: 120_000 },
   async ({ home, start }) => {
     const begin = async () => {
       const app = await start({ home, addresses, firstRun: true })
       return { app, main: await app.window() }
     }
-    for (const [step, does] of Object.entries(steps)) {
-      const { app, main } = await begin()
-      await main.waitForControl('onboarding.skip-setup-go-to-cockpit')
-      expect(await activeStep(main)).toContain(step)
+    const stepsDone = () =>
+      JSON.parse(readFileSync(home.inside('.duvevov-onboarding.json'), 'utf8')).completedNodes.length
+    let { app, main } = await begin()
+    for (const [index, [step, does]] of Object.entries(steps).entries()) {
+      await main.page.locator('[aria-current=step]', { hasText: step }).waitFor()
       await does(main, app)
-      if (app.isRunning()) await expect.poll(() => activeStep(main)).not.toContain(step)
+      await expect.poll(stepsDone, { timeout: 8000 }).toBe(index + 1)
+      if (!ENDS_AFTER.includes(step)) continue
       await app.kill()
+      ;({ app, main } = await begin())
     }
 
-    const { main } = await begin()
     await main.waitForControl('onboarding.create-agent')
-    await main.click('onboarding.create-agent')
-    vendors.anthropic.next({ status: 529, text: 'Overloaded' }, { text: ANSWER, rate: 20 })
+    await main.page.keyboard.press('Enter')
+    await main.waitForControl('onboarding.ctrl-3')
+    vendors.anthropic.next({ status: 529, text: 'Overloaded' }, ANSWER)
     await main.click('onboarding.ctrl-3')
     await main.page.getByText('Overloaded').waitFor()
-    await main.click('onboarding.ctrl-3')
+    await main.page.keyboard.press('Enter')
     await main.page.getByText('Digging through sources').waitFor()
     await main.click('onboarding.enter-cockpit')
     await main.waitForControl('app.openSettings')
@@ -97,14 +101,27 @@ story(
       { name: 'Aria', privilegedRoles: ['hr'] },
       { name: 'Researcher', privilegedRoles: [] },
     ])
+    const chosen = await main.page.evaluate(async () => {
+      const { chief, memoryManager } = window.tavik
+      return [await chief.getConfig(), await memoryManager.getConfig()]
+    })
+    // The name given before the application ended is forgotten, and the usual one stays.
+    expect(chosen).toMatchObject([{ personality: 'concise' }, { agentName: 'Dadoz' }])
     await main.page.reload()
     await signIn(main, { firstRun: true })
     await main.waitForControl('app.openSettings')
   },
 )
 
-story('who skips the setup is told what is still missing', async ({ home, start }) => {
-  const main = await (await start({ home, addresses, firstRun: true })).window()
+async function setUpAgain(main: AppWindow): Promise<void> {
+  await main.page.evaluate(() => window.tavik.onboarding.reset())
+  await main.page.reload()
+  await signIn(main, { firstRun: true })
+}
+
+story('who skips the setup is told what is still missing', async ({ app }) => {
+  const main = await app.window()
+  await setUpAgain(main)
   await main.click('onboarding.skip-setup-go-to-cockpit')
   await main.click('onboarding.skip-setup-go-to-cockpit.confirm')
   await main.page.getByText('Kaelo isn’t set up yet').waitFor()
@@ -121,7 +138,7 @@ story('a second run starts from what is there and undoes none of it', async ({ a
       return Promise.all([chief.getConfig(), hr.getConfig(), memoryManager.getConfig(), voice.getConfig()])
     })
   await main.page.evaluate(async key => {
-    const { chief, hr, memoryManager, onboarding, providers } = window.tavik
+    const { chief, hr, memoryManager, providers } = window.tavik
     await providers.add(
       { vendor: 'anthropic', name: 'Mine', type: 'cloud', defaultModel: 'm', enabled: true },
       key,
@@ -130,12 +147,10 @@ story('a second run starts from what is there and undoes none of it', async ({ a
     await memoryManager.saveConfig({ agentName: 'Dora', memoryPolicy: 'Keep it short.', onboardingComplete })
     await chief.saveConfig({ personality: 'professional', seedAnswers: { q1: 'Speed' }, onboardingComplete })
     await hr.saveConfig({ agentName: 'Aria', onboardingComplete })
-    await onboarding.reset()
   }, KEY)
   const before = await settings()
 
-  await main.page.reload()
-  await signIn(main, { firstRun: true })
+  await setUpAgain(main)
   await main.click('onboarding.begin')
   await main.click('onboarding.use-this-workspace')
   await main.page.getByText('CREATE DORA →').click()

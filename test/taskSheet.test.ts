@@ -68,5 +68,27 @@ story('a task is watched, read, flagged, retried and cancelled in its sheet', as
   await see('Dear customer')
   await main.click('taskDetail.abort-task')
   await see('VOID')
+  await see('Dear customer')
   await expect.poll(() => vendors.anthropic.asked.at(-1)?.leftAt).toBeDefined()
+})
+
+story('a result of a megabyte can be read to its last word', async ({ app }) => {
+  const main = await app.window()
+  const blocks = Array.from(
+    { length: 20_000 },
+    (_, at) => `Step ${at}:\n\n\`\`\`js\nconst a = ${at}\n\`\`\`\n\n`,
+  ).join('')
+  const program = `\`\`\`js\n${'const lamp = "warm"\n'.repeat(25_000)}\`\`\`\n\n`
+  const id = await main.page.evaluate(async result => {
+    const given = { workspaceId: 'ws-default', agentId: 'a', agentName: 'Ana', agentColor: '#fff' }
+    const { id } = await window.tavik.tasks.create({ ...given, text: 'Write it all' })
+    await window.tavik.tasks.update(id, { status: 'done', result })
+    return id
+  }, `${program}${blocks}**The last word**`)
+  await main.invoke(`app.detail-task.${id}`)
+  const sheet = main.page.getByRole('dialog', { name: 'Task' })
+  await sheet.getByText('const lamp').first().waitFor()
+  expect(await sheet.locator('*').count()).toBeLessThan(5000)
+  await sheet.getByText('The last word').scrollIntoViewIfNeeded()
+  await sheet.locator('strong', { hasText: 'The last word' }).waitFor()
 })

@@ -7,6 +7,7 @@ export const chief = {
   getMostRecentSession: request('chief:getMostRecentSession'),
   chat: request('chief:chat'),
   stopTurn: request('chief:stopTurn'),
+  getTurn: request('chief:getTurn'),
   listSessions: request('chief:listSessions'),
   renameSession: request('chief:renameSession'),
   deleteSession: request('chief:deleteSession'),

@@ -76,7 +76,8 @@ interface NoProvider {
   readonly error?: undefined
 }
 
-export interface PromptDraftRequest extends MediaRequest {
+/** What is known of a video beside its prompt waits in the draft's record. */
+export interface PromptDraftRequest extends VideoRequest {
   readonly outputType: 'image' | 'audio' | 'video'
   /** The draft that is to be refined. */
   readonly refinementContext?: string

@@ -18,6 +18,8 @@ export interface ChiefConfig {
 /** One capability action of a turn, as the conversation keeps it. */
 export interface ChiefActionRecord {
   readonly id: string
+  /** What people call it. Not kept: it follows from the id. */
+  readonly title?: string
   readonly status: 'done' | 'failed' | 'error'
   readonly message?: string
   readonly evidence?: unknown
@@ -114,6 +116,8 @@ export interface ChiefRequests {
   'chief:chat': (sessionId: string, message: string, turnId?: string) => ChiefAnswer
   /** An action under way is finished first. Then the turn answers with what it has said, and that it was stopped. */
   'chief:stopTurn': (turnId: string) => { stopped: boolean }
+  /** The id of the turn that this conversation waits for. */
+  'chief:getTurn': (sessionId: string) => string | null
   'chief:listSessions': () => ChiefSessionSummary[]
   'chief:renameSession': (id: string, title: string) => { ok: true }
   'chief:deleteSession': (id: string) => { ok: true; deletedMessages: number }

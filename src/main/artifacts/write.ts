@@ -37,8 +37,8 @@ export function writeBinaryArtifact(
   const { taskId, agentName, agentId, taskText, provider, model, createdAt, extension } = meta
   const path = freshPath(resolveArtifactScopeDir(projectId), meta, extension)
   const known = { taskId, agentName, agentId, taskText, provider, model, createdAt, extension }
-  replaceFile(sidecarOf(path), JSON.stringify(known, null, 2))
   replaceFile(path, bytes)
+  replaceFile(sidecarOf(path), JSON.stringify(known, null, 2))
   return path
 }
 

@@ -3,6 +3,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
 import type { ChiefAnswer } from '../../contract/index.ts'
+import { insertChiefMessage } from '../conversations/index.ts'
 import { setProviders } from '../models/testing.ts'
 import { setAppPref } from '../storage/index.ts'
 import { registerChiefHandlers } from './index.ts'
@@ -106,6 +107,11 @@ test('with in-app control off nothing is done, and the user reads why', async ()
   const { response } = (await say('Note x')) as { response: string }
   expect(response).toMatch(/^Noted\.\n\nI did not do anything: .* Settings → Governance\.$/)
   expect(asked()[0]?.content).not.toContain('profile.update(')
+
+  ollama.next("I'll open the page.", 'In-app control is off.')
+  expect(await say('Open the page')).toMatchObject({ response: 'In-app control is off.' })
+  expect(lastAsked()).toMatch(/turned in-app control off/)
+  expect(lastAsked()).not.toContain('emit the')
 })
 
 test('what the user has approved to be read is known in the next turn', async () => {
@@ -160,6 +166,7 @@ test('a turn that the user stops ends with what was said; one whose conversation
   ollama.next({ text: 'One two three', ending: 'silence' }, { text: 'One two three', ending: 'silence' })
   const stopped = say('Count', 'first')
   await untilShown('first')
+  expect(await request('chief:getTurn', SESSION)).toBe('first')
   expect(await request('chief:stopTurn', 'first')).toEqual({ stopped: true })
   expect(await stopped).toMatchObject({
     response: expect.stringMatching(/^One two.*\n\nI stopped here, as you asked\.$/),
@@ -172,6 +179,15 @@ test('a turn that the user stops ends with what was said; one whose conversation
   await request('chief:deleteSession', SESSION)
   await deleted
   expect(await request('chief:listSessions')).toEqual([])
+})
+
+test('a message that was left without an answer is stored once, however often it is sent', async () => {
+  insertChiefMessage(SESSION, 'user', 'Hello')
+  ollama.next('Hi.', 'Hi again.')
+  await say('Hello')
+  expect(asked().filter(({ role }) => role === 'user')).toHaveLength(1)
+  await say('Hello')
+  expect(await contents()).toEqual(['user: Hello', 'assistant: Hi.', 'user: Hello', 'assistant: Hi again.'])
 })
 
 test('the pause switch keeps the chief from answering, and from acting in a turn under way', async () => {

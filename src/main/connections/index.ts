@@ -4,6 +4,7 @@ export {
   type CredentialChoice,
   chooseCredentialForAccount,
 } from './accounts.ts'
+export { registerConnectionHandlers } from './channels.ts'
 export {
   addPlatformCredential,
   getPlatformCredential,

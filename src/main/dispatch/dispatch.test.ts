@@ -78,14 +78,14 @@ test('a task is answered before all eyes, and its result is kept in every place'
   expect(notes).toMatchObject([{ taskId: id, result: text }])
 })
 
-test.each<[string, Reply, RegExp]>([
-  ['refuses', { status: 401 }, /^OpenAI refused the key/],
-  ['breaks off', { text: 'Half of', ending: 'break' }, /^OpenAI broke off/],
-])('a task whose vendor %s says so, and can be tried again', async (_case, reply, sentence) => {
+test.each<[string, Reply, string, RegExp]>([
+  ['refuses', { status: 401 }, '', /^OpenAI refused the key/],
+  ['breaks off', { text: 'Half of', ending: 'break' }, 'Half of', /^OpenAI broke off/],
+])('a task whose vendor %s says so, and can be tried again', async (_case, reply, result, sentence) => {
   vendor.next(reply, 'Whole.')
   const id = newTask()
   expect(await dispatch(id)).toEqual({ success: false, error: expect.stringMatching(sentence) })
-  expect(getTask(id)).toMatchObject({ status: 'error', error: expect.stringMatching(sentence) })
+  expect(getTask(id)).toMatchObject({ status: 'error', result, error: expect.stringMatching(sentence) })
   expect(sent.at(-1)).toMatchObject({ done: true, status: 'error' })
   expect(getAgent(agent.id)?.status).toBe('idle')
 
@@ -118,6 +118,7 @@ test('cancelling ends one task at its vendor, and no other', async () => {
   await vi.waitFor(() => expect(asked?.leftAt).toBeDefined())
   expect(getTask(cancelled)).toMatchObject({
     status: 'cancelled',
+    result: expect.stringMatching(/^word word/),
     error: null,
     completedAt: expect.any(String),
   })

@@ -1,4 +1,5 @@
 export { activeDispatches, cancelDispatch } from './active.ts'
+export { atWork } from './atWork.ts'
 export { registerDispatchHandlers } from './channels.ts'
 export { isRefusalResponse } from './refusal.ts'
 export { type AiDispatchRequest, runAiDispatch } from './run.ts'

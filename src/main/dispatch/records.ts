@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import type { Agent, AppEventType } from '../../contract/index.ts'
-import { incrementAgentTaskCount, updateAgentStatus } from '../agents/index.ts'
+import { incrementAgentTaskCount } from '../agents/index.ts'
 import { writeArtifact } from '../artifacts/index.ts'
 import { addEvent } from '../events/index.ts'
 import { rememberTask } from '../memory/index.ts'
@@ -21,7 +21,6 @@ export function recordStart(work: Work): void {
   const { taskId, agent, model, adapter } = work
   db.transaction(() => {
     updateTask(taskId, { status: 'running', startedAt: now(), completedAt: null, error: null })
-    updateAgentStatus(agent.id, 'running')
     report(work, 'TaskStarted', { model, provider: adapter.name })
   })
   sessionLog('TASK_STARTED', { agent: agent.name, taskId: taskId.slice(0, 8) })
@@ -45,7 +44,7 @@ export function recordResult(work: Work, result: string): void {
   const artifactPath = storeArtifact(work, result)
   db.transaction(() => {
     updateTask(taskId, { status: 'done', result, artifactPath, completedAt: now() })
-    incrementAgentTaskCount(agent.id)
+    incrementAgentTaskCount(agent.id, getTask(taskId)?.meta.tokensUsed)
     try {
       recordTaskOutcome(agent.id, 'approved', null, { taskId, taskText: text })
     } catch (error) {
@@ -56,11 +55,12 @@ export function recordResult(work: Work, result: string): void {
   if (!isRefusalResponse(result)) remember(work, result)
 }
 
-export function recordFailure(work: Work, message: string, isCancelled: boolean): void {
+/** What had been written by then is kept: it may be most of the answer, and has been paid for. */
+export function recordFailure(work: Work, written: string, message: string, isCancelled: boolean): void {
   const outcome = isCancelled
     ? ({ status: 'cancelled', error: null } as const)
     : ({ status: 'error', error: message } as const)
-  updateTask(work.taskId, { ...outcome, completedAt: now() })
+  updateTask(work.taskId, { ...outcome, ...(written && { result: written }), completedAt: now() })
   report(work, isCancelled ? 'TaskCancelled' : 'TaskFailed', { error: message })
 }
 

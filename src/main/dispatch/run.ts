@@ -1,8 +1,9 @@
 import type { SuccessResult } from '../../contract/index.ts'
-import { getAgent, updateAgentStatus } from '../agents/index.ts'
+import { getAgent } from '../agents/index.ts'
 import { forUser } from '../messages/index.ts'
 import { type ChatRequest, providerRegistry } from '../models/index.ts'
-import { activeDispatches, addDispatch, isAgentBusy, removeDispatch } from './active.ts'
+import { activeDispatches, addDispatch, removeDispatch } from './active.ts'
+import { atWork } from './atWork.ts'
 import { recordFailure, recordResult, recordStart, recordUsage, type Work } from './records.ts'
 import { broadcastStreamChunk, broadcastThinkingChunk } from './stream.ts'
 import { systemPromptFor } from './systemPrompt.ts'
@@ -28,26 +29,33 @@ export async function runAiDispatch(request: AiDispatchRequest): Promise<Success
   if (!adapter) return failure(`Provider ${providerId} not loaded — check API key`)
   if (activeDispatches.has(taskId)) return failure('This task is running already.')
 
-  const work = { ...request, agent, adapter }
-  const signal = addDispatch(taskId, agentId)
+  return atWork(agentId, () => run({ ...request, agent, adapter }))
+}
+
+async function run(work: Work): Promise<SuccessResult<{ result: string }>> {
+  const { taskId } = work
+  const signal = addDispatch(taskId)
+  let result = ''
   try {
     recordStart(work)
-    const result = await answer(work, signal)
+    for await (const piece of ask(work, signal)) {
+      result += piece
+      broadcastStreamChunk(taskId, piece, false)
+    }
+    signal.throwIfAborted()
     recordResult(work, result)
     return { success: true, result }
   } catch (error) {
     const message = forUser(error, 'ai:dispatch')
-    recordFailure(work, message, signal.aborted)
+    recordFailure(work, result, message, signal.aborted)
     return failure(message)
   } finally {
     removeDispatch(taskId)
     broadcastStreamChunk(taskId, '', true)
-    if (!isAgentBusy(agentId)) updateAgentStatus(agentId, 'idle')
   }
 }
 
-async function answer(work: Work, signal: AbortSignal): Promise<string> {
-  const { taskId, text, model, tools, agent, adapter } = work
+function ask({ taskId, text, model, tools, agent, adapter }: Work, signal: AbortSignal) {
   const request: ChatRequest = {
     model,
     messages: [{ role: 'user', content: text }],
@@ -57,13 +65,7 @@ async function answer(work: Work, signal: AbortSignal): Promise<string> {
     onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
     onUsage: usage => recordUsage(taskId, usage),
   }
-  let result = ''
-  for await (const piece of adapter.chat(request, signal)) {
-    result += piece
-    broadcastStreamChunk(taskId, piece, false)
-  }
-  signal.throwIfAborted()
-  return result
+  return adapter.chat(request, signal)
 }
 
 const failure = (error: string) => ({ success: false, error }) as const

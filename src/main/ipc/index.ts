@@ -2,6 +2,7 @@ import { registerAgentHandlers } from '../agents/index.ts'
 import { registerAppHandlers } from '../apps/index.ts'
 import { registerArtifactHandlers } from '../artifacts/index.ts'
 import { registerPlayerBridge } from '../capabilities/index.ts'
+import { registerConnectionHandlers } from '../connections/index.ts'
 import { registerDispatchHandlers } from '../dispatch/index.ts'
 import { registerEventHandlers } from '../events/index.ts'
 import { registerFindingHandlers, registerGovernanceHandlers } from '../governance/index.ts'
@@ -53,6 +54,7 @@ export function registerHandlers(): void {
   registerGovernanceHandlers()
   registerFindingHandlers()
   registerAppHandlers()
+  registerConnectionHandlers()
   registerSystemHandlers()
   registerDispatchCheckHandler()
   console.log('[IPC] All handlers registered')

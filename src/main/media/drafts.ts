@@ -1,6 +1,6 @@
-import type { OkResult, PromptDraftRequest } from '../../contract/index.ts'
-import { getAgent, updateAgentStatus } from '../agents/index.ts'
-import { broadcastStreamChunk } from '../dispatch/index.ts'
+import type { Agent, OkResult, PromptDraftRequest } from '../../contract/index.ts'
+import { getAgent } from '../agents/index.ts'
+import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
 import { forUser } from '../messages/index.ts'
 import { answerWithFailover } from '../models/index.ts'
 import { updateTask } from '../tasks/index.ts'
@@ -25,19 +25,22 @@ Expand the user's brief instruction into a detailed, vivid generation prompt. In
 ])
 
 /** Has a model write the full prompt for media, and keeps it as a draft. Each refinement is a draft of its own. */
-export async function draftGenerationPrompt(
-  request: PromptDraftRequest,
-): Promise<OkResult<{ taskId: string }, { taskId?: string }>> {
-  const { agentId, outputType, instruction, refinementContext } = request
-  const agent = getAgent(agentId)
+export async function draftGenerationPrompt(request: PromptDraftRequest): Promise<Drafted> {
+  const agent = getAgent(request.agentId)
   if (!agent) return { ok: false, error: 'Agent not found' }
+  return atWork(agent.id, () => draft(agent, request))
+}
+
+type Drafted = OkResult<{ taskId: string }, { taskId?: string }>
+
+async function draft(agent: Agent, request: PromptDraftRequest): Promise<Drafted> {
+  const { outputType, instruction, refinementContext } = request
   const content = refinementContext
     ? `Previous draft:\n${refinementContext}\n\nRefinement request: ${instruction}`
     : instruction
   const { id: taskId } = newMediaTask(agent, request, outputType, 'draft')
-  updateAgentStatus(agentId, 'running')
   try {
-    const draft = await answerWithFailover(
+    const prompt = await answerWithFailover(
       'text',
       {
         messages: [{ role: 'user', content }],
@@ -46,14 +49,13 @@ export async function draftGenerationPrompt(
       },
       { caller: 'agent:draftExpand', onText: text => broadcastStreamChunk(taskId, text, false) },
     )
-    updateTask(taskId, { result: draft.trim() })
+    updateTask(taskId, { result: prompt.trim() })
     return { ok: true, taskId }
   } catch (failure) {
     const error = forUser(failure, 'agent:draftGenerationPrompt') || 'Draft failed'
     updateTask(taskId, { status: 'error', result: error })
     return { ok: false, taskId, error }
   } finally {
-    updateAgentStatus(agentId, 'idle')
     broadcastStreamChunk(taskId, '', true)
   }
 }

@@ -1,8 +1,9 @@
 import type { MediaTaskResult, VideoRequest } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
 import { writeBinaryArtifact } from '../artifacts/index.ts'
-import { broadcastStreamChunk } from '../dispatch/index.ts'
+import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
 import { forUser } from '../messages/index.ts'
+import type { KeyedProvider } from './keys.ts'
 import type { Media, MediaKind } from './kinds.ts'
 import { recordFailure, recordMedia, startWork, type Work } from './records.ts'
 
@@ -13,8 +14,15 @@ export async function runMediaRequest(kind: MediaKind, request: VideoRequest): P
   const providers = kind.findProviders()
   if (providers.length === 0) return { ok: false, friendlyMessage: kind.noProvider }
 
-  const work = startWork(kind, agent, request)
-  const { taskId } = work
+  return atWork(agent.id, () => make(startWork(kind, agent, request), request, providers))
+}
+
+async function make(
+  work: Work,
+  request: VideoRequest,
+  providers: readonly KeyedProvider[],
+): Promise<MediaTaskResult> {
+  const { kind, taskId } = work
   const onProgress = (message: string) => broadcastStreamChunk(taskId, `${message}\n`, false)
   try {
     const media = await kind.generate(request, providers, onProgress)

@@ -252,6 +252,17 @@ test('a prompt is drafted, and refined as a draft of its own', async () => {
   })
 })
 
+test('an agent is at work until the last of its tasks has ended', async () => {
+  const { promise, resolve } = Promise.withResolvers<Response>()
+  openai.on('/images/generations', () => promise)
+  const picture = request('agent:generateImage', { agentId, instruction: 'A red fox' })
+  setProviders({ vendor: 'openai', baseUrl: openai.baseUrl })
+  await request('agent:draftGenerationPrompt', { agentId, outputType: 'image', instruction: 'A fox' })
+  expect(getAgent(agentId)?.status).toBe('running')
+  resolve(pictureOf(PNG)())
+  outcome(await picture)
+})
+
 test('a task that is deleted while its picture is made stays deleted', async () => {
   openai.on('/images/generations', () => {
     const [task] = listTasks(DEFAULT_WS_ID, { status: 'running' })

@@ -1,5 +1,4 @@
 import type { Agent, MediaRequest, Task, TaskPatch, TaskStatus, VideoRequest } from '../../contract/index.ts'
-import { updateAgentStatus } from '../agents/index.ts'
 import { broadcastStreamChunk } from '../dispatch/index.ts'
 import { addEvent } from '../events/index.ts'
 import { sessionLog } from '../storage/index.ts'
@@ -43,7 +42,6 @@ export function startWork(kind: MediaKind, agent: Agent, request: VideoRequest):
   const { id: taskId } = newMediaTask(agent, request, kind.name, isVideo ? 'running' : 'pending')
   const work = { kind, agent, taskId }
   if (!isVideo) updateTask(taskId, { status: 'running', startedAt: now() })
-  updateAgentStatus(agent.id, 'running')
   const type = request.sourceImagePath ? 'image-to-video' : 'text-to-video'
   log(work, 'STARTED', { taskId: taskId.slice(0, 8), ...(isVideo && { type }) })
   return work
@@ -73,9 +71,8 @@ export function recordFailure(work: Work, error: string): void {
   broadcastStreamChunk(work.taskId, '', true)
 }
 
-function end({ kind, agent, taskId }: Work, patch: TaskPatch): void {
+function end({ kind, taskId }: Work, patch: TaskPatch): void {
   updateTask(taskId, kind.name === 'video' ? patch : { ...patch, completedAt: now() })
-  updateAgentStatus(agent.id, 'idle')
 }
 
 function log({ kind, agent }: Work, event: string, details: Readonly<Record<string, unknown>>): void {

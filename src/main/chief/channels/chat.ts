@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import type { ChiefAnswer } from '../../../contract/index.ts'
+import type { ChiefAnswer, ChiefMessage } from '../../../contract/index.ts'
 import { insertChiefMessage, listChiefMessages } from '../../conversations/index.ts'
 import { broadcastToRenderer } from '../../messages/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import { type ChiefTurnResult, chiefChatFull, stored } from '../turn/index.ts'
-import { begin } from './underWay.ts'
+import { begin, turnIn } from './underWay.ts'
 
 const HISTORY = 20
 
@@ -21,7 +21,8 @@ export async function chat(
   if (isChiefPaused()) return { response: PAUSED }
 
   const history = listChiefMessages(sessionId, HISTORY)
-  insertChiefMessage(sessionId, 'user', message)
+  if (isSentAgain(sessionId, message, history.at(-1))) history.pop()
+  else insertChiefMessage(sessionId, 'user', message)
   broadcastToRenderer('chief:userTurn', { sessionId, turnId, text: message })
 
   const turn = begin(sessionId, turnId)
@@ -33,6 +34,10 @@ export async function chat(
     turn.end()
   }
 }
+
+/** A message whose answer was lost, as when the application was killed, is there already. */
+const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | undefined): boolean =>
+  last?.role === 'user' && last.content === message && turnIn(sessionId) === null
 
 function store(sessionId: string, result: ChiefTurnResult): void {
   switch (result.type) {

@@ -13,11 +13,20 @@ test('the chief comes into being once, when its onboarding is completed', async 
     error: 'Chief not initialized — complete onboarding first.',
   })
   expect(await request('chief:proposePolicy', 'email')).toEqual({ error: 'Chief not initialized.' })
-  const config = await request('chief:saveConfig', { personality: 'concise', onboardingComplete: true })
+  const seedAnswers = { q1: 'The spring range', q2: ' ', q3: '' }
+  const config = await request('chief:saveConfig', {
+    personality: 'concise',
+    seedAnswers,
+    onboardingComplete: true,
+  })
   expect(await request('chief:saveConfig', { onboardingComplete: true })).toEqual(config)
   expect(listAgents(DEFAULT_WS_ID)).toMatchObject([
     { id: config.agentId, name: 'Kaelo', profile: { tone: 'concise' } },
   ])
+
+  await request('chief:saveConfig', { seedAnswers: { ...seedAnswers, q3: 'Early' } })
+  const facts = readAgentFile(config.agentId ?? '', 'User.md').match(/^- .*(?= \(noted)/gm)
+  expect(facts).toEqual(['- Priorities to keep in mind: The spring range', '- How the user works: Early'])
 })
 
 test('a former name is told once', async () => {

@@ -1,9 +1,16 @@
 import type { ChiefConfig, ChiefConfigPatch } from '../../../contract/index.ts'
-import { createChiefAgent } from '../../agents/index.ts'
+import { appendUserFact, createChiefAgent } from '../../agents/index.ts'
 import { getChiefConfig, saveChiefConfig } from '../../settings/index.ts'
 import { CHIEF_NAME, db, getAppPref, setAppPref } from '../../storage/index.ts'
 
 const RENAMED_FROM = 'chief_renamed_from'
+
+/** What the onboarding asks, as the chief reads the answers. */
+const SEED_QUESTIONS: Readonly<Record<string, string>> = {
+  q1: 'Priorities to keep in mind',
+  q2: 'How the user prefers updates',
+  q3: 'How the user works',
+}
 
 /** The chief comes into being when its onboarding is completed for the first time. */
 export function saveConfig(patch: ChiefConfigPatch): ChiefConfig {
@@ -11,11 +18,23 @@ export function saveConfig(patch: ChiefConfigPatch): ChiefConfig {
   return db.transaction(() => {
     const before = getChiefConfig()
     const saved = saveChiefConfig({ personality, seedAnswers, onboardingComplete, agentId })
-    if (!onboardingComplete || before.agentId || before.onboardingComplete) return saved
+    if (before.agentId) return told(saved, before.seedAnswers)
+    if (!onboardingComplete || before.onboardingComplete) return saved
     const chief = createChiefAgent(CHIEF_NAME, saved.personality)
     console.log(`[Chief] Agent created: ${chief.id} (${chief.name})`)
-    return saveChiefConfig({ agentId: chief.id })
+    return told(saveChiefConfig({ agentId: chief.id }))
   })
+}
+
+/** Puts new answers among what the chief knows of its user, or it would ask in vain. */
+function told(config: ChiefConfig, known: ChiefConfig['seedAnswers'] = {}): ChiefConfig {
+  for (const [id, question] of Object.entries(SEED_QUESTIONS)) {
+    const answer = config.seedAnswers[id]
+    if (config.agentId && typeof answer === 'string' && answer.trim() && answer !== known[id]) {
+      appendUserFact(config.agentId, `${question}: ${answer}`)
+    }
+  }
+  return config
 }
 
 export function takeRenameNotice(): { from: string | null } {

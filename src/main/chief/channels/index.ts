@@ -12,10 +12,11 @@ import { getChiefConfig, saveChiefConfig } from '../../settings/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { declineProposal, proposeTrustPolicy } from '../policies.ts'
 import { getAwarenessFeed } from '../prompt/index.ts'
+import { withTitles } from '../titles.ts'
 import { chat } from './chat.ts'
 import { saveConfig, takeRenameNotice } from './config.ts'
 import { approve, decline } from './proposals.ts'
-import { forgetSession, stopTurn } from './underWay.ts'
+import { forgetSession, stopTurn, turnIn } from './underWay.ts'
 
 export function registerChiefHandlers(): void {
   handle('chief:getConfig', getChiefConfig)
@@ -39,13 +40,14 @@ export function registerChiefHandlers(): void {
     console.log(`[Chief] session ${id} deleted — ${deletedMessages} message(s) removed`)
     return { ok: true, deletedMessages }
   })
-  handle('chief:getHistory', sessionId => listChiefMessages(sessionId))
+  handle('chief:getHistory', sessionId => listChiefMessages(sessionId).map(withTitles))
   handle('chief:getHistoryBefore', (sessionId, before, limit) =>
-    listChiefMessagesBefore(sessionId, before, limit),
+    listChiefMessagesBefore(sessionId, before, limit).map(withTitles),
   )
 
   handle('chief:chat', (sessionId, message, turnId) => chat(sessionId, message, turnId))
   handle('chief:stopTurn', turnId => ({ stopped: stopTurn(turnId) }))
+  handle('chief:getTurn', turnIn)
   handle('chief:approveCapability', (token, sessionId) => approve(token, sessionId))
   handle('chief:declineCapability', (token, sessionId) => decline(token, sessionId))
 

@@ -25,6 +25,9 @@ export function begin(sessionId: string, turnId?: string): UnderWay {
   }
 }
 
+export const turnIn = (sessionId: string): string | null =>
+  [...entries].findLast(entry => entry.sessionId === sessionId && entry.turnId)?.turnId ?? null
+
 /** Whether there was such a turn. */
 export function stopTurn(turnId: string): boolean {
   const found = [...entries].filter(entry => entry.turnId === turnId)

@@ -3,9 +3,9 @@ import {
   type DispatchContext,
   type DispatchOutcome,
   dispatchDescriptor,
-  getDescriptor,
 } from '../../capabilities/index.ts'
 import { broadcastToRenderer } from '../../messages/index.ts'
+import { titleOf } from '../titles.ts'
 
 /** Carries one action out, while every window shows that it is under way. */
 export async function act(
@@ -14,8 +14,7 @@ export async function act(
   context: DispatchContext,
 ): Promise<DispatchOutcome> {
   const { sessionId } = context
-  const title = getDescriptor(id)?.title ?? id
-  broadcastToRenderer('chief:activity', { sessionId, id, title, state: 'running' })
+  broadcastToRenderer('chief:activity', { sessionId, id, title: titleOf(id), state: 'running' })
   try {
     return await dispatchDescriptor(id, params, context)
   } finally {

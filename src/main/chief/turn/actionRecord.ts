@@ -1,6 +1,7 @@
 import type { ChiefActionRecord } from '../../../contract/index.ts'
 import { type DispatchOutcome, getDescriptor } from '../../capabilities/index.ts'
 import { firstPart } from '../text.ts'
+import { titleOf } from '../titles.ts'
 
 export type SettledOutcome = Exclude<DispatchOutcome, { readonly status: 'proposal' }>
 
@@ -25,13 +26,14 @@ const withExcerpt = (
   length: number,
 ): ChiefActionRecord => ({
   id: outcome.id,
+  title: titleOf(outcome.id),
   status: outcome.status,
   message: outcome.message,
   ...('evidence' in outcome && { evidence: outcome.evidence }),
   ...(content && { readExcerpt: excerpt(content, length) }),
 })
 
-/** The record without what was said about the outcome, which the reply says already. */
+/** The record without what the reply says already, and what follows from its id. */
 export const stored = ({ id, status, readExcerpt }: ChiefActionRecord): ChiefActionRecord => ({
   id,
   status,

@@ -7,12 +7,17 @@ const ACT_OR_DECLINE =
 const CAPABILITY_CHECK =
   'that refusal is wrong. You are not a chat model in a sandbox — this system operates the user\'s real computer through computer_use_task: it can open and drive a browser, search, scroll, READ what is on the page, and report the content back, exactly as it can type into a document. Do not answer from assumptions about what "an AI" can do; answer from the capability list you were given. If the user\'s request is covered there, emit the <capability_action> block NOW. If something REAL blocks it (the computer-use toggle is off, the app is not running, it needs the user\'s own hands), say precisely which one — do not give a generic "I am unable to" reply.'
 
+const CONTROL_OFF =
+  'nothing happened. The user has turned in-app control off (Settings → Governance), so no action of yours can run in this session. Emit no block and announce no action. Answer in plain text; where something has to be done, say that in-app control is off and where in the interface the user can do it.'
+
 /** What the model is told, unseen by the user, when its reply was none that could be used. */
 export const corrections = {
   inventedTool: (tag: string) =>
     `${CORRECTION}'${tag}' is not a tool this system has. You do NOT execute via <function_calls>, <invoke>, or any other syntax — ONLY a <capability_action> block, whose result the engine returns to you before you may describe it. Nothing ran. If you need to act, emit the correct <capability_action> now; otherwise answer in plain text without inventing a result.`,
   actOrDecline: CORRECTION + ACT_OR_DECLINE,
   capabilityCheck: CORRECTION + CAPABILITY_CHECK,
+  /** In place of the others while the chief can't act at all. */
+  controlOff: CORRECTION + CONTROL_OFF,
   badBlock: (error: string) =>
     `${CORRECTION}${error}. Emit a valid <capability_action> block or answer in plain text.`,
   actionCap: (cap: number) =>

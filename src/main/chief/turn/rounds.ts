@@ -49,7 +49,7 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
       if (!fault) return said(turn, finalText(turn, reply, screened.text), speech.narrations)
       console.warn(`[Chief] ${fault.warning}`)
       if (fault.isNudge) nudges++
-      correct(reply, fault.correction)
+      correct(reply, turn.inAppControl ? fault.correction : corrections.controlOff)
       continue
     }
     if ('error' in action) {

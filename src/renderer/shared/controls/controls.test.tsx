@@ -63,6 +63,29 @@ test('a change of label renews the registration, a change of handler does not', 
   expect(warn).not.toHaveBeenCalled()
 })
 
+function Shrinking({ onRemove }: { onRemove(name: string): void }) {
+  const [names, setNames] = useState(['a', 'b', 'c'])
+  const remove = (name: string) => {
+    onRemove(name)
+    setNames(names.filter(each => each !== name))
+  }
+  return names.map(name => <RegButton key={name} regId={`t.remove.${name}`} onClick={() => remove(name)} />)
+}
+
+test('a double click stays with the button that it began on', async () => {
+  const removed: string[] = []
+  const { page } = await render(<Shrinking onRemove={name => removed.push(name)} />)
+  const click = (detail: number) => {
+    const event = new MouseEvent('click', { bubbles: true, detail })
+    return act(async () => page.querySelector('button')?.dispatchEvent(event))
+  }
+  await click(1)
+  await click(2)
+  expect(removed).toEqual(['a'])
+  await click(1)
+  expect(removed).toEqual(['a', 'b'])
+})
+
 test('a refusal rejects for a driver and stays inside a plain click', async () => {
   const answers: [() => unknown, string | null][] = [
     [() => ({ ok: false, error: 'The name is taken.' }), 'The name is taken.'],

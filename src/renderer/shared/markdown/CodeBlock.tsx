@@ -29,7 +29,7 @@ interface PieceProps {
 
 const Piece = memo(function Piece({ language, isFirst, children }: PieceProps) {
   const { ref, isNear } = useNear<HTMLElement>(isFirst)
-  const lines = children.split('\n').length - 1
+  const lines = children.match(/\n/g)?.length ?? 1
   return (
     <code ref={ref} style={{ containIntrinsicHeight: `auto ${lines}lh` }}>
       {isNear ? highlighted(children, language) : children}
@@ -41,6 +41,6 @@ const Piece = memo(function Piece({ language, isFirst, children }: PieceProps) {
  * After an empty line, code that begins at the margin seldom belongs to what stands before it. Where there is no such
  * place a piece ends with any line, and in a line without an end anywhere.
  */
-const PIECE = /[^]{1,5000}$|[^]{2000,5000}?\n\r?\n(?=\S)|[^]{0,4999}\n|[^]{5000}/g
+const PIECE = /[\s\S]{1,5000}$|[\s\S]{2000,5000}?\n\r?\n(?=\S)|[\s\S]{0,4999}\n|[\s\S]{5000}/g
 
 export const codePieces = (code: string): readonly string[] => code.match(PIECE) ?? [code]

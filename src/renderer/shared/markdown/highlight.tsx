@@ -3,10 +3,13 @@ import type { ReactNode } from 'react'
 
 const highlighter = createLowlight(common)
 
+/** Lines that nobody reads, such as packed programs and data. Their colours would take seconds. */
+const ENDLESS = /.{2000}/
+
 /** Code in colours where its language is known; every other code as it is. */
 export function highlighted(code: string, language: string): ReactNode {
   const name = language.toLowerCase()
-  if (!highlighter.registered(name)) return code
+  if (!highlighter.registered(name) || ENDLESS.test(code)) return code
   return highlighter.highlight(name, code).children.map(draw)
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { codePieces } from './CodeBlock.tsx'
 import { parseOutputSegments } from './segments.ts'
 
 const text = (content: string) => ({ type: 'text', content })
@@ -27,4 +28,26 @@ test.each([
   const pieces = parseOutputSegments(written).map(({ content }) => content)
   expect(pieces.join('')).toBe(written)
   expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(60_000)
+})
+
+test('a long table goes on under its own head', () => {
+  const head = '| Lamp | Lumen |\n|---|---|\n'
+  const [first, ...others] = parseOutputSegments(
+    `They are:\n${head}${'| Arden | 1040 |\n'.repeat(1000)}\n| no table`,
+  )
+  expect(first?.content).toContain(`They are:\n${head}| Arden`)
+  expect(others.length).toBeGreaterThan(2)
+  expect(others.at(-1)?.content).toBe('| no table')
+  for (const { content } of others.slice(0, -1)) expect(content.startsWith(`${head}| Arden`)).toBe(true)
+})
+
+test.each([
+  ['program', 'function lamp() {\n  /* warm\n\n  white */\n}\n\n'.repeat(1000), /^function/],
+  ['list without gaps', 'lamp\n'.repeat(5000), /^lamp/],
+  ['line', 'lamp;'.repeat(5000), /^/],
+])('a long %s is coloured in pieces, and nothing of it is lost', (_, code, beginning) => {
+  const pieces = codePieces(code)
+  expect(pieces.join('')).toBe(code)
+  expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThanOrEqual(5010)
+  for (const piece of pieces) expect(piece).toMatch(beginning)
 })

@@ -14,7 +14,10 @@ interface Opening {
 /** Inside a list, where code is a part of the list's text. */
 const NESTED_FENCE = /^(?:\s|[-*+]\s|\d+[.)]\s)+(?:`{3}|~{3})[^`]*$/
 
-/** A piece ends with a blank line; without one at the first length, and a table or a list's code at the second. */
+/** Stands once more above a table that goes on in another piece. */
+const TABLE_HEAD = /^\|.*\n\|[-:| \t]+\r?\n/m
+
+/** A piece ends with a blank line; without one at the first length, and a list's code at the second. */
 const LONG = 5000
 const LONGEST = 50_000
 
@@ -28,11 +31,13 @@ export function parseOutputSegments(text: string): OutputSegment[] {
   let fence: Opening | null = null
   let isNested = false
   let afterBlank = false
+  let tableHead = ''
 
   const endText = (to: number) => {
     const content = text.slice(from, to)
-    if (content.trim()) segments.push({ type: 'text', content })
+    if (content.trim()) segments.push({ type: 'text', content: tableHead + content })
     from = to
+    tableHead = ''
   }
   const addCode = ({ language }: Opening, to: number) =>
     segments.push({ type: 'code', content: text.slice(from, to), language })
@@ -52,10 +57,12 @@ export function parseOutputSegments(text: string): OutputSegment[] {
     }
 
     const length = start - from
-    const isLong = length > (line.startsWith('|') ? LONGEST : LONG)
-    const mayEnd = !isNested && /^\S/.test(line) && (afterBlank || isLong)
+    const mayEnd = !isNested && /^\S/.test(line) && (afterBlank || length > LONG)
     if (mayEnd || length > LONGEST) {
+      const isTable = line.startsWith('|') && !afterBlank
+      const [head = ''] = (isTable && TABLE_HEAD.exec(tableHead + text.slice(from, start))) || []
       endText(start)
+      tableHead = head
       isNested = false
     }
     afterBlank = line.trim() === ''
@@ -80,10 +87,13 @@ export function parseOutputSegments(text: string): OutputSegment[] {
 
 /** So many segments together that each part but the last has a certain length. */
 export function inParts(segments: readonly OutputSegment[]): OutputSegment[][] {
-  const parts: OutputSegment[][] = [[]]
-  let length = 0
+  const parts: OutputSegment[][] = []
+  let length = Number.POSITIVE_INFINITY
   for (const segment of segments) {
-    if (length > LONG) length = parts.push([]) && 0
+    if (length > LONG) {
+      parts.push([])
+      length = 0
+    }
     parts.at(-1)?.push(segment)
     length += segment.content.length
   }

@@ -2,7 +2,7 @@ import type { ComponentType } from 'react'
 import { ArtifactSheet } from './artifact/index.ts'
 import { ProviderMissing } from './firstRun/ProviderMissing.tsx'
 import { TitleBarSwitcher } from './switcher/TitleBarSwitcher.tsx'
-import { TaskSheet } from './task/TaskSheet.tsx'
+import { TaskSheet } from './task/sheet/TaskSheet.tsx'
 import { Ticker } from './ticker/Ticker.tsx'
 import { WorkFigures } from './work/WorkFigures.tsx'
 

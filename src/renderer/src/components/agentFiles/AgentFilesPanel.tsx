@@ -1,7 +1,9 @@
+import { useEffect, useRef } from 'react'
 import type { Agent } from '../../../../contract/index.ts'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegField } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
+import { WorkButton } from '../settings/WorkButton.tsx'
 import styles from './AgentFilesPanel.module.css'
 import { editableFiles, fileHint } from './files.ts'
 import { useAgentFile } from './useAgentFile.ts'
@@ -15,9 +17,18 @@ export interface AgentFilesPanelProps {
 /** Lets the user read and edit an agent's private files. */
 export function AgentFilesPanel({ agent, C }: AgentFilesPanelProps) {
   const { file, ...opened } = useAgentFile(agent.id)
+  const panel = useRef<HTMLElement>(null)
+  // The panel opens below a list that can be long, and the button in the list stays where it is.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another agent's files are opened as well
+  useEffect(() => {
+    const { current } = panel
+    current?.scrollIntoView?.({ block: 'nearest' })
+    if (!current?.parentElement?.contains(document.activeElement)) return
+    current.querySelector('textarea')?.focus({ preventScroll: true })
+  }, [agent.id])
   const warning = { color: C.amber ?? '#f59e0b' }
   return (
-    <section className={styles.panel} aria-label={`Private files of ${agent.name}`}>
+    <section ref={panel} className={styles.panel} aria-label={`Private files of ${agent.name}`}>
       <h3 className="caption">PRIVATE FILES — {agent.name}</h3>
       <div className={styles.tabs}>
         {editableFiles().map(each => (
@@ -49,15 +60,15 @@ export function AgentFilesPanel({ agent, C }: AgentFilesPanelProps) {
         <RegButton regId="settings.reload-2" surface="settings" className="button" onClick={opened.reload}>
           RELOAD
         </RegButton>
-        <RegButton
+        <WorkButton
           regId="settings.save-3"
           surface="settings"
           className={`button ${opened.changed ? 'primary' : ''}`}
-          disabled={opened.saving}
+          underWay={opened.saving}
           onClick={opened.save}
         >
           {opened.saving ? 'SAVING…' : 'SAVE'}
-        </RegButton>
+        </WorkButton>
         {opened.changed && !opened.reading && (
           <span className="caption" style={warning}>
             UNSAVED CHANGES

@@ -3,6 +3,7 @@ import { useCallback, useRef, useState } from 'react'
 import type { Agent, ProviderConfig } from '../../../../contract/index.ts'
 import { RegButton } from '../../../shared/index.ts'
 import { ErrorLine } from '../settings/ErrorLine.tsx'
+import { WorkButton } from '../settings/WorkButton.tsx'
 import styles from './AgentWizard.module.css'
 import { type AgentWizardState, agentToWizard, type Change, DEFAULT_WIZARD, missingUpTo } from './record.ts'
 import { StepHeader } from './StepHeader.tsx'
@@ -22,6 +23,9 @@ export interface AgentWizardProps {
   onCancel(): void
 }
 
+/** A step that is leaving is still there for a moment. */
+const MISSING_FIELD = 'section:not([inert]) [aria-required]'
+
 /** Hires an agent or edits one, in six steps. It fills the dialog that its parent opens. */
 export function AgentWizard({ initial, providers, workspaceId, onDone, onCancel }: AgentWizardProps) {
   const [record, setRecord] = useState<AgentWizardState>(() =>
@@ -29,7 +33,7 @@ export function AgentWizard({ initial, providers, workspaceId, onDone, onCancel 
   )
   const [step, setStep] = useState(1)
   const [error, setError] = useState('')
-  const root = useRef<HTMLDivElement>(null)
+  const root = useRef<HTMLFormElement>(null)
 
   const change: Change = useCallback(
     patch => setRecord(last => ({ ...last, ...(typeof patch === 'function' ? patch(last) : patch) })),
@@ -41,7 +45,11 @@ export function AgentWizard({ initial, providers, workspaceId, onDone, onCancel 
   function next() {
     const missing = missingUpTo(step, record)
     setError(missing ?? '')
-    if (missing) return { ok: false, error: missing }
+    if (missing) {
+      const field = root.current?.querySelector<HTMLElement>(MISSING_FIELD)
+      if (root.current?.contains(document.activeElement)) field?.focus()
+      return { ok: false, error: missing }
+    }
     setStep(step + 1)
   }
   function back() {
@@ -51,7 +59,7 @@ export function AgentWizard({ initial, providers, workspaceId, onDone, onCancel 
 
   const { Body, title } = STEPS[step - 1] ?? STEPS[0]
   return (
-    <div ref={root} className={styles.wizard}>
+    <form ref={root} className={styles.wizard} onSubmit={event => event.preventDefault()}>
       <StepHeader step={step} onStep={setStep} />
       <div className={styles.error}>
         <ErrorLine>{error}</ErrorLine>
@@ -80,24 +88,25 @@ export function AgentWizard({ initial, providers, workspaceId, onDone, onCancel 
             key="next"
             regId="wizard.agent.next"
             surface={`settings:agents/wizard#step${step}`}
+            type="submit"
             className="button primary"
             onClick={next}
           >
             Next →
           </RegButton>
         ) : (
-          <RegButton
+          <WorkButton
             key="save"
             regId="wizard.agent.save"
             surface="settings:agents/wizard#step6"
             className="button primary"
-            disabled={saving}
+            underWay={saving}
             onClick={save}
           >
             {saving ? 'Saving…' : initial ? 'Save changes' : 'Create agent'}
-          </RegButton>
+          </WorkButton>
         )}
       </footer>
-    </div>
+    </form>
   )
 }

@@ -1,20 +1,19 @@
 import { type SyntheticEvent, useState } from 'react'
 import { RegButton, useAction } from '../../../shared/index.ts'
 import { Markdown } from '../../../shared/markdown/Markdown.tsx'
+import { copyText } from '../../lib/copyText.ts'
 import { openInFileManagerLabel } from '../../lib/platform.ts'
 import { Sheet } from '../layers/Sheet.tsx'
-import { basename, toTavikFileUrl } from '../task/artifactPath.ts'
-import { copyText } from '../task/copyText.ts'
 import styles from './ArtifactSheet.module.css'
+import { basename, toTavikFileUrl } from './artifactPath.ts'
 import { artifactText, asCode } from './artifactText.ts'
 import { closeArtifact, type OpenArtifact, useOpenArtifact } from './openArtifact.ts'
+import { revealFile } from './revealFile.ts'
 
 /** The stored result that was opened with `openArtifact`. */
 export function ArtifactSheet() {
   const artifact = useOpenArtifact()
-  const reveal = useAction(async (path: string) => {
-    if (!(await window.tavik.workspaceFs.openInFinder(path))) throw new Error(GONE)
-  })
+  const reveal = useAction(revealFile)
 
   const { path = '', kind = 'text', text = '', origin } = artifact ?? {}
   const parts = artifactText(text)
@@ -58,8 +57,6 @@ export function ArtifactSheet() {
     </Sheet>
   )
 }
-
-const GONE = 'The file is no longer where the task left it.'
 
 const extensionOf = (path: string) => /\.(\w+)$/.exec(path)?.[1]?.toLowerCase() ?? ''
 

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
-import { RegButton, useRequest } from '../../../shared/index.ts'
+import { RegButton } from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
 import { ConversationLog } from '../conversations/ConversationLog.tsx'
 import { ErrorLine } from '../settings/ErrorLine.tsx'
@@ -10,6 +10,7 @@ import { ChiefPanel } from './ChiefPanel.tsx'
 import { Composer } from './Composer.tsx'
 import { ChiefTabs } from './tabs/ChiefTabs.tsx'
 import { useTabs } from './tabs/useTabs.ts'
+import { useTitles } from './tabs/useTitles.ts'
 import { conversations } from './talk/conversations.ts'
 import { followChief } from './talk/pushes.ts'
 import { useChief } from './useChief.ts'
@@ -19,19 +20,22 @@ import { useLog } from './useLog.ts'
 export function Chat({ lying }: { lying: boolean }) {
   const { all, active, error, open, begin, close, forget } = useTabs()
   const chief = useChief()
-  const sessions = useRequest(() => window.tavik.chief.listSessions())
+  const { titles, again: readTitles } = useTitles(active)
   const log = useLog()
-  const isLive = Boolean(conversations.useRecord(active)?.turns.length)
+  const { turns = [], notice = null } = conversations.useRecord(active) ?? {}
   useEffect(followChief, [])
 
-  const titles = new Map(sessions.value?.map(({ id, title, defaultTitle }) => [id, title ?? defaultTitle]))
+  const setUp = () => {
+    if (active) conversations.change(active, last => ({ ...last, notice: null }))
+    void chief.again()
+  }
   const openAndShow = (id: string) => {
     open(id)
     log.close()
   }
 
   return (
-    <div className={styles.chat} data-lying={lying || undefined} data-live={isLive || undefined}>
+    <div className={styles.chat} data-lying={lying || undefined} data-live={turns.length > 0 || undefined}>
       {/* By itself, so that the chief reads the list of conversations and not also this one. */}
       <div className={styles.conversations} data-tvk-read-surface="conversations">
         <div className={`head-row ${styles.head}`}>
@@ -63,7 +67,7 @@ export function Chat({ lying }: { lying: boolean }) {
             activeSessionId={active}
             onOpen={openAndShow}
             onClose={log.close}
-            onRenamed={() => sessions.again()}
+            onRenamed={readTitles}
             onDeleted={forget}
             C={C}
           />
@@ -76,11 +80,16 @@ export function Chat({ lying }: { lying: boolean }) {
             {chief.formerName} is called Kaelo now. Nothing else has changed.
           </p>
         )}
-        {chief.isMissing && <ChiefOffer onSetUp={chief.again} />}
+        {chief.isMissing && <ChiefOffer onSetUp={setUp} />}
         {chief.isMissing === false &&
           all.map(({ conversation }) => (
             <ChiefPanel key={conversation} conversation={conversation} isActive={conversation === active} />
           ))}
+        {notice && (
+          <p className={`second ${styles.notice}`} role="alert">
+            {notice}
+          </p>
+        )}
       </div>
       {active && <Composer conversation={active} />}
     </div>

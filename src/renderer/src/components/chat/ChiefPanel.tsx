@@ -2,7 +2,10 @@ import { useEffect, useRef } from 'react'
 import { RegButton } from '../../../shared/index.ts'
 import { ErrorLine } from '../settings/ErrorLine.tsx'
 import styles from './ChiefPanel.module.css'
+import { HrOffer } from './HrOffer.tsx'
 import { EntryRow } from './said/EntryRow.tsx'
+import { NextRow } from './said/NextRow.tsx'
+import { SendAgain } from './said/SendAgain.tsx'
 import { TrustOffer } from './said/TrustOffer.tsx'
 import { useReadingPlace } from './said/useReadingPlace.ts'
 import { conversations, newConversation } from './talk/conversations.ts'
@@ -16,7 +19,7 @@ interface ChiefPanelProps {
 /** What was said in one conversation. */
 export function ChiefPanel({ conversation: id, isActive }: ChiefPanelProps) {
   const conversation = conversations.useRecord(id) ?? newConversation
-  const { entries, turns, isReading, hasEarlier, error, notice } = conversation
+  const { entries, turns, isReading, hasEarlier, error, next } = conversation
   const scroller = useRef<HTMLDivElement>(null)
   const { isAway, goToEnd, handlers } = useReadingPlace(scroller, {
     first: entries[0]?.id,
@@ -26,10 +29,10 @@ export function ChiefPanel({ conversation: id, isActive }: ChiefPanelProps) {
 
   // One's own message is always seen.
   const turn = turns.at(-1)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each turn
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each message
   useEffect(() => {
-    if (turn) goToEnd()
-  }, [turn])
+    if (turn || next) goToEnd()
+  }, [turn, next])
 
   const last = entries.at(-1)
   return (
@@ -51,24 +54,21 @@ export function ChiefPanel({ conversation: id, isActive }: ChiefPanelProps) {
             </div>
           )}
           {entries.length === 0 && !isReading && !error && (
-            <p className={`empty ${styles.aside}`}>
-              Ask Kaelo anything about your work, or say what should be done.
-            </p>
+            <div className={styles.aside}>
+              <p className="empty">Ask Kaelo anything about your work, or say what should be done.</p>
+              {isActive && <HrOffer />}
+            </div>
           )}
           <ol className={styles.entries} aria-live={isActive ? 'polite' : 'off'}>
             {entries.map((entry, index) => (
               <EntryRow key={entry.id} entry={entry} before={entries[index - 1]?.at} conversation={id} />
             ))}
+            {next !== null && <NextRow text={next} conversation={id} />}
           </ol>
-          {last?.by === 'user' && <p className={`second ${styles.aside}`}>There is no answer to this yet.</p>}
+          {last && turns.length === 0 && <SendAgain last={last} conversation={id} />}
           {isActive && turns.length === 0 && entries.length > 0 && <TrustOffer />}
         </div>
       </div>
-      {notice && (
-        <p className={`second ${styles.notice}`} role="alert">
-          {notice}
-        </p>
-      )}
       {isActive && (
         <RegButton
           regId="chief.ctrl"

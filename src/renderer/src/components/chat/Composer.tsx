@@ -1,14 +1,26 @@
-import type { KeyboardEvent } from 'react'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegField } from '../../../shared/index.ts'
 import styles from './Composer.module.css'
 import { conversations, drafts } from './talk/conversations.ts'
 import { send, stop } from './talk/turn.ts'
+import { useFocusBack } from './useFocusBack.ts'
 
 /** Where the user writes. What they have begun stays with its conversation. */
 export function Composer({ conversation: id }: { conversation: string }) {
   const draft = drafts.useRecord(id) ?? ''
   const { turns = [] } = conversations.useRecord(id) ?? {}
+  const field = useRef<HTMLTextAreaElement>(null)
+  useFocusBack(field, id, turns.length > 0)
+
+  // Who opens a conversation writes in it next. Who is writing somewhere else, while the chief opens it, isn't moved.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each conversation
+  useEffect(() => {
+    const { activeElement: focused, body } = document
+    if (!focused || focused === body || focused.closest('[data-tvk-read-surface="conversations"]')) {
+      field.current?.focus({ preventScroll: true })
+    }
+  }, [id])
 
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
@@ -20,6 +32,7 @@ export function Composer({ conversation: id }: { conversation: string }) {
     <div className={styles.composer}>
       <div className={`field ${styles.message}`}>
         <RegField
+          ref={field}
           multiline
           rows={1}
           regId="chief.input"

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { messageOf } from '../../../shared/index.ts'
 import type { GateProps } from '../gates/gates.ts'
 import type { SavedPosition } from './nodes.ts'
@@ -7,6 +7,7 @@ import { OnboardingPipeline } from './OnboardingPipeline.tsx'
 /** Leads through the first run where there is one to do, or one to go on with. */
 export function FirstRun({ onComplete }: GateProps) {
   const [progress, setProgress] = useState<SavedPosition | null>()
+  const over = useRef(false)
 
   useEffect(() => {
     async function start() {
@@ -25,10 +26,12 @@ export function FirstRun({ onComplete }: GateProps) {
   return (
     <OnboardingPipeline
       initialProgress={progress}
-      onProgress={(activeNode, completedNodes) =>
-        logged(onboarding.saveProgress({ activeNode, completedNodes }))
-      }
+      onProgress={(activeNode, completedNodes) => {
+        // The user may have left while a step was still connecting or saving.
+        if (!over.current) logged(onboarding.saveProgress({ activeNode, completedNodes }))
+      }}
       onComplete={() => {
+        over.current = true
         logged(onboarding.complete())
         onComplete()
       }}

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { RegButton, type RegButtonProps, RegClickable } from '../../../shared/index.ts'
 import { ErrorLine } from '../settings/ErrorLine.tsx'
 import styles from './Step.module.css'
@@ -14,15 +14,23 @@ interface StepProps {
   error?: string | null
   /** The ways on. They stay in sight however long the step is. */
   actions: ReactNode
+  /** Another way, under those. */
+  after?: ReactNode
 }
 
-/** The panel of one step. Takes the focus to the first thing to fill in, or to itself. */
-export function Step({ title, caption, before, children, error, actions }: StepProps) {
+/** The panel of one step. Its first thing to fill in has the focus, or else the way on. */
+export function Step({ title, caption, before, children, error, actions, after }: StepProps) {
   const form = useRef<HTMLFormElement>(null)
-  useEffect(() => {
-    const first = form.current?.querySelector<HTMLElement>('[data-first-focus]') ?? form.current
+  const entered = useRef(false)
+  // Again whenever it was lost: a button that is switched off while it works gives it away.
+  useLayoutEffect(() => {
+    const { activeElement, body } = document
+    if (entered.current && activeElement !== body && activeElement !== form.current) return
+    entered.current = true
+    const find = (selector: string) => form.current?.querySelector<HTMLElement>(selector)
+    const first = find('[data-first-focus]') ?? find('[type=submit]:enabled') ?? form.current
     first?.focus({ preventScroll: true })
-  }, [])
+  })
 
   return (
     <form
@@ -42,6 +50,7 @@ export function Step({ title, caption, before, children, error, actions }: StepP
         <ErrorLine>{error}</ErrorLine>
       </div>
       <footer className={styles.actions}>{actions}</footer>
+      {after && <div className={styles.after}>{after}</div>}
     </form>
   )
 }
@@ -106,7 +115,7 @@ type NextProps = RegButtonProps & {
 }
 
 /** The way on, which Enter in a field takes too. */
-export function Next({ good, children, ...props }: NextProps) {
+export function Next({ good, children, onClick, ...props }: NextProps) {
   const [text, arrow] = children.split('→')
   return (
     <RegButton
@@ -114,6 +123,11 @@ export function Next({ good, children, ...props }: NextProps) {
       type="submit"
       label={children}
       className={`button primary ${good ? styles.good : ''}`}
+      onClick={event => {
+        // The step may be gone by the time the browser would submit it.
+        event.preventDefault?.()
+        return onClick?.(event)
+      }}
       {...props}
     >
       {text}

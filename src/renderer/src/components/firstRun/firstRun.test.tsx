@@ -2,6 +2,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
+import { FirstRun } from './FirstRun.tsx'
 import { resumed } from './nodes.ts'
 import { OnboardingPipeline } from './OnboardingPipeline.tsx'
 
@@ -14,16 +15,33 @@ const workspaces = {
   create: vi.fn(async (_parent: string, name: string) => ({ ok: true, entry: { id: 'w2', name } })),
   switch: vi.fn(async (): Promise<object> => ({ ok: false, error: 'A task is running.' })),
 }
+const providers = {
+  stored: [] as { id: string }[],
+  list: async () => [...providers.stored],
+  hasKey: async () => false,
+  test: async () => ({ available: true }),
+  async remove(id: string) {
+    providers.stored = providers.stored.filter(each => each.id !== id)
+  },
+  add: vi.fn(async (config: object, _key?: string) => {
+    const provider = { ...config, id: `p${providers.add.mock.calls.length}` }
+    providers.stored.push(provider)
+    return provider
+  }),
+}
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.stubGlobal('tavik', {
     platform: 'darwin',
     workspaces,
+    providers,
     auth: { isBiometricUnlockAvailable: async () => ({ available: false }), getUser: async () => null },
     memoryManager: { getConfig: async () => null, saveConfig: refuse },
     chief: { getConfig: refuse, saveConfig: async () => ({}) },
     hr: { getConfig: refuse, saveConfig: async () => ({}) },
+    control: { diagPermissions: refuse },
+    governance: { computerUse: { getEnabled: async () => false } },
   })
 })
 afterEach(() => {
@@ -88,4 +106,42 @@ test('what can’t be saved is said, and the rest goes on', async () => {
   expect(alerts()).toEqual([
     expect.stringMatching(/^The memory manager could not be set up: The disk is full\./),
   ])
+})
+
+test('a provider whose key can’t be stored goes again, and no vendor gets the key of another', async () => {
+  providers.add.mockImplementationOnce(async () => {
+    providers.stored.push({ id: 'without a key' })
+    throw new Error('The keychain is locked.')
+  })
+  const { onProgress, alerts } = await openAt('providers')
+  await invoke('api-key', 'sk-1')
+  await invoke('save')
+  expect(alerts()).toEqual(['The keychain is locked.'])
+  expect(providers.stored).toEqual([])
+
+  await invoke('vendor', 'ollama')
+  await invoke('model', 'llama3.2')
+  await invoke('save')
+  expect(providers.add.mock.lastCall).toEqual([expect.objectContaining({ vendor: 'ollama' }), undefined])
+  expect(onProgress.mock.lastCall).toEqual(['security', ['providers']])
+})
+
+test('who leaves while a provider is still connecting has left', async () => {
+  const added = Promise.withResolvers<never>()
+  providers.add.mockReturnValueOnce(added.promise)
+  const progress = { activeNode: 'providers', completedNodes: [] }
+  const onboarding = {
+    getState: async () => ({ firstRun: true, progress }),
+    saveProgress: vi.fn(async () => {}),
+    complete: vi.fn(async () => true),
+  }
+  vi.stubGlobal('tavik', { ...window.tavik, onboarding })
+  await render(<FirstRun onComplete={() => {}} onAuthenticated={() => {}} />)
+  await invoke('api-key', 'sk-1')
+  await act(async () => void getControl('onboarding.save')?.invoke())
+  await invoke('skip-setup-go-to-cockpit')
+  await invoke('skip-setup-go-to-cockpit.confirm')
+  await act(async () => added.resolve({ id: 'late' } as never))
+  expect(onboarding.complete).toHaveBeenCalledOnce()
+  expect(onboarding.saveProgress).not.toHaveBeenCalled()
 })

@@ -7,6 +7,7 @@ import { Slot } from '../slots.tsx'
 import { TitleBar } from '../titlebar/TitleBar.tsx'
 import { type ViewName, views } from '../views/index.ts'
 import { WorkProvider } from '../work/WorkProvider.tsx'
+import { Boundary } from './Boundary.tsx'
 import styles from './Layout.module.css'
 import { Navigation } from './Navigation.tsx'
 import { RecordsContext, useSharedRecords } from './records.ts'
@@ -44,14 +45,22 @@ export function Layout() {
         <div className={styles.layout} data-wide-view={wide || undefined}>
           <TitleBar onOpenSettings={openSettings} />
           <aside className={styles.agents} aria-label="Agents">
-            <Agents folded={narrow || wide} onHire={openAgentSettings} />
+            <Boundary part="The agents">
+              <Agents folded={narrow || wide} onHire={openAgentSettings} />
+            </Boundary>
           </aside>
           <main className={styles.chat} aria-label="Chat" data-tvk-read-surface="chat">
-            <Chat lying={wide} />
+            <Boundary part="The chat">
+              <Chat lying={wide} />
+            </Boundary>
           </main>
           <section className={styles.view} aria-label={views[shown].label} data-tvk-read-surface="secondary">
-            <View />
-            <Slot name="overView" />
+            <Boundary key={shown} part="This view">
+              <View />
+            </Boundary>
+            <Boundary part="This sheet">
+              <Slot name="overView" />
+            </Boundary>
           </section>
           <Navigation shown={shown} onShow={show} onOpenSettings={openSettings} />
         </div>
@@ -65,7 +74,9 @@ export function Layout() {
         opener="app.openSettings"
         onClose={closeSettings}
       >
-        <SettingsPanel onClose={closeSettings} navigateTo={settingsTab} />
+        <Boundary part="The settings">
+          <SettingsPanel onClose={closeSettings} navigateTo={settingsTab} />
+        </Boundary>
       </Modal>
       <Slot name="dialogs" />
     </RecordsContext>

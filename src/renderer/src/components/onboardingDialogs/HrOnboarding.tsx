@@ -30,6 +30,7 @@ export function HrOnboarding({ onComplete }: { onComplete(): void }) {
           regId="hrOnboarding.name"
           surface="onboarding:hr"
           className="field"
+          data-first-focus
           placeholder="e.g. Aria, Clio, Nova…"
           value={text}
           onChange={event => setText(event.target.value)}

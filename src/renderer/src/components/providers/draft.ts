@@ -20,7 +20,10 @@ export const draftFor = (vendor: VendorChoice): ProviderDraft => ({
 export const lacksKey = ({ vendor, apiKey }: ProviderDraft) => !vendor.local && !apiKey.trim()
 
 /** What is wrong with the address, if the vendor needs one. The key is sent there. */
-export function addressProblem({ vendor, address }: ProviderDraft): string | null {
+export function addressProblem({
+  vendor,
+  address,
+}: Pick<ProviderDraft, 'vendor' | 'address'>): string | null {
   if (!vendor.asksAddress) return null
   if (!address.trim()) return 'Enter the base address of the provider; its key is sent there only.'
   if (/^https?:/i.test(address.trim()) && URL.canParse(address.trim())) return null

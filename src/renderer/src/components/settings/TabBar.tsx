@@ -1,8 +1,9 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
 import styles from './TabBar.module.css'
 import { tabs } from './tabs/index.ts'
+import { walk } from './walk.ts'
 
 interface TabBarProps {
   chosen: string
@@ -26,14 +27,6 @@ export function TabBar({ chosen, onChoose }: TabBarProps) {
     look()
   }, [chosen])
 
-  const walk = (event: KeyboardEvent) => {
-    const all = [...(row.current?.querySelectorAll<HTMLElement>('[role=tab]') ?? [])]
-    const at = all.indexOf(document.activeElement as HTMLElement)
-    const to = { ArrowLeft: at - 1, ArrowRight: at + 1, Home: 0, End: -1 }[event.key]
-    if (to === undefined) return
-    event.preventDefault()
-    all.at(to % all.length)?.focus()
-  }
   const page = (by: -1 | 1) => row.current?.scrollBy({ left: by * row.current.clientWidth * 0.8 })
 
   return (
@@ -44,7 +37,7 @@ export function TabBar({ chosen, onChoose }: TabBarProps) {
         role="tablist"
         aria-label="Settings"
         tabIndex={-1}
-        onKeyDown={walk}
+        onKeyDown={event => walk(event)}
         onScroll={look}
       >
         {tabs.map(({ id, label, regId = `settings.${id}` }) => (

@@ -11,10 +11,11 @@ const NOTHING_TYPED: Entries = { username: '', password: '', confirm: '', displa
 /** Lets the one operator in, by biometric unlock or password, or registers who has none yet. */
 export function AuthRing({ onAuthenticated }: { onAuthenticated(name: string): void }) {
   const signIn = useSignIn(onAuthenticated)
-  const [entries, setEntries] = useState(NOTHING_TYPED)
-  const { phase, errorMsg, hasExistingUser } = signIn
+  const [typed, setTyped] = useState<Partial<Entries>>({})
+  const { phase, errorMsg, advice, hasExistingUser } = signIn
 
-  const type = (typed: Partial<Entries>) => setEntries(last => ({ ...last, ...typed }))
+  const entries = { ...NOTHING_TYPED, username: signIn.knownName, ...typed }
+  const type = (more: Partial<Entries>) => setTyped(last => ({ ...last, ...more }))
   const mechanism = signIn.biometricLabel.toUpperCase()
 
   return (
@@ -44,6 +45,9 @@ export function AuthRing({ onAuthenticated }: { onAuthenticated(name: string): v
             <Icon name="warning" size={12} />
             {errorMsg}
           </p>
+        )}
+        {advice && !errorMsg && phase !== 'success' && (
+          <p className={`${styles.message} ${styles.advice}`}>{advice}</p>
         )}
       </div>
 

@@ -12,12 +12,19 @@ interface FormProps {
 }
 
 export function PasswordForm({ entries, onType, onSubmit, refused }: FormProps & { refused: boolean }) {
+  const operator = useRef<HTMLInputElement>(null)
   const password = useRef<HTMLInputElement>(null)
-  useFocusSoon(password)
+  const missing = entries.username.trim() ? password : operator
+  useFocusSoon(missing)
+  const submit = () => {
+    if (!entries.username.trim() || !entries.password.trim()) missing.current?.focus()
+    onSubmit()
+  }
   return (
     <form className={styles.form}>
       <Field
         id="operator"
+        ref={operator}
         label="User name"
         placeholder="operator"
         value={entries.username}
@@ -33,9 +40,9 @@ export function PasswordForm({ entries, onType, onSubmit, refused }: FormProps &
         aria-invalid={refused}
         value={entries.password}
         onType={password => onType({ password })}
-        onEnter={onSubmit}
+        onEnter={submit}
       />
-      <Submit id="authenticate" text="AUTHENTICATE" onClick={onSubmit} />
+      <Submit id="authenticate" text="AUTHENTICATE" onClick={submit} />
     </form>
   )
 }

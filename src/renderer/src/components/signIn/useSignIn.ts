@@ -24,6 +24,9 @@ export interface Entries {
 export function useSignIn(onAuthenticated: (name: string) => void) {
   const [screen, setScreen] = useState<Screen>('biometric')
   const [errorMsg, setErrorMsg] = useState('')
+  /** What to do about the last failure: it stays when the message has gone. */
+  const [advice, setAdvice] = useState('')
+  const [knownName, setKnownName] = useState('')
   const [operator, setOperator] = useState<string | null>(null)
   const [hasExistingUser, setHasExistingUser] = useState(true)
   const [biometricLabel, setBiometricLabel] = useState<string>(() => biometricMechanismLabel())
@@ -43,6 +46,7 @@ export function useSignIn(onAuthenticated: (name: string) => void) {
         return setScreen('register')
       }
       const user = await auth.getUser()
+      setKnownName(user?.username ?? '')
       if (!user || !(await auth.getBiometricUnlockEnabled(user.id))) return askForPassword()
       const mechanism = await auth.isBiometricUnlockAvailable()
       if (!mechanism.available) return askForPassword()
@@ -77,23 +81,28 @@ export function useSignIn(onAuthenticated: (name: string) => void) {
     const attempt = ++newestAttempt.current
     setScreen(form)
     setErrorMsg('')
+    setAdvice('')
     return () => attempt === newestAttempt.current
   }
 
   async function login({ username, password }: Entries): Promise<void> {
-    if (!username.trim() || !password.trim()) return
     const isAwaited = show('password')
+    if (!username.trim()) return setErrorMsg('ENTER YOUR USER NAME')
+    if (!password.trim()) return setErrorMsg('ENTER YOUR PASSWORD')
     const answer = await window.tavik.auth.login(username.trim(), password).catch(() => null)
     if (answer?.success) succeed(answer.session.displayName)
     else if (isAwaited()) {
       setScreen('error')
       setErrorMsg('AUTHENTICATION FAILED')
+      setAdvice(answer ? 'CHECK THE NAME AND THE PASSWORD, THEN TRY AGAIN' : 'NO ANSWER CAME. TRY AGAIN')
     }
   }
 
   async function register({ username, password, confirm, displayName }: Entries): Promise<void> {
     if (!username.trim() || !password.trim()) return setErrorMsg('USERNAME AND PASSWORD REQUIRED')
-    if (password.length < SHORTEST_PASSWORD) return setErrorMsg('PASSWORD TOO SHORT')
+    if (password.length < SHORTEST_PASSWORD) {
+      return setErrorMsg(`PASSWORD TOO SHORT: AT LEAST ${SHORTEST_PASSWORD} CHARACTERS`)
+    }
     if (password !== confirm) return setErrorMsg('PASSWORDS DO NOT MATCH')
     const isAwaited = show('register')
     const answer = await window.tavik.auth
@@ -104,5 +113,5 @@ export function useSignIn(onAuthenticated: (name: string) => void) {
   }
 
   const phase = operator === null ? screen : 'success'
-  return { phase, errorMsg, hasExistingUser, biometricLabel, show, login, register }
+  return { phase, errorMsg, advice, knownName, hasExistingUser, biometricLabel, show, login, register }
 }

@@ -1,4 +1,5 @@
-import { RegClickable } from '../../../shared/index.ts'
+import { useEffect, useRef } from 'react'
+import { RegButton } from '../../../shared/index.ts'
 import type { OpenSwitcher } from './DropDown.tsx'
 import { NameForm } from './NameForm.tsx'
 import styles from './ProjectSwitcher.module.css'
@@ -17,6 +18,13 @@ interface NewEntryProps {
 /** A line that turns into the form for a new client or project. */
 export function NewEntry({ switcher, ids, caption, placeholder, open, onOpen, onAdd }: NewEntryProps) {
   const [openerId, fieldId, buttonId] = ids
+  const opener = useRef<HTMLButtonElement>(null)
+  const wasOpen = useRef(open)
+  useEffect(() => {
+    if (wasOpen.current && document.activeElement === document.body) opener.current?.focus()
+    wasOpen.current = open
+  }, [open])
+
   if (open) {
     return (
       <NameForm
@@ -32,15 +40,14 @@ export function NewEntry({ switcher, ids, caption, placeholder, open, onOpen, on
     )
   }
   return (
-    <RegClickable
-      as="button"
-      type="button"
+    <RegButton
+      ref={opener}
       regId={`projectSwitcher.${openerId}`}
       surface="projectSwitcher"
       className={styles.opener}
       onClick={onOpen}
     >
       {caption}
-    </RegClickable>
+    </RegButton>
   )
 }

@@ -1,22 +1,13 @@
-import { useSyncExternalStore } from 'react'
+import { createValue } from '../../lib/value.ts'
 
 export interface ActiveTask {
   readonly taskId: string
   readonly providerId: string
 }
 
-let active: ActiveTask | null = null
-const changed = new Set<() => void>()
+const active = createValue<ActiveTask | null>(null)
 
-export function setActiveTask(task: ActiveTask): void {
-  active = task
-  for (const tell of changed) tell()
-}
+export const setActiveTask = active.set
 
 /** The task that was handed to a model last, and to which provider. */
-export const useActiveTask = (): ActiveTask | null => useSyncExternalStore(subscribe, () => active)
-
-function subscribe(tell: () => void): () => void {
-  changed.add(tell)
-  return () => changed.delete(tell)
-}
+export const useActiveTask = active.useValue

@@ -1,21 +1,12 @@
-import { useSyncExternalStore } from 'react'
+import { createValue } from '../../lib/value.ts'
 
-let open: string | null = null
-const changed = new Set<() => void>()
+const open = createValue<string | null>(null)
 
 /**
  * Opens a task's sheet over the window, from any part of the working layout; null closes it. The sheet reads the
  * record itself, so an id is all that a list has to know.
  */
-export function openTask(id: string | null): void {
-  open = id
-  for (const tell of changed) tell()
-}
+export const openTask = open.set
 
 /** The id of the task whose sheet is open. */
-export const useOpenTask = (): string | null => useSyncExternalStore(subscribe, () => open)
-
-function subscribe(tell: () => void): () => void {
-  changed.add(tell)
-  return () => changed.delete(tell)
-}
+export const useOpenTask = open.useValue

@@ -7,17 +7,20 @@ import { dispatchTask, type Started } from './startTask.ts'
  * repeat. Media and drafts become a task of their own.
  */
 export function repeatOf(task: Task): (() => Promise<Started>) | null {
-  const { meta, workflowRunId, agentId, text: instruction, projectId } = task
+  const { meta, workflowRunId } = task
   if (workflowRunId || meta.providerUsed?.startsWith('platform:')) return null
   if (!meta.outputType) return meta.providerId && meta.model ? () => dispatchTask(task) : null
   const kind = mediaKind(task)
-  const order = { agentId, instruction, projectId }
-  if (meta.isDraft) {
-    const { refinementContext } = meta as unknown as PromptDraftRequest
-    return () => draftMedia({ ...order, outputType: kind, refinementContext })
-  }
+  const order = mediaOrder(task)
+  if (!meta.isDraft) return () => startMedia(kind, order)
+  const { refinementContext } = meta as unknown as PromptDraftRequest
+  return () => draftMedia({ ...order, outputType: kind, refinementContext })
+}
+
+/** What a task for media was asked for with. */
+export function mediaOrder({ agentId, text: instruction, projectId, meta }: Task): MediaOrder {
   const { sourceImagePath, durationSeconds, aspectRatio } = meta as unknown as MediaOrder
-  return () => startMedia(kind, { ...order, sourceImagePath, durationSeconds, aspectRatio })
+  return { agentId, instruction, projectId, sourceImagePath, durationSeconds, aspectRatio }
 }
 
 /** Only media have an output type in their record. */

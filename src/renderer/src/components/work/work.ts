@@ -8,14 +8,22 @@ export interface Work {
   readonly waits: boolean
 }
 
-const AT_WORK: readonly TaskStatus[] = ['running', 'paused_approval', 'paused_decision']
+/** A task in one of these goes on by itself or with the user's word. */
+export const UNSETTLED: readonly TaskStatus[] = [
+  'running',
+  'paused_approval',
+  'paused_decision',
+  'waiting_join',
+  'pending',
+]
+const WAITING = UNSETTLED.slice(1, 3)
 const LOOK_AGAIN_MS = 1000
 const IDLE: Work = { since: null, waits: false }
 
-/** Asks for the tasks at work, never more than a second old. */
+/** Asks for the tasks that aren't settled, never more than a second old. */
 export function useTasksAtWork() {
   const { value, error, again } = useRequest(() =>
-    Promise.all(AT_WORK.map(status => window.tavik.tasks.list('ws-default', { status, brief: true }))),
+    Promise.all(UNSETTLED.map(status => window.tavik.tasks.list('ws-default', { status, brief: true }))),
   )
   useEffect(() => {
     const timer = setInterval(again, LOOK_AGAIN_MS)
@@ -25,11 +33,11 @@ export function useTasksAtWork() {
   return useMemo(() => {
     const tasks = value?.flat() ?? []
     const byAgent = workByAgent(tasks)
-    const running = tasks.filter(task => task.status === 'running').length
     return {
+      tasks,
       of: (agentId: string) => byAgent.get(agentId) ?? IDLE,
-      running,
-      waiting: tasks.length - running,
+      running: tasks.filter(({ status }) => status === 'running').length,
+      waiting: tasks.filter(({ status }) => WAITING.includes(status)).length,
       error,
     }
   }, [value, error])
@@ -49,8 +57,8 @@ function workByAgent(tasks: readonly Task[]): ReadonlyMap<string, Work> {
   for (const { agentId, status, startedAt, createdAt } of tasks) {
     const { since, waits } = work.get(agentId) ?? IDLE
     const started = startedAt ?? createdAt
-    if (status !== 'running') work.set(agentId, { since, waits: true })
-    else work.set(agentId, { since: since && since < started ? since : started, waits })
+    if (WAITING.includes(status)) work.set(agentId, { since, waits: true })
+    if (status === 'running') work.set(agentId, { since: since && since < started ? since : started, waits })
   }
   return work
 }

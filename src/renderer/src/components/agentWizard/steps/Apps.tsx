@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
-import { RegButton } from '../../../../shared/index.ts'
 import { ErrorLine } from '../../settings/ErrorLine.tsx'
+import { WorkButton } from '../../settings/WorkButton.tsx'
 import { outsideLibrary } from '../permissions.ts'
 import { LibraryApp, ManualApp } from './AppRows.tsx'
 import type { StepProps } from './Step.tsx'
@@ -36,15 +36,15 @@ export function Apps({ record, change, applications }: StepProps) {
             <p className="title">Don't see your app?</p>
             <p className={`second ${styles.line}`}>Register any installed .app manually</p>
           </div>
-          <RegButton
+          <WorkButton
             regId="settings.register-app"
             surface="settings"
             className="button"
-            disabled={register.underWay}
+            underWay={register.underWay}
             onClick={register.run}
           >
             + Register app
-          </RegButton>
+          </WorkButton>
         </div>
         <ErrorLine>{register.error}</ErrorLine>
         {outsideLibrary(record.appPermissions, library).map(permission => (

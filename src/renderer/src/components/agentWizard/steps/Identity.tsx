@@ -1,7 +1,8 @@
 import type { CSSProperties } from 'react'
 import { RegButton, RegClickable, RegField, useAction } from '../../../../shared/index.ts'
+import { WorkButton } from '../../settings/WorkButton.tsx'
 import { COLORS, ICONS } from '../choices.ts'
-import { Group } from './parts.tsx'
+import { Choices, Group } from './parts.tsx'
 import type { StepProps } from './Step.tsx'
 import styles from './Steps.module.css'
 
@@ -33,33 +34,35 @@ export function Identity({ record, change }: StepProps) {
           placeholder="e.g. Research Lead"
           className="field"
           data-first-focus
+          aria-required
           value={name}
           onChange={event => change({ name: event.target.value })}
         />
       </Group>
       <Group caption="Icon">
-        <div className={styles.icons}>
-          {ICONS.map(each => (
+        <Choices label="Icon" options={ICONS} value={icon} columns={10} className={styles.icons}>
+          {(each, radio) => (
             <RegClickable
+              {...radio}
               key={each}
               as="button"
               type="button"
               regId={`settings.wizardIcon.${each}`}
               surface={SURFACE}
               selected={each === icon}
-              aria-pressed={each === icon}
               className={styles.icon}
               onClick={() => change({ icon: each })}
             >
               {each}
             </RegClickable>
-          ))}
-        </div>
+          )}
+        </Choices>
       </Group>
       <Group caption="Color">
-        <div className={styles.colors}>
-          {COLORS.map(each => (
+        <Choices label="Color" options={COLORS} value={color} className={styles.colors}>
+          {(each, radio) => (
             <RegClickable
+              {...radio}
               key={each}
               as="button"
               type="button"
@@ -68,26 +71,25 @@ export function Identity({ record, change }: StepProps) {
               label={each}
               aria-label={each}
               selected={each === color}
-              aria-pressed={each === color}
               className={styles.color}
               style={{ background: each }}
               onClick={() => change({ color: each })}
             />
-          ))}
-        </div>
+          )}
+        </Choices>
       </Group>
       <Group caption="Profile Picture (optional)" error={upload.error}>
         <div className={styles.row}>
           {picture(styles.round ?? '')}
-          <RegButton
+          <WorkButton
             regId="settings.upload-image"
             surface="settings"
             className="button"
-            disabled={upload.underWay}
+            underWay={upload.underWay}
             onClick={upload.run}
           >
             Upload image
-          </RegButton>
+          </WorkButton>
           {avatarUrl && (
             <RegButton
               regId="settings.remove"

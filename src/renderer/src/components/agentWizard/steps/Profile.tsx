@@ -10,10 +10,11 @@ export function Profile({ record, change }: StepProps) {
   return (
     <div className={styles.groups}>
       <Group caption="Tone">
-        <RadioRow options={TONES} value={record.tone} onChange={tone => change({ tone })} />
+        <RadioRow label="Tone" options={TONES} value={record.tone} onChange={tone => change({ tone })} />
       </Group>
       <Group caption="Output Format">
         <RadioRow
+          label="Output Format"
           options={FORMATS}
           value={record.outputFormat}
           onChange={outputFormat => change({ outputFormat })}

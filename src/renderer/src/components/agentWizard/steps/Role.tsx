@@ -28,6 +28,7 @@ export function Role({ record, change }: StepProps) {
           label="Job Title"
           placeholder="e.g. Senior Research Analyst"
           className="field"
+          aria-required
           value={record.jobTitle}
           onChange={event => change({ jobTitle: event.target.value })}
         />

@@ -22,7 +22,8 @@ interface FrameProps {
 }
 
 /** In the first group. While that waits for its rows, the step itself gets the focus, so that Tab comes to them. */
-const FIRST_CONTROL = ':scope > * > :first-child :is(input, select, textarea, button):enabled'
+const FIRST_CONTROL =
+  ':scope > * > :first-child :is(input, select, textarea, button):enabled:not([tabindex="-1"])'
 
 /** The place of a step's body, which comes in from the right and leaves to the left. */
 export function Step({ title, within, children }: FrameProps) {

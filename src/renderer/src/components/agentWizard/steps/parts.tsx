@@ -1,6 +1,8 @@
 import type { CSSProperties, ReactNode } from 'react'
 import { RegButton, RegToggle } from '../../../../shared/index.ts'
 import { ErrorLine } from '../../settings/ErrorLine.tsx'
+import { WorkButton } from '../../settings/WorkButton.tsx'
+import { walk } from '../../settings/walk.ts'
 import { inWords } from '../choices.ts'
 import styles from './Steps.module.css'
 
@@ -34,42 +36,76 @@ interface EnhanceBtnProps {
   onClick(): unknown
 }
 
-export function EnhanceBtn({ label, loading, disabled = false, onClick }: EnhanceBtnProps) {
+export function EnhanceBtn({ label, loading, disabled, onClick }: EnhanceBtnProps) {
   return (
-    <RegButton
+    <WorkButton
       regId="settings.on-click"
       surface="settings"
       className="button small bare"
-      disabled={disabled || loading}
+      underWay={loading}
+      disabled={disabled}
       onClick={onClick}
     >
       {`${loading ? '⏳' : '✨'} ${label}`}
-    </RegButton>
+    </WorkButton>
+  )
+}
+
+interface ChoicesProps {
+  label: string
+  options: readonly string[]
+  value: string
+  /** How many stand in a row, where there are several rows. */
+  columns?: number
+  className: string | undefined
+  /** Draws the button of an option. */
+  children(option: string, radio: { role: 'radio'; 'aria-checked': boolean; tabIndex: number }): ReactNode
+}
+
+/** Options of which one is chosen. They are one stop of the Tab key; arrow keys choose among them. */
+export function Choices({ label, options, value, columns = 1, className, children }: ChoicesProps) {
+  const stop = options.includes(value) ? value : options[0]
+  return (
+    <div
+      role="radiogroup"
+      aria-label={label}
+      className={className}
+      onKeyDown={event => walk(event, columns)?.click()}
+    >
+      {options.map(option =>
+        children(option, {
+          role: 'radio',
+          'aria-checked': option === value,
+          tabIndex: option === stop ? 0 : -1,
+        }),
+      )}
+    </div>
   )
 }
 
 interface RadioRowProps {
+  label: string
   options: readonly string[]
   value: string
   onChange(option: string): void
 }
 
-export function RadioRow({ options, value, onChange }: RadioRowProps) {
+export function RadioRow({ onChange, ...choices }: RadioRowProps) {
   return (
-    <div className={styles.options}>
-      {options.map(option => (
+    <Choices {...choices} className={styles.options}>
+      {(option, radio) => (
         <RegButton
+          {...radio}
           key={option}
           regId={`settings.change.${option}`}
           surface="settings"
-          aria-pressed={option === value}
           className={`button ${styles.option}`}
           onClick={() => onChange(option)}
         >
           {inWords(option)}
         </RegButton>
-      ))}
-    </div>
+      )}
+    </Choices>
   )
 }
 

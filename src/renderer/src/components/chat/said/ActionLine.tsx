@@ -1,20 +1,22 @@
 import { Icon, StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
-import { nameOfAction } from '../talk/actionNames.ts'
+import { getControl } from '../../../../shared/index.ts'
 import styles from './Said.module.css'
 
 interface ActionLineProps {
   id: string
+  title: string | undefined
   /** Null while it has ended and nobody has said how. */
   state: WorkState | null
   detail?: string
 }
 
 /** One thing that the chief has done, or is doing. */
-export function ActionLine({ id, state, detail }: ActionLineProps) {
+export function ActionLine({ id, title = id, state, detail }: ActionLineProps) {
   return (
     <p className={`caption ${styles.action}`} data-state={state} title={detail}>
       <Glyph state={state} />
-      {nameOfAction(id)}
+      {/* The press of a single control has no other title than its id. */}
+      {title === id ? (getControl(id)?.label ?? id) : title}
       {state === 'failed' && <span>– failed</span>}
     </p>
   )

@@ -1,5 +1,4 @@
 import { StateGlyph } from '../../../../shared/icons.tsx'
-import { nameOfAction } from '../talk/actionNames.ts'
 import type { Event } from '../talk/entry.ts'
 import styles from './Said.module.css'
 
@@ -10,7 +9,7 @@ export function EventRow({ event }: { event: Event }) {
     <li className={styles.event} data-state={state} title={detail}>
       <StateGlyph state={state} />
       <p className={styles.outcome}>
-        {action && <strong className={styles.deed}>{nameOfAction(action)}: </strong>}
+        {action && <strong className={styles.deed}>{action}: </strong>}
         {text}
       </p>
     </li>

@@ -32,11 +32,17 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
     <Row said={said}>
       {live?.actions.map((action, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
-        <ActionLine key={index} id={action.id} state={action.isRunning ? 'running' : null} />
+        <ActionLine key={index} {...action} state={action.isRunning ? 'running' : null} />
       ))}
-      {actions.map(({ id, status, message }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
-        <ActionLine key={index} id={id} state={status === 'done' ? 'done' : 'failed'} detail={message} />
+      {actions.map(({ id, title, status, message }, index) => (
+        <ActionLine
+          // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
+          key={index}
+          id={id}
+          title={title}
+          state={status === 'done' ? 'done' : 'failed'}
+          detail={message}
+        />
       ))}
       {(live || text) && <Markdown text={live ? live.text : text} live={live !== undefined} />}
       {failure && (

@@ -1,18 +1,22 @@
 import { useEffect, useState } from 'react'
 
-const ID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
+const ABOUT = /(?<=^|, )(\w+)=([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})(?=, |$)/g
 
 /** What a proposal is about, in names: the chief's actions take ids, of which nobody knows what they stand for. */
 export function useNamed(summary: string): string {
   const [names, setNames] = useState<ReadonlyMap<string, string>>(new Map())
   useEffect(() => {
-    const ids = summary.match(ID) ?? []
-    if (ids.length > 0) void namesOf(ids).then(setNames)
+    for (const [, parameter = '', id = ''] of summary.matchAll(ABOUT)) {
+      nameOf(parameter, id).then(
+        name => name && setNames(last => new Map(last).set(id, name)),
+        error => console.warn(`[Chat] ${parameter} ${id} is shown without its name:`, error),
+      )
+    }
   }, [summary])
 
   if (summary === '(no params)') return ''
   return summary
-    .replace(ID, id => (names.has(id) ? `“${names.get(id)}”` : id))
+    .replace(ABOUT, (about, parameter, id) => (names.has(id) ? `${parameter}=“${names.get(id)}”` : about))
     .replace(/(^|, )([a-z]\w*)=/gi, (_, before: string, name: string) => `${before}${label(name)}: `)
 }
 
@@ -23,22 +27,31 @@ const label = (name: string) =>
     .replace(/(?=[A-Z])/g, ' ')
     .toLowerCase()
 
-async function namesOf(ids: readonly string[]): Promise<ReadonlyMap<string, string>> {
-  const { agents, projects, clients, providers, workflows, chief, tasks } = window.tavik
-  const lists = await Promise.allSettled([
-    agents.list('ws-default'),
-    projects.list(),
-    clients.list(),
-    providers.list(),
-    workflows.list(),
-    chief
-      .listSessions()
-      .then(all => all.map(each => ({ id: each.id, name: each.title ?? each.defaultTitle }))),
-    ...ids.map(id => tasks.get(id).then(task => (task ? [{ id, name: task.text }] : []))),
-  ])
-  return new Map(
-    lists.flatMap(list =>
-      list.status === 'fulfilled' ? list.value.map(({ id, name }): [string, string] => [id, name]) : [],
-    ),
-  )
+interface Named {
+  readonly id: string
+  readonly name: string
+}
+
+/** Where the records are that an action's parameter can mean. */
+const LISTS: Readonly<Record<string, () => Promise<readonly Named[]>>> = {
+  agent: () => window.tavik.agents.list('ws-default'),
+  project: () => window.tavik.projects.list(),
+  client: () => window.tavik.clients.list(),
+  provider: () => window.tavik.providers.list(),
+  workflow: () => window.tavik.workflows.list(),
+  workspace: async () => (await window.tavik.workspaces.list()).workspaces,
+  connection: async () =>
+    (await window.tavik.platforms.list('ws-default')).map(({ id, platformId }) => ({ id, name: platformId })),
+  curriculum: async () =>
+    (await window.tavik.education.list()).map(({ id, domain }) => ({ id, name: domain })),
+  conversation: async () =>
+    (await window.tavik.chief.listSessions()).map(({ id, title, defaultTitle }) => ({
+      id,
+      name: title ?? defaultTitle,
+    })),
+}
+
+async function nameOf(parameter: string, id: string): Promise<string | undefined> {
+  if (parameter === 'task') return (await window.tavik.tasks.get(id))?.text
+  return (await LISTS[parameter]?.())?.find(record => record.id === id)?.name
 }

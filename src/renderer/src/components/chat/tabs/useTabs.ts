@@ -1,7 +1,8 @@
 import { useCallback, useState } from 'react'
 import { useAction, useLatest, useRequest } from '../../../../shared/index.ts'
 import { conversations, drafts } from '../talk/conversations.ts'
-import { closeConversation, forgetConversation, openConversation } from '../talk/history.ts'
+import { openAndFollow } from '../talk/elsewhere.ts'
+import { closeConversation, forgetConversation } from '../talk/history.ts'
 
 export interface Tab {
   readonly id: string
@@ -20,7 +21,7 @@ export function useTabs() {
   const latest = useLatest(tabs)
 
   const open = useCallback((conversation: string) => {
-    void openConversation(conversation)
+    void openAndFollow(conversation)
     setTabs(last => opened(last, conversation))
   }, [])
   const begin = useAction(async () => open(await window.tavik.chief.newSession()))

@@ -12,12 +12,14 @@ export interface Conversation {
   readonly error: string | null
   /** What the user has to know about the message in the field. */
   readonly notice: string | null
+  /** What the user has sent while a reply was being written. It is the next message. */
+  readonly next: string | null
 }
 
 /** A reply that is being written. */
 export interface Live {
   readonly text: string
-  readonly actions: readonly { readonly id: string; readonly isRunning: boolean }[]
+  readonly actions: readonly { readonly id: string; readonly title: string; readonly isRunning: boolean }[]
 }
 
 export const conversations = createRecords<Conversation>()
@@ -32,6 +34,7 @@ export const newConversation: Conversation = {
   hasEarlier: false,
   error: null,
   notice: null,
+  next: null,
 }
 
 export const add = (id: string, ...entries: readonly Entry[]): void =>

@@ -1,5 +1,4 @@
 import { messageOf } from '../../../../shared/index.ts'
-import { knowTitle } from './actionNames.ts'
 import { add, changeSaid } from './conversations.ts'
 import { decided, declined, type Event, type Proposal } from './entry.ts'
 
@@ -10,8 +9,7 @@ export async function approve(id: string, entryId: string, proposal: Proposal): 
   changeSaid(id, entryId, { proposal: { ...proposal, isUnderWay: true } })
   try {
     const outcome = await window.tavik.chief.approveCapability(token, id)
-    knowTitle(outcome.id, proposal.title)
-    settle(id, entryId, proposal, decided(outcome))
+    settle(id, entryId, proposal, decided(proposal.title, outcome))
   } catch (error) {
     settle(id, entryId, proposal, { state: 'failed', text: messageOf(error) })
   }

@@ -19,7 +19,10 @@ test.each([
     { text: 'Half done.', failure: 'Something went wrong on my end: The vendor is away.' },
   ],
   ['Found two.\n[[approval:set-1]]', { text: 'Found two.', acquisition: 'set-1' }],
-  ['[Approved & executed: task.read — performed 2/2 steps (completed)]', { by: null, state: 'done' }],
+  [
+    '[Approved & executed: task.read — performed 2/2 steps (completed)]',
+    { by: null, state: 'done', action: 'Do it' },
+  ],
   ['[Approved & executed: a.b — performed 1/2 steps (handoff)]', { by: null, state: 'waiting' }],
   ['[Approved but FAILED: a.b — It stopped.]', { by: null, state: 'failed', detail: 'It stopped.' }],
   [
@@ -34,6 +37,7 @@ test.each([
     inputMode: 'text',
     createdAt: '2026-03-01T10:00:00.000Z',
     content,
+    actions: [{ id: 'a.b', title: 'Do it', status: 'done' as const }],
   }
   expect(entryOf({ ...message, role: 'assistant' })).toMatchObject(shown)
   // What the user writes is theirs, whatever it looks like.

@@ -12,7 +12,7 @@ interface Common {
 export interface Said extends Common {
   readonly by: 'user' | 'chief'
   readonly text: string
-  readonly actions?: readonly Pick<ChiefActionRecord, 'id' | 'status' | 'message'>[]
+  readonly actions?: readonly Pick<ChiefActionRecord, 'id' | 'title' | 'status' | 'message' | 'evidence'>[]
   readonly proposal?: Proposal
   /** What kept the chief from answering, as a sentence. */
   readonly failure?: string
@@ -27,6 +27,7 @@ export interface Said extends Common {
 export interface Event extends Common {
   readonly by: null
   readonly state: WorkState
+  /** The action's title. */
   readonly action?: string
   readonly text: string
   readonly detail?: string
@@ -44,10 +45,16 @@ export interface Proposal {
 export const isWaiting = (entry: Entry): boolean =>
   entry.by === 'chief' && entry.proposal?.token !== undefined && !entry.proposal.isUnderWay
 
+/** Whether an action has ended at a control that only the user may press. */
+export const isLeftToUser = (entry: Entry): boolean =>
+  entry.by === 'chief' && Boolean(entry.actions?.some(({ evidence }) => isHandoff(evidence)))
+
+const isHandoff = (evidence: unknown) => typeof evidence === 'string' && evidence.includes('(handoff)')
+
 /** A stored message as it is shown. */
 export function entryOf({ id, createdAt: at, role, content, actions }: ChiefMessage): Entry {
   if (role === 'user') return { id, at, by: 'user', text: content }
-  const event = eventIn(content)
+  const event = eventIn(content, actions?.[0]?.title)
   if (event) return { id, at, by: null, ...event }
   return { id, at, by: 'chief', actions, ...partsOf(content) }
 }
@@ -81,45 +88,41 @@ const DONE = /^\[Approved & executed: (\S+) — ([\s\S]*)\]$/
 const NOT_DONE = /^\[Approved but (\w+): (\S+) — ([\s\S]*)\]$/
 const TASK = /^\[(Computer-use task: [\s\S]*)\]$/
 
-function eventIn(content: string): Decision | null {
+function eventIn(content: string, title?: string): Decision | null {
   if (content === '[Proposal declined — nothing was executed.]') return declined
   const [, done, evidence = ''] = DONE.exec(content) ?? []
-  if (done) return decided({ id: done, status: 'done', evidence })
+  if (done) return decided(title ?? done, { status: 'done', evidence })
   const [, status, id, message] = NOT_DONE.exec(content) ?? []
-  if (id) return decided({ id, status: status === 'FAILED' ? 'failed' : 'error', message })
+  if (id) return decided(title ?? id, { status: status === 'FAILED' ? 'failed' : 'error', message })
   const [, task] = TASK.exec(content) ?? []
   return task ? { state: 'queued', text: task } : null
 }
 
 export const declined: Decision = { state: 'cancelled', text: 'You declined. Nothing was done.' }
 
-interface Outcome {
-  readonly id: string
-  readonly status: ChiefActionRecord['status']
-  readonly evidence?: unknown
-  readonly message?: string
-}
-
 /** What came of an approved action, in the user's words; what the log says of it stays at hand. */
-export function decided({ id, status, evidence, message }: Outcome): Decision {
+export function decided(
+  action: string,
+  { status, evidence, message }: Pick<ChiefActionRecord, 'status' | 'evidence' | 'message'>,
+): Decision {
   if (status === 'error') return { state: 'failed', text: `Not done. ${message ?? ''}`.trim() }
   if (status === 'failed') {
     return {
       state: 'failed',
-      action: id,
+      action,
       text: 'You approved, but it stopped half-way. Look at what is there before you ask again.',
       detail: message,
     }
   }
   const detail = typeof evidence === 'string' ? evidence : undefined
-  return detail?.includes('(handoff)')
+  return isHandoff(evidence)
     ? {
         state: 'waiting',
-        action: id,
+        action,
         text: 'You approved. The last step is yours: press the marked button.',
         detail,
       }
-    : { state: 'done', action: id, text: 'You approved, and it is done.', detail }
+    : { state: 'done', action, text: 'You approved, and it is done.', detail }
 }
 
 const ACQUISITION = /\s*\[\[approval:([^\]]+)\]\]\s*$/

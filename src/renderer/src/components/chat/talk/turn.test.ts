@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ChiefAnswer, ChiefMessage } from '../../../../../contract/index.ts'
 import { conversations, drafts } from './conversations.ts'
 import { openConversation } from './history.ts'
-import { send } from './turn.ts'
+import { send, sendAgain, takeBackNext } from './turn.ts'
 
 let answer: () => Promise<ChiefAnswer>
 let stored: Pick<ChiefMessage, 'role' | 'content'>[]
@@ -13,6 +13,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   conversations.delete('c')
+  drafts.delete('c')
   vi.unstubAllGlobals()
 })
 
@@ -53,21 +54,64 @@ test('a stored message whose turn failed stays, with the reason below', async ()
   expect(drafts.get('c')).toBe('')
 })
 
-test('what is written during an answer waits in the field', async () => {
-  const late = Promise.withResolvers<ChiefAnswer>()
-  answer = () => late.promise
-  const first = write('First')
+test('what is sent during a reply goes out after it, as one message, and can be taken back until then', async () => {
+  const first = Promise.withResolvers<ChiefAnswer>()
+  answer = () => first.promise
+  const whole = write('First')
   await vi.waitFor(() => expect(conversations.get('c')?.turns).toHaveLength(1))
-  drafts.set('c', 'Second')
+  for (const text of ['Second', 'Third']) {
+    drafts.set('c', text)
+    await send('c')
+  }
+  drafts.set('c', 'Fourth')
+  takeBackNext('c')
+  expect(drafts.get('c')).toBe('Second\n\nThird\n\nFourth')
   await send('c')
-  expect(drafts.get('c')).toBe('Second')
-  expect(conversations.get('c')?.notice).toContain('still answering')
 
-  late.resolve({ response: 'Done.', actions: [] })
-  await first
+  answer = async () => ({ response: 'All done.', actions: [] })
+  first.resolve({ response: 'Done.', actions: [] })
+  await whole
   expect(shown()).toEqual([
     ['user', 'First'],
     ['chief', 'Done.'],
+    ['user', 'Second\n\nThird\n\nFourth'],
+    ['chief', 'All done.'],
   ])
-  expect(conversations.get('c')?.notice).toBeNull()
+  expect(drafts.get('c')).toBe('')
+})
+
+test('after a failure nothing else goes out by itself, and the message can be sent again', async () => {
+  const first = Promise.withResolvers<ChiefAnswer>()
+  answer = () => first.promise
+  const whole = write('First')
+  await vi.waitFor(() => expect(conversations.get('c')?.turns).toHaveLength(1))
+  drafts.set('c', 'Second')
+  await send('c')
+  first.resolve({ response: 'Something went wrong on my end: No key.', actions: [] })
+  await whole
+  expect(drafts.get('c')).toBe('Second')
+
+  answer = async () => ({ response: 'Done.', actions: [] })
+  await sendAgain('c')
+  expect(shown()?.slice(2)).toEqual([
+    ['user', 'First'],
+    ['chief', 'Done.'],
+  ])
+  expect(drafts.get('c')).toBe('Second')
+})
+
+test('a message that has lost its answer is not said twice, nor lost when it is refused', async () => {
+  stored = [{ role: 'user', content: 'Hello' }]
+  await openConversation('c')
+  answer = async () => ({ response: '[ Paused. ]' })
+  await sendAgain('c')
+  expect(shown()).toEqual([['user', 'Hello']])
+  expect(conversations.get('c')?.notice).toBe('Paused.')
+
+  answer = async () => ({ response: 'Hi.', actions: [] })
+  await sendAgain('c')
+  expect(shown()).toEqual([
+    ['user', 'Hello'],
+    ['chief', 'Hi.'],
+  ])
 })

@@ -1,41 +1,68 @@
 import type { ChiefAnswer } from '../../../../../contract/index.ts'
 import { messageOf } from '../../../../shared/index.ts'
-import { add, beginReply, conversations, drafts, endReply } from './conversations.ts'
-import { saidIn } from './entry.ts'
+import { add, beginReply, conversations, drafts, endReply, newConversation } from './conversations.ts'
+import { type Said, saidIn } from './entry.ts'
 import { forgetEarlier } from './history.ts'
-
-const STILL_ANSWERING = 'Kaelo is still answering. Send this afterwards, or stop the answer first.'
 
 /** Turns whose answer comes to this page by itself, or has come already. */
 export const answeredTurns = new Set<string>()
 
-/** Sends what is in the conversation's field. */
+/** Sends what is in the conversation's field, at once or when the reply under way has ended. */
 export async function send(id: string): Promise<void> {
   const draft = drafts.get(id) ?? ''
-  const conversation = conversations.get(id)
-  if (!draft.trim() || !conversation) return
-  if (conversation.turns.length > 0) {
-    conversations.change(id, last => ({ ...last, notice: STILL_ANSWERING }))
-    return
-  }
+  if (!draft.trim()) return
+  drafts.set(id, '')
+  conversations.change(id, last => ({ ...last, next: joined(last.next, draft) }))
+  await sendNext(id)
+}
 
+export async function sendNext(id: string): Promise<void> {
+  const { next, turns } = conversations.get(id) ?? newConversation
+  if (next === null || turns.length > 0) return
+  conversations.change(id, last => ({ ...last, next: null }))
+  await say(id, next)
+}
+
+/** What waits to be sent is in the field again, before whatever has been written there since. */
+export function takeBackNext(id: string): void {
+  const { next } = conversations.get(id) ?? newConversation
+  if (next === null) return
+  conversations.change(id, last => ({ ...last, next: null }))
+  drafts.set(id, joined(next, drafts.get(id)))
+}
+
+/** Asks again for an answer that was lost, or that failed. */
+export async function sendAgain(id: string): Promise<void> {
+  const { entries, turns } = conversations.get(id) ?? newConversation
+  const said = entries.findLast(({ by }) => by === 'user')
+  if (said && turns.length === 0) await say(id, said.text, said === entries.at(-1))
+}
+
+async function say(id: string, text: string, isAgain = false): Promise<void> {
   const turnId = crypto.randomUUID()
   answeredTurns.add(turnId)
-  drafts.set(id, '')
   conversations.change(id, last => ({ ...last, notice: null }))
-  add(id, { id: saidBefore(turnId), at: new Date().toISOString(), by: 'user', text: draft })
+  if (!isAgain) add(id, { id: saidBefore(turnId), at: new Date().toISOString(), by: 'user', text })
   beginReply(id, turnId)
   forgetEarlier(id)
 
-  const answer = await ask(id, draft, turnId)
-  if (answer.refusal !== undefined) takeBack(id, turnId, draft, answer.refusal)
-  else endReply(id, turnId, answer.reply)
+  const { refusal, reply = null } = await ask(id, text, turnId)
+  endReply(id, turnId, reply)
+  if (refusal !== undefined) refuse(id, refusal, isAgain ? null : { turnId, text })
+  // What follows was written for an answer that hasn't come.
+  if (!reply || reply.failure) takeBackNext(id)
+  else await sendNext(id)
 }
 
 export const saidBefore = (turnId: string) => `${turnId}-said`
 
-/** A message that was refused isn't in the conversation; one that failed is, and stays without an answer. */
-async function ask(id: string, text: string, turnId: string) {
+interface Answered {
+  readonly reply?: Partial<Said>
+  /** Why the message isn't in the conversation. One that failed is, and stays without an answer. */
+  readonly refusal?: string
+}
+
+async function ask(id: string, text: string, turnId: string): Promise<Answered> {
   let answer: ChiefAnswer
   try {
     answer = await window.tavik.chief.chat(id, text, turnId)
@@ -54,16 +81,19 @@ async function isStored(id: string, text: string): Promise<boolean> {
   return messages.findLast(({ role }) => role === 'user')?.content === text
 }
 
-/** Back into the field with it, before whatever has been written there since. */
-function takeBack(id: string, turnId: string, text: string, why: string): void {
-  endReply(id, turnId, null)
+/** Says why, and takes a new message out of the conversation again. */
+function refuse(id: string, why: string, said: { turnId: string; text: string } | null): void {
   conversations.change(id, last => ({
     ...last,
     notice: why.replace(/^\[ (.*) \]$/, '$1'),
-    entries: last.entries.filter(entry => entry.id !== saidBefore(turnId)),
+    ...(said && {
+      next: joined(said.text, last.next),
+      entries: last.entries.filter(entry => entry.id !== saidBefore(said.turnId)),
+    }),
   }))
-  drafts.set(id, [text, drafts.get(id)].filter(Boolean).join('\n\n'))
 }
+
+const joined = (...texts: readonly (string | null | undefined)[]) => texts.filter(Boolean).join('\n\n')
 
 export async function stop(id: string): Promise<void> {
   for (const turnId of conversations.get(id)?.turns ?? []) await window.tavik.chief.stopTurn(turnId)

@@ -40,7 +40,7 @@ export function ChiefStep({ answers, change, onComplete }: AnswerProps & { onCom
         />
       </Group>
       <Group caption="A FEW THINGS TO GET STARTED (OPTIONAL)">
-        {QUESTIONS.map(({ answer, question }) => (
+        {QUESTIONS.map(({ answer, question }, index) => (
           <div key={answer} className={styles.question}>
             <span aria-hidden="true">{question}</span>
             <RegField
@@ -49,6 +49,7 @@ export function ChiefStep({ answers, change, onComplete }: AnswerProps & { onCom
               label={question}
               className="field"
               autoComplete="off"
+              data-first-focus={index === 0 || undefined}
               value={answers[answer]}
               onChange={event => change({ [answer]: event.target.value })}
             />

@@ -5,7 +5,7 @@ export function CoreStep({ onComplete }: { onComplete(): void }) {
     <Step
       title="WELCOME TO DUVEVOV"
       actions={
-        <Next regId="onboarding.begin" data-first-focus onClick={onComplete}>
+        <Next regId="onboarding.begin" onClick={onComplete}>
           BEGIN →
         </Next>
       }

@@ -64,7 +64,13 @@ function Vault({ wsRoot }: { wsRoot: string }) {
       <h2 className="caption">ATTACH VAULT — WHERE YOUR DATA LIVES</h2>
       <div className={styles.path}>
         <div>{wsRoot ? `${wsRoot}/workspace/duvevov.db` : '…'}</div>
-        <div>{wsRoot && `${wsRoot}/memory/  ·  ${wsRoot}/config/keys/`}</div>
+        {wsRoot && (
+          <div>
+            <span className={styles.whole}>{`${wsRoot}/memory/`}</span>
+            {'  ·  '}
+            <span className={styles.whole}>{`${wsRoot}/config/keys/`}</span>
+          </div>
+        )}
       </div>
       <p className="second">
         Everything this app knows lives in these local files. No cloud copy exists unless you make one. Delete

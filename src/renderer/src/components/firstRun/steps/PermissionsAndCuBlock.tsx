@@ -39,7 +39,7 @@ export function PermissionsAndCuBlock() {
             <RegButton
               regId="onboarding.re-check"
               surface="onboarding"
-              className={`button small ${styles.start}`}
+              className={`button small ${styles.recheck}`}
               onClick={() => Promise.all([permissions.again(), consent.again()])}
             >
               RE-CHECK

@@ -118,26 +118,40 @@ function problemOf(draft: ProviderDraft): string | null {
 
 /** Keeps the provider only if it answers. */
 async function connectProvider(draft: ProviderDraft): Promise<void> {
+  const { providers } = window.tavik
   const { vendor } = draft
-  const known = vendor.local ? await sameProvider(draft) : undefined
-  const { id } = known ?? (await addProvider(draft))
+  const before = await providers.list()
+  const known = before.find(each => isSameLocal(each, draft))
+  const { id } = known ?? (await addWhole(draft, before))
   const refusal = await testProvider(id)
   if (refusal === null) {
     console.log(`[Onboarding] key validated live against ${vendor.label}`)
     return
   }
-  if (!known) {
-    await window.tavik.providers
-      .remove(id)
-      .catch(error => console.warn(`[Onboarding] refused provider stays: ${messageOf(error)}`))
-  }
+  if (!known) await discard(id)
   // The settings can't be reached from here.
   const reason = refusal.replace(' in Settings → Providers', ' above')
   throw new Error(vendor.local ? reason : `KEY REJECTED BY ${vendor.label.toUpperCase()}: ${reason}`)
 }
 
 /** Without a key it isn't found as proven, and a second run would add its twin. */
-async function sameProvider({ vendor, model }: ProviderDraft): Promise<ProviderConfig | undefined> {
-  const present = await window.tavik.providers.list()
-  return present.find(each => each.vendor === vendor.id && each.defaultModel === model.trim())
+const isSameLocal = (present: ProviderConfig, { vendor, model }: ProviderDraft) =>
+  vendor.local && present.vendor === vendor.id && present.defaultModel === model.trim()
+
+/** With its key or not at all: one whose key can't be stored would stay, and every attempt would leave another. */
+async function addWhole(draft: ProviderDraft, before: readonly ProviderConfig[]): Promise<ProviderConfig> {
+  try {
+    // The key of another vendor may still stand in the field that a local one hides.
+    return await addProvider(draft.vendor.local ? { ...draft, apiKey: '' } : draft)
+  } catch (error) {
+    const present = await window.tavik.providers.list().catch(() => before)
+    for (const { id } of present) if (before.every(each => each.id !== id)) await discard(id)
+    throw error
+  }
+}
+
+async function discard(id: string): Promise<void> {
+  await window.tavik.providers
+    .remove(id)
+    .catch(error => console.warn(`[Onboarding] refused provider stays: ${messageOf(error)}`))
 }

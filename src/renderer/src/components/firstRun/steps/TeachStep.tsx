@@ -78,7 +78,7 @@ export function TeachStep({ unsaved, onComplete }: TeachStepProps) {
           title={title}
           error={err}
           actions={
-            <Next regId="onboarding.create-agent" data-first-focus onClick={create}>
+            <Next regId="onboarding.create-agent" onClick={create}>
               CREATE AGENT →
             </Next>
           }
@@ -124,7 +124,7 @@ export function TeachStep({ unsaved, onComplete }: TeachStepProps) {
         key="done"
         title={title}
         actions={
-          <Next regId="onboarding.enter-cockpit" good data-first-focus onClick={onComplete}>
+          <Next regId="onboarding.enter-cockpit" good onClick={onComplete}>
             ENTER COCKPIT →
           </Next>
         }
@@ -154,7 +154,7 @@ export function TeachStep({ unsaved, onComplete }: TeachStepProps) {
                 {agent?.name} is at work
               </p>
             )}
-            <Next regId="onboarding.ctrl-3" data-first-focus disabled={running} onClick={run}>
+            <Next regId="onboarding.ctrl-3" disabled={running} onClick={run}>
               {running ? 'RUNNING (REAL DISPATCH)…' : 'RUN TASK →'}
             </Next>
           </>

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { WorkspaceRegistryEntry } from '../../../../../contract/index.ts'
 import { messageOf, RegButton, RegField } from '../../../../shared/index.ts'
+import { ErrorLine } from '../../settings/ErrorLine.tsx'
 import { Group, Next, Step, Text } from '../Step.tsx'
 import styles from './steps.module.css'
 
@@ -55,7 +56,6 @@ export function WorkspaceStep({ wsRoot, onComplete, onFlushBeforeSwitch }: Works
   return (
     <Step
       title="WORKSPACE ROOT"
-      error={err}
       actions={
         <Next
           regId="onboarding.use-this-workspace"
@@ -67,39 +67,42 @@ export function WorkspaceStep({ wsRoot, onComplete, onFlushBeforeSwitch }: Works
           USE THIS WORKSPACE →
         </Next>
       }
+      after={
+        <>
+          <Group caption="OR CREATE A NEW WORKSPACE ELSEWHERE (APP WILL RELAUNCH)">
+            <div className={styles.row}>
+              <RegField
+                regId="onboarding.workspace-name"
+                surface="onboarding"
+                label="Name of the new workspace"
+                placeholder="workspace name"
+                className="field"
+                autoComplete="off"
+                spellCheck={false}
+                value={newName}
+                onChange={event => setNewName(event.target.value)}
+              />
+              <RegButton
+                regId="onboarding.ctrl"
+                surface="onboarding"
+                type="submit"
+                className={`button ${styles.beside}`}
+                disabled={creating}
+                onClick={goThere}
+              >
+                {creating ? 'CREATING…' : again ? 'TRY AGAIN' : 'PICK LOCATION…'}
+              </RegButton>
+            </div>
+          </Group>
+          <ErrorLine>{err}</ErrorLine>
+        </>
+      }
     >
       <Text>
         All artifacts, memory, session logs, and agent outputs are stored here. You own this folder entirely —
         it is yours to back up, move, or destroy.
       </Text>
       <div className={styles.path}>{wsRoot || '…'}</div>
-      <div className={styles.apart}>
-        <Group caption="OR CREATE A NEW WORKSPACE ELSEWHERE (APP WILL RELAUNCH)">
-          <div className={styles.row}>
-            <RegField
-              regId="onboarding.workspace-name"
-              surface="onboarding"
-              label="Name of the new workspace"
-              placeholder="workspace name"
-              className="field"
-              autoComplete="off"
-              spellCheck={false}
-              value={newName}
-              onChange={event => setNewName(event.target.value)}
-            />
-            <RegButton
-              regId="onboarding.ctrl"
-              surface="onboarding"
-              type="submit"
-              className={`button ${styles.beside}`}
-              disabled={creating}
-              onClick={goThere}
-            >
-              {creating ? 'CREATING…' : again ? 'TRY AGAIN' : 'PICK LOCATION…'}
-            </RegButton>
-          </div>
-        </Group>
-      </div>
     </Step>
   )
 }

@@ -51,4 +51,6 @@ function clipOf(base64: string, onEnd: () => void) {
 }
 
 const explained = (error: string) =>
-  error === NO_SPEAKER ? `${error}. Connect a voice provider in Settings → Connections first.` : error
+  error === NO_SPEAKER
+    ? `${error}. No voice is connected yet. You can do that after setup, in Settings → Connections.`
+    : error

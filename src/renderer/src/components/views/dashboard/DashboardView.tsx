@@ -58,7 +58,7 @@ export function DashboardView() {
               <span className={rows.name}>{name}</span>
               <span className={rows.word}>{counted(meta.tasksCompleted, 'task')}</span>
               <span className={rows.line}>
-                {counted(meta.totalTokensUsed, 'token')} ·{' '}
+                {meta.totalTokensUsed > 0 && `${counted(meta.totalTokensUsed, 'token')} · `}
                 {meta.lastActiveAt ? `last at work ${when(meta.lastActiveAt)}` : 'not at work yet'}
               </span>
             </li>

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { RegButton } from '../../../../shared/index.ts'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
+import { copyText } from '../../../lib/copyText.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 import { Sheet } from '../../layers/Sheet.tsx'
-import { copyText } from '../../task/copyText.ts'
 import { belowTitle, readableNote } from './noteText.ts'
 import type { Note } from './useNotes.ts'
 

@@ -42,7 +42,7 @@ function wordingOf(question: TaskQuestion) {
       children: <strong>Their requests and results can’t be brought back.</strong>,
     }
   }
-  const { id, text, status } = question.task
+  const { id, text, status, meta, workflowRunId } = question.task
   const task = `“${text.length > 120 ? `${text.slice(0, 120).trimEnd()}…` : text}”`
   if (question.act === 'purge') {
     return {
@@ -56,13 +56,15 @@ function wordingOf(question: TaskQuestion) {
       ),
     }
   }
+  // Media, services and workflows go on to their end.
+  const isStopped = status === 'running' && !meta.providerUsed && !workflowRunId
   return {
     regId: `app.del.${id}`,
     title: 'Delete this task?',
     action: 'Delete',
     children: (
       <>
-        {task} {status === 'running' && <strong>The agent is stopped in the middle of it. </strong>}
+        {task} {isStopped && <strong>The agent is stopped in the middle of it. </strong>}
         You find it under Deleted and can restore it from there.
       </>
     ),

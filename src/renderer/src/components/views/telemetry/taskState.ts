@@ -1,18 +1,10 @@
 import type { Task, TaskStatus } from '../../../../../contract/index.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
+import { UNSETTLED } from '../../work/work.ts'
 import { when } from '../wording.ts'
 
 export const FILTERS = ['all', 'running', 'done', 'error', 'deleted'] as const
 export type Filter = (typeof FILTERS)[number]
-
-/** A task in one of these goes on by itself or with the user's word. */
-export const UNSETTLED: readonly TaskStatus[] = [
-  'running',
-  'paused_approval',
-  'paused_decision',
-  'waiting_join',
-  'pending',
-]
 
 const LOOKS: Readonly<Record<TaskStatus, readonly [WorkState, string]>> = {
   running: ['running', 'Running'],

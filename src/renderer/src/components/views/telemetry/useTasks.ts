@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import type { Task, TaskFilter } from '../../../../../contract/index.ts'
 import { useLatest, useRequest } from '../../../../shared/index.ts'
-import { inOrder, UNSETTLED } from './taskState.ts'
+import { UNSETTLED, useWork } from '../../work/work.ts'
+import { inOrder } from './taskState.ts'
 
 const LOOK_AGAIN_MS = 1000
 const PIECE = 500
@@ -11,8 +12,8 @@ const RECENT = 20
 type Changes = ReadonlyMap<string, Task | null>
 
 /**
- * All tasks in the order of the list. They are read once, piece by piece; then only the newest and those at work are looked at
- * every second, and a task whose stream ends at once.
+ * All tasks in the order of the list. They are read once, piece by piece; then only the newest and those at work are
+ * looked at every second, and a task whose stream ends at once.
  */
 export function useTasks() {
   const [tasks, setTasks] = useState<readonly Task[]>()
@@ -29,17 +30,10 @@ export function useTasks() {
   )
 
   const { error, underWay, again } = useRequest(async () => {
-    const known = latest.current ?? []
-    if (!whole) {
-      const next = await list({ limit: PIECE, offset: known.length })
-      setTasks(last => changed(last ?? [], byId(next)))
-      return setWhole(next.length < PIECE)
-    }
-    const filters = [{ limit: RECENT }, ...UNSETTLED.map(status => ({ status }))]
-    const seen = byId((await Promise.all(filters.map(list))).flat())
-    apply(seen)
-    const ended = known.filter(({ id, status }) => UNSETTLED.includes(status) && !seen.has(id))
-    await read(ended.map(({ id }) => id))
+    if (whole) return apply(byId(await list({ limit: RECENT })))
+    const next = await list({ limit: PIECE, offset: latest.current?.length ?? 0 })
+    setTasks(last => changed(last ?? [], byId(next)))
+    setWhole(next.length < PIECE)
   })
   useEffect(() => {
     if (underWay) return
@@ -47,14 +41,22 @@ export function useTasks() {
     return () => clearTimeout(timer)
   }, [underWay, whole, error, again])
 
+  // If reading a single one fails, the next look says why.
   useEffect(
     () =>
       window.tavik.onTaskStream(({ taskId, done }) => {
-        // If that fails, the next look says why.
         if (done) read([taskId]).catch(() => {})
       }),
     [read],
   )
+  const { tasks: atWork } = useWork()
+  useEffect(() => {
+    if (!whole) return
+    const seen = byId(atWork)
+    apply(seen)
+    const ended = latest.current?.filter(({ id, status }) => UNSETTLED.includes(status) && !seen.has(id))
+    if (ended?.length) read(ended.map(({ id }) => id)).catch(() => {})
+  }, [whole, atWork, apply, read, latest])
 
   const ordered = useMemo(() => tasks && inOrder(tasks), [tasks])
   return { tasks: ordered, whole, error, read }
@@ -71,7 +73,7 @@ function changed(tasks: readonly Task[], changes: Changes): readonly Task[] {
   const next = tasks.flatMap(task => {
     const newer = changes.get(task.id)
     added.delete(task.id)
-    if (newer === undefined || (newer && looksSame(task, newer))) return task
+    if (newer === undefined || (newer && (looksSame(task, newer) || isOlder(newer, task)))) return task
     isSame = false
     return newer ?? []
   })
@@ -82,3 +84,7 @@ function changed(tasks: readonly Task[], changes: Changes): readonly Task[] {
 const SHOWN = ['status', 'text', 'startedAt', 'completedAt', 'error', 'flagged'] as const
 
 const looksSame = (a: Task, b: Task) => SHOWN.every(field => a[field] === b[field])
+
+/** A list that was read before the task ended can arrive after its end is known. */
+const isOlder = (read: Task, known: Task) =>
+  known.completedAt !== null && read.completedAt === null && read.startedAt === known.startedAt

@@ -23,11 +23,17 @@ import styles from './Providers.module.css'
 const OPENER = 'settings.add-provider-2'
 const blank = draftFor(vendorChoice('openai'))
 
-/** The form for another provider, or the button that opens it. `count` is how many there are. */
-export function AddProvider({ count }: { count: number | undefined }) {
+interface AddProviderProps {
+  /** How many there are. */
+  count: number | undefined
+  onAdded(id: string): unknown
+}
+
+/** The form for another provider, or the button that opens it. */
+export function AddProvider({ count, onAdded }: AddProviderProps) {
   const [draft, setDraft] = useKept<ProviderDraft | null>('providers.new', null)
   return draft ? (
-    <NewProvider draft={draft} onChange={setDraft} onClose={() => setDraft(null)} />
+    <NewProvider draft={draft} onChange={setDraft} onAdded={onAdded} onClose={() => setDraft(null)} />
   ) : (
     <Opener count={count} onClick={() => setDraft(blank)} />
   )
@@ -52,16 +58,14 @@ function Opener({ count, onClick }: { count: number | undefined; onClick(): void
 interface NewProviderProps {
   draft: ProviderDraft
   onChange(draft: ProviderDraft): void
+  onAdded(id: string): unknown
   onClose(): void
 }
 
-function NewProvider({ draft, onChange, onClose }: NewProviderProps) {
+function NewProvider({ draft, onChange, onAdded, onClose }: NewProviderProps) {
   const { providers } = useRecords()
   const form = useRef<HTMLFormElement>(null)
   useLostFocus(form)
-  useEffect(() => {
-    form.current?.scrollIntoView?.({ block: 'nearest' })
-  }, [])
   // The chief presses the opener without knowing that the form is open already.
   useControl(
     { id: OPENER, surface: 'settings', kind: 'button', label: 'Add Provider' },
@@ -77,8 +81,9 @@ function NewProvider({ draft, onChange, onClose }: NewProviderProps) {
     if (keyless.current && !(await hasKey(keyless.current))) await remove(keyless.current)
     const before = idsOf(await list())
     try {
-      await addProvider(draft)
+      const { id } = await addProvider(draft)
       onClose()
+      void onAdded(id)
     } catch (error) {
       keyless.current = idsOf(await list()).find(id => !before.includes(id))
       throw error
@@ -86,6 +91,10 @@ function NewProvider({ draft, onChange, onClose }: NewProviderProps) {
       await providers.again()
     }
   })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a refusal pushes the buttons below the edge
+  useEffect(() => {
+    form.current?.scrollIntoView?.({ block: 'nearest' })
+  }, [add.error])
   const submit = () => (add.underWay ? undefined : add.run())
 
   const field = { surface: 'settings', draft, onChange }

@@ -4,6 +4,7 @@ import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { useRecords } from '../../../layout/records.ts'
 import { ErrorLine } from '../../ErrorLine.tsx'
+import { WorkButton } from '../../WorkButton.tsx'
 import { NewKey } from './NewKey.tsx'
 import styles from './Providers.module.css'
 import type { ProviderTestState } from './useTests.ts'
@@ -28,7 +29,7 @@ interface ProviderRowProps {
 }
 
 export function ProviderRow({
-  provider: { id, name, type, vendor },
+  provider,
   position,
   count,
   test,
@@ -38,6 +39,7 @@ export function ProviderRow({
   target,
   ...drag
 }: ProviderRowProps) {
+  const { id, name, type, vendor, baseUrl } = provider
   const { providers } = useRecords()
   const hasKey = useRequest(() => window.tavik.providers.hasKey(id), [id])
   const [entering, setEntering] = useState(false)
@@ -48,7 +50,10 @@ export function ProviderRow({
 
   const cloud = type === 'cloud'
   const lacksKey = cloud && hasKey.value === false
+  const isCustom = vendor === 'custom'
   const problem = lacksKey ? 'API KEY MISSING — re-enter your key to use this provider' : test.error
+  // A vendor that is down needs no other key.
+  const asksForEntry = problem !== null && (isCustom || /\bkey\b/i.test(problem))
 
   const moveByKey = (event: KeyboardEvent) => {
     const by = { ArrowUp: -1, ArrowDown: 1 }[event.key] as -1 | 1 | undefined
@@ -81,8 +86,22 @@ export function ProviderRow({
           <span className="title">{name}</span>
           <span className={`badge ${cloud ? styles.cloud : styles.local}`}>{type}</span>
         </div>
-        <span className="value">{vendor}</span>
+        <span className={`value ${styles.vendor}`} title={baseUrl ?? undefined}>
+          {baseUrl && (isCustom || !cloud) ? `${vendor} · ${baseUrl}` : vendor}
+        </span>
       </div>
+      {cloud && (
+        <WorkButton
+          regId={`settings.change-key.${id}`}
+          surface="settings"
+          label={isCustom ? `Edit the address and key of ${name}` : `Enter the key of ${name}`}
+          className={`button small ${asksForEntry ? '' : 'bare'}`}
+          underWay={entering}
+          onClick={() => setEntering(true)}
+        >
+          {isCustom ? 'Edit' : asksForEntry ? 'Enter key' : 'Key'}
+        </WorkButton>
+      )}
       <RegButton
         regId={`settings.on-test.${id}`}
         surface="settings"
@@ -104,26 +123,17 @@ export function ProviderRow({
       {problem && (
         <div className={styles.problem}>
           <ErrorLine>{problem}</ErrorLine>
-          {cloud && !entering && asksForKey(problem) && (
-            <RegButton
-              regId={`settings.change-key.${id}`}
-              surface="settings"
-              label={`Enter the key of ${name} again`}
-              className="button small"
-              onClick={() => setEntering(true)}
-            >
-              Enter key
-            </RegButton>
-          )}
         </div>
       )}
       {entering && (
         <NewKey
-          id={id}
+          provider={provider}
+          hasKey={!lacksKey}
           onClose={() => setEntering(false)}
           onStored={() => {
             setEntering(false)
             void hasKey.again()
+            void providers.again()
             void onTest()
           }}
         />
@@ -136,6 +146,3 @@ export function ProviderRow({
     </li>
   )
 }
-
-/** A vendor that is down needs no other key. */
-const asksForKey = (problem: string) => /\bkey\b/i.test(problem)

@@ -56,7 +56,7 @@ export function ProvidersTab() {
           />
         ))}
       </ol>
-      <AddProvider count={providers.value?.length} />
+      <AddProvider count={providers.value?.length} onAdded={test} />
     </>
   )
 }

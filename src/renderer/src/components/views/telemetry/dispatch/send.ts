@@ -1,6 +1,6 @@
 import type { Agent, ProviderConfig, VendorTool } from '../../../../../../contract/index.ts'
 import { isSystemAgent } from '../../../agents/roster.ts'
-import { classifyArtifactPath } from '../../../task/artifactPath.ts'
+import { classifyArtifactPath } from '../../../artifact/artifactPath.ts'
 import { draftMedia, startMedia, startTask } from '../../../task/index.ts'
 import { matchAgent } from './matchAgent.ts'
 import type { Order } from './order.ts'
@@ -18,12 +18,9 @@ export async function send(order: Order, projectId: string | null, asDraft = fal
   if (!agent) return refusal('There is no agent to do this yet. Hire one at the left, then send it again.')
 
   if (outputType !== 'text') {
-    const request = { agentId: agent.id, instruction: text, projectId }
-    if (asDraft) return draftMedia({ ...request, outputType })
-    return startMedia(
-      outputType,
-      outputType === 'video' ? { ...request, ...(await videoOf(order, projectId)) } : request,
-    )
+    const details = outputType === 'video' ? await videoOf(order, projectId) : {}
+    const request = { agentId: agent.id, instruction: text, projectId, ...details }
+    return asDraft ? draftMedia({ ...request, outputType }) : startMedia(outputType, request)
   }
 
   const provider = providerFor(order, agent, await usableProviders())

@@ -1,5 +1,5 @@
-import type { Task } from '../../../../contract/index.ts'
-import { useRequest } from '../../../shared/index.ts'
+import type { Task } from '../../../../../contract/index.ts'
+import { useRequest } from '../../../../shared/index.ts'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
 

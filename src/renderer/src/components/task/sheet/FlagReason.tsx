@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useState } from 'react'
-import { RegButton, RegField } from '../../../shared/index.ts'
+import { RegButton, RegField } from '../../../../shared/index.ts'
 
 interface FlagReasonProps {
   onSubmit(reason: string | null): unknown

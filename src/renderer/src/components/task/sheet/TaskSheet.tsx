@@ -1,10 +1,12 @@
-import type { Task } from '../../../../contract/index.ts'
-import { C } from '../../palette.ts'
-import { openArtifact } from '../artifact/index.ts'
-import { openTask, useOpenTask } from './openTask.ts'
-import { mediaKind, repeatOf } from './repeatTask.ts'
-import { draftMedia, startMedia } from './startMedia.ts'
-import type { Started } from './startTask.ts'
+import { useEffect } from 'react'
+import type { Task } from '../../../../../contract/index.ts'
+import { C } from '../../../palette.ts'
+import { openArtifact } from '../../artifact/index.ts'
+import { gatherLiveTexts } from '../liveTexts.ts'
+import { openTask, useOpenTask } from '../openTask.ts'
+import { mediaKind, mediaOrder, repeatOf } from '../repeatTask.ts'
+import { draftMedia, startMedia } from '../startMedia.ts'
+import type { Started } from '../startTask.ts'
 import { TaskDetailPanel } from './TaskDetailPanel.tsx'
 import { useTaskRecord } from './useTaskRecord.ts'
 
@@ -12,6 +14,7 @@ import { useTaskRecord } from './useTaskRecord.ts'
 export function TaskSheet() {
   const { task, again } = useTaskRecord(useOpenTask())
   const repeat = task && repeatOf(task)
+  useEffect(gatherLiveTexts, [])
 
   /** Shows what was started, which may be a task of its own. */
   async function follow(work: Promise<Started>): Promise<Started> {
@@ -36,12 +39,12 @@ export function TaskSheet() {
       }}
       onDraftGenerate={async draft => {
         const instruction = await storedPrompt(draft)
-        return follow(startMedia(mediaKind(draft), { ...originOf(draft), instruction }))
+        return follow(startMedia(mediaKind(draft), { ...mediaOrder(draft), instruction }))
       }}
       onDraftRefine={async (draft, instruction) => {
         const refinementContext = await storedPrompt(draft)
         const outputType = mediaKind(draft)
-        return follow(draftMedia({ ...originOf(draft), instruction, outputType, refinementContext }))
+        return follow(draftMedia({ ...mediaOrder(draft), instruction, outputType, refinementContext }))
       }}
       onDraftCancel={async ({ id }) => {
         const answer = await window.tavik.tasks.softDelete(id)
@@ -51,8 +54,6 @@ export function TaskSheet() {
     />
   )
 }
-
-const originOf = ({ agentId, projectId }: Task) => ({ agentId, projectId })
 
 /** The sheet shows a prompt that has just been written before its record arrives here. */
 const storedPrompt = async ({ id }: Task) => (await window.tavik.tasks.get(id))?.result ?? ''

@@ -1,4 +1,4 @@
-import type { Task } from '../../../../contract/index.ts'
+import type { Task } from '../../../../../contract/index.ts'
 import { statusColor, statusLabel } from './status.ts'
 import styles from './TaskDetailPanel.module.css'
 import type { TaskDetailProps } from './TaskDetailPanel.tsx'

@@ -1,6 +1,6 @@
-import type { Task } from '../../../../contract/index.ts'
-import { RegButton, toggled } from '../../../shared/index.ts'
-import { copyText } from './copyText.ts'
+import type { Task } from '../../../../../contract/index.ts'
+import { RegButton, toggled } from '../../../../shared/index.ts'
+import { copyText } from '../../../lib/copyText.ts'
 import styles from './TaskDetailPanel.module.css'
 import type { Act, TaskDetailProps } from './TaskDetailPanel.tsx'
 

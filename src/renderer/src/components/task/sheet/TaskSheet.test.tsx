@@ -1,9 +1,9 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Task, TaskStreamChunk } from '../../../../contract/index.ts'
-import { getControl, listControls } from '../../../shared/index.ts'
-import { render } from '../../../shared/testing.tsx'
-import { openTask } from './openTask.ts'
+import type { Task, TaskStreamChunk } from '../../../../../contract/index.ts'
+import { getControl, listControls } from '../../../../shared/index.ts'
+import { render } from '../../../../shared/testing.tsx'
+import { openTask } from '../openTask.ts'
 import { TaskSheet } from './TaskSheet.tsx'
 
 const record: Task = {
@@ -90,6 +90,17 @@ test('an open sheet follows the stream and ends with what is stored', async () =
   expect(text()).not.toMatch(/STREAMING|Not this/)
 })
 
+test('a task opened in the middle has its text from the beginning', async () => {
+  const text = await show({})
+  await act(async () => openTask(null))
+  await push('t1', 'The first ')
+  await act(async () => openTask('t1'))
+  expect(text()).toContain('STREAMINGThe first')
+  await push('t1', 'lamp')
+  await push('t1', '', true)
+  expect(text()).toContain('The first lamp')
+})
+
 const image = { ...record.meta, outputType: 'image' }
 
 test.each<[string, Partial<Task>, string]>([
@@ -131,6 +142,14 @@ test.each<[string, Partial<Task>, unknown[]]>([
   await show({ status: 'error', ...task })
   await press('retry')
   expect(calls.mock.calls).toEqual([call])
+})
+
+test('a released video prompt keeps the length and shape that were asked for', async () => {
+  const form = { durationSeconds: 5, aspectRatio: '9:16' }
+  const meta = { ...image, outputType: 'video', ...form }
+  await show({ status: 'draft', result: 'Waves at dawn', meta })
+  await press('generate')
+  expect(calls.mock.calls).toEqual([['generateVideo', { ...origin, instruction: 'Waves at dawn', ...form }]])
 })
 
 test('a refusal is shown in the sheet, and told to whoever pressed the button', async () => {

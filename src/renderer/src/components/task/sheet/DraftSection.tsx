@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useState } from 'react'
-import type { Task } from '../../../../contract/index.ts'
-import { RegButton, RegField, toggled } from '../../../shared/index.ts'
+import type { Task } from '../../../../../contract/index.ts'
+import { RegButton, RegField, toggled } from '../../../../shared/index.ts'
 import { LiveBox } from './LiveBox.tsx'
 import type { Output } from './OutputSection.tsx'
 import { Section } from './Section.tsx'

@@ -1,7 +1,8 @@
 import { useState } from 'react'
-import { RegButton } from '../../../shared/index.ts'
-import { fileManagerName, openInFileManagerLabel } from '../../lib/platform.ts'
-import { basename, toTavikFileUrl } from './artifactPath.ts'
+import { RegButton } from '../../../../shared/index.ts'
+import { fileManagerName, openInFileManagerLabel } from '../../../lib/platform.ts'
+import { basename, toTavikFileUrl } from '../../artifact/artifactPath.ts'
+import { revealFile } from '../../artifact/revealFile.ts'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
 import type { Act } from './TaskDetailPanel.tsx'
@@ -24,18 +25,13 @@ export function MediaSection({ path, kind, act }: { path: string; kind: Media; a
           regId={REVEAL[kind]}
           surface="taskDetail"
           className="button small"
-          onClick={() => act(() => reveal(path))}
+          onClick={() => act(() => revealFile(path))}
         >
           {openInFileManagerLabel()}
         </RegButton>
       </div>
     </Section>
   )
-}
-
-async function reveal(path: string) {
-  if (await window.tavik.workspaceFs.openInFinder(path)) return
-  return { ok: false, error: 'The file is no longer where the task left it.' }
 }
 
 function Picture({ path }: { path: string }) {

@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react'
-import type { Task } from '../../../../contract/index.ts'
+import { useLayoutEffect, useState } from 'react'
+import type { Task } from '../../../../../contract/index.ts'
+import { readLiveText } from '../liveTexts.ts'
 import type { Output } from './OutputSection.tsx'
 
 interface Stream {
@@ -19,14 +20,7 @@ export function useLiveOutput({ id, status, result }: Task): Output {
     if (!running || !stream.open) setStream({ text: '', open: running })
   }
 
-  useEffect(
-    () =>
-      window.tavik.onTaskStream(({ taskId, chunk, done }) => {
-        if (taskId !== id) return
-        setStream(last => ({ text: last.text + chunk, open: !done }))
-      }),
-    [id],
-  )
+  useLayoutEffect(() => readLiveText(id, (text, done) => setStream({ text, open: !done })), [id])
 
   return { liveText: stream.text || (running ? '' : result), isStreaming: stream.open }
 }

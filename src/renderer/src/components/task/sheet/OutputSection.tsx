@@ -1,4 +1,4 @@
-import { Markdown } from '../../../shared/markdown/Markdown.tsx'
+import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { LiveBox } from './LiveBox.tsx'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import type { Task } from '../../../../contract/index.ts'
-import { useRequest } from '../../../shared/index.ts'
+import type { Task } from '../../../../../contract/index.ts'
+import { useRequest } from '../../../../shared/index.ts'
 
 const SETTLED = ['done', 'error', 'cancelled', 'deleted']
 const LOOK_AGAIN_MS = 1000

@@ -1,0 +1,23 @@
+import { RegButton } from '../../../../shared/index.ts'
+import type { Entry } from '../talk/entry.ts'
+import { sendAgain } from '../talk/turn.ts'
+import styles from './Said.module.css'
+
+/** Stands below the last entry when that leaves the user without an answer. */
+export function SendAgain({ last, conversation }: { last: Entry; conversation: string }) {
+  const isLost = last.by === 'user'
+  if (!isLost && !(last.by === 'chief' && last.failure)) return null
+  return (
+    <p className={`second ${styles.line} ${styles.waits}`}>
+      {isLost && 'Kaelo was interrupted before it could answer. What it had begun may be done.'}
+      <RegButton
+        regId={`chief.send-again.${conversation}`}
+        surface="chief"
+        className="button small"
+        onClick={() => sendAgain(conversation)}
+      >
+        Send again
+      </RegButton>
+    </p>
+  )
+}

@@ -1,0 +1,40 @@
+import { Component, type ReactNode } from 'react'
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton } from '../../../shared/index.ts'
+import styles from './Boundary.module.css'
+
+interface BoundaryProps {
+  /** What is missing when it fails, as the user calls it. */
+  readonly part: string
+  readonly children: ReactNode
+}
+
+/** Keeps a fault while drawing one part of the window from taking the others with it. */
+export class Boundary extends Component<BoundaryProps, { failed: boolean }> {
+  override state = { failed: false }
+
+  static getDerivedStateFromError = () => ({ failed: true })
+
+  override render() {
+    const { part, children } = this.props
+    if (!this.state.failed) return children
+    return (
+      <div className={styles.failed} role="alert">
+        <p className="error-line">
+          <Icon name="warning" size={16} />
+          {part} can’t be shown because of a fault in the application. Your data is safe; the log has the
+          details.
+        </p>
+        <RegButton
+          regId={`app.show-again.${part.toLowerCase().replaceAll(' ', '-')}`}
+          surface="app"
+          label={`Show ${part.toLowerCase()} again`}
+          className="button"
+          onClick={() => this.setState({ failed: false })}
+        >
+          Show it again
+        </RegButton>
+      </div>
+    )
+  }
+}
