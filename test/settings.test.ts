@@ -27,15 +27,19 @@ story('providers are connected, tested and put in order in the settings', async 
   await add('ollama', '')
   await add('custom', 'sk-own', '')
   await main.page.getByText('Enter the base address of the provider').waitFor()
-  await main.type('settings.base-address', vendors.custom.baseUrl)
+  await main.type('settings.base-address', 'http://127.0.0.1:1/v1')
   await main.click('settings.add-provider')
   await main.waitForControl('settings.add-provider-2')
   await expect.poll(() => shownOrder(main)).toEqual(['OpenAI', 'Ollama (local)', 'Custom Provider'])
 
   const [openai, ollama, custom] = (await listProviders(main)).map(({ id }) => id)
-  await main.click(`settings.on-test.${custom}`)
-  await main.click(`settings.on-test.${openai}`)
   await main.page.getByText(/OpenAI refused the key/).waitFor()
+  await main.page.getByText(/Custom Provider can't be reached/).waitFor()
+  await main.click(`settings.change-key.${custom}`)
+  await main.type(`settings.new-address.${custom}`, vendors.custom.baseUrl)
+  await main.page.keyboard.press('Enter')
+  await main.page.getByText(/can't be reached/).waitFor({ state: 'detached' })
+  await main.page.getByText('ONLINE').first().waitFor()
   expect(vendors.custom.asked.at(-1)?.headers.authorization).toBe('Bearer sk-own')
 
   // The sentence outlives a look at another tab, and ends with the right key.
@@ -68,7 +72,7 @@ story('agents are hired, edited, read and let go in the settings', async ({ app 
   async function hire(name: string, jobTitle: string) {
     await main.invoke('settings.agents.newAgent')
     await main.type('wizard.agent.name', name)
-    await main.click('wizard.agent.next')
+    await main.page.keyboard.press('Enter')
     await main.type('wizard.agent.jobTitle', jobTitle)
     for (let step = 2; step < 6; step++) await main.click('wizard.agent.next')
     await main.click('wizard.agent.save')

@@ -39,6 +39,11 @@ test('text that is nested without end is shown as it was written', async () => {
   expect((await shown(text)).textContent).toBe(text)
 })
 
+test('an answer that has not begun is a place for its cursor', async () => {
+  const { page } = await render(<Markdown text="" live />)
+  expect(page.querySelectorAll('[data-live]:empty')).toHaveLength(1)
+})
+
 test('line breaks stay, and code has its colours where the language is known', async () => {
   const page = await shown('One\ntwo\n\n```js\nconst x = 1\n```\n\n```klingon\nnuqneH\n```')
   expect(page.querySelectorAll('br')).toHaveLength(1)

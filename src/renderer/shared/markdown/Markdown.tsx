@@ -54,11 +54,13 @@ const Part = memo(function Part({ segments, live, isFirst }: PartProps) {
 /** All but the last part of a growing text stay as they are. */
 function isSame(a: PartProps, b: PartProps): boolean {
   if (a.live !== b.live || a.segments.length !== b.segments.length) return false
-  return a.segments.every(({ type, content }, index) => {
+  return a.segments.every((segment, index) => {
     const other = b.segments[index]
-    return other?.type === type && other.content === content
+    return other?.content === segment.content && languageOf(other) === languageOf(segment)
   })
 }
+
+const languageOf = (segment: OutputSegment) => (segment.type === 'code' ? segment.language : null)
 
 const Segment = memo(function Segment(segment: OutputSegment) {
   return segment.type === 'code' ? (

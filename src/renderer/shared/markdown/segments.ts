@@ -87,8 +87,8 @@ export function parseOutputSegments(text: string): OutputSegment[] {
 
 /** So many segments together that each part but the last has a certain length. */
 export function inParts(segments: readonly OutputSegment[]): OutputSegment[][] {
-  const parts: OutputSegment[][] = []
-  let length = Number.POSITIVE_INFINITY
+  const parts: OutputSegment[][] = [[]]
+  let length = 0
   for (const segment of segments) {
     if (length > LONG) {
       parts.push([])

@@ -86,6 +86,21 @@ test('a step that lacks something keeps the user, and tells the chief too', asyn
   expect(getControl('wizard.agent.department')?.readState()).toMatchObject({ value: 'research' })
 })
 
+test('arrow keys choose among the icons, which are one stop of the Tab key', async () => {
+  const { page } = await open()
+  const icons = page.querySelector<HTMLElement>('[aria-label=Icon] [role=radiogroup]')
+  const stops = () => [...(icons?.querySelectorAll('[tabindex="0"]') ?? [])].map(icon => icon.textContent)
+  const press = (key: string) =>
+    act(async () =>
+      document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })),
+    )
+  icons?.querySelector<HTMLElement>('[tabindex="0"]')?.focus()
+  await press('ArrowRight')
+  await press('ArrowDown')
+  expect(stops()).toEqual(['🚀'])
+  expect(document.activeElement?.textContent).toBe('🚀')
+})
+
 test('what is stored is tidy, and the same when saved before the applications are listed', async () => {
   const scan = () => new Promise(() => {})
   const library = async () => [libraryApp('figma')]

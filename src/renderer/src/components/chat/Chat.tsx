@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
@@ -14,28 +14,41 @@ import { useTitles } from './tabs/useTitles.ts'
 import { conversations } from './talk/conversations.ts'
 import { followChief } from './talk/pushes.ts'
 import { useChief } from './useChief.ts'
+import { useFocusKept } from './useFocusKept.ts'
 import { useLog } from './useLog.ts'
 
 /** The conversations with the chief; lying, they are one line along the foot of the window. */
 export function Chat({ lying }: { lying: boolean }) {
-  const { all, active, error, open, begin, close, forget } = useTabs()
+  const { all, active, openings, error, open, begin, close, forget } = useTabs()
   const chief = useChief()
   const { titles, again: readTitles } = useTitles(active)
   const log = useLog()
   const { turns = [], notice = null } = conversations.useRecord(active) ?? {}
+  const chat = useRef<HTMLDivElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
+  useFocusKept(chat, field)
   useEffect(followChief, [])
 
-  const setUp = () => {
-    if (active) conversations.change(active, last => ({ ...last, notice: null }))
-    void chief.again()
-  }
+  // What kept a message back has passed.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once there is a chief
+  useEffect(() => {
+    if (chief.isMissing !== false) return
+    for (const { conversation } of all)
+      conversations.change(conversation, last => ({ ...last, notice: null }))
+  }, [chief.isMissing])
+
   const openAndShow = (id: string) => {
     open(id)
     log.close()
   }
 
   return (
-    <div className={styles.chat} data-lying={lying || undefined} data-live={turns.length > 0 || undefined}>
+    <div
+      ref={chat}
+      className={styles.chat}
+      data-lying={lying || undefined}
+      data-live={turns.length > 0 || undefined}
+    >
       {/* By itself, so that the chief reads the list of conversations and not also this one. */}
       <div className={styles.conversations} data-tvk-read-surface="conversations">
         <div className={`head-row ${styles.head}`}>
@@ -73,14 +86,14 @@ export function Chat({ lying }: { lying: boolean }) {
           />
         )}
       </div>
-      <div className={styles.talk}>
+      <div className={styles.talk} inert={log.isOpen}>
         <ErrorLine>{error ?? chief.error}</ErrorLine>
         {chief.formerName && (
           <p className={`second ${styles.renamed}`}>
             {chief.formerName} is called Kaelo now. Nothing else has changed.
           </p>
         )}
-        {chief.isMissing && <ChiefOffer onSetUp={setUp} />}
+        {chief.isMissing && <ChiefOffer onSetUp={chief.again} />}
         {chief.isMissing === false &&
           all.map(({ conversation }) => (
             <ChiefPanel key={conversation} conversation={conversation} isActive={conversation === active} />
@@ -88,10 +101,13 @@ export function Chat({ lying }: { lying: boolean }) {
         {notice && (
           <p className={`second ${styles.notice}`} role="alert">
             {notice}
+            {chief.isMissing && ' Press “Set up Kaelo” above; your message waits below.'}
           </p>
         )}
       </div>
-      {active && <Composer conversation={active} />}
+      {active && (
+        <Composer conversation={active} field={field} openings={openings} isCovered={log.isOpen && !lying} />
+      )}
     </div>
   )
 }

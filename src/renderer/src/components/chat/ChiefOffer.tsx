@@ -1,15 +1,14 @@
 import { useState } from 'react'
 import { RegButton } from '../../../shared/index.ts'
-import { Modal } from '../layers/Modal.tsx'
-import { ChiefOnboarding } from '../onboardingDialogs/index.ts'
+import { ChiefOnboarding, Introduction } from '../onboardingDialogs/index.ts'
 import styles from './ChiefOffer.module.css'
 
 /** Stands where the conversation would be as long as there is no chief. */
-export function ChiefOffer({ onSetUp }: { onSetUp(): void }) {
+export function ChiefOffer({ onSetUp }: { onSetUp(): unknown }) {
   const [isOpen, setOpen] = useState(false)
   const complete = () => {
     setOpen(false)
-    onSetUp()
+    void onSetUp()
   }
   return (
     <div className={styles.offer}>
@@ -26,10 +25,9 @@ export function ChiefOffer({ onSetUp }: { onSetUp(): void }) {
       >
         Set up Kaelo
       </RegButton>
-      {/* It is completed, never dismissed. */}
-      <Modal open={isOpen} label="Meet Kaelo" layer="dialog" width={520} onClose={() => {}}>
+      <Introduction open={isOpen} label="Meet Kaelo" onClose={() => setOpen(false)}>
         <ChiefOnboarding onComplete={complete} />
-      </Modal>
+      </Introduction>
     </div>
   )
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegField } from '../../../shared/index.ts'
 import styles from './Composer.module.css'
@@ -6,21 +6,29 @@ import { conversations, drafts } from './talk/conversations.ts'
 import { send, stop } from './talk/turn.ts'
 import { useFocusBack } from './useFocusBack.ts'
 
+interface ComposerProps {
+  conversation: string
+  field: RefObject<HTMLTextAreaElement | null>
+  /** Changes whenever a conversation is opened, also the one that is shown. */
+  openings: number
+  /** Something lies over it. */
+  isCovered: boolean
+}
+
 /** Where the user writes. What they have begun stays with its conversation. */
-export function Composer({ conversation: id }: { conversation: string }) {
+export function Composer({ conversation: id, field, openings, isCovered }: ComposerProps) {
   const draft = drafts.useRecord(id) ?? ''
   const { turns = [] } = conversations.useRecord(id) ?? {}
-  const field = useRef<HTMLTextAreaElement>(null)
   useFocusBack(field, id, turns.length > 0)
 
   // Who opens a conversation writes in it next. Who is writing somewhere else, while the chief opens it, isn't moved.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each conversation
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening
   useEffect(() => {
     const { activeElement: focused, body } = document
     if (!focused || focused === body || focused.closest('[data-tvk-read-surface="conversations"]')) {
       field.current?.focus({ preventScroll: true })
     }
-  }, [id])
+  }, [id, openings])
 
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
@@ -29,7 +37,7 @@ export function Composer({ conversation: id }: { conversation: string }) {
   }
 
   return (
-    <div className={styles.composer}>
+    <div className={styles.composer} inert={isCovered}>
       <div className={`field ${styles.message}`}>
         <RegField
           ref={field}

@@ -1,9 +1,8 @@
 import { useState } from 'react'
 import { createPortal } from 'react-dom'
 import { RegButton, useRequest } from '../../../shared/index.ts'
-import { Modal } from '../layers/Modal.tsx'
 import { useRecords } from '../layout/records.ts'
-import { HrOnboarding } from '../onboardingDialogs/index.ts'
+import { HrOnboarding, Introduction } from '../onboardingDialogs/index.ts'
 import styles from './ChiefOffer.module.css'
 
 /** Stands in an empty conversation as long as the HR agent, which reports through the chief, isn't set up. */
@@ -34,11 +33,11 @@ export function HrOffer() {
           </RegButton>
         </div>
       )}
-      {/* It is completed, never dismissed. Inside the conversation it could not lie over the whole page. */}
+      {/* Inside the conversation it could not lie over the whole page. */}
       {createPortal(
-        <Modal open={isOpen} label="Meet your HR Agent" layer="dialog" width={520} onClose={() => {}}>
+        <Introduction open={isOpen} label="Meet your HR Agent" onClose={() => setOpen(false)}>
           <HrOnboarding onComplete={complete} />
-        </Modal>,
+        </Introduction>,
         document.body,
       )}
     </>

@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import type { ChiefSessionSummary } from '../../../../contract/index.ts'
 import { messageOf, RegButton } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
 import { Confirmation } from '../layers/Confirmation.tsx'
+import { useLayer } from '../layers/useLayer.ts'
 import { ErrorLine } from '../settings/ErrorLine.tsx'
 import styles from './ConversationLog.module.css'
 import { ConversationRow } from './ConversationRow.tsx'
@@ -45,6 +46,8 @@ export function ConversationLog({
     setLoading(false)
   }, [])
   useEffect(() => void refresh(), [refresh])
+  const log = useRef<HTMLElement>(null)
+  useLayer(log, { onClose, holdsFocus: false })
 
   async function rename(id: string, title: string): Promise<void> {
     setEditing(last => (last === id ? null : last))
@@ -68,7 +71,16 @@ export function ConversationLog({
 
   return (
     <>
-      <section className={styles.log} style={{ background: C.panel }} aria-label="Conversations">
+      {/* The chief, acting somewhere else, leaves it to the user. */}
+      <section
+        ref={log}
+        className={styles.log}
+        style={{ background: C.panel }}
+        aria-label="Conversations"
+        tabIndex={-1}
+        data-layer="list"
+        data-decision
+      >
         <header className={styles.head}>
           <h2 className="caption" style={{ color: C.cyan }}>
             Conversations{sessions.length > 0 && ` · ${sessions.length}`}

@@ -1,4 +1,11 @@
-import { type FocusEvent, type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import type { ChiefSessionSummary } from '../../../../contract/index.ts'
 import { RegButton, RegClickable, RegField } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
@@ -18,6 +25,13 @@ interface ConversationRowProps {
 
 export function ConversationRow({ session, isActive, isEditing, C, ...acts }: ConversationRowProps) {
   const { id, title, updatedAt, messageCount } = session
+  const opener = useRef<HTMLButtonElement>(null)
+  const isAnswered = useRef(false)
+  useLayoutEffect(() => {
+    if (!isEditing && isAnswered.current) opener.current?.focus()
+    isAnswered.current = false
+  }, [isEditing])
+
   /** Keeps the press of a button from the row around it. */
   const alone = (act: () => void) => (event: MouseEvent) => {
     event.stopPropagation?.()
@@ -38,7 +52,15 @@ export function ConversationRow({ session, isActive, isEditing, C, ...acts }: Co
     >
       <div className={styles.about}>
         {isEditing ? (
-          <Editor id={id} before={title ?? ''} onRename={acts.onRename} onClose={() => acts.onEdit(null)} />
+          <Editor
+            id={id}
+            before={title ?? ''}
+            onAnswer={() => {
+              isAnswered.current = true
+            }}
+            onRename={acts.onRename}
+            onClose={() => acts.onEdit(null)}
+          />
         ) : (
           <p className={styles.heading}>
             <span className={styles.title} style={{ color: isActive ? C.cyan : C.text }}>
@@ -55,6 +77,7 @@ export function ConversationRow({ session, isActive, isEditing, C, ...acts }: Co
       {!isEditing && (
         <>
           <RegButton
+            ref={opener}
             regId={`conversationLog.rename.${id}`}
             surface="conversationLog"
             className="button small bare"
@@ -81,11 +104,13 @@ export function ConversationRow({ session, isActive, isEditing, C, ...acts }: Co
 interface EditorProps {
   id: string
   before: string
+  /** It ends by a key or a button in it, not because the focus has gone elsewhere. */
+  onAnswer(): void
   onRename(id: string, title: string): Promise<void>
   onClose(): void
 }
 
-function Editor({ id, before, onRename, onClose }: EditorProps) {
+function Editor({ id, before, onAnswer, onRename, onClose }: EditorProps) {
   const [draft, setDraft] = useState(before)
   // The field also loses the focus when it goes.
   const isOver = useRef(false)
@@ -95,6 +120,10 @@ function Editor({ id, before, onRename, onClose }: EditorProps) {
     return act()
   }
   const save = () => end(() => onRename(id, draft.trim()))
+  const answer = <T,>(act: () => T): T => {
+    onAnswer()
+    return act()
+  }
 
   const saveWhenLeft = (event: FocusEvent) => {
     if (!event.currentTarget.contains(event.relatedTarget)) save()?.catch(() => {})
@@ -102,10 +131,11 @@ function Editor({ id, before, onRename, onClose }: EditorProps) {
   const handleKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
     event.stopPropagation()
-    if (event.key === 'Enter') save()?.catch(() => {})
-    if (event.key !== 'Escape') return
+    if (event.key !== 'Enter' && event.key !== 'Escape') return
+    // It would press the button that gets the focus.
     event.preventDefault()
-    end(onClose)
+    if (event.key === 'Enter') answer(save)?.catch(() => {})
+    else answer(() => end(onClose))
   }
 
   return (
@@ -130,7 +160,7 @@ function Editor({ id, before, onRename, onClose }: EditorProps) {
         onMouseDown={event => event.preventDefault()}
         onClick={event => {
           event.stopPropagation?.()
-          return save()
+          return answer(save)
         }}
       >
         SAVE

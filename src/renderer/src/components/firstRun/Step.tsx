@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { RegButton, type RegButtonProps, RegClickable } from '../../../shared/index.ts'
 import { ErrorLine } from '../settings/ErrorLine.tsx'
 import styles from './Step.module.css'
@@ -38,6 +38,7 @@ export function Step({ title, caption, before, children, error, actions, after }
       className={styles.panel}
       aria-label={title}
       tabIndex={-1}
+      onKeyDown={goToNextField}
       onSubmit={event => event.preventDefault()}
     >
       <div className={styles.body}>
@@ -53,6 +54,17 @@ export function Step({ title, caption, before, children, error, actions, after }
       {after && <div className={styles.after}>{after}</div>}
     </form>
   )
+}
+
+/** Enter goes on through the fields that are still empty before it goes on to the next step. */
+function goToNextField(event: KeyboardEvent<HTMLFormElement>) {
+  if (event.key !== 'Enter' || !(event.target instanceof HTMLInputElement)) return
+  const fields = [...event.currentTarget.querySelectorAll<HTMLInputElement>('input.field:enabled')]
+  const here = fields.indexOf(event.target)
+  const next = here < 0 ? undefined : fields.slice(here + 1).find(field => !field.value)
+  if (!next) return
+  event.preventDefault()
+  next.focus()
 }
 
 export const Text = ({ children }: { children: ReactNode }) => <p className={styles.text}>{children}</p>

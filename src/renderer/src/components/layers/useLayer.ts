@@ -20,7 +20,8 @@ const layers: Layer[] = []
 
 /**
  * Makes an element a layer over the page: it takes the focus when it opens (an element with `data-first-focus`,
- * or itself), Escape closes it while it is the topmost, and the focus goes back to where it came from.
+ * or itself), Escape closes it while it is the topmost, and the focus goes back to where it came from, or to the
+ * layer below when that is gone.
  */
 export function useLayer(
   ref: RefObject<HTMLElement | null>,
@@ -42,7 +43,8 @@ export function useLayer(
       if (layers.length === 0) document.removeEventListener('keydown', handleKey)
       const focused = document.activeElement
       const free = !focused || focused === document.body || element.contains(focused)
-      if (free && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+      const heir = opener?.isConnected ? opener : layers.at(-1)?.element
+      if (free && heir instanceof HTMLElement) heir.focus({ preventScroll: true })
     }
   }, [ref, holdsFocus, open, close])
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { isFailure, RegButton, RegField, useAction } from '../../../shared/index.ts'
 import { ErrorLine } from '../settings/ErrorLine.tsx'
+import { WorkButton } from '../settings/WorkButton.tsx'
 import styles from './Dialog.module.css'
 
 const STYLES = ['warm', 'concise', 'professional'] as const
@@ -67,15 +68,15 @@ export function ChiefOnboarding({ onComplete }: { onComplete(): void }) {
       ))}
 
       <ErrorLine>{saving.error}</ErrorLine>
-      <RegButton
+      <WorkButton
         regId="onboardingChief.handle-complete"
         surface="onboardingChief"
         className={`button primary ${styles.complete}`}
-        disabled={saving.underWay}
+        underWay={saving.underWay}
         onClick={complete}
       >
         {saving.underWay ? 'INITIALIZING...' : 'INITIALIZE KAELO →'}
-      </RegButton>
+      </WorkButton>
     </div>
   )
 }

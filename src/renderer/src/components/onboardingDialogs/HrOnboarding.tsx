@@ -1,6 +1,7 @@
 import { useState } from 'react'
-import { isFailure, RegButton, RegField, useAction } from '../../../shared/index.ts'
+import { isFailure, RegField, useAction } from '../../../shared/index.ts'
 import { ErrorLine } from '../settings/ErrorLine.tsx'
+import { WorkButton } from '../settings/WorkButton.tsx'
 import styles from './Dialog.module.css'
 
 /** Introduces the HR agent, which gets its name here. */
@@ -37,15 +38,16 @@ export function HrOnboarding({ onComplete }: { onComplete(): void }) {
         />
       </label>
       <ErrorLine>{saving.error}</ErrorLine>
-      <RegButton
+      <WorkButton
         regId="onboarding.hr.complete"
         surface="onboarding:hr"
         className={`button primary ${styles.complete}`}
-        disabled={!agentName || saving.underWay}
+        disabled={!agentName}
+        underWay={saving.underWay}
         onClick={complete}
       >
         {saving.underWay ? 'INITIALIZING...' : `INITIALIZE ${agentName.toUpperCase() || 'HR'} →`}
-      </RegButton>
+      </WorkButton>
     </div>
   )
 }

@@ -1,2 +1,3 @@
 export { ChiefOnboarding } from './ChiefOnboarding.tsx'
 export { HrOnboarding } from './HrOnboarding.tsx'
+export { Introduction } from './Introduction.tsx'

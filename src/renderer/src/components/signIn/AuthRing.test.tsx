@@ -83,15 +83,20 @@ test.each([
   expect(focused()).toBe('authRing.password')
 })
 
-test('a wrong password is said for a moment, and what was typed stays', async () => {
+test('a wrong password is said for a moment, advice and what was typed stay', async () => {
   const ring = await start({ getBiometricUnlockEnabled: async () => false })
-  await signIn('   ')
+  await press('authenticate')
+  expect([ring.message(), focused()]).toEqual(['ENTER YOUR PASSWORD', 'authRing.password'])
+  await type('operator', ' ')
+  await press('authenticate')
+  expect([ring.message(), focused()]).toEqual(['ENTER YOUR USER NAME', 'authRing.operator'])
   expect(ring.auth.login).not.toHaveBeenCalled()
   await signIn(' wrong ')
   expect(ring.auth.login).toHaveBeenCalledWith('rhea', ' wrong ')
   expect([ring.phase(), ring.message()]).toEqual(['error', 'AUTHENTICATION FAILED'])
   await pass(1500)
   expect([ring.phase(), ring.message()]).toEqual(['password', undefined])
+  expect(ring.text()).toContain('CHECK THE NAME AND THE PASSWORD')
   expect(getControl('authRing.operator')?.readState()).toBe(' rhea ')
 
   ring.auth.login.mockResolvedValueOnce(signedIn)
@@ -152,7 +157,7 @@ test('a new workspace registers its operator, and says what is wrong until it is
 
   const attempts = [
     ['', '', 'USERNAME AND PASSWORD REQUIRED'],
-    ['12345', '12345', 'PASSWORD TOO SHORT'],
+    ['12345', '12345', 'PASSWORD TOO SHORT: AT LEAST 6 CHARACTERS'],
     ['secret', 'secret ', 'PASSWORDS DO NOT MATCH'],
   ] as const
   await type('username', ' Rhea ')

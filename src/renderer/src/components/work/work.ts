@@ -8,15 +8,11 @@ export interface Work {
   readonly waits: boolean
 }
 
+const WAITING: readonly TaskStatus[] = ['paused_approval', 'paused_decision']
+
 /** A task in one of these goes on by itself or with the user's word. */
-export const UNSETTLED: readonly TaskStatus[] = [
-  'running',
-  'paused_approval',
-  'paused_decision',
-  'waiting_join',
-  'pending',
-]
-const WAITING = UNSETTLED.slice(1, 3)
+export const UNSETTLED: readonly TaskStatus[] = ['running', ...WAITING, 'waiting_join', 'pending']
+
 const LOOK_AGAIN_MS = 1000
 const IDLE: Work = { since: null, waits: false }
 

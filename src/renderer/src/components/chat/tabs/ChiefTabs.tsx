@@ -1,6 +1,6 @@
-import { useEffect, useRef } from 'react'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
+import { TabRow } from '../../controls/TabRow.tsx'
 import { conversations } from '../talk/conversations.ts'
 import { isWaiting } from '../talk/entry.ts'
 import styles from './ChiefTabs.module.css'
@@ -17,7 +17,7 @@ interface ChiefTabsProps {
 
 export function ChiefTabs({ tabs, active, titles, onChoose, onClose }: ChiefTabsProps) {
   return (
-    <div className={styles.tabs} role="tablist" aria-label="Conversations">
+    <TabRow label="Conversations" regId="chief.tabs" surface="chief" chosen={active} className={styles.tabs}>
       {tabs.map(tab => (
         <OneTab
           key={tab.id}
@@ -28,7 +28,7 @@ export function ChiefTabs({ tabs, active, titles, onChoose, onClose }: ChiefTabs
           onClose={() => onClose(tab.conversation)}
         />
       ))}
-    </div>
+    </TabRow>
   )
 }
 
@@ -44,13 +44,8 @@ function OneTab({ id, conversation, title, isActive, onChoose, onClose }: OneTab
   const words = title ?? entries.find(({ by }) => by === 'user')?.text.slice(0, 100) ?? 'New conversation'
   const state = entries.some(isWaiting) ? 'waiting' : turns.length > 0 ? 'running' : null
 
-  const element = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    if (isActive) element.current?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' })
-  }, [isActive])
-
   return (
-    <div ref={element} className={styles.one} data-active={isActive || undefined}>
+    <div className={styles.one} data-active={isActive || undefined}>
       <RegButton
         regId={`chief.tab.${id}`}
         surface="chief"

@@ -1,8 +1,9 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { useAction, useLatest, useRequest } from '../../../../shared/index.ts'
 import { conversations, drafts } from '../talk/conversations.ts'
 import { openAndFollow } from '../talk/elsewhere.ts'
-import { closeConversation, forgetConversation } from '../talk/history.ts'
+import { closeConversation, forgetConversation, isEmpty } from '../talk/history.ts'
+import { keepShown, recallUnsent } from '../talk/unsent.ts'
 
 export interface Tab {
   readonly id: string
@@ -13,11 +14,16 @@ interface Tabs {
   readonly all: readonly Tab[]
   /** The conversation that is shown. */
   readonly active: string | null
+  /** How often one was opened, be it the same again. */
+  readonly openings: number
 }
 
-/** The open conversations. There is always one: at the start the latest, after the last was closed a new one. */
+/**
+ * The open conversations. There is always one: at the start the latest, beside all that hold something unsent; after
+ * the last was closed a new one.
+ */
 export function useTabs() {
-  const [tabs, setTabs] = useState<Tabs>({ all: [], active: null })
+  const [tabs, setTabs] = useState<Tabs>({ all: [], active: null, openings: 0 })
   const latest = useLatest(tabs)
 
   const open = useCallback((conversation: string) => {
@@ -26,9 +32,22 @@ export function useTabs() {
   }, [])
   const begin = useAction(async () => open(await window.tavik.chief.newSession()))
   const start = useRequest(async () => {
-    const { getMostRecentSession, newSession } = window.tavik.chief
-    open((await getMostRecentSession()) ?? (await newSession()))
+    const { chief, workspaces } = window.tavik
+    const { shown, unsent } = recallUnsent((await workspaces.list()).activeRoot)
+    const latest = await chief.getMostRecentSession()
+    const begun = Object.entries(unsent)
+    if (latest) open(latest)
+    for (const [id, text] of begun) {
+      drafts.set(id, text)
+      open(id)
+    }
+    // Who was writing goes on there.
+    const first = begun.find(([id]) => id === shown)?.[0] ?? latest ?? begun[0]?.[0]
+    open(first ?? (await chief.newSession()))
   })
+  useEffect(() => {
+    if (tabs.active) keepShown(tabs.active)
+  }, [tabs.active])
 
   const leave = (conversation: string) => {
     const next = closed(latest.current, conversation)
@@ -58,24 +77,23 @@ export function useTabs() {
 
 function isUnused(id: string): boolean {
   const conversation = conversations.get(id)
-  return (
-    conversation?.entries.length === 0 && !conversation.isReading && !conversation.error && !drafts.get(id)
-  )
+  return conversation !== undefined && isEmpty(conversation) && !drafts.get(id)
 }
 
 /** Shows a conversation in its own tab, in that of an unused one, or in a new one. */
-function opened({ all, active }: Tabs, conversation: string): Tabs {
-  if (all.some(tab => tab.conversation === conversation)) return { all, active: conversation }
+function opened({ all, active, openings }: Tabs, conversation: string): Tabs {
+  const next = { active: conversation, openings: openings + 1 }
+  if (all.some(tab => tab.conversation === conversation)) return { all, ...next }
   const place = all.findIndex(tab => tab.conversation === active && isUnused(tab.conversation))
   const free = all.findIndex((_, index) => !all.some(({ id }) => id === `t${index}`))
   const id = all[place]?.id ?? `t${free < 0 ? all.length : free}`
   const tab = { id, conversation }
-  return { all: place < 0 ? [...all, tab] : all.with(place, tab), active: conversation }
+  return { all: place < 0 ? [...all, tab] : all.with(place, tab), ...next }
 }
 
-function closed({ all, active }: Tabs, conversation: string): Tabs {
+function closed({ all, active, openings }: Tabs, conversation: string): Tabs {
   const place = all.findIndex(tab => tab.conversation === conversation)
   const left = all.filter(tab => tab.conversation !== conversation)
   const next = left[Math.min(place, left.length - 1)]
-  return { all: left, active: active === conversation ? (next?.conversation ?? null) : active }
+  return { all: left, active: active === conversation ? (next?.conversation ?? null) : active, openings }
 }

@@ -1,5 +1,6 @@
 import type { Entry, Said } from './entry.ts'
 import { createRecords } from './records.ts'
+import { keepUnsent } from './unsent.ts'
 
 /** What the page knows of an open conversation. */
 export interface Conversation {
@@ -22,10 +23,16 @@ export interface Live {
   readonly actions: readonly { readonly id: string; readonly title: string; readonly isRunning: boolean }[]
 }
 
-export const conversations = createRecords<Conversation>()
-export const drafts = createRecords<string>()
+export const conversations = createRecords<Conversation>(unsentChanged)
+export const drafts = createRecords<string>(unsentChanged)
 /** By the id of the turn. */
 export const lives = createRecords<Live>()
+
+function unsentChanged(id: string): void {
+  keepUnsent(id, joined(conversations.get(id)?.next, drafts.get(id)))
+}
+
+export const joined = (...texts: readonly (string | null | undefined)[]) => texts.filter(Boolean).join('\n\n')
 
 export const newConversation: Conversation = {
   entries: [],

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../shared/index.ts'
-import { conversations, drafts, newConversation } from './conversations.ts'
+import { type Conversation, conversations, drafts, newConversation } from './conversations.ts'
 import { entryOf, isWaiting } from './entry.ts'
 
 /** As many messages come at a time. */
@@ -53,8 +53,13 @@ export function forgetEarlier(id: string): void {
 export function closeConversation(id: string): void {
   const conversation = conversations.get(id)
   if (!conversation || conversation.turns.length > 0 || conversation.entries.some(isWaiting)) return
+  // One in which nothing was said is in no list from which it could be opened again.
+  if (isEmpty(conversation)) drafts.delete(id)
   conversations.delete(id)
 }
+
+export const isEmpty = ({ entries, isReading, error }: Conversation): boolean =>
+  entries.length === 0 && !isReading && !error
 
 export function forgetConversation(id: string): void {
   conversations.delete(id)

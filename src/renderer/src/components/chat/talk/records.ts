@@ -1,7 +1,10 @@
 import { useCallback, useSyncExternalStore } from 'react'
 
-/** Records by id, each of which a view follows by itself: a change draws only the views of that record again. */
-export function createRecords<T>() {
+/**
+ * Records by id, each of which a view follows by itself: a change draws only the views of that record again.
+ * `onChange` hears of all of them.
+ */
+export function createRecords<T>(onChange?: (id: string) => void) {
   const records = new Map<string, T>()
   const followers = new Map<string, Set<() => void>>()
 
@@ -16,6 +19,7 @@ export function createRecords<T>() {
 
   const changed = (id: string) => {
     for (const tell of followers.get(id) ?? []) tell()
+    onChange?.(id)
   }
 
   return {

@@ -1,6 +1,6 @@
 import type { ChiefAnswer } from '../../../../../contract/index.ts'
 import { messageOf } from '../../../../shared/index.ts'
-import { add, beginReply, conversations, drafts, endReply, newConversation } from './conversations.ts'
+import { add, beginReply, conversations, drafts, endReply, joined, newConversation } from './conversations.ts'
 import { type Said, saidIn } from './entry.ts'
 import { forgetEarlier } from './history.ts'
 
@@ -92,8 +92,6 @@ function refuse(id: string, why: string, said: { turnId: string; text: string } 
     }),
   }))
 }
-
-const joined = (...texts: readonly (string | null | undefined)[]) => texts.filter(Boolean).join('\n\n')
 
 export async function stop(id: string): Promise<void> {
   for (const turnId of conversations.get(id)?.turns ?? []) await window.tavik.chief.stopTurn(turnId)

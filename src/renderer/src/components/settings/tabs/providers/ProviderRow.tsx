@@ -90,35 +90,37 @@ export function ProviderRow({
           {baseUrl && (isCustom || !cloud) ? `${vendor} · ${baseUrl}` : vendor}
         </span>
       </div>
-      {cloud && (
-        <WorkButton
-          regId={`settings.change-key.${id}`}
+      <div className={styles.actions}>
+        {cloud && (
+          <WorkButton
+            regId={`settings.change-key.${id}`}
+            surface="settings"
+            label={isCustom ? `Edit the address and key of ${name}` : `Enter the key of ${name}`}
+            className={`button small ${asksForEntry ? '' : 'bare'}`}
+            underWay={entering}
+            onClick={() => setEntering(true)}
+          >
+            {isCustom ? 'Edit' : asksForEntry ? 'Enter key' : 'Key'}
+          </WorkButton>
+        )}
+        <RegButton
+          regId={`settings.on-test.${id}`}
           surface="settings"
-          label={isCustom ? `Edit the address and key of ${name}` : `Enter the key of ${name}`}
-          className={`button small ${asksForEntry ? '' : 'bare'}`}
-          underWay={entering}
-          onClick={() => setEntering(true)}
+          className="button small"
+          data-state={test.state}
+          onClick={onTest}
         >
-          {isCustom ? 'Edit' : asksForEntry ? 'Enter key' : 'Key'}
-        </WorkButton>
-      )}
-      <RegButton
-        regId={`settings.on-test.${id}`}
-        surface="settings"
-        className="button small"
-        data-state={test.state}
-        onClick={onTest}
-      >
-        {TEST_TEXTS[test.state]}
-      </RegButton>
-      <RegButton
-        regId={`settings.remove-4.${id}`}
-        surface="settings"
-        className="button small destructive bare"
-        onClick={remove.run}
-      >
-        REMOVE
-      </RegButton>
+          {TEST_TEXTS[test.state]}
+        </RegButton>
+        <RegButton
+          regId={`settings.remove-4.${id}`}
+          surface="settings"
+          className="button small destructive bare"
+          onClick={remove.run}
+        >
+          REMOVE
+        </RegButton>
+      </div>
 
       {problem && (
         <div className={styles.problem}>
