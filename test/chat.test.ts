@@ -111,6 +111,40 @@ story('two conversations go on at once, each with its draft, and one can be stop
   expect(await talk(main).innerText()).toContain('The first goes')
 })
 
+story('whoever types is heard, wherever the last press has left them', async ({ app }) => {
+  const main = await app.window()
+  const { keyboard } = main.page
+  await meetKaelo(main)
+  const written = () => main.read('chief.input')
+
+  await main.click('chief.new-conversation')
+  // The one that is open is new already.
+  await main.click('chief.new-conversation')
+  await keyboard.type('b')
+  expect(await written()).toBe('b')
+
+  ollama.next({ text: 'On and', ending: 'silence' })
+  await keyboard.press('Enter')
+  await talk(main).getByText('On and').waitFor()
+  await main.click('chief.stop')
+  await talk(main).getByText('I stopped here').waitFor()
+  await keyboard.type('c')
+  expect(await written()).toBe('c')
+
+  // Behind the open list nothing can be written.
+  await main.click('chief.conversations')
+  await button(main, 'conversationLog.rename').first().click()
+  await keyboard.type('Lamps')
+  await keyboard.press('Enter')
+  await main.page.locator('li').getByText('Lamps').waitFor()
+  await keyboard.press('Escape')
+  await main.control('conversationLog.close').waitFor({ state: 'detached' })
+
+  await main.page.reload()
+  const again = await app.window()
+  await expect.poll(() => again.read('chief.input')).toBe('c')
+})
+
 story('the reader keeps their place while a reply grows', async ({ app }) => {
   const main = await app.window()
   const { page } = main

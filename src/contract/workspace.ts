@@ -1,5 +1,8 @@
 import type { Dismissed, OkResult } from './results.ts'
 
+/** The one workspace of a database, whatever folder is the root. Channels that take a workspace id take this. */
+export const DEFAULT_WS_ID = 'ws-default'
+
 export interface Workspace {
   readonly id: string
   readonly name: string

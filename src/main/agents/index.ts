@@ -1,25 +1,9 @@
-export {
-  AgentFileAccessError,
-  canWriteGlobalMemory,
-  checkAgentFileAccess,
-} from './access.ts'
 export { backfillAgentFolders } from './backfill.ts'
-export { buildSystemPrompt } from './basePrompt.ts'
 export { registerAgentHandlers } from './channels.ts'
-export { type AgentContext, buildAgentContext, type Surface } from './context.ts'
-export { defaultAIPerms, defaultProfile, defaultRole, normalizeAIPerms } from './defaults.ts'
-export {
-  AgentFileChangedError,
-  appendToAgentFile,
-  deleteAgentFile,
-  listAgentFiles,
-  readAgentFile,
-  writeAgentFile,
-} from './files.ts'
+export { buildAgentContext } from './context.ts'
+export { appendToAgentFile, deleteAgentFile, listAgentFiles, readAgentFile, writeAgentFile } from './files.ts'
 export { agentFolderPath } from './folder.ts'
-export { GLOBAL_MEMORY_PATH, readGlobalMemory, writeGlobalMemory } from './globalMemory.ts'
-export { promoteToKnowledge } from './knowledge.ts'
-export { getAgentPrivilegedRoles, parseRoleList } from './roles.ts'
+export { readGlobalMemory, writeGlobalMemory } from './globalMemory.ts'
 export { scaffoldAgentFolder } from './scaffold.ts'
 export {
   createAgent,
@@ -33,4 +17,4 @@ export {
 export { createChiefAgent, createHrAgent } from './systemAgents.ts'
 export { PROTECTED_FILES } from './templates.ts'
 export { appendUserFact } from './userFacts.ts'
-export { markVaultDirty, takeVaultDirty } from './vaultFlag.ts'
+export { takeVaultDirty } from './vaultFlag.ts'

@@ -1,3 +1,4 @@
+import { firstPart } from '../text/index.ts'
 import { appendToAgentFile, readAgentFile } from './files.ts'
 import { USER_FILE } from './templates.ts'
 
@@ -8,16 +9,10 @@ const MAX_LENGTH = 380
 export function appendUserFact(agentId: string, fact: string): string {
   const text = fact.replace(/\s+/g, ' ').trim()
   if (!text) throw new Error('profile fact must not be empty')
-  const kept = shortened(text)
+  const kept = text.length > MAX_LENGTH ? `${firstPart(text, MAX_LENGTH)}…` : text
   const line = `- ${kept} (noted ${new Date().toISOString().slice(0, 10)})`
   appendToAgentFile(agentId, USER_FILE, hasHeading(agentId) ? line : `${HEADING}\n${line}`)
   return kept
-}
-
-function shortened(text: string): string {
-  if (text.length <= MAX_LENGTH) return text
-  // Half a character at the end would be stored as a replacement mark.
-  return `${text.slice(0, MAX_LENGTH).replace(/[\uD800-\uDBFF]$/, '')}…`
 }
 
 function hasHeading(agentId: string): boolean {

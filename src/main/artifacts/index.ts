@@ -1,13 +1,7 @@
 export { registerArtifactHandlers } from './channels.ts'
-export { emptyDeletedArtifacts, moveArtifactToDeleted, resolveNonColliding } from './deleted.ts'
-export { classifyArtifactKind, listArtifacts, listArtifactsScoped } from './list.ts'
-export { extractTaskText, frontmatterLines, parseFrontmatter } from './markdown.ts'
-export { migrateOrphanedArtifactsToDeleted, tidyArtifacts, walkFilesRecursive } from './orphans.ts'
-export { ARTIFACTS_DIR, artifactFile, DELETED_ARTIFACTS_DIR, resolveArtifactScopeDir } from './paths.ts'
-export { getWorkspaceStats, readArtifact } from './read.ts'
-export {
-  type ArtifactMeta,
-  type MediaArtifactMeta,
-  writeArtifact,
-  writeBinaryArtifact,
-} from './write.ts'
+export { moveArtifactToDeleted } from './deleted.ts'
+export { listArtifacts, listArtifactsScoped } from './list.ts'
+export { frontmatterLines, parseFrontmatter } from './markdown.ts'
+export { tidyArtifacts } from './orphans.ts'
+export { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR } from './paths.ts'
+export { writeArtifact, writeBinaryArtifact } from './write.ts'

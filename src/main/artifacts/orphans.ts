@@ -12,7 +12,7 @@ export function tidyArtifacts(): void {
 }
 
 /** The tasks of a moved or restored workspace name their artifacts by the former place. */
-export function updateArtifactPaths(): void {
+function updateArtifactPaths(): void {
   db.transaction(() => {
     for (const { id, path } of storedPaths()) {
       const here = placeHere(path)

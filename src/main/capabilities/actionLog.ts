@@ -1,7 +1,7 @@
 import { appendToAgentFile } from '../agents/index.ts'
+import { clip } from '../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from './catalogue/index.ts'
 import type { DispatchOutcome } from './dispatch/index.ts'
-import { clip } from './text.ts'
 
 const MEMORY = 'Memory.md'
 const SHOWN = 30

@@ -1,2 +1,1 @@
 export { registerChiefHandlers } from './channels/index.ts'
-export { type ChiefTurnResult, chiefChatFull } from './turn/index.ts'

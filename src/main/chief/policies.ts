@@ -2,9 +2,7 @@ import type { PolicyProposalAnswer } from '../../contract/index.ts'
 import { appendToAgentFile } from '../agents/index.ts'
 import { createPolicy } from '../governance/index.ts'
 import { forUser } from '../messages/index.ts'
-import { listTrustPatterns, recordDeclinedPromotion } from '../trust/index.ts'
-
-const NEEDED_APPROVALS = 5
+import { listTrustPatterns, PROMOTABLE_APPROVALS, recordDeclinedPromotion } from '../trust/index.ts'
 
 /**
  * Proposes that what the user has always approved is approved without asking. Only the user can ratify it. The policy
@@ -19,8 +17,8 @@ export function proposeTrustPolicy(workspaceId: string, category: string): Polic
     const reason = `No trust evidence found for action category "${category}".`
     return { proposed: false, reason, approved, rejected }
   }
-  if (approved < NEEDED_APPROVALS || rejected > 0) {
-    const reason = `Only ${approved} approvals and ${rejected} rejections — need 5+ approvals with 0 rejections.`
+  if (approved < PROMOTABLE_APPROVALS || rejected > 0) {
+    const reason = `Only ${approved} approvals and ${rejected} rejections — need ${PROMOTABLE_APPROVALS}+ approvals with 0 rejections.`
     return { proposed: false, reason, approved, rejected }
   }
   try {

@@ -1,6 +1,6 @@
 import type { FrontmostApp } from '../../contract/index.ts'
 
-export { isSupportedHere, platformName, unsupportedMessage } from './platforms.ts'
+export { isSupportedHere, unsupportedMessage } from './platforms.ts'
 
 /** A control of another application, by the number under which it was listed. */
 export interface AppElement {

@@ -1,5 +1,5 @@
-export { type CapabilityQuerySummary, getCapabilityQuerySummary } from './capabilityQueries.ts'
-export { insertChiefMessage, listChiefMessages, listChiefMessagesBefore, parseActions } from './messages.ts'
+export { getCapabilityQuerySummary } from './capabilityQueries.ts'
+export { insertChiefMessage, listChiefMessages, listChiefMessagesBefore } from './messages.ts'
 export {
   deleteChiefSession,
   getMostRecentChiefSession,

@@ -1,8 +1,1 @@
-export {
-  deleteApiKey,
-  getApiKey,
-  getKeyFailureReason,
-  hasApiKey,
-  type KeyFailure,
-  setApiKey,
-} from './store.ts'
+export { deleteApiKey, getApiKey, getKeyFailureReason, hasApiKey, setApiKey } from './store.ts'

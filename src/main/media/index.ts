@@ -1,5 +1,4 @@
 export { registerMediaHandlers } from './channels.ts'
 export { generateImage } from './image.ts'
-export { type KeyedProvider, keyedProviders } from './keys.ts'
-export type { ImageGenResult, SpeechGenResult } from './results.ts'
-export { generateChiefAudio, VALID_VOICES } from './speech.ts'
+export type { KeyedProvider } from './keys.ts'
+export { generateChiefAudio } from './speech.ts'

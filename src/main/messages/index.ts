@@ -8,4 +8,4 @@ export {
   registeredChannels,
 } from './requests.ts'
 export { admitPage } from './senders.ts'
-export { ExplainedError, forUser } from './sentences.ts'
+export { ExplainedError, forUser, messageOf } from './sentences.ts'

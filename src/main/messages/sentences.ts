@@ -31,11 +31,14 @@ export function forUser(error: unknown, where: string): string {
   if (error instanceof ExplainedError) return error.sentence
   const code = codeOf(error)
   if (code === undefined && !FAULTS.some(Fault => error instanceof Fault)) {
-    return error instanceof Error ? error.message : String(error)
+    return messageOf(error)
   }
   console.error(`[IPC] ${where}:`, error)
   return REFUSALS[String(code)] ?? `DuvevOV could not do this (${where}). The application log says why.`
 }
+
+/** For the log, whatever was thrown. A user reads what `forUser` makes of it. */
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 /** The database and the operating system mark their errors with a code. */
 const codeOf = (error: unknown) => (error instanceof Error && 'code' in error ? error.code : undefined)

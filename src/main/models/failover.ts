@@ -1,5 +1,5 @@
 import type { ConsentRequired, ProviderConfig } from '../../contract/index.ts'
-import { ExplainedError, forUser, push } from '../messages/index.ts'
+import { ExplainedError, forUser, messageOf, push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import type { ChatRequest } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
@@ -125,5 +125,3 @@ const party = ({ id, name, vendor, type }: ProviderConfig): ConsentRequired['fro
   vendor,
   type,
 })
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,2 +1,1 @@
-export { getUser, type User } from './account.ts'
 export { registerAuthHandlers } from './channels.ts'

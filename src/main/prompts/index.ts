@@ -1,3 +1,3 @@
 export { registerPromptHandlers } from './channels.ts'
 export { enhance } from './enhancer.ts'
-export { type ConnectedPlatform, routeTask } from './taskRouter.ts'
+export { routeTask } from './taskRouter.ts'

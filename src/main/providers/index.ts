@@ -1,5 +1,3 @@
-// Last, since the models that the channels use load the records above.
-export { registerProviderHandlers } from './channels.ts'
 export {
   addProvider,
   countProviders,

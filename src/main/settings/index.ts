@@ -8,21 +8,19 @@ export {
   setCuIterationCap,
   setCuModelId,
 } from './computerUse.ts'
+export { getPauseState, registerPauseHandlers } from './pause.ts'
 export {
   getControlConfig,
   getMeetingConfig,
   getSearchConfig,
-  type SearchConfig,
   setControlConfig,
   setMeetingConfig,
   setSearchConfig,
 } from './records.ts'
 export {
-  type ChiefSettings,
   getChiefConfig,
   getHrConfig,
   getMemoryManagerConfig,
-  type HrSettings,
   saveChiefConfig,
   saveHrConfig,
   saveMemoryManagerConfig,

@@ -1,3 +1,4 @@
+import { messageOf } from '../messages/index.ts'
 import { appLogPath, logToDisk, storageFailure, WORKSPACE_DIR } from '../storage/index.ts'
 import { endWithMessage } from '../window/index.ts'
 
@@ -12,7 +13,7 @@ export function endStartUp(reason: unknown): void {
 }
 
 function sentenceFor(reason: unknown): string {
-  const message = reason instanceof Error ? reason.message : String(reason)
+  const message = messageOf(reason)
   if (reason instanceof StartRefused || reason === storageFailure()) return message
   return (
     `DuvevOV could not get its workspace ${WORKSPACE_DIR} ready (${message}). Start it again. ` +

@@ -6,7 +6,7 @@ const LIMIT_MB = 400
 const inMb = (bytes: number) => Math.round(bytes / 1_048_576)
 
 /** The line to log for this use of memory, or null while it is in order. */
-export function heapWarning({ heapUsed, rss }: { heapUsed: number; rss: number }): string | null {
+function heapWarning({ heapUsed, rss }: { heapUsed: number; rss: number }): string | null {
   return inMb(heapUsed) > LIMIT_MB ? `[Memory] High: heap=${inMb(heapUsed)}MB rss=${inMb(rss)}MB` : null
 }
 

@@ -4,10 +4,10 @@ import { registerChiefHandlers } from '../chief/index.ts'
 import { registerHrHandlers } from '../hr/index.ts'
 import { processWaitingNotes } from '../memory/index.ts'
 import { providerRegistry } from '../models/index.ts'
+import { registerPauseHandlers } from '../settings/index.ts'
 import { initWorkspace, runMigrations, sessionLog } from '../storage/index.ts'
 import { recoverInterruptedTasks } from '../tasks/index.ts'
 import { registerVoiceHandlers } from '../voice/index.ts'
-import { registerPauseHandlers } from './pauseState.ts'
 import type { Step } from './steps.ts'
 
 /**

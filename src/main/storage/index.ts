@@ -1,6 +1,7 @@
+export { DEFAULT_WS_ID } from '../../contract/workspace.ts'
 export { installMainConsoleTee } from './consoleTee.ts'
 export { db, storageFailure } from './db.ts'
-export { appendLine, appLogPath, LOGS_DIR, logToDisk } from './log.ts'
+export { appLogPath, LOGS_DIR, logToDisk } from './log.ts'
 export { isPlainName } from './plainName.ts'
 export { getAppPref, setAppPref } from './prefs.ts'
 export { realPathInside } from './realPathInside.ts'
@@ -12,7 +13,6 @@ export { listSessionLogs, readSessionLog, sessionLog } from './sessionLogs.ts'
 export { type Database, openDatabase, type SqlValue } from './sqlite.ts'
 export { type Column, flag, json, nullableFlag, type Table, table, value } from './table.ts'
 export {
-  DEFAULT_WS_ID,
   getWorkspace,
   getWorkspaceConfig,
   initWorkspace,

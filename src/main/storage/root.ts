@@ -49,6 +49,11 @@ export function normalizeWorkspaceRoot(path: string): string {
   return root
 }
 
+/** The database of the workspace under any root, whether it exists or not. */
+export function databaseUnder(root: string): string {
+  return join(normalizeWorkspaceRoot(root), 'workspace', DATABASE)
+}
+
 export function readPointer(): string | null {
   try {
     const path = readFileSync(POINTER_FILE, 'utf8').trim()

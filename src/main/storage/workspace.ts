@@ -1,10 +1,9 @@
 import type { Workspace, WorkspaceConfig, WorkspaceConfigPatch } from '../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../contract/workspace.ts'
 import { db } from './db.ts'
 import { WORKSPACE_PATH } from './root.ts'
 import { table, value } from './table.ts'
 
-/** The one workspace of a database, whatever folder is the root. */
-export const DEFAULT_WS_ID = 'ws-default'
 const DEFAULT_NAME = 'My Workspace'
 
 const workspaces = table<Workspace>('workspaces', {

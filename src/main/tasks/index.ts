@@ -1,3 +1,3 @@
 export { registerTaskHandlers } from './channels.ts'
 export { recoverInterruptedTasks } from './recovery.ts'
-export { createTask, deleteTask, getTask, getWorkflowRunTasks, listTasks, updateTask } from './store.ts'
+export { createTask, getTask, getWorkflowRunTasks, listTasks, updateTask } from './store.ts'

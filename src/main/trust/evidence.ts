@@ -18,7 +18,8 @@ const evidence = table<TrustEvidence>('trust_evidence_log', {
   createdAt: value(),
 })
 
-const PROMOTABLE_APPROVALS = 5
+/** So many approvals, and no refusal, make a kind of action worth a policy. */
+export const PROMOTABLE_APPROVALS = 5
 
 export function insertTrustEvidence(decided: NewEvidence): void {
   evidence.insert({ ...decided, id: randomUUID(), createdAt: new Date().toISOString() })

@@ -4,9 +4,9 @@ export {
   insertTrustEvidence,
   listTrustEvidenceForAgent,
   listTrustPatterns,
+  PROMOTABLE_APPROVALS,
   recordDeclinedPromotion,
 } from './evidence.ts'
 export { insertAnomalyFlag, listAnomalyFlags, resolveAnomalyFlag } from './flags.ts'
-export { type AgentOutcome, listAgentOutcomes, recordTaskOutcome, type TaskContext } from './outcomes.ts'
+export { listAgentOutcomes, recordTaskOutcome } from './outcomes.ts'
 export { getAgentTrustStats, setTrustMode } from './stats.ts'
-export { evaluateTrustSuggestion, getRecentApprovalRate } from './suggestion.ts'

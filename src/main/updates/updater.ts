@@ -1,6 +1,6 @@
 import { app } from 'electron'
 import { address } from '../addresses/index.ts'
-import { handleOk, onReport, push } from '../messages/index.ts'
+import { handleOk, messageOf, onReport, push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { type FoundUpdate, loadUpdateClient, type UpdateClient } from './client.ts'
 import { formatUpdateSize } from './size.ts'
@@ -148,8 +148,6 @@ function registerClientHandlers(client: UpdateClient, log: Options['log']): void
     client.quitAndInstall()
   })
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /** The client puts whole responses behind the first line. */
 const reasonOf = (error: unknown) => messageOf(error).split('\n', 1)[0]

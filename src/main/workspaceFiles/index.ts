@@ -1,2 +1,2 @@
-export { MIME_MAP, mimeTypeForExtension } from './mimeTypes.ts'
+export { mimeTypeForExtension } from './mimeTypes.ts'
 export { registerTavikFileScheme, serveTavikFiles } from './scheme.ts'

@@ -1,16 +1,18 @@
 import { existsSync, mkdirSync, readdirSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { OkResult, WorkspaceRegistryEntry } from '../../contract/index.ts'
-import { isPlainName, normalizeWorkspaceRoot, WORKSPACE_DIR, WORKSPACE_TREE } from '../storage/index.ts'
+import {
+  databaseUnder,
+  isPlainName,
+  normalizeWorkspaceRoot,
+  WORKSPACE_DIR,
+  WORKSPACE_TREE,
+} from '../storage/index.ts'
 import { findById, registerWorkspace, removeFromRegistry } from './registry.ts'
 
 type Registered = OkResult<{ entry: WorkspaceRegistryEntry }>
 
 const refused = (error: string) => ({ ok: false, error }) as const
-
-/** The database of the workspace under this root, whether it exists or not. */
-export const databaseUnder = (root: string): string =>
-  join(normalizeWorkspaceRoot(root), 'workspace', 'duvevov.db')
 
 export const looksLikeWorkspace = (root: string): boolean => existsSync(databaseUnder(root))
 

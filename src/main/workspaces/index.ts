@@ -1,6 +1,4 @@
 export { registerWorkspaceHandlers } from './channels.ts'
-export { ensureCurrentRegistered, writePointer } from './current.ts'
-export { looksLikeWorkspace } from './folders.ts'
-export { inventoryWorkspace } from './inventory.ts'
-export { findByRoot, loadRegistry, REGISTRY_FILE, registerWorkspace, touchLastOpened } from './registry.ts'
+export { ensureCurrentRegistered } from './current.ts'
+export { findByRoot, loadRegistry, REGISTRY_FILE, registerWorkspace } from './registry.ts'
 export { registerWorkspaceRegistryHandlers } from './registryChannels.ts'

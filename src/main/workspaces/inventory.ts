@@ -2,8 +2,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { WorkspaceInventory } from '../../contract/index.ts'
 import { ExplainedError } from '../messages/index.ts'
-import { openDatabase } from '../storage/index.ts'
-import { databaseUnder } from './folders.ts'
+import { databaseUnder, openDatabase } from '../storage/index.ts'
 
 /** Where each kind of thing is kept. */
 const TABLES = {

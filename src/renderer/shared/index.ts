@@ -1,12 +1,20 @@
 export { BrandMark } from './chrome/BrandMark.tsx'
 export * from './chrome/titleBar.ts'
 export { WindowControls } from './chrome/WindowControls.tsx'
-export { accepted, asText, contained, type Handler, toggled, useChangeHandler } from './controls/answers.ts'
-export { mergeRefs } from './controls/mergeRefs.ts'
+export {
+  accepted,
+  asDriver,
+  asText,
+  contained,
+  type Handler,
+  isDriven,
+  toggled,
+  useChangeHandler,
+} from './controls/answers.ts'
 export { RegButton, type RegButtonProps } from './controls/RegButton.tsx'
-export { RegClickable, type RegClickableProps } from './controls/RegClickable.tsx'
+export { RegClickable } from './controls/RegClickable.tsx'
 export { RegField, type RegFieldProps } from './controls/RegField.tsx'
-export { RegToggle, type RegToggleProps } from './controls/RegToggle.tsx'
+export { RegToggle } from './controls/RegToggle.tsx'
 export * from './controls/registry.ts'
 export { type ControlProps, useControl } from './controls/useControl.ts'
 export * from './failure.ts'

@@ -23,7 +23,7 @@ const waiting = { error: null, underWay: true }
 
 /**
  * Asks the main process when the view mounts and whenever one of the inputs changes:
- * `const agents = useRequest(() => window.tavik.agents.list('ws-default'))`.
+ * `const providers = useRequest(() => window.tavik.providers.list())`.
  * An answer that arrives after a newer question, or after the view has gone, is dropped.
  */
 export function useRequest<T>(ask: () => Promise<T> | T, inputs: readonly unknown[] = []): Reading<T> {

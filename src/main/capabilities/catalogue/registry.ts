@@ -23,8 +23,3 @@ export const MERGED = merge(AUTO_DESCRIPTORS, DESCRIPTORS)
 export const getDescriptor = (id: string): CapabilityDescriptor | undefined => MERGED.get(id)
 
 export const listDescriptors = (): readonly CapabilityDescriptor[] => [...MERGED.values()]
-
-/** Every control that a capability drives; one bound to a record or an option ends in its placeholder. */
-export const listControlIds = (): readonly string[] => [
-  ...new Set(listDescriptors().flatMap(row => row.steps.map(step => step.controlId))),
-]

@@ -1,9 +1,9 @@
 import type { Flow } from '../../../contract/index.ts'
 import { forUser } from '../../messages/index.ts'
+import { clip } from '../../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import { envelope } from '../envelope.ts'
 import { captureDirFor, compileFlow, type PlayerRunResult, runFlowOnRenderer } from '../flow/index.ts'
-import { clip } from '../text.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 
 /** Plays a capability on the main window, and judges it by what the interface reports. */

@@ -1,2 +1,2 @@
-export { matchByIdOrName, type Resolution } from './match.ts'
+export { matchByIdOrName } from './match.ts'
 export { validateAndResolve } from './validate.ts'

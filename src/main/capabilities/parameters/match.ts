@@ -1,4 +1,4 @@
-import { clip } from '../text.ts'
+import { clip } from '../../text/index.ts'
 
 export type Resolution = { readonly id: string } | { readonly error: string }
 

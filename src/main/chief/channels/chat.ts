@@ -4,10 +4,8 @@ import { insertChiefMessage, listChiefMessages } from '../../conversations/index
 import { broadcastToRenderer } from '../../messages/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
-import { type ChiefTurnResult, chiefChatFull, stored } from '../turn/index.ts'
+import { type ChiefTurnResult, chiefChatFull, HISTORY, stored } from '../turn/index.ts'
 import { begin, turnIn } from './underWay.ts'
-
-const HISTORY = 20
 
 /** One turn of a conversation. The message is stored before the turn, so that no failure loses it. */
 export async function chat(

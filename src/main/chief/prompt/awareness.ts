@@ -1,7 +1,7 @@
 import type { AwarenessFeed } from '../../../contract/index.ts'
 import { db } from '../../storage/index.ts'
+import { firstPart, firstWords } from '../../text/index.ts'
 import { listAnomalyFlags } from '../../trust/index.ts'
-import { firstPart, firstWords } from '../text.ts'
 
 type Event = AwarenessFeed['workflowEvents'][number]
 

@@ -6,12 +6,14 @@ import { getChiefConfig, getComputerUseEnabled } from '../../settings/index.ts'
 import { listInstalledSkills } from '../../skills/index.ts'
 import { activeRoot } from '../../storage/index.ts'
 import { listTasks } from '../../tasks/index.ts'
+import { firstWords } from '../../text/index.ts'
 import { listWorkflows } from '../../workflows/index.ts'
 import { findByRoot, loadRegistry } from '../../workspaces/index.ts'
-import { firstWords, shortId } from '../text.ts'
 
 const SHOWN_WORKFLOWS = 15
 const SHOWN_TASKS = 5
+
+const shortId = (id: string) => id.slice(0, 8)
 
 type Block = (workspaceId: string) => readonly string[]
 

@@ -1,4 +1,4 @@
-import { firstPart } from '../text.ts'
+import { firstPart } from '../../text/index.ts'
 
 const TONES: Readonly<Record<string, string>> = {
   warm: 'Speak in a warm, grounded way — like a trusted senior colleague, not a formal report.',

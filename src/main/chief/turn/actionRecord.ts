@@ -1,6 +1,6 @@
 import type { ChiefActionRecord } from '../../../contract/index.ts'
 import { type DispatchOutcome, getDescriptor } from '../../capabilities/index.ts'
-import { firstPart } from '../text.ts'
+import { firstPart } from '../../text/index.ts'
 import { titleOf } from '../titles.ts'
 
 export type SettledOutcome = Exclude<DispatchOutcome, { readonly status: 'proposal' }>

@@ -10,6 +10,7 @@ import { runRounds, type Turn } from './rounds.ts'
 import { startSpeech } from './speech.ts'
 
 export { recordOfApproved, stored } from './actionRecord.ts'
+export { HISTORY } from './prepare.ts'
 export type { ChiefTurnResult } from './result.ts'
 
 /**

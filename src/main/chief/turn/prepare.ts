@@ -5,7 +5,8 @@ import { getChiefConfig } from '../../settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../storage/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
 
-const HISTORY = 20
+/** How many stored messages the model reads again. */
+export const HISTORY = 20
 /** How earlier versions noted what was no reply at all. */
 const ECHO = /^\s*\[(control plan|allowlist proposal):/i
 

@@ -18,13 +18,25 @@ export function parseTagsFromFrontmatter(text: string): string[] {
 }
 
 export function extractTitle(fileName: string, text: string): string {
-  const task = /^## Task\n\n(.+)/m.exec(text)?.[1]
-  return task?.slice(0, 80) ?? fileName.replace(/\.md$/, '').replaceAll('_', ' ')
+  const [, original, task] = /^## (Original )?Task\n\n(.+)/m.exec(text) ?? []
+  if (task) return `${original ? 'Correction: ' : ''}${task.slice(0, 80)}`
+  return fileName.replace(/\.md$/, '').replaceAll('_', ' ')
 }
 
 export function previewOf(text: string): string {
   const body = text.replace(/^---[\s\S]*?---\n/, '').trim()
   return body.slice(0, 200).replace(/#+\s/g, '').trim()
+}
+
+/** What a note tells, in one line: neither the names of its parts nor other notes, nor the task, which is its title. */
+export function toldIn(text: string): string {
+  const body = text.replace(/^---\n[\s\S]*?\n---\n/, '').replace(/\n## Tags\n[\s\S]*$/, '')
+  const told = /^## Summary\n([\s\S]*)/m.exec(body)?.[1] ?? body
+  return told
+    .replace(/^(?:#+ .*|- \((?:none extracted|no connections yet)\)|(?:- )?\[\[.*\]\])$/gm, '')
+    .replace(/^- /gm, '')
+    .replace(/\s+/g, ' ')
+    .trim()
 }
 
 const unquoted = (value: string) => value.trim().replace(/^["']|["']$/g, '')

@@ -170,9 +170,13 @@ test('recall counts words inside longer ones, repeated ones again, and sees ever
     {
       title: 'Other',
       agentName: 'Research Bot',
-      relevantExcerpt: expect.stringMatching(/^….* A quokka and .*…$/),
+      relevantExcerpt: '…A quokka and a zebra…',
     },
   ])
+
+  // As other programs store it, and however it is asked for.
+  const note = remember('Café', 'Her name is O\u0308ztu\u0308rk')
+  for (const query of ['ozturk', 'ÖZTÜRK']) expect(scores(query)).toEqual([[note, 1]])
 
   writeFileSync(one, 'rewritten by hand: aaaaaaaaa')
   await request('memory:deleteNote', other)
@@ -215,6 +219,7 @@ test('flagging a task counts for trust, teaches the agent and corrects the note,
   const project = resolveScopeForProject(getTask(taskId)?.projectId)
   const [correction] = await request('memory:listVault', 10, project)
   expect(correction?.tags).toEqual(['correction', 'quality-rejection'])
+  expect(correction?.title).toBe('Correction: Zip the')
   const name = basename(original)
   expect(read(correction?.filePath ?? '')).toMatch(
     new RegExp(

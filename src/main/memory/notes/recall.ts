@@ -2,9 +2,9 @@ import { readFileSync } from 'node:fs'
 import type { RecallHit } from '../../../contract/index.ts'
 import { parseFrontmatter } from '../../artifacts/index.ts'
 import { ensureMemoryDirs, VAULT_DIR } from './folders.ts'
-import { extractTitle } from './frontmatter.ts'
+import { extractTitle, toldIn } from './frontmatter.ts'
 import { knownFiles } from './knownFiles.ts'
-import { SHORTEST, scoreOf, weigh, wordsOf } from './words.ts'
+import { fold, SHORTEST, scoreOf, weigh, wordsOf } from './words.ts'
 
 const indexed = knownFiles(path => wordsOf(readFileSync(path, 'utf8')))
 
@@ -33,14 +33,14 @@ export function recallMemory(query: string, maxResults = 5): RecallHit[] {
 }
 
 function keywordsOf(query: string): string[] {
-  const plain = query.toLowerCase().replace(/[^a-z0-9\s]/g, '')
+  const plain = fold(query).replace(/[^a-z0-9\s]/g, '')
   return plain.split(/\s+/).filter(word => word.length >= SHORTEST)
 }
 
-/** What stands around the first keyword that occurs at all. */
+/** What stands around the first keyword that the note tells of; its beginning when they occur elsewhere. */
 function excerpt(text: string, keywords: readonly string[]): string {
-  const lowerCased = text.toLowerCase()
-  const keyword = keywords.find(word => lowerCased.includes(word)) ?? ''
-  const at = lowerCased.indexOf(keyword)
-  return `…${text.slice(Math.max(0, at - 60), at + 120).replaceAll('\n', ' ')}…`
+  const told = toldIn(text).normalize('NFC')
+  const folded = fold(told)
+  const at = folded.indexOf(keywords.find(word => folded.includes(word)) ?? '')
+  return `…${told.slice(Math.max(0, at - 60), at + 120)}…`
 }

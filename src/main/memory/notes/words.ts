@@ -9,9 +9,16 @@ const numbers = new Map<string, number>()
 const ends: number[] = []
 let vocabulary = ''
 
+/** Letters as a search compares them: "Öztürk" is "ozturk". Each stands where it stood in composed text. */
+export const fold = (text: string): string =>
+  text
+    .normalize('NFC')
+    .replace(/[\u0080-\uffff]/g, letter => letter.normalize('NFD').charAt(0))
+    .toLowerCase()
+
 /** The numbers of a text's words, each as often as it occurs. */
 export function wordsOf(text: string): Uint32Array {
-  const words = text.toLowerCase().match(/[a-z0-9]{4,}/g) ?? []
+  const words = fold(text).match(/[a-z0-9]{4,}/g) ?? []
   return new Uint32Array(words.map(numberOf))
 }
 

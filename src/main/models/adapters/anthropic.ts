@@ -1,6 +1,5 @@
 import type Anthropic from '@anthropic-ai/sdk'
-import type { MCPTool } from '../../../contract/platforms.ts'
-import type { ModelInfo, ProviderTest } from '../../../contract/providers.ts'
+import type { MCPTool, ModelInfo, ProviderTest } from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
 import { forUser } from '../../messages/index.ts'
 import { withoutEnvironment } from './environment.ts'

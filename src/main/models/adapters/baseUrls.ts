@@ -1,4 +1,4 @@
-import type { ProviderVendor } from '../../../contract/providers.ts'
+import type { ProviderVendor } from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
 
 /** Where a vendor's API is reached when the provider has no address of its own. */

@@ -1,4 +1,4 @@
-import type { ModelInfo, ProviderVendor } from '../../../contract/providers.ts'
+import type { ModelInfo, ProviderVendor } from '../../../contract/index.ts'
 
 type Prices = readonly [input: number, output: number]
 

@@ -1,4 +1,4 @@
-import type { ModelInfo, ProviderTest } from '../../../contract/providers.ts'
+import type { ModelInfo, ProviderTest } from '../../../contract/index.ts'
 import { getJson, refusal, send } from '../../http/index.ts'
 import { ExplainedError, forUser } from '../../messages/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'

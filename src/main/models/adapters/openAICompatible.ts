@@ -1,6 +1,11 @@
 import type OpenAI from 'openai'
-import type { MCPTool } from '../../../contract/platforms.ts'
-import type { ModelInfo, ProviderTest, ProviderType, ProviderVendor } from '../../../contract/providers.ts'
+import type {
+  MCPTool,
+  ModelInfo,
+  ProviderTest,
+  ProviderType,
+  ProviderVendor,
+} from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
 import { ExplainedError, forUser } from '../../messages/index.ts'
 import { LOCAL_VENDORS, PROVIDER_DISPLAY_NAMES } from '../../providers/index.ts'

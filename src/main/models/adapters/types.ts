@@ -1,5 +1,10 @@
-import type { MCPTool } from '../../../contract/platforms.ts'
-import type { ModelInfo, ProviderTest, ProviderType, ProviderVendor } from '../../../contract/providers.ts'
+import type {
+  MCPTool,
+  ModelInfo,
+  ProviderTest,
+  ProviderType,
+  ProviderVendor,
+} from '../../../contract/index.ts'
 
 export interface ChatMessage {
   readonly role: 'user' | 'assistant' | 'system'

@@ -11,6 +11,21 @@ export type Handler<Event> = (event: Event) => unknown
 export const toggled = (open: boolean, event: { readonly nativeEvent?: unknown }) =>
   !open || event.nativeEvent === undefined
 
+let driving = false
+
+/** Whether the handler that asks this is called for the chief, and not for what the user did. */
+export const isDriven = (): boolean => driving
+
+/** Calls a control's handler for a driver. */
+export function asDriver<T>(act: () => T): T {
+  driving = true
+  try {
+    return act()
+  } finally {
+    driving = false
+  }
+}
+
 /** For a driver: the view's answer, its refusal being an error. */
 export async function accepted(answer: unknown): Promise<unknown> {
   const settled = await answer
@@ -43,7 +58,7 @@ export function useChangeHandler<Event>(id: string, onChange: Handler<Event> | u
       const call: { answer?: unknown } = {}
       driven.current = call
       try {
-        act()
+        asDriver(act)
       } finally {
         driven.current = null
       }

@@ -19,7 +19,8 @@ const controls = new Map<string, RegisteredControl>()
 const duplicates = new Set<string>()
 
 export function registerControl(control: RegisteredControl): void {
-  if (controls.has(control.id)) {
+  // Rows of a list can share an id on purpose: it is said once, or it would fill the log.
+  if (controls.has(control.id) && !duplicates.has(control.id)) {
     duplicates.add(control.id)
     console.warn(
       `[uiControl] duplicate control id '${control.id}' — two mounted controls share it; only the last is drivable`,

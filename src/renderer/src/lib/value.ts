@@ -9,6 +9,7 @@ export function createValue<T>(initial: T) {
     return () => followers.delete(tell)
   }
   return {
+    get: (): T => value,
     set(next: T): void {
       value = next
       for (const tell of followers) tell()

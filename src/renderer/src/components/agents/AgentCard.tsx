@@ -66,7 +66,7 @@ export const AgentCard = memo(function AgentCard({
       <div className={styles.card}>
         <div className={styles.text}>
           <div className={styles.heading}>
-            <span className={styles.name} title={name}>
+            <span className={styles.name} title={name} dir="auto">
               {name}
             </span>
             <RegButton
@@ -93,7 +93,7 @@ export const AgentCard = memo(function AgentCard({
               <Icon name={expanded ? 'up' : 'down'} size={16} />
             </RegButton>
           </div>
-          <span className={`second ${styles.title}`} title={role.jobTitle}>
+          <span className={`second ${styles.title}`} title={role.jobTitle} dir="auto">
             {role.jobTitle}
           </span>
           {state && (

@@ -25,7 +25,9 @@ export function AgentEditor({ agent, onClose }: { agent: Agent; onClose(): void 
       data-tvk-read-surface="agentEditor"
     >
       <header className={styles.head}>
-        <h2 className={`title ${styles.name}`}>{agent.name}</h2>
+        <h2 className={`title ${styles.name}`} dir="auto">
+          {agent.name}
+        </h2>
         <RegButton
           regId="app.close-agent-editor"
           surface="app"
@@ -45,7 +47,7 @@ export function AgentEditor({ agent, onClose }: { agent: Agent; onClose(): void 
       )}
       {lists?.projects.length === 0 && (
         <p className={`empty ${styles.empty}`}>
-          Create a project at the top of the window to assign {agent.name} to it.
+          Create a project at the top of the window to assign <bdi>{agent.name}</bdi> to it.
         </p>
       )}
       {lists?.projects.map(project => (
@@ -74,7 +76,7 @@ function ProjectRow({ project, client, assigned, onAssign }: ProjectRowProps) {
     <label className={styles.row} htmlFor={`project-${id}`}>
       <span className={styles.dot} style={{ backgroundColor: color ?? undefined }} />
       <span className={styles.project} title={name}>
-        {name}
+        <bdi>{name}</bdi>
         {client && <span className="second">{client}</span>}
       </span>
       <RegToggle

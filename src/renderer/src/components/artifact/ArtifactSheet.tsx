@@ -1,9 +1,10 @@
 import { type SyntheticEvent, useState } from 'react'
 import { RegButton, useAction } from '../../../shared/index.ts'
 import { Markdown } from '../../../shared/markdown/Markdown.tsx'
-import { copyText } from '../../lib/copyText.ts'
 import { openInFileManagerLabel } from '../../lib/platform.ts'
+import { CopyButton } from '../controls/CopyButton.tsx'
 import { Sheet } from '../layers/Sheet.tsx'
+import { Facts } from '../views/Facts.tsx'
 import styles from './ArtifactSheet.module.css'
 import { basename, toTavikFileUrl } from './artifactPath.ts'
 import { artifactText, asCode } from './artifactText.ts'
@@ -27,20 +28,15 @@ export function ArtifactSheet() {
       closeId="artifact.close"
       marks={<span className="badge">{extensionOf(path) || kind}</span>}
       title={parts?.task ?? origin?.taskText ?? basename(path)}
-      about={[agent?.toUpperCase(), created, madeBy].filter(Boolean).join(' · ')}
+      about={<Facts of={[agent?.toUpperCase(), created, madeBy]} />}
       error={reveal.error}
       onClose={closeArtifact}
       buttons={
         <>
           {kind === 'text' && (
-            <RegButton
-              regId="artifact.copy"
-              surface="artifact"
-              className="button"
-              onClick={() => copyText(parts?.result ?? text)}
-            >
+            <CopyButton regId="artifact.copy" surface="artifact" text={parts?.result ?? text}>
               Copy text
-            </RegButton>
+            </CopyButton>
           )}
           <RegButton
             regId="artifact.reveal"

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
-import { accepted, asText, contained, useControl } from '../../../shared/index.ts'
+import { accepted, asDriver, asText, contained, useControl } from '../../../shared/index.ts'
 import styles from './HudSelect.module.css'
 
 const OPTION_HEIGHT = 34
@@ -40,7 +40,7 @@ export function HudSelect({
     { id: regId, surface, kind: 'select' },
     {
       getEl: () => box.current,
-      invoke: async input => accepted(onChange(asText(input))),
+      invoke: async input => accepted(asDriver(() => onChange(asText(input)))),
       readState: () => ({ value, label: options[chosen]?.label ?? null }),
     },
   )

@@ -15,6 +15,9 @@ interface TabRowProps {
   children: ReactNode
 }
 
+/** How wide the arrows are that lie over the row. */
+const ARROW = 40
+
 /** Tabs in one row, with an arrow where there are more of them. The arrow keys go along it. */
 export function TabRow({ label, regId, surface, chosen, className = '', children }: TabRowProps) {
   const row = useRef<HTMLDivElement>(null)
@@ -26,7 +29,14 @@ export function TabRow({ label, regId, surface, chosen, className = '', children
     const after = scrollLeft + clientWidth < scrollWidth - 1
     setHidden(last => (last.before === before && last.after === after ? last : { before, after }))
   }
-  const bring = () => row.current?.querySelector('[aria-selected=true]')?.scrollIntoView?.({ inline: 'nearest' })
+  const bring = () => {
+    const seen = row.current?.getBoundingClientRect()
+    const tab = row.current?.querySelector('[aria-selected=true]')?.getBoundingClientRect()
+    if (!seen || !tab) return
+    const before = tab.left - ARROW - seen.left
+    const after = tab.right + ARROW - seen.right
+    row.current?.scrollBy?.({ left: before < 0 ? before : Math.max(after, 0) })
+  }
   // biome-ignore lint/correctness/useExhaustiveDependencies: the chosen tab is the one to bring into sight
   useEffect(() => {
     bring()

@@ -24,5 +24,11 @@ export function fileSize(bytes: number): string {
   return `${value < 9.95 ? value.toFixed(1) : Math.round(value)} ${UNITS[unit]}`
 }
 
+/** Main process and lists cut titles at this length, in the middle of a word. */
+const TITLE_LENGTH = 80
+
+export const shortTitle = (text: string): string =>
+  text.length < TITLE_LENGTH ? text : `${text.slice(0, TITLE_LENGTH).replace(/\s+\S*$/, '')}…`
+
 export const counted = (count: number, one: string, many = `${one}s`): string =>
   `${count.toLocaleString()} ${count === 1 ? one : many}`

@@ -3,6 +3,7 @@ import type { ChiefAnswer, ChiefMessage } from '../../../../../contract/index.ts
 import { conversations, drafts } from './conversations.ts'
 import { openConversation } from './history.ts'
 import { send, sendAgain, takeBackNext } from './turn.ts'
+import { recallUnsent } from './unsent.ts'
 
 let answer: () => Promise<ChiefAnswer>
 let stored: Pick<ChiefMessage, 'role' | 'content'>[]
@@ -78,6 +79,23 @@ test('what is sent during a reply goes out after it, as one message, and can be 
     ['chief', 'All done.'],
   ])
   expect(drafts.get('c')).toBe('')
+})
+
+test('whatever is not sent yet is kept for the next page, and nothing else', async () => {
+  const kept = () => recallUnsent('w').unsent.c
+  kept()
+  const first = Promise.withResolvers<ChiefAnswer>()
+  answer = () => first.promise
+  const whole = write('First')
+  await vi.waitFor(() => expect(conversations.get('c')?.turns).toHaveLength(1))
+  expect(kept()).toBeUndefined()
+  drafts.set('c', 'Second')
+  await send('c')
+  drafts.set('c', 'Third')
+  expect(kept()).toBe('Second\n\nThird')
+  first.resolve({ response: 'Done.', actions: [] })
+  await whole
+  expect(kept()).toBe('Third')
 })
 
 test('after a failure nothing else goes out by itself, and the message can be sent again', async () => {

@@ -1,13 +1,13 @@
 import type { Agent } from '../../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 
-const WORKSPACE = 'ws-default'
 const COLOR = '#00b3cc'
 const READ_EVERY_MS = 1000
 
 export async function createFirstAgent(name: string, purpose: string): Promise<Agent> {
   if (!name || !purpose) throw new Error('Name and purpose are required.')
   const { agent } = await window.tavik.agents.create({
-    workspaceId: WORKSPACE,
+    workspaceId: DEFAULT_WS_ID,
     name,
     icon: '🤖',
     color: COLOR,
@@ -29,7 +29,7 @@ export async function runFirstTask(agent: Agent, text: string, signal: AbortSign
   const provider = ranked.find(({ enabled }) => enabled) ?? ranked[0]
   if (!provider) throw new Error('No provider available.')
   const task = await tasks.create({
-    workspaceId: WORKSPACE,
+    workspaceId: DEFAULT_WS_ID,
     text,
     agentId: agent.id,
     agentName: agent.name,

@@ -1,6 +1,6 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
-import { useAction } from '../../../../shared/index.ts'
+import { getControl, useAction } from '../../../../shared/index.ts'
 import type { Palette } from '../../../palette.ts'
 import { classifyArtifactPath } from '../../artifact/artifactPath.ts'
 import { Modal } from '../../layers/Modal.tsx'
@@ -57,12 +57,23 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
   const kind = classifyArtifactPath(artifactPath)
   const created = createdAt ? new Date(createdAt).toLocaleString() : ''
 
+  // A button that has done its work can be gone. Whoever pressed it stays among the others.
+  useEffect(() => {
+    if (document.activeElement !== document.body) return
+    const neighbour = getControl('taskDetail.copy-output')?.getEl()
+    if (neighbour instanceof HTMLElement) neighbour.focus({ preventScroll: true })
+  })
+
   return (
     <SheetContent
       closeId="taskDetail.on-close-2"
       marks={<Marks task={task} C={C} />}
       title={text}
-      about={`${agentName.toUpperCase()} · ${created}`}
+      about={
+        <>
+          <bdi>{agentName.toUpperCase()}</bdi> · {created}
+        </>
+      }
       error={error === task.error ? null : error}
       onClose={on.onClose}
       question={

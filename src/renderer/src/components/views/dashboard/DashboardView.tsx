@@ -55,7 +55,9 @@ export function DashboardView() {
         <ul className={styles.list}>
           {agents.value?.map(({ id, name, meta }) => (
             <li key={id} className={`${rows.row} ${styles.row}`}>
-              <span className={rows.name}>{name}</span>
+              <span className={rows.name} dir="auto">
+                {name}
+              </span>
               <span className={rows.word}>{counted(meta.tasksCompleted, 'task')}</span>
               <span className={rows.line}>
                 {meta.totalTokensUsed > 0 && `${counted(meta.totalTokensUsed, 'token')} · `}

@@ -4,6 +4,8 @@ import { counted } from '../wording.ts'
 interface Description {
   readonly figure: string
   readonly details: string
+  /** Why there are no figures, as the provider says it. */
+  readonly reason?: string
   /** How much of the credit is used, from 0 to 1. */
   readonly share?: number
 }
@@ -15,7 +17,11 @@ export function describeUsage(usage: ProviderUsage): Description {
     case 'console':
       return { figure: '', details: 'Shows its figures on its own console' }
     case 'error':
-      return { figure: 'FAILED', details: usage.error }
+      return {
+        figure: '',
+        details: 'Its usage can’t be read now; your agents work with it as before.',
+        reason: usage.error,
+      }
     case 'live':
       return describeFigures(usage)
   }

@@ -1,6 +1,7 @@
 import type { AppEvent } from '../../../../../contract/index.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegClickable } from '../../../../shared/index.ts'
+import { Facts } from '../Facts.tsx'
 import rows from '../rows.module.css'
 import { when } from '../wording.ts'
 import { describeEvent } from './describeEvent.ts'
@@ -8,18 +9,22 @@ import styles from './EventRow.module.css'
 
 interface EventRowProps {
   event: AppEvent
+  /** What its task is to do. */
+  request: string | undefined
   onOpenTask(id: string): unknown
 }
 
 /** One entry; that of a task opens the task. */
-export function EventRow({ event, onOpenTask }: EventRowProps) {
-  const { title, state, details, taskId } = describeEvent(event)
+export function EventRow({ event, request, onOpenTask }: EventRowProps) {
+  const { title, state, details, taskId } = describeEvent(event, request)
   const content = (
     <>
       {state ? <StateGlyph state={state} /> : <span className={styles.mark} />}
       <span className={rows.name}>{title}</span>
       <span className={rows.word}>{when(event.timestamp)}</span>
-      <span className={`${rows.line} ${styles.details}`}>{details}</span>
+      <span className={`${rows.line} ${styles.details}`}>
+        <Facts of={details} />
+      </span>
     </>
   )
   if (!taskId) {

@@ -7,12 +7,17 @@ import rows from '../rows.module.css'
 import { useRefresh } from '../useRefresh.ts'
 import { ViewHead } from '../ViewHead.tsx'
 import { EventRow } from './EventRow.tsx'
+import { requestsOf } from './requestsOf.ts'
 
 const WORKSPACE = 'ws-default'
 
 /** What happened in the workspace, the newest first. */
 export function EventsView() {
-  const { value: events, error, again } = useRequest(() => window.tavik.events.list(WORKSPACE))
+  const { value, error, again } = useRequest(async () => {
+    const list = await window.tavik.events.list(WORKSPACE)
+    return { list, requests: await requestsOf(list) }
+  })
+  const events = value?.list
   const [asking, setAsking] = useState(false)
   useRefresh(again, 3)
   const task = useAction(async (id: string) => {
@@ -47,7 +52,11 @@ export function EventsView() {
         <ul className={rows.list}>
           {events.map(event => (
             <li key={event.id}>
-              <EventRow event={event} onOpenTask={task.run} />
+              <EventRow
+                event={event}
+                request={value?.requests.get(event.payload.taskId as string)}
+                onOpenTask={task.run}
+              />
             </li>
           ))}
         </ul>

@@ -17,17 +17,16 @@ const SENTENCES: Readonly<Record<AppEventType, readonly [title: string, state?: 
   ProviderRemoved: ['Provider removed'],
 }
 
-/** Ids of records, of which the first letters are enough to tell them apart. */
+/** They say nothing to a person. */
 const IDS = ['taskId', 'agentId', 'providerId']
 
-export function describeEvent({ type, payload }: AppEvent) {
+/** `request` is what the event's task is to do. */
+export function describeEvent({ type, payload }: AppEvent, request: string | undefined) {
   const [title, state] = SENTENCES[type] ?? [type]
-  const details = Object.entries(payload)
-    .filter(([, value]) => typeof value === 'string' || typeof value === 'number')
-    .sort(([a], [b]) => Number(IDS.includes(a)) - Number(IDS.includes(b)))
-    .map(([name, value]) => (IDS.includes(name) ? String(value).slice(0, 8) : String(value)))
-    .filter(Boolean)
-    .join(' · ')
+  const told = Object.entries(payload)
+    .filter(([name, value]) => !IDS.includes(name) && ['string', 'number'].includes(typeof value))
+    .map(([, value]) => String(value))
   const { taskId } = payload
+  const details = [request, ...told]
   return { title, state, details, taskId: typeof taskId === 'string' ? taskId : null }
 }

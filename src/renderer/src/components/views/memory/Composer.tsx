@@ -1,20 +1,17 @@
-import { useContext, useState } from 'react'
+import { type KeyboardEvent, useContext, useRef } from 'react'
 import { isFailure, RegButton, RegField, useAction } from '../../../../shared/index.ts'
+import { isWindows } from '../../../lib/platform.ts'
 import { OperatorName } from '../../signIn/operatorName.ts'
 import { ErrorLine } from '../ErrorLine.tsx'
+import { passFocus } from '../passFocus.ts'
+import { changeDraft, type Draft, endDraft, isBlank } from './drafts.ts'
 import styles from './MemoryView.module.css'
 
-interface ComposerProps {
-  /** Where the note is filed; null is the vault that all share. */
-  projectId: string | null
-  onClose(): void
-  onSaved(): unknown
-}
-
-export function Composer({ projectId, onClose, onSaved }: ComposerProps) {
+export function Composer({ draft, onSaved }: { draft: Draft; onSaved(): unknown }) {
+  const { title, body, projectId, isChiefs } = draft
   const agentName = useContext(OperatorName)
-  const [title, setTitle] = useState('')
-  const [body, setBody] = useState('')
+  const composer = useRef<HTMLDivElement>(null)
+
   const { run, error, underWay } = useAction(async () => {
     const text = [title, body]
       .map(part => part.trim())
@@ -23,22 +20,36 @@ export function Composer({ projectId, onClose, onSaved }: ComposerProps) {
     if (!text) throw new Error('Write something first: this note is empty.')
     return window.tavik.memoryVault.writeManual({ text, agentName, projectId })
   })
+  const close = () => {
+    passFocus('app.new-note', composer.current)
+    endDraft()
+  }
   const save = async () => {
     const answer = await run()
-    if (isFailure(answer)) return answer
+    if (isFailure(answer)) {
+      passFocus('app.note-body', composer.current)
+      return answer
+    }
     await onSaved()
-    onClose()
+    close()
+  }
+  const saveByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.repeat) return
+    event.preventDefault()
+    if (!underWay) void save()
   }
 
   return (
-    <div className={styles.composer}>
+    <div ref={composer} className={styles.composer}>
       <RegField
         regId="app.note-title"
         surface="memory"
         className="field"
         placeholder="Title (optional)"
+        dir="auto"
         value={title}
-        onChange={event => setTitle(event.target.value)}
+        onChange={event => changeDraft({ title: event.target.value })}
+        onKeyDown={saveByKey}
       />
       <RegField
         regId="app.note-body"
@@ -46,20 +57,24 @@ export function Composer({ projectId, onClose, onSaved }: ComposerProps) {
         multiline
         className="field"
         rows={5}
-        autoFocus
+        // Neither the chief nor a look at the view takes the focus from where the user is.
+        autoFocus={!isChiefs && isBlank(draft)}
+        dir="auto"
         placeholder="What is worth remembering?"
         value={body}
-        onChange={event => setBody(event.target.value)}
+        onChange={event => changeDraft({ body: event.target.value })}
+        onKeyDown={saveByKey}
       />
       <ErrorLine>{error}</ErrorLine>
       <div className={styles.buttons}>
-        <RegButton regId="app.note-cancel" surface="memory" className="button" onClick={onClose}>
+        <RegButton regId="app.note-cancel" surface="memory" className="button" onClick={close}>
           Cancel
         </RegButton>
         <RegButton
           regId="app.note-save"
           surface="memory"
           className="button primary"
+          title={isWindows() ? 'Ctrl+Enter' : '⌘+Enter'}
           disabled={underWay}
           onClick={save}
         >

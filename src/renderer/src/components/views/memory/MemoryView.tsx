@@ -2,18 +2,22 @@ import { useDeferredValue, useEffect, useState } from 'react'
 import { onControlWanted, RegButton, RegField, useAction, useLatest } from '../../../../shared/index.ts'
 import { fileManagerLabel } from '../../../lib/platform.ts'
 import { ErrorLine } from '../ErrorLine.tsx'
+import { passFocus } from '../passFocus.ts'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { Composer } from './Composer.tsx'
+import { beginDraft, leaveDrafts, useDraft } from './drafts.ts'
+import { EmptyMemory } from './EmptyMemory.tsx'
 import styles from './MemoryView.module.css'
 import { NoteRow } from './NoteRow.tsx'
 import { NoteSheet, type OpenNote } from './NoteSheet.tsx'
-import { matches, type Note, useNotes } from './useNotes.ts'
+import { linkedNote, matches, type Note, useNotes } from './useNotes.ts'
 
 /** The notes that agents and the user keep: to find, read, write and delete. */
 export function MemoryView() {
   const { value, error, again } = useNotes()
-  const [composing, setComposing] = useState(false)
+  const draft = useDraft()
+  useEffect(() => leaveDrafts, [])
   const [query, setQuery] = useState('')
   const [onlyProject, setOnlyProject] = useState(false)
   const [open, setOpen] = useState<OpenNote | null>(null)
@@ -23,16 +27,23 @@ export function MemoryView() {
   })
 
   const { project, notes = [], isCut } = value ?? {}
-  const ofProject = notes.filter(note => note.ofProject)
   const narrowed = onlyProject && project !== undefined
-  const listed = narrowed ? ofProject : notes
   const wanted = useDeferredValue(query).trim()
-  const found = wanted ? listed.filter(note => matches(note, wanted)) : listed
+  const all = wanted ? notes.filter(note => matches(note, wanted)) : notes
+  const ofProject = all.filter(note => note.ofProject)
+  const found = narrowed ? ofProject : all
 
   const showAll = () => {
     setOnlyProject(false)
     setQuery('')
     setOpen(null)
+  }
+
+  /** The next one in the list takes its place, or the one before. */
+  const passOn = (note: Note) => {
+    const at = found.findIndex(({ id }) => id === note.id)
+    const heir = found[at + 1] ?? found[at - 1]
+    passFocus(heir ? `app.selected.${heir.id}` : 'app.new-note')
   }
 
   // The chief looks for a note that is filtered out, or too new for the list.
@@ -50,18 +61,15 @@ export function MemoryView() {
           regId="app.new-note"
           surface="memory"
           className="button small"
-          onClick={() => setComposing(true)}
+          onClick={event => {
+            beginDraft(narrowed ? project.id : null, !event.nativeEvent)
+            if (event.nativeEvent) passFocus('app.note-body')
+          }}
         >
           New note
         </RegButton>
       </ViewHead>
-      {composing && (
-        <Composer
-          projectId={narrowed ? project.id : null}
-          onClose={() => setComposing(false)}
-          onSaved={again}
-        />
-      )}
+      {draft && <Composer draft={draft} onSaved={again} />}
       <div className={styles.search}>
         <RegField
           regId="app.search-notes"
@@ -80,7 +88,7 @@ export function MemoryView() {
           aria-pressed={!narrowed}
           onClick={showAll}
         >
-          {`All ${notes.length}`}
+          {`All ${all.length}`}
         </RegButton>
         {project && (
           <RegButton
@@ -105,7 +113,13 @@ export function MemoryView() {
       </div>
       <ErrorLine>{read.error ?? folder.error ?? error}</ErrorLine>
       {value && found.length === 0 && (
-        <p className={`empty ${rows.empty}`}>{emptySentence(wanted, narrowed ? project.name : null)}</p>
+        <p className={`empty ${rows.empty}`}>
+          {wanted ? (
+            `No note matches “${wanted}”.`
+          ) : (
+            <EmptyMemory waiting={value.stats.stagingCount} project={narrowed ? project.name : null} />
+          )}
+        </p>
       )}
       {found.length > 0 && (
         // Who reads the page as text gets the open note alone.
@@ -122,13 +136,16 @@ export function MemoryView() {
           )}
         </ul>
       )}
-      <NoteSheet note={open} onClose={() => setOpen(null)} onDeleted={again} />
+      <NoteSheet
+        note={open}
+        noteOf={link => linkedNote(notes, link)}
+        onOpen={read.run}
+        onClose={() => setOpen(null)}
+        onDeleted={note => {
+          passOn(note)
+          return again()
+        }}
+      />
     </>
   )
-}
-
-function emptySentence(query: string, project: string | null): string {
-  if (query) return `No note matches “${query}”.`
-  if (project) return `What your agents find out for ${project} is noted here; New note adds one of your own.`
-  return 'Your agents’ results are noted here once they are done; New note adds one of your own.'
 }

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { RegClickable } from '../../../../shared/index.ts'
 import rows from '../rows.module.css'
-import { when } from '../wording.ts'
+import { shortTitle, when } from '../wording.ts'
 import type { Note } from './useNotes.ts'
 
 interface NoteRowProps {
@@ -20,11 +20,11 @@ export const NoteRow = memo(function NoteRow({ note, onOpen }: NoteRowProps) {
       onClick={() => onOpen(note)}
     >
       <span className={rows.name} dir="auto">
-        {note.title}
+        {shortTitle(note.title)}
       </span>
       <span className={rows.word}>{when(note.createdAt)}</span>
       <span className={rows.line}>
-        {note.agentName} · <span className={rows.id}>{note.id}</span>
+        <bdi className={rows.who}>{note.agentName}</bdi> · <span className={rows.id}>{note.id}</span>
       </span>
     </RegClickable>
   )

@@ -1,10 +1,14 @@
 import { useState } from 'react'
 import { RegButton } from '../../../../shared/index.ts'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
-import { copyText } from '../../../lib/copyText.ts'
+import { CopyButton } from '../../controls/CopyButton.tsx'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 import { Sheet } from '../../layers/Sheet.tsx'
-import { belowTitle, readableNote } from './noteText.ts'
+import { Facts } from '../Facts.tsx'
+import { passFocus } from '../passFocus.ts'
+import { shortTitle } from '../wording.ts'
+import styles from './MemoryView.module.css'
+import { belowTitle, readableNote, withoutLinks } from './noteText.ts'
 import type { Note } from './useNotes.ts'
 
 export interface OpenNote extends Note {
@@ -13,19 +17,23 @@ export interface OpenNote extends Note {
 
 interface NoteSheetProps {
   note: OpenNote | null
+  /** The note that a link means. */
+  noteOf(link: string): Note | undefined
+  onOpen(note: Note): unknown
   onClose(): void
-  onDeleted(): unknown
+  onDeleted(note: Note): unknown
 }
 
-export function NoteSheet({ note, onClose, onDeleted }: NoteSheetProps) {
+export function NoteSheet({ note, noteOf, onOpen, onClose, onDeleted }: NoteSheetProps) {
   const [asking, setAsking] = useState(false)
   const { text, superseded } = readableNote(note?.file ?? '')
+  const told = withoutLinks(text)
   const remove = async () => {
     if (!note) return
     const answer = await window.tavik.memoryVault.deleteNote(note.filePath)
     if (!answer.ok) return answer
     onClose()
-    await onDeleted()
+    await onDeleted(note)
   }
 
   return (
@@ -48,23 +56,19 @@ export function NoteSheet({ note, onClose, onDeleted }: NoteSheetProps) {
             ))}
           </>
         }
-        title={note?.title ?? ''}
+        title={shortTitle(note?.title ?? '')}
         about={
-          note &&
-          `${note.agentName.toUpperCase()} · ${new Date(note.createdAt).toLocaleString()} · ${note.id}`
+          note && (
+            <Facts of={[note.agentName.toUpperCase(), new Date(note.createdAt).toLocaleString(), note.id]} />
+          )
         }
         error={null}
         onClose={onClose}
         buttons={
           <>
-            <RegButton
-              regId="app.note-copy"
-              surface="memory"
-              className="button"
-              onClick={() => copyText(text)}
-            >
+            <CopyButton regId="app.note-copy" surface="memory" text={text}>
               Copy note
-            </RegButton>
+            </CopyButton>
             <RegButton
               regId="app.delete"
               surface="memory"
@@ -76,7 +80,15 @@ export function NoteSheet({ note, onClose, onDeleted }: NoteSheetProps) {
           </>
         }
       >
-        <Markdown text={belowTitle(text, note?.title ?? '')} />
+        <Markdown text={belowTitle(told.text, note?.title ?? '')} />
+        {told.parts.map(({ caption, links }) => (
+          <section key={caption} className={styles.links}>
+            <h3 className="caption">{caption}</h3>
+            {links.map(link => (
+              <NoteLink key={link} link={link} note={noteOf(link)} onOpen={onOpen} />
+            ))}
+          </section>
+        ))}
       </Sheet>
       <Confirmation
         open={asking}
@@ -86,8 +98,34 @@ export function NoteSheet({ note, onClose, onDeleted }: NoteSheetProps) {
         onConfirm={remove}
         onClose={() => setAsking(false)}
       >
-        “{note?.title}” <strong>is deleted for good.</strong> Your agents no longer find it.
+        “<bdi>{shortTitle(note?.title ?? '')}</bdi>” <strong>is deleted for good.</strong> Your agents no
+        longer find it.
       </Confirmation>
     </>
+  )
+}
+
+interface NoteLinkProps {
+  link: string
+  /** Absent when it has been deleted. */
+  note: Note | undefined
+  onOpen(note: Note): unknown
+}
+
+function NoteLink({ link, note, onOpen }: NoteLinkProps) {
+  if (!note) return <p className="second">{link}</p>
+  return (
+    <RegButton
+      regId={`app.note-link.${note.id}`}
+      surface="memory"
+      className={styles.link}
+      onClick={event => {
+        // The link goes with the note that it stands in.
+        if (event.nativeEvent) passFocus('app.note-copy')
+        return onOpen(note)
+      }}
+    >
+      <bdi>{shortTitle(note.title)}</bdi>
+    </RegButton>
   )
 }

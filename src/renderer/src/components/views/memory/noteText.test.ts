@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { belowTitle, readableNote } from './noteText.ts'
+import { belowTitle, readableNote, withoutLinks } from './noteText.ts'
 
 const file = (task: string, summary: string, facts = '- (none extracted)', head = '') =>
   `---\n${head}taskId: manual\nagent: Ana\ntags:\n  - manual\n---\n
@@ -31,4 +31,16 @@ test('only its front matter says that a note no longer holds', () => {
 test('a title isn’t repeated, unless it is all there is', () => {
   expect(belowTitle('Lamps\n\nWarm white.', 'Lamps')).toBe('Warm white.')
   expect(belowTitle('Lamps', 'Lamps')).toBe('Lamps')
+})
+
+test('what a note leads to stands apart from what it tells', () => {
+  const text =
+    '## Summary\n\nSee [[Lamps]].\n\n## Connections\n\n- [[Lamps]]\n- [[Old loans]]\n\n## Supersedes\n\n[[a_b]]'
+  expect(withoutLinks(text)).toEqual({
+    text: '## Summary\n\nSee [[Lamps]].',
+    parts: [
+      { caption: 'Connections', links: ['Lamps', 'Old loans'] },
+      { caption: 'Supersedes', links: ['a_b'] },
+    ],
+  })
 })

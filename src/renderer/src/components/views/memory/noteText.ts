@@ -10,6 +10,24 @@ export function readableNote(file: string): { readonly text: string; readonly su
   return { text: withoutEcho(body), superseded: /^superseded: true$/m.test(head) }
 }
 
+interface Links {
+  readonly caption: string
+  /** What stands in their double brackets. */
+  readonly links: readonly string[]
+}
+
+/** Takes the parts that only lead to other notes out of a note's text. */
+export function withoutLinks(text: string): { readonly text: string; readonly parts: readonly Links[] } {
+  const parts: Links[] = []
+  const left = text.replace(LINKS, (_, caption: string, lines: string) => {
+    parts.push({ caption, links: [...lines.matchAll(/\[\[(.+)\]\]/g)].map(([, link = '']) => link) })
+    return ''
+  })
+  return { text: left.trim(), parts }
+}
+
+const LINKS = /^## (Connections|Supersedes)\n\n((?:(?:- )?\[\[.+\]\](?:\n|$))+)/gm
+
 /** What the user wrote down stands in the file twice, as the task and as its summary. */
 function withoutEcho(text: string): string {
   const length = (text.length - TASK.length - SUMMARY.length) / 2

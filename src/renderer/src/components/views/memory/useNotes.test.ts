@@ -25,6 +25,7 @@ test.each([
   ['PRICES', true],
   ['mira 200', true],
   ['lamps', true],
+  ['PRÎCES', true],
   ['otter', false],
   ['mira otter', false],
 ])('the query "%s" finds the note: %s', (query, found) => {

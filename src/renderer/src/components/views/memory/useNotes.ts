@@ -17,7 +17,9 @@ export function useNotes() {
   const reading = useRequest(() => readNotes(projectId), [projectId])
   // Reading them all takes a while, counting them doesn't.
   useRefresh(async () => {
-    if ((await countNotes()) !== reading.value?.count) await reading.again()
+    const stats = await window.tavik.memoryVault.getStats()
+    // They differ as soon as a note comes, changes or goes, or a result has been made one.
+    if (JSON.stringify(stats) !== JSON.stringify(reading.value?.stats)) await reading.again()
   }, 5)
   return reading
 }
@@ -25,17 +27,14 @@ export function useNotes() {
 async function readNotes(projectId: string | null) {
   const { memoryVault, projects } = window.tavik
   const project = projectId === null ? undefined : (await projects.list()).find(({ id }) => id === projectId)
-  const count = await countNotes()
+  const stats = await memoryVault.getStats()
   const [shared, own] = await Promise.all([
     memoryVault.listVault(MOST),
     project ? memoryVault.listVault(MOST, scopeOf(project)) : [],
   ])
   const isCut = shared.length === MOST || own.length === MOST
-  return { project, notes: mergeNotes(shared, own), isCut, count }
+  return { project, notes: mergeNotes(shared, own), isCut, stats }
 }
-
-/** Differs as soon as a note comes, changes or goes, or a result has been made one. */
-const countNotes = async () => JSON.stringify(await window.tavik.memoryVault.getStats())
 
 const scopeOf = ({ id, clientId }: { id: string; clientId: string | null }): MemoryScope =>
   clientId ? { type: 'client', clientId, projectId: id } : { type: 'personal', projectId: id }
@@ -53,11 +52,17 @@ export function mergeNotes(shared: readonly VaultNoteSummary[], own: readonly Va
   ].sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1))
 }
 
+/** The note that a link in double brackets means: notes name each other by file or by title. */
+export const linkedNote = (notes: readonly Note[], link: string): Note | undefined =>
+  notes.find(({ id, title }) => id.replace(/^project\//, '') === link || title === link)
+
+/** Letters as a search compares them: "Öztürk" is "ozturk". */
+const fold = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
+
 /** Every word of the query has to occur in what a list knows of the note. */
 export function matches({ title, agentName, tags, preview }: VaultNoteSummary, query: string): boolean {
-  const known = [title, agentName, ...tags, preview].join('\n').toLowerCase()
-  return query
-    .toLowerCase()
+  const known = fold([title, agentName, ...tags, preview].join('\n'))
+  return fold(query)
     .split(/\s+/)
     .every(word => known.includes(word))
 }

@@ -1,4 +1,5 @@
 import type { Task } from '../../../../../contract/index.ts'
+import { isFailure } from '../../../../shared/index.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 import { counted } from '../wording.ts'
 
@@ -9,12 +10,14 @@ export type TaskQuestion =
 
 interface QuestionProps {
   question: TaskQuestion | null
+  /** Called before the rows go. */
+  onGone(ids: readonly string[]): void
   /** The records that have changed. */
   onDone(ids: readonly string[]): Promise<void>
   onClose(): void
 }
 
-export function Question({ question, onDone, onClose }: QuestionProps) {
+export function Question({ question, onGone, onDone, onClose }: QuestionProps) {
   if (!question) return <Confirmation open={false} {...NOTHING} />
   const affected = 'tasks' in question ? question.tasks : [question.task]
   return (
@@ -22,8 +25,10 @@ export function Question({ question, onDone, onClose }: QuestionProps) {
       open
       {...wordingOf(question)}
       onConfirm={async () => {
+        const ids = affected.map(({ id }) => id)
         const answer = await carryOut(question)
-        await onDone(affected.map(({ id }) => id))
+        if (!isFailure(answer)) onGone(ids)
+        await onDone(ids)
         return answer
       }}
       onClose={onClose}

@@ -3,10 +3,13 @@ import type { Task } from '../../../../../contract/index.ts'
 import { onControlWanted, useLatest } from '../../../../shared/index.ts'
 import styles from './TaskList.module.css'
 import { type TaskActs, TaskRow } from './TaskRow.tsx'
+import { failureOf } from './taskState.ts'
 import { useDrawnRows } from './useDrawnRows.ts'
 
 interface TaskListProps extends TaskActs {
   tasks: readonly Task[]
+  /** The names of the projects by their ids. */
+  projects: ReadonlyMap<string, string>
   /** What the agents are writing, by the task's id. */
   lines: ReadonlyMap<string, string>
   /** The chief looks for a task that this list doesn't have. */
@@ -14,14 +17,14 @@ interface TaskListProps extends TaskActs {
 }
 
 const ROW = 56
-const LIVE_LINE = 20
+const LINE = 20
 
 /** Only the rows in sight are on the page, however many tasks there are. */
-export function TaskList({ tasks, lines, onWanted, ...acts }: TaskListProps) {
+export function TaskList({ tasks, projects, lines, onWanted, ...acts }: TaskListProps) {
   const list = useRef<HTMLUListElement>(null)
-  const lineOf = ({ id, status }: Task) => (status === 'running' && lines.get(id)) || ''
+  const lineOf = (task: Task) => (task.status === 'running' ? (lines.get(task.id) ?? '') : failureOf(task))
   // biome-ignore lint/correctness/useExhaustiveDependencies: the lines decide, not the function that reads them
-  const heights = useMemo(() => tasks.map(task => (lineOf(task) ? ROW + LIVE_LINE : ROW)), [tasks, lines])
+  const heights = useMemo(() => tasks.map(task => (lineOf(task) ? ROW + LINE : ROW)), [tasks, lines])
   const { first, end, above, below, reveal } = useDrawnRows(list, heights)
 
   const bring = useLatest((controlId: string) => {
@@ -38,7 +41,13 @@ export function TaskList({ tasks, lines, onWanted, ...acts }: TaskListProps) {
       <ul ref={list} className={styles.list} aria-label="Tasks">
         <li role="presentation" style={{ height: above }} />
         {tasks.slice(first, end).map(task => (
-          <TaskRow key={task.id} task={task} line={lineOf(task)} {...acts} />
+          <TaskRow
+            key={task.id}
+            task={task}
+            project={projects.get(task.projectId ?? '')}
+            line={lineOf(task)}
+            {...acts}
+          />
         ))}
         <li role="presentation" style={{ height: below }} />
       </ul>

@@ -5,7 +5,7 @@ import { RegButton } from '../../../../shared/index.ts'
 import { Elapsed } from '../../agents/Elapsed.tsx'
 import { openTask } from '../../task/index.ts'
 import styles from './TaskList.module.css'
-import { detailsOf, lookOf } from './taskState.ts'
+import { lookOf, remarkOn, timeOf } from './taskState.ts'
 
 export interface TaskActs {
   onDelete(task: Task): void
@@ -15,16 +15,26 @@ export interface TaskActs {
 
 interface TaskRowProps extends TaskActs {
   task: Task
-  /** What the agent is writing. */
+  /** The name of what it belongs to. */
+  project: string | undefined
+  /** What the agent is writing, or why it failed. */
   line: string
 }
 
 /** A request can be a whole document; a row shows how it begins. */
 const TITLE_LENGTH = 300
 
-export const TaskRow = memo(function TaskRow({ task, line, onDelete, onRestore, onPurge }: TaskRowProps) {
+export const TaskRow = memo(function TaskRow({
+  task,
+  project,
+  line,
+  onDelete,
+  onRestore,
+  onPurge,
+}: TaskRowProps) {
   const { id, status, startedAt, createdAt } = task
   const { state, word } = lookOf(task)
+  const remark = remarkOn(task)
   const isDeleted = status === 'deleted'
   const title = task.text.slice(0, TITLE_LENGTH)
   const lamp = isDeleted ? '' : { running: 'lamp', waiting: 'lamp waiting' }[state as string]
@@ -47,9 +57,19 @@ export const TaskRow = memo(function TaskRow({ task, line, onDelete, onRestore, 
             {status === 'running' ? <Elapsed since={startedAt ?? createdAt} /> : word}
           </span>
         )}
-        <span className={styles.details}>{detailsOf(task)}</span>
+        <span className={styles.details}>
+          <bdi>{task.agentName}</bdi>
+          <span> · {timeOf(task)}</span>
+          {project && (
+            <>
+              <span> · </span>
+              <bdi>{project}</bdi>
+            </>
+          )}
+          {remark && <span> · {remark}</span>}
+        </span>
         {line && (
-          <span className={styles.live} dir="auto">
+          <span className={styles.line} dir="auto">
             {line}
           </span>
         )}

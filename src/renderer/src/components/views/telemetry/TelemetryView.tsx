@@ -1,8 +1,10 @@
 import { useCallback, useMemo, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { Icon } from '../../../../shared/icons.tsx'
-import { getControl, RegButton, useAction } from '../../../../shared/index.ts'
+import { getControl, RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 import { waitForControl } from '../../../lib/player/runFlow.ts'
+import { passFocus } from '../passFocus.ts'
+import { useRefresh } from '../useRefresh.ts'
 import { DispatchBar } from './dispatch/DispatchBar.tsx'
 import { Filters } from './Filters.tsx'
 import { Question, type TaskQuestion } from './Question.tsx'
@@ -30,9 +32,20 @@ export function TelemetryView() {
   const [question, setQuestion] = useState<TaskQuestion | null>(null)
   const shown = useMemo(() => tasks?.filter(task => isIn(filter, task)), [tasks, filter])
 
+  const { value: projects = NONE, again: readProjects } = useRequest(projectNames)
+  useRefresh(readProjects, 5)
+
+  /** The row below takes the place of those that go, or the one above. */
+  const passOn = (ids: readonly string[], from?: Element | null) => {
+    const stays = ({ id }: Task) => !ids.includes(id)
+    const at = shown?.findIndex(task => !stays(task)) ?? 0
+    const heir = shown?.slice(at).find(stays) ?? shown?.slice(0, at).at(-1)
+    passFocus(heir ? `app.detail-task.${heir.id}` : `app.play-click.${filter}`, from)
+  }
   const restoring = useAction(async (task: Task) => {
     const originalStatus = restoredStatus(task)
     const answer = await window.tavik.tasks.restore({ taskId: task.id, originalStatus })
+    if (answer.ok) passOn([task.id], getControl(`app.restore.${task.id}`)?.getEl() ?? null)
     await read([task.id])
     return answer
   })
@@ -96,6 +109,7 @@ export function TelemetryView() {
         <TaskList
           key={`${filter} ${visit}`}
           tasks={shown}
+          projects={projects}
           lines={lines}
           onWanted={id => {
             const task = tasks?.find(each => each.id === id)
@@ -106,10 +120,15 @@ export function TelemetryView() {
           onPurge={askToPurge}
         />
       )}
-      <Question question={question} onDone={read} onClose={() => setQuestion(null)} />
+      <Question question={question} onGone={passOn} onDone={read} onClose={() => setQuestion(null)} />
     </>
   )
 }
+
+const NONE: ReadonlyMap<string, string> = new Map()
+
+const projectNames = async () =>
+  new Map((await window.tavik.projects.list()).map(({ id, name }) => [id, name]))
 
 async function openProviderSettings(): Promise<void> {
   await getControl('app.openSettings')?.invoke()

@@ -32,27 +32,25 @@ export function restoredStatus({ meta, error, result }: Task): TaskStatus {
   return result ? 'done' : 'cancelled'
 }
 
-/** Whose it is, since when, and what there is to know about it. */
-export function detailsOf(task: Task): string {
-  const { status, agentName, startedAt, createdAt, completedAt } = task
-  const time = status === 'running' ? `since ${when(startedAt ?? createdAt)}` : when(completedAt ?? createdAt)
-  return [agentName, time, remarkOn(task)].filter(Boolean).join(' · ')
-}
+export const timeOf = ({ status, startedAt, createdAt, completedAt }: Task): string =>
+  status === 'running' ? `since ${when(startedAt ?? createdAt)}` : when(completedAt ?? createdAt)
 
-function remarkOn({ status, error, result, flagged }: Task): string | null {
+export function remarkOn({ status, flagged }: Task): string | null {
   if (status === 'paused_approval') return 'needs your approval'
   if (status === 'paused_decision') return 'needs your decision'
-  // A video tells its failure as its result.
-  if (status === 'error') return error || result
   return flagged ? 'flagged as incorrect' : null
 }
+
+/** Why a task failed. A video tells it as its result. */
+export const failureOf = ({ status, error, result }: Task): string =>
+  status === 'error' ? error || result : ''
 
 export const isIn = (filter: Filter, { status }: Task): boolean =>
   filter === 'all' ? status !== 'deleted' : status === filter
 
 /** What is at work stands first and keeps its place until it ends, then what waits for the user, then the newest. */
 export function inOrder(tasks: readonly Task[]): Task[] {
-  const keyed = tasks.map(task => ({ task, rank: rankOf(task), time: timeOf(task) }))
+  const keyed = tasks.map(task => ({ task, rank: rankOf(task), time: orderOf(task) }))
   keyed.sort((a, b) => a.rank - b.rank || compare(a.time, b.time) * (a.rank === 0 ? 1 : -1))
   return keyed.map(({ task }) => task)
 }
@@ -62,7 +60,7 @@ function rankOf({ status }: Task): number {
   return status === 'paused_approval' || status === 'paused_decision' ? 1 : 2
 }
 
-const timeOf = ({ status, startedAt, createdAt, completedAt }: Task): string =>
+const orderOf = ({ status, startedAt, createdAt, completedAt }: Task): string =>
   (status === 'running' ? startedAt : completedAt) ?? createdAt
 
 const compare = (a: string, b: string): number => Number(a > b) - Number(a < b)

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import type { Task, TaskFilter } from '../../../../../contract/index.ts'
 import { useLatest, useRequest } from '../../../../shared/index.ts'
+import { useOpenTask } from '../../task/index.ts'
 import { UNSETTLED, useWork } from '../../work/work.ts'
 import { inOrder } from './taskState.ts'
 
@@ -49,6 +50,12 @@ export function useTasks() {
       }),
     [read],
   )
+  // In its sheet a task can be flagged, repeated or thrown away.
+  const openId = useOpenTask()
+  useEffect(() => {
+    if (openId === null) return
+    return () => void read([openId]).catch(() => {})
+  }, [openId, read])
   const { tasks: atWork } = useWork()
   useEffect(() => {
     if (!whole) return

@@ -10,7 +10,7 @@ import { ErrorLine } from '../ErrorLine.tsx'
 import rows from '../rows.module.css'
 import { useRefresh } from '../useRefresh.ts'
 import { ViewHead } from '../ViewHead.tsx'
-import { counted, fileSize, when } from '../wording.ts'
+import { counted, fileSize, shortTitle, when } from '../wording.ts'
 import { listResults } from './listResults.ts'
 import styles from './WorkspaceView.module.css'
 
@@ -81,11 +81,11 @@ function Result({ result, onOpen }: { result: ScopedArtifactSummary; onOpen(): u
       onClick={onOpen}
     >
       <span className={rows.name} dir="auto">
-        {taskText || filename}
+        {shortTitle(taskText) || filename}
       </span>
       <span className={rows.word}>{when(createdAt)}</span>
       <span className={rows.line}>
-        {agentName} · {kindOf(result)} · {fileSize(sizeBytes)}
+        <bdi className={rows.who}>{agentName}</bdi> · {kindOf(result)} · {fileSize(sizeBytes)}
       </span>
     </RegClickable>
   )

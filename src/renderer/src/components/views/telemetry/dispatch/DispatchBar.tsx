@@ -1,10 +1,10 @@
-import { type KeyboardEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import { Icon } from '../../../../../shared/icons.tsx'
-import { RegButton, RegField, useAction } from '../../../../../shared/index.ts'
+import { isDriven, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
 import { useRecords } from '../../../layout/records.ts'
 import { Choices } from './Choices.tsx'
 import styles from './DispatchBar.module.css'
-import { NO_ORDER, type Order } from './order.ts'
+import { afterSending, bar, changedByChief, changedByUser, EMPTY, type Order, shownIn } from './order.ts'
 import { send } from './send.ts'
 import { useWand, useWandWanted } from './useWand.ts'
 
@@ -12,14 +12,14 @@ import { useWand, useWandWanted } from './useWand.ts'
 export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const projectId = useRecords().context.value?.projectId ?? null
   const field = useRef<HTMLTextAreaElement>(null)
-  const [order, setOrder] = useState(NO_ORDER)
-  const change = (part: Partial<Order>) => setOrder(last => ({ ...last, ...part }))
+  const order = useOrder()
+  const change = (part: Partial<Order>) =>
+    bar.set((isDriven() ? changedByChief : changedByUser)(bar.get(), part))
 
   const sending = useAction(async (asDraft: boolean) => {
     const started = await send(order, projectId, asDraft)
     if ('taskId' in started && started.taskId) onSent(started.taskId)
-    // The next request chooses anew; what has been written in the meantime stays.
-    if (started.ok) setOrder(last => (last === order ? NO_ORDER : last))
+    bar.set(afterSending(bar.get(), order, started.ok))
     return started
   })
   const wand = useWand(order, field, text => change({ text }))
@@ -30,6 +30,11 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const dispatch = (asDraft = false) => {
     setNewest('sending')
     return sending.run(asDraft)
+  }
+
+  /** A button that is busy can't hold the focus, which belongs to the next request anyway. */
+  const returnToField = (event: MouseEvent) => {
+    if (event.nativeEvent) field.current?.focus()
   }
 
   const handleKey = (event: KeyboardEvent) => {
@@ -61,7 +66,10 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
             title="Have the prompt drafted first"
             className="icon-button"
             disabled={sending.underWay}
-            onClick={() => dispatch(true)}
+            onClick={event => {
+              returnToField(event)
+              return dispatch(true)
+            }}
           >
             <Icon name="pencil" />
           </RegButton>
@@ -74,7 +82,8 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
             title="Write the request out in full"
             className={`icon-button ${wand.underWay ? 'pulse' : ''}`}
             disabled={wand.underWay}
-            onClick={() => {
+            onClick={event => {
+              returnToField(event)
               setNewest('wand')
               return wand.run()
             }}
@@ -89,7 +98,10 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
           title="Dispatch"
           className="icon-button"
           disabled={sending.underWay}
-          onClick={() => dispatch()}
+          onClick={event => {
+            returnToField(event)
+            return dispatch()
+          }}
         >
           <Icon name="send" />
         </RegButton>
@@ -103,4 +115,18 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
       )}
     </div>
   )
+}
+
+/** What the bar shows. The chief's part of it goes with the view, and a choice with what was chosen. */
+function useOrder(): Order {
+  useEffect(() => () => bar.set({ ...EMPTY, own: bar.get().own }), [])
+  const { agents, providers } = useRecords()
+  const order = shownIn(bar.useValue())
+  const isGone = (id: string, records: readonly { id: string }[] | undefined) =>
+    id !== '' && records !== undefined && !records.some(record => record.id === id)
+  return {
+    ...order,
+    ...(isGone(order.agentId, agents.value) && { agentId: '' }),
+    ...(isGone(order.providerId, providers.value) && { providerId: '', model: '' }),
+  }
 }

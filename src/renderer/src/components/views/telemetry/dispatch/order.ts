@@ -1,3 +1,4 @@
+import { createValue } from '../../../../lib/value.ts'
 import type { MediaKind } from '../../../task/index.ts'
 
 export type OutputType = 'text' | MediaKind
@@ -11,4 +12,37 @@ export interface Order {
   readonly model: string
 }
 
-export const NO_ORDER: Order = { text: '', outputType: 'text', agentId: '', providerId: '', model: '' }
+/** The user's own order, and over it what the chief has put there until it is sent. */
+export interface Bar {
+  readonly own: Order
+  readonly chiefs: Partial<Order>
+  /** What of it the chief has chosen since anything was sent. */
+  readonly recent: Partial<Order>
+}
+
+const NO_ORDER: Order = { text: '', outputType: 'text', agentId: '', providerId: '', model: '' }
+export const EMPTY: Bar = { own: NO_ORDER, chiefs: {}, recent: {} }
+
+/** Outlives a look at another view, as far as it is the user's. */
+export const bar = createValue(EMPTY)
+
+/** The user's choices hold for a request of the chief as little as the chief's hold for the user's next one. */
+export const shownIn = ({ own, chiefs }: Bar): Order =>
+  chiefs.text === undefined ? { ...own, ...chiefs } : { ...NO_ORDER, ...chiefs }
+
+/** What the user touches is theirs. */
+export const changedByUser = (now: Bar, part: Partial<Order>): Bar => ({
+  ...EMPTY,
+  own: { ...shownIn(now), ...part },
+})
+
+export function changedByChief(now: Bar, part: Partial<Order>): Bar {
+  const recent = { ...now.recent, ...part }
+  return { ...now, recent, chiefs: part.text === undefined ? { ...now.chiefs, ...part } : recent }
+}
+
+export function afterSending(now: Bar, sent: Order, isAccepted: boolean): Bar {
+  const wroteOn = shownIn(now).text !== sent.text
+  if (!isAccepted || wroteOn) return { ...now, recent: {} }
+  return { ...EMPTY, own: now.chiefs.text === undefined ? { ...now.own, text: '' } : now.own }
+}

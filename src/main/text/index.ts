@@ -6,4 +6,6 @@ export const firstPart = (text: string, length: number): string =>
 export const firstWords = (text: string, length: number): string =>
   firstPart(text.replace(/\s+/g, ' ').trim(), length)
 
-export const shortId = (id: string): string => id.slice(0, 8)
+/** At most this many characters, the last of them an ellipsis where something was cut. */
+export const clip = (text: string, length: number): string =>
+  text.length <= length ? text : `${firstPart(text, length - 1)}…`

@@ -2,8 +2,6 @@ import type { NewProviderInput, ProviderConfig } from '../../contract/index.ts'
 import { addEvent } from '../events/index.ts'
 import { deleteApiKey, getApiKey, hasApiKey, setApiKey } from '../keys/index.ts'
 import { handle, handleOk, handleOr } from '../messages/index.ts'
-import { PROVIDER_BASE_URLS, providerRegistry } from '../models/index.ts'
-import { DEFAULT_WS_ID } from '../storage/index.ts'
 import {
   addProvider,
   getProvider,
@@ -11,9 +9,13 @@ import {
   removeProvider,
   reorderProviders,
   updateProvider,
-} from './records.ts'
+} from '../providers/index.ts'
+import { DEFAULT_WS_ID } from '../storage/index.ts'
+import { PROVIDER_BASE_URLS } from './adapters/index.ts'
+import { providerRegistry } from './registry.ts'
 import { fetchAllUsage } from './usage.ts'
 
+/** A change of a provider's record is one of its adapter, too, so both are made here. */
 export function registerProviderHandlers(): void {
   handle('provider:add', add)
   handle('provider:remove', remove)

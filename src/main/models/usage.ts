@@ -2,7 +2,7 @@ import type { ProviderConfig, ProviderUsage, ProviderVendor } from '../../contra
 import { address } from '../addresses/index.ts'
 import { getJson } from '../http/index.ts'
 import { forUser } from '../messages/index.ts'
-import { LOCAL_VENDORS } from './vendors.ts'
+import { LOCAL_VENDORS } from '../providers/index.ts'
 
 const TIMEOUT_MS = 15_000
 

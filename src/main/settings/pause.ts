@@ -4,14 +4,16 @@ import { getAppPref, setAppPref } from '../storage/index.ts'
 
 const STATES: readonly unknown[] = ['', 'chief+hr', 'all'] satisfies PauseState[]
 
+const PAUSED = 'system_agents_paused'
+
 /** Which system agents rest, by the user's wish. */
-export const getPauseState = (): PauseState => (getAppPref('system_agents_paused') ?? '') as PauseState
+export const getPauseState = (): PauseState => (getAppPref(PAUSED) ?? '') as PauseState
 
 export function registerPauseHandlers(): void {
   handle('system:getPauseState', getPauseState)
   handle('system:setPauseState', state => {
     if (!STATES.includes(state)) return
-    setAppPref('system_agents_paused', state)
+    setAppPref(PAUSED, state)
     console.log(`[System] Pause state set to: "${state}"`)
   })
 }

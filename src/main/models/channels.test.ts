@@ -1,0 +1,121 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { safeStorage } from 'electron'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { request } from '../../../test/request.ts'
+import { replaceAddresses, startVendors } from '../../../test/vendors/index.ts'
+import type { NewProviderInput } from '../../contract/index.ts'
+
+const vendors = await startVendors()
+replaceAddresses(vendors.addresses)
+await import('../storage/testing.ts')
+const { appLogPath, db, installMainConsoleTee } = await import('../storage/index.ts')
+const { listEvents } = await import('../events/index.ts')
+const { listProviders } = await import('../providers/index.ts')
+const { providerRegistry, registerProviderHandlers } = await import('./index.ts')
+registerProviderHandlers()
+
+const openai: NewProviderInput = {
+  vendor: 'openai',
+  name: 'Mine',
+  type: 'cloud',
+  defaultModel: 'gpt-4o',
+  enabled: true,
+}
+
+beforeEach(() => db.exec('DELETE FROM provider_configs; DELETE FROM app_events'))
+afterEach(() => vi.restoreAllMocks())
+
+test('a provider lives from its first key to its removal, and its key is nowhere to be read', async () => {
+  installMainConsoleTee(appLogPath)
+  const keys = ['sk-wrong-8d1f', 'sk-right-77ab'] as const
+  vendors.openai.accept(keys[1])
+
+  const provider = await request('provider:add', openai, ` ${keys[0]}\n`)
+  const { id } = provider
+  expect(provider.baseUrl).toBe(vendors.openai.baseUrl)
+  expect(await request('provider:hasKey', id)).toBe(true)
+  expect(await request('provider:test', id)).toEqual({
+    available: false,
+    error: expect.stringMatching(/refused the key/),
+  })
+
+  expect(await request('provider:setKey', id, keys[1])).toBe(true)
+  expect(await request('provider:test', id)).toEqual({ available: true })
+  expect(await request('provider:listModels', id)).toMatchObject([
+    { id: 'openai-small' },
+    { id: 'openai-large' },
+  ])
+  await expect(request('provider:setKey', id, ' ')).rejects.toThrow('Key is empty')
+  expect(await request('provider:test', id)).toEqual({ available: true })
+
+  await request('provider:update', id, { baseUrl: 'http://127.0.0.1:1/v1' })
+  expect(await request('provider:test', id)).toEqual({
+    available: false,
+    error: expect.stringMatching(/can't be reached/),
+  })
+
+  db.exec('PRAGMA wal_checkpoint(PASSIVE)')
+  const files = readHome()
+  expect(files).toContain('"providerId"')
+  for (const key of keys) expect(files).not.toContain(key)
+
+  expect(await request('provider:remove', id)).toBe(true)
+  expect(await request('provider:hasKey', id)).toBe(false)
+  expect(await request('provider:remove', id)).toBe(false)
+  expect(await request('provider:test', id)).toEqual({
+    available: false,
+    error: 'Provider not loaded in registry',
+  })
+  expect(await request('provider:listModels', id)).toEqual([])
+  expect(listEvents('ws-default').map(({ type, payload }) => ({ type, payload }))).toEqual([
+    { type: 'ProviderRemoved', payload: { providerId: id } },
+    { type: 'ProviderAdded', payload: { providerId: id, vendor: 'openai', name: 'Mine' } },
+  ])
+})
+
+test('a key that can’t be encrypted is not stored, and the provider waits for it', async () => {
+  vi.spyOn(safeStorage, 'isEncryptionAvailable').mockReturnValue(false)
+  await expect(request('provider:add', openai, 'sk-1')).rejects.toThrow(/OS encryption unavailable/)
+  const [provider] = listProviders()
+  expect(provider && providerRegistry.get(provider.id)).toBeUndefined()
+  expect(listEvents('ws-default')).toEqual([])
+})
+
+test('the usage of each provider is read where its vendor tells it', async () => {
+  const entry = { n_requests: 3, n_context_tokens_total: 100 }
+  vendors.openai.accept('sk-1')
+  vendors.openai.on('/usage', ({ headers }) =>
+    headers.authorization === 'Bearer sk-1'
+      ? Response.json({ data: [entry, { ...entry, n_requests: 4, n_generated_tokens_total: 20 }] })
+      : Response.json({ error: { message: 'Unknown key.' } }, { status: 401 }),
+  )
+  const add = (vendor: NewProviderInput['vendor'], key?: string) =>
+    request('provider:add', { ...openai, vendor, name: vendor }, key)
+  await add('openai', 'sk-1')
+  await add('openai', 'sk-2')
+  await add('openai')
+  await add('openrouter', 'or-1')
+  await add('anthropic', 'an-1')
+  await add('lmstudio')
+
+  expect(await request('dashboard:getUsage')).toMatchObject([
+    { status: 'live', requestsToday: 7, tokensToday: 220 },
+    { status: 'error', error: expect.stringMatching(/answered 401: Unknown key/) },
+    { status: 'error', error: 'No API key' },
+    { status: 'live', creditsUsed: 4, creditsRemaining: 6, currency: 'USD' },
+    { providerName: 'anthropic', status: 'console' },
+    { vendor: 'lmstudio', status: 'local' },
+  ])
+  const today = new Date().toISOString().slice(0, 10)
+  expect(vendors.openai.asked.at(-1)?.path).toMatch(new RegExp(`/v1/usage\\?date=${today}$`))
+})
+
+/** All that the application has written so far, in one text. */
+function readHome(): string {
+  return readdirSync(homedir(), { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
+    .join('\n')
+}

@@ -1,0 +1,29 @@
+import { useEffect, useState } from 'react'
+import { RegButton, type RegButtonProps } from '../../../shared/index.ts'
+import { copyText } from '../../lib/copyText.ts'
+
+const SIGN_MS = 1500
+
+interface CopyButtonProps extends Pick<RegButtonProps, 'regId' | 'surface'> {
+  readonly text: string
+  /** What it says, but for the moment after it has copied. */
+  readonly children: string
+}
+
+export function CopyButton({ text, children, ...ids }: CopyButtonProps) {
+  const [copied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!copied) return
+    const timer = setTimeout(setCopied, SIGN_MS, false)
+    return () => clearTimeout(timer)
+  }, [copied])
+  const copy = async () => {
+    await copyText(text)
+    setCopied(true)
+  }
+  return (
+    <RegButton {...ids} className="button" onClick={copy}>
+      {copied ? '✓ Copied' : children}
+    </RegButton>
+  )
+}

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { afterSending, type Bar, changedByChief, changedByUser, EMPTY, type Order, shownIn } from './order.ts'
+
+type Step = (bar: Bar) => Bar
+const user =
+  (part: Partial<Order>): Step =>
+  bar =>
+    changedByUser(bar, part)
+const chief =
+  (part: Partial<Order>): Step =>
+  bar =>
+    changedByChief(bar, part)
+const sent: Step = bar => afterSending(bar, shownIn(bar), true)
+const refused: Step = bar => afterSending(bar, shownIn(bar), false)
+
+const [mira, otto] = [{ agentId: 'mira' }, { agentId: 'otto' }]
+const [lamps, bills] = [{ text: 'Compare lamps' }, { text: 'Sort the bills' }]
+
+test.each<[string, Step[], Partial<Order>]>([
+  ['the user’s choice holds for the next request', [user(mira), user(lamps), sent], { ...mira, text: '' }],
+  [
+    'the chief’s request takes no choice of the user’s',
+    [user(mira), chief(bills)],
+    { ...bills, agentId: '' },
+  ],
+  [
+    'what the user had begun is back after it',
+    [user(mira), user(lamps), chief(otto), chief(bills), sent],
+    { ...mira, ...lamps },
+  ],
+  ['the chief helps with the user’s request', [user(lamps), chief(otto)], { ...lamps, ...otto }],
+  ['and its choice ends with that', [user(lamps), chief(otto), sent], { agentId: '', text: '' }],
+  ['a refused request can be mended', [chief(bills), refused, chief(otto)], { ...bills, ...otto }],
+  ['but leaves the next one nothing', [chief(otto), chief(bills), refused, chief(lamps)], { agentId: '' }],
+  ['what the user corrects is theirs', [chief(otto), chief(bills), user(lamps), sent], { ...otto, text: '' }],
+])('%s', (_, steps, expected) => {
+  expect(shownIn(steps.reduce((bar, step) => step(bar), EMPTY))).toMatchObject(expected)
+})
+
+test('what was written while a request was on its way stays', () => {
+  const bar = user(lamps)(EMPTY)
+  expect(shownIn(afterSending(user(bills)(bar), shownIn(bar), true))).toMatchObject(bills)
+})
