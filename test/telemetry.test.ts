@@ -52,7 +52,7 @@ story('a request finds its agent and its model, and its row tells how it goes', 
   await row(main, 'Mira').getByText('Too much').waitFor()
   expect(vendors.ollama.asked.at(-1)?.body.model).toBe('first-model')
 
-  // Words in the text ask for no picture, and the choices of one request don't outlive it.
+  // Words in the text ask for no picture.
   vendors.ollama.next('Drawn in words.')
   await main.invoke('app.dispatch-provider', '')
   await dispatch(main, 'Draw a picture of a lamp')

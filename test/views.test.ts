@@ -36,6 +36,29 @@ story('a note is written, found, read and deleted', async ({ app }) => {
   expect(app.home.listing('DuvevOV/memory/vault')).toEqual([expect.stringContaining('call-the-bank')])
 })
 
+story(
+  'what is half written outlives a look elsewhere, and the chief takes nothing of it',
+  async ({ app }) => {
+    const request = 'app.dispatch-a-task-to-your-agents-shi'
+    const main = await app.window()
+    await main.show('memory')
+    await main.click('app.new-note')
+    await main.type('app.note-title', 'Half a note')
+    await main.show('telemetry')
+    await main.type(request, 'Half a task')
+
+    await main.show('memory')
+    await main.invoke('app.new-note')
+    await main.invoke('app.note-body', 'The chief’s own')
+    await main.invoke('app.note-save')
+    await expect.poll(() => main.read('app.note-title')).toBe('Half a note')
+    expect(await main.read('app.note-body')).toBe('')
+    await main.page.getByRole('button', { name: 'The chief’s own' }).waitFor()
+    await main.show('telemetry')
+    expect(await main.read(request)).toBe('Half a task')
+  },
+)
+
 story('what a task leaves is opened from the workspace, and its events lead to it', async ({ app }) => {
   vendors.ollama.always('The <b>otters</b> sleep.')
   const main = await app.window()

@@ -19,7 +19,7 @@ export function describeUsage(usage: ProviderUsage): Description {
     case 'error':
       return {
         figure: '',
-        details: 'Its usage can’t be read now; your agents work with it as before.',
+        details: 'Its usage can’t be read now; that doesn’t affect your agents’ work.',
         reason: usage.error,
       }
     case 'live':
