@@ -1,20 +1,16 @@
 import '../storage/testing.ts'
 
 import { expect, test } from 'vitest'
+import { type AccountCandidate, accountAlias, chooseCredentialForAccount } from './accounts.ts'
 import {
-  type AccountCandidate,
-  accountAlias,
   addPlatformCredential,
-  chooseCredentialForAccount,
-  getMcpEndpointsForCredential,
   getPlatformCredential,
   markCredentialsStored,
   removePlatformCredential,
-  setMcpTierConfirmed,
   updateMcpVerified,
   updatePlatformValidity,
-  upsertMcpEndpoint,
-} from './index.ts'
+} from './credentials.ts'
+import { getMcpEndpointsForCredential, setMcpTierConfirmed, upsertMcpEndpoint } from './endpoints.ts'
 
 const add = (mcpServerUrl?: string) =>
   addPlatformCredential({

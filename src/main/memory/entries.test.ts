@@ -4,7 +4,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { listEvents } from '../events/index.ts'
 import { db } from '../storage/index.ts'
-import { getMemory, getMemoryContext, listMemory, registerMemoryEntryHandlers, setMemory } from './index.ts'
+import { registerMemoryEntryHandlers } from './channels.ts'
+import { getMemory, getMemoryContext, listMemory, setMemory } from './entries.ts'
 
 registerMemoryEntryHandlers()
 

@@ -1,3 +1,3 @@
 export { registerMemoryEntryHandlers } from './channels.ts'
-export { getMemory, getMemoryContext, listMemory, setMemory } from './entries.ts'
+export { getMemoryContext, setMemory } from './entries.ts'
 export * from './notes/index.ts'

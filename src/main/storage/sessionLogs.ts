@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync } from '
 import { join } from 'node:path'
 import type { SessionLogEntry } from '../../contract/index.ts'
 import { LOGS_DIR } from './log.ts'
+import { oneLine } from './oneLine.ts'
 import { realPathInside } from './realPathInside.ts'
 
 /** Never throws: a log that can't be written costs the line and nothing else. */
@@ -41,10 +42,6 @@ function sessionFiles(): string[] {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
     throw error
   }
-}
-
-function oneLine(value: unknown): string {
-  return String(value).replace(/\s*[\r\n]+\s*/g, ' ')
 }
 
 function localDate(time: Date): string {

@@ -5,7 +5,7 @@ import { gates } from './components/gates/gates.ts'
 import { Layout } from './components/layout/Layout.tsx'
 import { OperatorName } from './components/signIn/operatorName.ts'
 import { UpdateNews } from './components/update/UpdateNews.tsx'
-import { installPlayerHost } from './lib/player/index.ts'
+import { installPlayerHost } from './lib/player/host.ts'
 
 /** The gates one after the other, forward only, then the working layout. */
 export function App() {

@@ -1,5 +1,6 @@
 import '../shared/tokens.css'
 import '../shared/recipes.css'
+import './lib/player/handle.ts'
 import { createRoot } from 'react-dom/client'
 import { App } from './App.tsx'
 import { Boundary } from './components/layout/Boundary.tsx'

@@ -1,9 +1,9 @@
 import { appendToAgentFile } from '../../agents/index.ts'
 import { getMemoryManagerConfig } from '../../settings/index.ts'
+import { oneLine } from '../../storage/index.ts'
 import { getTask, updateTask } from '../../tasks/index.ts'
 import { recordTaskOutcome } from '../../trust/index.ts'
 import { resolveScopeForProject } from './folders.ts'
-import { oneLine } from './noteText.ts'
 import { findVaultNoteForTask, markVaultNoteSuperseded, writeCorrectionNote } from './vault.ts'
 
 interface Flag {

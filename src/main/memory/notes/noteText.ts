@@ -1,4 +1,5 @@
 import type { MemoryScope } from '../../../contract/index.ts'
+import { oneLine } from '../../storage/index.ts'
 
 export interface VaultNote {
   readonly taskId: string
@@ -62,9 +63,6 @@ export function correctionNoteText(
     ...(superseded ? ['## Supersedes', '', linkTo(superseded.replace(/\.md$/, ''))] : ['']),
   ].join('\n')
 }
-
-/** A value or list entry with a line break in it would be read as something else. */
-export const oneLine = (text: string): string => text.replace(/\s*[\r\n]+\s*/g, ' ')
 
 function frontMatter(
   { taskId, agentName, managerName, scope }: VaultNote | CorrectionNote,

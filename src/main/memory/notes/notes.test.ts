@@ -10,16 +10,12 @@ import { createClient, createProject } from '../../organisation/index.ts'
 import { DEFAULT_WS_ID, WORKSPACE_DIR } from '../../storage/index.ts'
 import { createTask, getTask } from '../../tasks/index.ts'
 import { getAgentTrustStats, listAgentOutcomes } from '../../trust/index.ts'
+import { registerMemoryNoteHandlers } from './channels.ts'
+import { MEMORY_DIR, resolveScopeForProject } from './folders.ts'
 import { parseTagsFromFrontmatter } from './frontmatter.ts'
-import {
-  findVaultNoteForTask,
-  MEMORY_DIR,
-  recallMemory,
-  registerMemoryNoteHandlers,
-  resolveScopeForProject,
-  writeStagingNote,
-  writeVaultNote,
-} from './index.ts'
+import { recallMemory } from './recall.ts'
+import { writeStagingNote } from './staging.ts'
+import { findVaultNoteForTask, writeVaultNote } from './vault.ts'
 
 registerMemoryNoteHandlers()
 

@@ -7,14 +7,10 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import { setProviders } from '../../models/testing.ts'
 import { saveMemoryManagerConfig } from '../../settings/index.ts'
-import {
-  listVaultNotes,
-  MEMORY_DIR,
-  processWaitingNotes,
-  recallMemory,
-  rememberTask,
-  writeVaultNote,
-} from './index.ts'
+import { MEMORY_DIR } from './folders.ts'
+import { processWaitingNotes, rememberTask } from './processor.ts'
+import { recallMemory } from './recall.ts'
+import { listVaultNotes, writeVaultNote } from './vault.ts'
 
 const vendors = await startVendors()
 afterAll(vendors.stop)

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import { ArtifactSheet } from './artifact/index.ts'
+import { ArtifactSheet } from './artifact/ArtifactSheet.tsx'
 import { ProviderMissing } from './firstRun/ProviderMissing.tsx'
 import { TitleBarSwitcher } from './switcher/TitleBarSwitcher.tsx'
 import { TaskSheet } from './task/sheet/TaskSheet.tsx'

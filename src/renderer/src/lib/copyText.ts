@@ -11,8 +11,9 @@ export async function copyText(text: string): Promise<void> {
     const focused = document.activeElement
     ;(focused?.parentElement ?? document.body).append(area)
     area.select()
-    document.execCommand('copy')
+    const copied = document.execCommand('copy')
     area.remove()
     if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
+    if (!copied) throw new Error('The text could not be copied. Select it and copy it with the keyboard.')
   }
 }

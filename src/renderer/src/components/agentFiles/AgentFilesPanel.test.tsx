@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { Agent } from '../../../../contract/index.ts'
 import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
-import { AgentFilesPanel } from './index.ts'
+import { AgentFilesPanel } from './AgentFilesPanel.tsx'
 
 afterEach(() => vi.unstubAllGlobals())
 

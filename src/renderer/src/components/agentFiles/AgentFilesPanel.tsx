@@ -1,14 +1,14 @@
 import { useEffect, useRef } from 'react'
 import type { Agent } from '../../../../contract/index.ts'
-import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegField } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
-import { WorkButton } from '../settings/WorkButton.tsx'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
+import { WorkButton } from '../controls/WorkButton.tsx'
 import styles from './AgentFilesPanel.module.css'
 import { editableFiles, fileHint } from './files.ts'
 import { useAgentFile } from './useAgentFile.ts'
 
-export interface AgentFilesPanelProps {
+interface AgentFilesPanelProps {
   agent: Agent
   /** Its amber colours the notices. */
   C: Partial<Palette>
@@ -75,12 +75,9 @@ export function AgentFilesPanel({ agent, C }: AgentFilesPanelProps) {
           </span>
         )}
       </div>
-      {opened.notice && (
-        <p role="alert" ref={reveal} className="error-line" style={warning}>
-          <Icon name="warning" size={16} />
-          {opened.notice}
-        </p>
-      )}
+      <ErrorLine ref={reveal} style={warning}>
+        {opened.notice}
+      </ErrorLine>
       {opened.setAside && (
         <>
           <div className={styles.row}>

@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { Agent, AppLibraryEntry, ListedCredential } from '../../../../contract/index.ts'
 import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
-import { AgentWizard } from './index.ts'
+import { AgentWizard } from './AgentWizard.tsx'
 
 vi.spyOn(console, 'warn').mockReturnValue()
 const logged = vi.spyOn(console, 'error').mockReturnValue()

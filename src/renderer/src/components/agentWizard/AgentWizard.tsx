@@ -2,8 +2,8 @@ import { AnimatePresence, domAnimation, LazyMotion } from 'motion/react'
 import { useCallback, useRef, useState } from 'react'
 import type { Agent, ProviderConfig } from '../../../../contract/index.ts'
 import { RegButton } from '../../../shared/index.ts'
-import { ErrorLine } from '../settings/ErrorLine.tsx'
-import { WorkButton } from '../settings/WorkButton.tsx'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
+import { WorkButton } from '../controls/WorkButton.tsx'
 import styles from './AgentWizard.module.css'
 import { type AgentWizardState, agentToWizard, type Change, DEFAULT_WIZARD, missingUpTo } from './record.ts'
 import { StepHeader } from './StepHeader.tsx'
@@ -12,7 +12,7 @@ import { Step } from './steps/Step.tsx'
 import { useApplications } from './useApplications.ts'
 import { useSave } from './useSave.ts'
 
-export interface AgentWizardProps {
+interface AgentWizardProps {
   /** The agent to edit; absent for a hire. */
   initial?: Agent
   providers: readonly ProviderConfig[]

@@ -46,4 +46,3 @@ export const WEB_ACCESS_LEVELS: readonly Level<WebAccessLevel | 'none'>[] = [
 
 /** "bullet_points" as people read it. */
 export const inWords = (value: string) => value.replaceAll('_', ' ')
-export const capitalised = (word: string) => word.charAt(0).toUpperCase() + word.slice(1)

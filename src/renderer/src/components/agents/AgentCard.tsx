@@ -2,6 +2,7 @@ import { type FocusEvent, memo, useEffect, useRef } from 'react'
 import type { Agent } from '../../../../contract/index.ts'
 import { Icon, StateGlyph } from '../../../shared/icons.tsx'
 import { RegButton, toggled } from '../../../shared/index.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
 import type { Work } from '../work/work.ts'
 import styles from './AgentCard.module.css'
 import { Avatar } from './Avatar.tsx'
@@ -109,12 +110,7 @@ export const AgentCard = memo(function AgentCard({
             </span>
           )}
         </div>
-        {expanded && error && (
-          <p className={`error-line ${styles.error}`} role="alert">
-            <Icon name="warning" size={16} />
-            {error}
-          </p>
-        )}
+        {expanded && <ErrorLine className={styles.error}>{error}</ErrorLine>}
         {expanded && trust && <TrustRows trust={trust} />}
       </div>
     </li>

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import type { Agent, Project } from '../../../../contract/index.ts'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegToggle, useLatest } from '../../../shared/index.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { useLayer } from '../layers/useLayer.ts'
 import styles from './AgentEditor.module.css'
 import { useAssignments } from './useAssignments.ts'
@@ -39,12 +40,7 @@ export function AgentEditor({ agent, onClose }: { agent: Agent; onClose(): void 
         </RegButton>
       </header>
       <h3 className="caption">Works on</h3>
-      {error && (
-        <p className={`error-line ${styles.error}`} role="alert">
-          <Icon name="warning" size={16} />
-          {error}
-        </p>
-      )}
+      <ErrorLine className={styles.error}>{error}</ErrorLine>
       {lists?.projects.length === 0 && (
         <p className={`empty ${styles.empty}`}>
           Create a project at the top of the window to assign <bdi>{agent.name}</bdi> to it.

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { useRecords } from '../layout/records.ts'
 import { useWork } from '../work/work.ts'
 import cardStyles from './AgentCard.module.css'
@@ -42,10 +43,9 @@ export function Agents({ folded, onHire }: AgentsProps) {
         </RegButton>
       </div>
       {failed && (
-        <p className={`error-line ${styles.line}`} role="alert" title={failed}>
-          <Icon name="warning" size={16} />
-          {!folded && 'The agents can’t be shown as they are now.'}
-        </p>
+        <ErrorLine className={styles.line} title={failed}>
+          <span hidden={folded}>The agents can’t be shown as they are now.</span>
+        </ErrorLine>
       )}
       {agents.value && hired.length === 0 && (
         <p className={`empty ${styles.line}`} data-folded={folded || undefined}>

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { TrustEvidence, TrustMode, TrustSuggestion } from '../../../../contract/index.ts'
+import { capitalised, shortWhen } from '../../lib/wording.ts'
 import styles from './AgentCard.module.css'
 import type { Trust } from './useTrust.ts'
 
@@ -34,7 +35,7 @@ export function TrustRows({ trust: { stats, last } }: { trust: Trust }) {
       {tasksRejected > 0 && <Row name="Rejected">{tasksRejected}</Row>}
       {last && (
         <Row name="Last" about={inWords(last.actionCategory)}>
-          {DECISIONS[last.decision]} {shortTime(last.createdAt)}
+          {DECISIONS[last.decision]} {shortWhen(last.createdAt)}
         </Row>
       )}
     </dl>
@@ -52,16 +53,5 @@ function Row({ name, about, children }: { name: string; about?: string; children
 }
 
 /** "skill-install" reads "Skill install". */
-function inWords(category: string): string {
-  const words = category.replaceAll(/[_-]+/g, ' ').replace(/^cu escalation:/, 'computer use: ')
-  return words.charAt(0).toUpperCase() + words.slice(1)
-}
-
-/** The time of something from today, the day of anything older. */
-function shortTime(moment: string): string {
-  const date = new Date(moment)
-  const today = date.toDateString() === new Date().toDateString()
-  return today
-    ? date.toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' })
-    : date.toLocaleDateString('en-GB', { day: 'numeric', month: 'short' })
-}
+const inWords = (category: string): string =>
+  capitalised(category.replaceAll(/[_-]+/g, ' ').replace(/^cu escalation:/, 'computer use: '))

@@ -2,9 +2,10 @@ import { type SyntheticEvent, useState } from 'react'
 import { RegButton, useAction } from '../../../shared/index.ts'
 import { Markdown } from '../../../shared/markdown/Markdown.tsx'
 import { openInFileManagerLabel } from '../../lib/platform.ts'
+import { inFull } from '../../lib/wording.ts'
 import { CopyButton } from '../controls/CopyButton.tsx'
+import { Facts } from '../controls/Facts.tsx'
 import { Sheet } from '../layers/Sheet.tsx'
-import { Facts } from '../views/Facts.tsx'
 import styles from './ArtifactSheet.module.css'
 import { basename, toTavikFileUrl } from './artifactPath.ts'
 import { artifactText, asCode } from './artifactText.ts'
@@ -19,7 +20,7 @@ export function ArtifactSheet() {
   const { path = '', kind = 'text', text = '', origin } = artifact ?? {}
   const parts = artifactText(text)
   const { agent, createdAt, madeBy } = parts ?? { agent: origin?.agentName, createdAt: origin?.createdAt }
-  const created = createdAt && new Date(createdAt).toLocaleString()
+  const created = createdAt && inFull(createdAt)
   return (
     <Sheet
       open={artifact !== null}

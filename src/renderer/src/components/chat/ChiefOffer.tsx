@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { RegButton } from '../../../shared/index.ts'
-import { ChiefOnboarding, Introduction } from '../onboardingDialogs/index.ts'
+import { ChiefOnboarding } from '../onboardingDialogs/ChiefOnboarding.tsx'
+import { Introduction } from '../onboardingDialogs/Introduction.tsx'
 import styles from './ChiefOffer.module.css'
 
 /** Stands where the conversation would be as long as there is no chief. */

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { RegButton } from '../../../shared/index.ts'
-import { ErrorLine } from '../settings/ErrorLine.tsx'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
 import styles from './ChiefPanel.module.css'
 import { HrOffer } from './HrOffer.tsx'
 import { EntryRow } from './said/EntryRow.tsx'

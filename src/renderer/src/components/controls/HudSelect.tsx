@@ -5,7 +5,7 @@ import styles from './HudSelect.module.css'
 const OPTION_HEIGHT = 34
 const LIST_HEIGHT = 240
 
-export interface HudSelectProps {
+interface HudSelectProps {
   value: string
   options: readonly { readonly value: string; readonly label: string }[]
   onChange: (value: string) => unknown

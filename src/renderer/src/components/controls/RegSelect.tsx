@@ -8,7 +8,7 @@ import {
   useLatest,
 } from '../../../shared/index.ts'
 
-export type RegSelectProps = ControlProps &
+type RegSelectProps = ControlProps &
   Omit<ComponentPropsWithoutRef<'select'>, 'onChange'> & {
     onChange?: Handler<ChangeEvent<HTMLSelectElement>>
   }

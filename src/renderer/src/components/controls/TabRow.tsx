@@ -1,7 +1,8 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
 import styles from './TabRow.module.css'
+import { walk } from './walk.ts'
 
 interface TabRowProps {
   /** What a screen reader calls it. */
@@ -50,14 +51,6 @@ export function TabRow({ label, regId, surface, chosen, className = '', children
     return () => window.removeEventListener('resize', look)
   })
 
-  const walk = (event: KeyboardEvent) => {
-    const all = [...(row.current?.querySelectorAll<HTMLElement>('[role=tab]') ?? [])]
-    const at = all.indexOf(document.activeElement as HTMLElement)
-    const to = { ArrowLeft: at - 1, ArrowRight: at + 1, Home: 0, End: -1 }[event.key]
-    if (to === undefined || at < 0) return
-    event.preventDefault()
-    all.at(to % all.length)?.focus()
-  }
   const page = (by: -1 | 1) => row.current?.scrollBy({ left: by * row.current.clientWidth * 0.8 })
   const more = { regId, surface }
 
@@ -69,7 +62,7 @@ export function TabRow({ label, regId, surface, chosen, className = '', children
         role="tablist"
         aria-label={label}
         tabIndex={-1}
-        onKeyDown={walk}
+        onKeyDown={event => walk(event, 'tab')}
         onScroll={look}
       >
         {children}

@@ -1,13 +1,14 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { ChiefSessionSummary } from '../../../../contract/index.ts'
 import { messageOf, RegButton } from '../../../shared/index.ts'
+import { plural } from '../../lib/wording.ts'
 import type { Palette } from '../../palette.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { Confirmation } from '../layers/Confirmation.tsx'
 import { useLayer } from '../layers/useLayer.ts'
-import { ErrorLine } from '../settings/ErrorLine.tsx'
 import styles from './ConversationLog.module.css'
 import { ConversationRow } from './ConversationRow.tsx'
-import { displayTitle, plural } from './wording.ts'
+import { displayTitle } from './displayTitle.ts'
 
 interface ConversationLogProps {
   /** The conversation that is open in the chat. */
@@ -132,7 +133,7 @@ export function ConversationLog({
         {confirming && (
           <>
             Permanently delete “<strong>{displayTitle(confirming)}</strong>” and all{' '}
-            <strong>{confirming.messageCount}</strong> of its {plural('message', confirming.messageCount)}?
+            <strong>{confirming.messageCount}</strong> of its {plural(confirming.messageCount, 'message')}?
             This cannot be undone.
           </>
         )}

@@ -8,9 +8,10 @@ import {
 } from 'react'
 import type { ChiefSessionSummary } from '../../../../contract/index.ts'
 import { RegButton, RegClickable, RegField } from '../../../shared/index.ts'
+import { lastActive, plural } from '../../lib/wording.ts'
 import type { Palette } from '../../palette.ts'
 import styles from './ConversationLog.module.css'
-import { displayTitle, lastActive, plural } from './wording.ts'
+import { displayTitle } from './displayTitle.ts'
 
 interface ConversationRowProps {
   session: ChiefSessionSummary
@@ -70,7 +71,7 @@ export function ConversationRow({ session, isActive, isEditing, C, ...acts }: Co
           </p>
         )}
         <p className={`value ${styles.second}`}>
-          {lastActive(updatedAt)} · {messageCount} {plural('message', messageCount)}
+          {lastActive(updatedAt)} · {messageCount} {plural(messageCount, 'message')}
           {isActive && <span style={{ color: C.cyan }}>ACTIVE</span>}
         </p>
       </div>

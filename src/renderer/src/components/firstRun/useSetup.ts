@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { failureSentence, messageOf } from '../../../shared/index.ts'
 
 /** What the steps ask about the system's agents, held until the last of them. */
-export interface Answers {
+interface Answers {
   readonly mmName: string
   readonly mmPersonality: string
   readonly biometricEnabled: boolean

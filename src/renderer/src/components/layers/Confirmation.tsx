@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { Icon } from '../../../shared/icons.tsx'
 import { isFailure, RegButton, useAction } from '../../../shared/index.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
 import styles from './Confirmation.module.css'
 import { Modal } from './Modal.tsx'
 
@@ -50,12 +50,7 @@ function Question({
     <div className={styles.question}>
       <h2 className={styles.title}>{title}</h2>
       <p className={styles.text}>{children}</p>
-      {error && (
-        <p className={`error-line ${styles.error}`} role="alert">
-          <Icon name="warning" size={16} />
-          {error}
-        </p>
-      )}
+      <ErrorLine className={styles.error}>{error}</ErrorLine>
       <div className={styles.answers}>
         <RegButton
           regId={`${regId}.cancel`}

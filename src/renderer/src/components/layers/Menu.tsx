@@ -1,4 +1,5 @@
 import { type FocusEvent, type ReactNode, useRef } from 'react'
+import { RegButton, type RegButtonProps } from '../../../shared/index.ts'
 import styles from './Menu.module.css'
 import { useLayer } from './useLayer.ts'
 
@@ -23,6 +24,8 @@ export function Menu({ open, onClose, opener, children }: MenuProps) {
     </div>
   )
 }
+
+export const MenuItem = (props: RegButtonProps) => <RegButton {...props} className={styles.item} />
 
 function List({ onClose, children }: Pick<MenuProps, 'onClose' | 'children'>) {
   const list = useRef<HTMLDivElement>(null)

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { Modal } from './Modal.tsx'
 import styles from './Sheet.module.css'
 
@@ -57,12 +58,7 @@ export function SheetContent({ onClose, ...props }: SheetContentProps) {
       </RegButton>
       <div className={styles.body}>{props.children}</div>
       <footer className={styles.foot}>
-        {props.error && (
-          <p className="error-line" role="alert">
-            <Icon name="warning" size={16} />
-            {props.error}
-          </p>
-        )}
+        <ErrorLine>{props.error}</ErrorLine>
         {props.question && <div className={styles.buttons}>{props.question}</div>}
         <div className={styles.buttons}>{props.buttons}</div>
       </footer>

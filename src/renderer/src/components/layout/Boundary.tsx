@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from 'react'
-import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
 import styles from './Boundary.module.css'
 
 interface BoundaryProps {
@@ -20,11 +20,10 @@ export class Boundary extends Component<BoundaryProps, { failed: boolean }> {
     if (!this.state.failed) return children
     return (
       <div className={styles.failed} role="alert">
-        <p className="error-line">
-          <Icon name="warning" size={16} />
+        <ErrorLine quiet>
           {part} can’t be shown because of a fault in the application. Your data is safe; the log has the
           details.
-        </p>
+        </ErrorLine>
         <RegButton
           regId={`app.show-again.${part.toLowerCase().replaceAll(' ', '-')}`}
           surface="app"

@@ -1,20 +1,13 @@
 import { useState } from 'react'
 import { isFailure, RegButton, RegField, useAction } from '../../../shared/index.ts'
-import { ErrorLine } from '../settings/ErrorLine.tsx'
-import { WorkButton } from '../settings/WorkButton.tsx'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
+import { WorkButton } from '../controls/WorkButton.tsx'
+import { CHIEF_QUESTIONS, CHIEF_STYLES } from './chief.ts'
 import styles from './Dialog.module.css'
-
-const STYLES = ['warm', 'concise', 'professional'] as const
-
-const QUESTIONS = {
-  q1: 'What should Kaelo keep in mind about your priorities?',
-  q2: 'How do you prefer updates — brief summaries or detailed context?',
-  q3: 'Anything else about how you work?',
-}
 
 /** Introduces the chief and brings it into being. */
 export function ChiefOnboarding({ onComplete }: { onComplete(): void }) {
-  const [personality, setPersonality] = useState<string>(STYLES[0])
+  const [personality, setPersonality] = useState<string>(CHIEF_STYLES[0])
   const [seedAnswers, setSeedAnswers] = useState({ q1: '', q2: '', q3: '' })
   const saving = useAction(() =>
     window.tavik.chief.saveConfig({ personality, seedAnswers, onboardingComplete: true }),
@@ -37,7 +30,7 @@ export function ChiefOnboarding({ onComplete }: { onComplete(): void }) {
 
       <h3 className="caption section">COMMUNICATION STYLE</h3>
       <div className={styles.choices}>
-        {STYLES.map(style => (
+        {CHIEF_STYLES.map(style => (
           <RegButton
             key={style}
             regId={`onboardingChief.personality.${style}`}
@@ -52,7 +45,7 @@ export function ChiefOnboarding({ onComplete }: { onComplete(): void }) {
       </div>
 
       <h3 className="caption section">A FEW THINGS TO GET STARTED (OPTIONAL)</h3>
-      {Object.entries(QUESTIONS).map(([name, question]) => (
+      {Object.entries(CHIEF_QUESTIONS).map(([name, question]) => (
         // biome-ignore lint/a11y/noLabelWithoutControl: the field is inside
         <label key={name} className={styles.question}>
           {question}
@@ -61,7 +54,7 @@ export function ChiefOnboarding({ onComplete }: { onComplete(): void }) {
             regId="onboardingChief.set"
             surface="onboardingChief"
             className="field"
-            value={seedAnswers[name as keyof typeof QUESTIONS]}
+            value={seedAnswers[name as keyof typeof CHIEF_QUESTIONS]}
             onChange={event => setSeedAnswers(last => ({ ...last, [name]: event.target.value }))}
           />
         </label>

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { isFailure, RegField, useAction } from '../../../shared/index.ts'
-import { ErrorLine } from '../settings/ErrorLine.tsx'
-import { WorkButton } from '../settings/WorkButton.tsx'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
+import { WorkButton } from '../controls/WorkButton.tsx'
 import styles from './Dialog.module.css'
 
 /** Introduces the HR agent, which gets its name here. */

@@ -2,7 +2,8 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
-import { ChiefOnboarding, HrOnboarding } from './index.ts'
+import { ChiefOnboarding } from './ChiefOnboarding.tsx'
+import { HrOnboarding } from './HrOnboarding.tsx'
 
 const save = vi.fn()
 const complete = vi.fn()

@@ -25,6 +25,10 @@ export const SETTINGS_VENDORS = [
   { id: 'custom', label: 'Custom Provider', defaultModel: '', asksAddress: true },
 ] as const satisfies readonly VendorChoice[]
 
+/** Whether its models run on this computer, without a key. */
+export const isLocalVendor = (id: ProviderVendor): boolean =>
+  SETTINGS_VENDORS.some(vendor => vendor.id === id && 'local' in vendor)
+
 type Offered = (typeof SETTINGS_VENDORS)[number]['id']
 
 /** The few that the first run offers. */

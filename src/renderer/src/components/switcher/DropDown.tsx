@@ -1,8 +1,8 @@
 import { useRef } from 'react'
 import type { Client } from '../../../../contract/index.ts'
-import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegClickable } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { useLayer } from '../layers/useLayer.ts'
 import { Deleted } from './Deleted.tsx'
 import { NewEntry } from './NewEntry.tsx'
@@ -44,12 +44,7 @@ export function DropDown({ switcher, C }: PartProps) {
         data-layer="menu"
         data-opener="projectSwitcher.toggle-open"
       >
-        {error && (
-          <p className={`error-line ${styles.error}`} role="alert">
-            <Icon name="warning" size={16} />
-            {error}
-          </p>
-        )}
+        <ErrorLine className={styles.error}>{error}</ErrorLine>
         <div className={styles.row} style={{ backgroundColor: atDefault ? `${C.accent}22` : undefined }}>
           <RegClickable
             as="button"

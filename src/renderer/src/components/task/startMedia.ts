@@ -1,4 +1,5 @@
 import type { MediaTaskResult, PromptDraftRequest, VideoRequest } from '../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../../contract/workspace.ts'
 import { failureSentence } from '../../../shared/index.ts'
 import type { Started } from './startTask.ts'
 
@@ -20,7 +21,7 @@ export const draftMedia = (order: PromptDraftRequest): Promise<Started> =>
 
 /** A media request is answered when its work is over. Its task is there before, as the agent's newest. */
 async function begun(agentId: string, ask: () => Promise<MediaTaskResult | Started>): Promise<Started> {
-  const newest = async () => (await window.tavik.tasks.list('ws-default', { agentId, limit: 1 }))[0]?.id
+  const newest = async () => (await window.tavik.tasks.list(DEFAULT_WS_ID, { agentId, limit: 1 }))[0]?.id
   const before = await newest()
   const answer = ask()
   // Whoever waits for it below hears of a failure; otherwise the task's record tells it.

@@ -2,7 +2,7 @@ import type { Agent, OkResult, Task, VendorTool } from '../../../../contract/ind
 import { failureSentence, messageOf } from '../../../shared/index.ts'
 import { setActiveTask } from './activeTask.ts'
 
-export interface TaskOrder {
+interface TaskOrder {
   readonly agent: Agent
   readonly text: string
   readonly providerId: string

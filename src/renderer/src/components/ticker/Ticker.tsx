@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useRecords } from '../layout/records.ts'
-import { type ActiveTask, useActiveTask } from '../task/index.ts'
+import { type ActiveTask, useActiveTask } from '../task/activeTask.ts'
 import { InnerMonologue } from './InnerMonologue.tsx'
 
 /** The thoughts about the task that was handed to a model last, until its stream ends. */

@@ -1,7 +1,7 @@
 import { useContext, useState } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
-import { Menu } from '../layers/Menu.tsx'
+import { Menu, MenuItem } from '../layers/Menu.tsx'
 import { OperatorName } from '../signIn/operatorName.ts'
 import styles from './UserMenu.module.css'
 
@@ -27,10 +27,9 @@ export function UserMenu({ onOpenSettings }: { onOpenSettings(): void }) {
         </RegButton>
       }
     >
-      <RegButton
+      <MenuItem
         regId="app.user-menu-settings"
         surface="app"
-        className={styles.item}
         data-first-focus
         onClick={() => {
           close()
@@ -38,7 +37,7 @@ export function UserMenu({ onOpenSettings }: { onOpenSettings(): void }) {
         }}
       >
         Settings
-      </RegButton>
+      </MenuItem>
     </Menu>
   )
 }

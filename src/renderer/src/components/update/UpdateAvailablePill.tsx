@@ -1,7 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react'
 import type { UpdateAvailableInfo } from '../../../../contract/index.ts'
-import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, useAction } from '../../../shared/index.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { useLayer } from '../layers/useLayer.ts'
 import styles from './UpdateAvailablePill.module.css'
 import { useUpdateNews } from './UpdateNews.tsx'
@@ -44,12 +44,7 @@ function OfferedUpdate({ version, sizeLabel, color }: UpdateAvailableInfo & { co
           <p className={styles.text}>
             DuvevOV {version} — {sizeLabel}. Nothing downloads until you choose to.
           </p>
-          {download.error && (
-            <p className="error-line" role="alert">
-              <Icon name="warning" size={16} />
-              {download.error}
-            </p>
-          )}
+          <ErrorLine>{download.error}</ErrorLine>
           <div className={styles.buttons}>
             <RegButton
               regId="app.update-download"

@@ -1,5 +1,6 @@
 import { createContext, useContext, useEffect, useMemo } from 'react'
 import type { Task, TaskStatus } from '../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../../contract/workspace.ts'
 import { useRequest } from '../../../shared/index.ts'
 
 /** What an agent does now: the start of the work that has run longest, or what waits for the user. */
@@ -13,13 +14,15 @@ const WAITING: readonly TaskStatus[] = ['paused_approval', 'paused_decision']
 /** A task in one of these goes on by itself or with the user's word. */
 export const UNSETTLED: readonly TaskStatus[] = ['running', ...WAITING, 'waiting_join', 'pending']
 
-const LOOK_AGAIN_MS = 1000
+/** How often stored tasks are read again while they can change by themselves. */
+export const LOOK_AGAIN_MS = 1000
+
 const IDLE: Work = { since: null, waits: false }
 
 /** Asks for the tasks that aren't settled, never more than a second old. */
 export function useTasksAtWork() {
   const { value, error, again } = useRequest(() =>
-    Promise.all(UNSETTLED.map(status => window.tavik.tasks.list('ws-default', { status, brief: true }))),
+    Promise.all(UNSETTLED.map(status => window.tavik.tasks.list(DEFAULT_WS_ID, { status, brief: true }))),
   )
   useEffect(() => {
     const timer = setInterval(again, LOOK_AGAIN_MS)

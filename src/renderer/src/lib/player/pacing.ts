@@ -1,3 +1,5 @@
+import { sleep } from '../sleep.ts'
+
 /** Milliseconds. Slow enough to follow by eye. */
 export const PACING = {
   /** Between showing a control and acting on it. */
@@ -19,7 +21,5 @@ export const hasReducedMotion = () => reduced
 export function setReducedMotion(flag: boolean): void {
   reduced = flag
 }
-
-export const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
 
 export const pause = (ms: number) => sleep(reduced ? 0 : ms)

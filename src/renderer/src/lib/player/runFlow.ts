@@ -1,8 +1,9 @@
 import type { Flow, FlowRun, FlowStep, FlowStepResult } from '../../../../contract/index.ts'
 import { getControl, messageOf, type RegisteredControl, wantControl } from '../../../shared/index.ts'
 import { uncover } from '../../components/layers/useLayer.ts'
+import { sleep } from '../sleep.ts'
 import { indicate } from './indicate.ts'
-import { PACING, pause, sleep } from './pacing.ts'
+import { PACING, pause } from './pacing.ts'
 
 export interface FlowOptions {
   /** Answers the text of the open screen; `anchor` is the control that was used last. */

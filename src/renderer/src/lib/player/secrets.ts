@@ -1,5 +1,5 @@
 import './secrets.css'
-import { sleep } from './pacing.ts'
+import { sleep } from '../sleep.ts'
 
 let runs = 0
 

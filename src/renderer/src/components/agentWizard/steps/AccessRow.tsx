@@ -62,7 +62,7 @@ export function LevelSelect<T extends string>({ regId, name, levels, value, onCh
       regId={regId}
       surface="settings"
       label={`Access to ${name}`}
-      className={`field small ${styles.select} ${styles.level}`}
+      className={`field small ${styles.level}`}
       value={value}
       onChange={({ target }) => {
         const level = levels.find(each => each.value === target.value)

@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react'
 import { RegField } from '../../../../shared/index.ts'
+import { grouped } from '../../../lib/wording.ts'
 import { AI_TOOLS, inWords } from '../choices.ts'
 import { CheckRow, Group } from './parts.tsx'
 import type { StepProps } from './Step.tsx'
@@ -50,7 +51,7 @@ export function AiPermissions({ record, change, providers }: StepProps) {
             value={maxTokensPerTask}
             onChange={event => change({ maxTokensPerTask: Number(event.target.value) })}
           />
-          <span className={`value ${styles.amount}`}>{maxTokensPerTask.toLocaleString()}</span>
+          <span className={`value ${styles.amount}`}>{grouped(maxTokensPerTask)}</span>
         </div>
       </Group>
     </div>

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
-import { ErrorLine } from '../../settings/ErrorLine.tsx'
-import { WorkButton } from '../../settings/WorkButton.tsx'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../controls/WorkButton.tsx'
 import { outsideLibrary } from '../permissions.ts'
 import { LibraryApp, ManualApp } from './AppRows.tsx'
 import type { StepProps } from './Step.tsx'

@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react'
 import { RegButton, RegClickable, RegField, useAction } from '../../../../shared/index.ts'
-import { WorkButton } from '../../settings/WorkButton.tsx'
+import { WorkButton } from '../../controls/WorkButton.tsx'
 import { COLORS, ICONS } from '../choices.ts'
 import { Choices, Group } from './parts.tsx'
 import type { StepProps } from './Step.tsx'

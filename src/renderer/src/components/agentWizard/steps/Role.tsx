@@ -1,6 +1,7 @@
 import { RegField } from '../../../../shared/index.ts'
+import { capitalised } from '../../../lib/wording.ts'
 import { RegSelect } from '../../controls/RegSelect.tsx'
-import { capitalised, DEPARTMENTS } from '../choices.ts'
+import { DEPARTMENTS } from '../choices.ts'
 import { useEnhancement } from '../useEnhancement.ts'
 import { EnhanceBtn, Group } from './parts.tsx'
 import type { StepProps } from './Step.tsx'
@@ -38,7 +39,7 @@ export function Role({ record, change }: StepProps) {
           regId="wizard.agent.department"
           surface={SURFACE}
           label="Department"
-          className={`field ${styles.select}`}
+          className="field"
           value={record.department}
           onChange={event => chooseDepartment(event.target.value)}
         >

@@ -1,8 +1,8 @@
 import type { CSSProperties, ReactNode } from 'react'
 import { RegButton, RegToggle } from '../../../../shared/index.ts'
-import { ErrorLine } from '../../settings/ErrorLine.tsx'
-import { WorkButton } from '../../settings/WorkButton.tsx'
-import { walk } from '../../settings/walk.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../controls/WorkButton.tsx'
+import { walk } from '../../controls/walk.ts'
 import { inWords } from '../choices.ts'
 import styles from './Steps.module.css'
 
@@ -70,7 +70,7 @@ export function Choices({ label, options, value, columns = 1, className, childre
       role="radiogroup"
       aria-label={label}
       className={className}
-      onKeyDown={event => walk(event, columns)?.click()}
+      onKeyDown={event => walk(event, 'radio', columns)?.click()}
     >
       {options.map(option =>
         children(option, {

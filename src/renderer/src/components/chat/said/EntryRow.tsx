@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { dayOf, isSameDay } from '../../../lib/wording.ts'
 import type { Entry } from '../talk/entry.ts'
 import { EventRow } from './EventRow.tsx'
 import styles from './Said.module.css'
@@ -13,14 +14,11 @@ interface EntryRowProps {
 
 /** One entry, under its date when a new day begins with it. */
 export const EntryRow = memo(function EntryRow({ entry, before, conversation }: EntryRowProps) {
-  const date = new Date(entry.at)
-  const isNewDay = date.toDateString() !== new Date(before ?? Date.now()).toDateString()
+  const isNewDay = !isSameDay(entry.at, before ?? Date.now())
   return (
     <>
-      {isNewDay && <li className={`caption ${styles.day}`}>{day.format(date)}</li>}
+      {isNewDay && <li className={`caption ${styles.day}`}>{dayOf(entry.at)}</li>}
       {entry.by === null ? <EventRow event={entry} /> : <SaidRow said={entry} conversation={conversation} />}
     </>
   )
 })
-
-const day = new Intl.DateTimeFormat(undefined, { weekday: 'long', day: 'numeric', month: 'long' })

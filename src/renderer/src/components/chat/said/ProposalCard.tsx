@@ -1,6 +1,6 @@
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton, useAction } from '../../../../shared/index.ts'
-import { ErrorLine } from '../../settings/ErrorLine.tsx'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { approve, decline } from '../talk/decide.ts'
 import type { Proposal } from '../talk/entry.ts'
 import styles from './ProposalCard.module.css'

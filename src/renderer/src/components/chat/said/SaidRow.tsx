@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { Icon } from '../../../../shared/icons.tsx'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { cards } from '../cards.ts'
 import { lives } from '../talk/conversations.ts'
 import type { Said } from '../talk/entry.ts'
@@ -45,12 +45,7 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
         />
       ))}
       {(live || text) && <Markdown text={live ? live.text : text} live={live !== undefined} />}
-      {failure && (
-        <p className={`error-line ${styles.failure}`}>
-          <Icon name="warning" size={16} />
-          {failure}
-        </p>
-      )}
+      <ErrorLine quiet>{failure}</ErrorLine>
       {acquisition && <p className="second">What it found waits for you in Approvals.</p>}
       {proposal && <ProposalCard conversation={conversation} entryId={said.id} proposal={proposal} />}
       {answer && cards.map(Card => <Card key={Card.name} answer={answer} conversation={conversation} />)}

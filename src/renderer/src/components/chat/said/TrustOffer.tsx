@@ -1,8 +1,9 @@
 import { useState } from 'react'
 import type { Policy, TrustPattern } from '../../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { isFailure, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
-import { ErrorLine } from '../../settings/ErrorLine.tsx'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import styles from './ProposalCard.module.css'
 import said from './Said.module.css'
 
@@ -15,9 +16,9 @@ const AGAIN = 5
 export function TrustOffer() {
   const offer = useRequest(async () => {
     const { listTrustPatterns, listPolicies } = window.tavik.governance
-    const patterns = await listTrustPatterns('ws-default')
+    const patterns = await listTrustPatterns(DEFAULT_WS_ID)
     if (!patterns.some(({ promotable }) => promotable)) return null
-    return worthARule(patterns, await listPolicies('ws-default'))
+    return worthARule(patterns, await listPolicies(DEFAULT_WS_ID))
   })
   return offer.value ? <Offer pattern={offer.value} /> : null
 }

@@ -1,4 +1,7 @@
 import { useEffect, useState } from 'react'
+import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
+import { capitalised } from '../../../lib/wording.ts'
+import { displayTitle } from '../../conversations/displayTitle.ts'
 
 const ABOUT = /(?<=^|, )(\w+)=([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})(?=, |$)/g
 
@@ -20,12 +23,7 @@ export function useNamed(summary: string): string {
     .replace(/(^|, )([a-z]\w*)=/gi, (_, before: string, name: string) => `${before}${label(name)}: `)
 }
 
-const label = (name: string) =>
-  name.charAt(0).toUpperCase() +
-  name
-    .slice(1)
-    .replace(/(?=[A-Z])/g, ' ')
-    .toLowerCase()
+const label = (name: string) => capitalised(name.replace(/\B(?=[A-Z])/g, ' ').toLowerCase())
 
 interface Named {
   readonly id: string
@@ -34,20 +32,23 @@ interface Named {
 
 /** Where the records are that an action's parameter can mean. */
 const LISTS: Readonly<Record<string, () => Promise<readonly Named[]>>> = {
-  agent: () => window.tavik.agents.list('ws-default'),
+  agent: () => window.tavik.agents.list(DEFAULT_WS_ID),
   project: () => window.tavik.projects.list(),
   client: () => window.tavik.clients.list(),
   provider: () => window.tavik.providers.list(),
   workflow: () => window.tavik.workflows.list(),
   workspace: async () => (await window.tavik.workspaces.list()).workspaces,
   connection: async () =>
-    (await window.tavik.platforms.list('ws-default')).map(({ id, platformId }) => ({ id, name: platformId })),
+    (await window.tavik.platforms.list(DEFAULT_WS_ID)).map(({ id, platformId }) => ({
+      id,
+      name: platformId,
+    })),
   curriculum: async () =>
     (await window.tavik.education.list()).map(({ id, domain }) => ({ id, name: domain })),
   conversation: async () =>
-    (await window.tavik.chief.listSessions()).map(({ id, title, defaultTitle }) => ({
-      id,
-      name: title ?? defaultTitle,
+    (await window.tavik.chief.listSessions()).map(session => ({
+      id: session.id,
+      name: displayTitle(session),
     })),
 }
 

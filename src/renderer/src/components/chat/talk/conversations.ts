@@ -18,7 +18,7 @@ export interface Conversation {
 }
 
 /** A reply that is being written. */
-export interface Live {
+interface Live {
   readonly text: string
   readonly actions: readonly { readonly id: string; readonly title: string; readonly isRunning: boolean }[]
 }

@@ -1,3 +1,4 @@
+import { sleep } from '../../../lib/sleep.ts'
 import { beginReply, conversations, endReply, lives } from './conversations.ts'
 import { entryOf } from './entry.ts'
 import { openConversation } from './history.ts'
@@ -24,7 +25,7 @@ export function follow(id: string, turnId: string): boolean {
 
 async function lookAfter(id: string, turnId: string): Promise<void> {
   const { getTurn, getHistory } = window.tavik.chief
-  do await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+  do await sleep(LOOK_MS)
   while ((await getTurn(id).catch(() => turnId)) === turnId)
 
   const last = (await getHistory(id).catch(() => [])).at(-1)

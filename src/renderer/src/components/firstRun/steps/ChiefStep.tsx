@@ -1,18 +1,15 @@
 import { RegField } from '../../../../shared/index.ts'
+import { CHIEF_QUESTIONS, CHIEF_STYLES } from '../../onboardingDialogs/chief.ts'
 import { Choices, Group, Next, Step, Text } from '../Step.tsx'
 import type { AnswerProps } from '../useSetup.ts'
 import styles from './steps.module.css'
 
-const STYLES = [
-  { id: 'warm', label: 'WARM' },
-  { id: 'concise', label: 'CONCISE' },
-  { id: 'professional', label: 'PROFESSIONAL' },
-] as const
+const STYLES = CHIEF_STYLES.map(id => ({ id, label: id.toUpperCase() }))
 
 const QUESTIONS = [
-  { answer: 'chiefQ1', question: 'What should Kaelo keep in mind about your priorities?' },
-  { answer: 'chiefQ2', question: 'How do you prefer updates — brief summaries or detailed context?' },
-  { answer: 'chiefQ3', question: 'Anything else about how you work?' },
+  { answer: 'chiefQ1', question: CHIEF_QUESTIONS.q1 },
+  { answer: 'chiefQ2', question: CHIEF_QUESTIONS.q2 },
+  { answer: 'chiefQ3', question: CHIEF_QUESTIONS.q3 },
 ] as const
 
 export function ChiefStep({ answers, change, onComplete }: AnswerProps & { onComplete(): void }) {

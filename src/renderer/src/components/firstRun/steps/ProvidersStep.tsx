@@ -2,19 +2,15 @@ import { useEffect, useState } from 'react'
 import type { ProviderConfig } from '../../../../../contract/index.ts'
 import { messageOf, useAction, useLatest } from '../../../../shared/index.ts'
 import {
-  AddressField,
   addProvider,
   addressProblem,
   draftFor,
-  KeyField,
   lacksKey,
-  ModelField,
-  PIPELINE_VENDORS,
   type ProviderDraft,
   testProvider,
-  VendorField,
-  vendorChoice,
-} from '../../providers/index.ts'
+} from '../../providers/draft.ts'
+import { AddressField, KeyField, ModelField, VendorField } from '../../providers/fields.tsx'
+import { PIPELINE_VENDORS, vendorChoice } from '../../providers/vendors.ts'
 import { Next, Step, Text } from '../Step.tsx'
 import styles from './steps.module.css'
 

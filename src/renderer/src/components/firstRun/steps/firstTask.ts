@@ -1,8 +1,9 @@
 import type { Agent } from '../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
+import { sleep } from '../../../lib/sleep.ts'
+import { LOOK_AGAIN_MS } from '../../work/work.ts'
 
 const COLOR = '#00b3cc'
-const READ_EVERY_MS = 1000
 
 export async function createFirstAgent(name: string, purpose: string): Promise<Agent> {
   if (!name || !purpose) throw new Error('Name and purpose are required.')
@@ -48,7 +49,7 @@ export async function runFirstTask(agent: Agent, text: string, signal: AbortSign
 /** Reads the task until it has ended. */
 async function resultOf(taskId: string, signal: AbortSignal): Promise<string> {
   for (;;) {
-    await new Promise(resolve => setTimeout(resolve, READ_EVERY_MS))
+    await sleep(LOOK_AGAIN_MS)
     if (signal.aborted) throw new Error('Nobody waits for the task any more.')
     const task = await window.tavik.tasks.get(taskId)
     if (!task) throw new Error('Task row disappeared.')

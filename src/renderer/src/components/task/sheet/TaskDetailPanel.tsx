@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
-import { getControl, useAction } from '../../../../shared/index.ts'
+import { useAction } from '../../../../shared/index.ts'
+import { inFull } from '../../../lib/wording.ts'
 import type { Palette } from '../../../palette.ts'
 import { classifyArtifactPath } from '../../artifact/artifactPath.ts'
+import { passFocus } from '../../controls/passFocus.ts'
 import { Modal } from '../../layers/Modal.tsx'
 import { SheetContent } from '../../layers/Sheet.tsx'
 import { Buttons } from './Buttons.tsx'
@@ -55,14 +57,10 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
   const { run: act, error } = useAction((work: () => unknown) => work())
   const [flagging, setFlagging] = useState(false)
   const kind = classifyArtifactPath(artifactPath)
-  const created = createdAt ? new Date(createdAt).toLocaleString() : ''
+  const created = createdAt ? inFull(createdAt) : ''
 
   // A button that has done its work can be gone. Whoever pressed it stays among the others.
-  useEffect(() => {
-    if (document.activeElement !== document.body) return
-    const neighbour = getControl('taskDetail.copy-output')?.getEl()
-    if (neighbour instanceof HTMLElement) neighbour.focus({ preventScroll: true })
-  })
+  useEffect(() => passFocus('taskDetail.copy-output', null))
 
   return (
     <SheetContent

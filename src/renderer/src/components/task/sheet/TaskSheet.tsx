@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { C } from '../../../palette.ts'
-import { openArtifact } from '../../artifact/index.ts'
+import { openArtifact } from '../../artifact/openArtifact.ts'
 import { gatherLiveTexts } from '../liveTexts.ts'
 import { openTask, useOpenTask } from '../openTask.ts'
 import { mediaKind, mediaOrder, repeatOf } from '../repeatTask.ts'

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { useRequest } from '../../../../shared/index.ts'
+import { LOOK_AGAIN_MS } from '../../work/work.ts'
 
 const SETTLED = ['done', 'error', 'cancelled', 'deleted']
-const LOOK_AGAIN_MS = 1000
 
 /** The stored record of a task, read again when its stream ends and, until it is settled, every second. */
 export function useTaskRecord(id: string | null) {

@@ -3,7 +3,7 @@ import { VENDOR_CONSOLES } from '../../../../../contract/addresses.ts'
 import type { ProviderUsage } from '../../../../../contract/index.ts'
 import { Icon } from '../../../../shared/icons.tsx'
 import { RegButton, toggled } from '../../../../shared/index.ts'
-import { Menu } from '../../layers/Menu.tsx'
+import { Menu, MenuItem } from '../../layers/Menu.tsx'
 import styles from './DashboardView.module.css'
 
 /** The vendors' own pages, where bills and limits stand too. */
@@ -36,11 +36,10 @@ export function ConsoleMenu({ usage }: { usage: readonly ProviderUsage[] }) {
         <p className={`empty ${styles.none}`}>None of your providers has a console on the web.</p>
       )}
       {consoles.map(({ providerId, providerName, address }, index) => (
-        <RegButton
+        <MenuItem
           key={providerId}
           regId={`app.open-console.${providerId}`}
           surface="dashboard"
-          className={styles.item}
           data-first-focus={index === 0 || undefined}
           onClick={() => {
             close()
@@ -48,7 +47,7 @@ export function ConsoleMenu({ usage }: { usage: readonly ProviderUsage[] }) {
           }}
         >
           {providerName}
-        </RegButton>
+        </MenuItem>
       ))}
     </Menu>
   )

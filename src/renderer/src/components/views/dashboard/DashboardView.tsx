@@ -1,10 +1,11 @@
+import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { Icon } from '../../../../shared/icons.tsx'
 import { RegButton, useRequest } from '../../../../shared/index.ts'
-import { ErrorLine } from '../ErrorLine.tsx'
+import { counted, when } from '../../../lib/wording.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import rows from '../rows.module.css'
 import { useRefresh } from '../useRefresh.ts'
 import { ViewHead } from '../ViewHead.tsx'
-import { counted, when } from '../wording.ts'
 import { ConsoleMenu } from './ConsoleMenu.tsx'
 import styles from './DashboardView.module.css'
 import { UsageRow } from './UsageRow.tsx'
@@ -12,7 +13,7 @@ import { UsageRow } from './UsageRow.tsx'
 /** How much the models have been used, and what each agent has done with them. */
 export function DashboardView() {
   const usage = useRequest(() => window.tavik.dashboard.getUsage())
-  const agents = useRequest(() => window.tavik.agents.list('ws-default'))
+  const agents = useRequest(() => window.tavik.agents.list(DEFAULT_WS_ID))
   useRefresh(agents.again, 5)
 
   return (
@@ -34,7 +35,7 @@ export function DashboardView() {
       </ViewHead>
       <div className={styles.body}>
         <h3 className="caption">Providers</h3>
-        <ErrorLine>{usage.error}</ErrorLine>
+        <ErrorLine className={rows.error}>{usage.error}</ErrorLine>
         {!usage.value && usage.underWay && <p className="empty">Asking the providers…</p>}
         {usage.value?.length === 0 && (
           <p className="empty">Add a provider in Settings, and what it has been used for is shown here.</p>
@@ -48,7 +49,7 @@ export function DashboardView() {
         </ul>
 
         <h3 className="caption">Agents</h3>
-        <ErrorLine>{agents.error}</ErrorLine>
+        <ErrorLine className={rows.error}>{agents.error}</ErrorLine>
         {agents.value?.length === 0 && (
           <p className="empty">Add an agent with the plus at the left, and its work is counted here.</p>
         )}

@@ -1,5 +1,5 @@
 import type { ProviderUsage } from '../../../../../contract/index.ts'
-import { counted } from '../wording.ts'
+import { counted } from '../../../lib/wording.ts'
 
 interface Description {
   readonly figure: string

@@ -1,9 +1,9 @@
 import type { AppEvent } from '../../../../../contract/index.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegClickable } from '../../../../shared/index.ts'
-import { Facts } from '../Facts.tsx'
+import { when } from '../../../lib/wording.ts'
+import { Facts } from '../../controls/Facts.tsx'
 import rows from '../rows.module.css'
-import { when } from '../wording.ts'
 import { describeEvent } from './describeEvent.ts'
 import styles from './EventRow.module.css'
 

@@ -1,20 +1,19 @@
 import { useState } from 'react'
+import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Confirmation } from '../../layers/Confirmation.tsx'
-import { openTask } from '../../task/index.ts'
-import { ErrorLine } from '../ErrorLine.tsx'
+import { openTask } from '../../task/openTask.ts'
 import rows from '../rows.module.css'
 import { useRefresh } from '../useRefresh.ts'
 import { ViewHead } from '../ViewHead.tsx'
 import { EventRow } from './EventRow.tsx'
 import { requestsOf } from './requestsOf.ts'
 
-const WORKSPACE = 'ws-default'
-
 /** What happened in the workspace, the newest first. */
 export function EventsView() {
   const { value, error, again } = useRequest(async () => {
-    const list = await window.tavik.events.list(WORKSPACE)
+    const list = await window.tavik.events.list(DEFAULT_WS_ID)
     return { list, requests: await requestsOf(list) }
   })
   const events = value?.list
@@ -25,7 +24,7 @@ export function EventsView() {
     openTask(id)
   })
   const clear = async () => {
-    await window.tavik.events.clear(WORKSPACE)
+    await window.tavik.events.clear(DEFAULT_WS_ID)
     await again()
   }
 
@@ -42,7 +41,7 @@ export function EventsView() {
           Clear
         </RegButton>
       </ViewHead>
-      <ErrorLine>{task.error ?? error}</ErrorLine>
+      <ErrorLine className={rows.error}>{task.error ?? error}</ErrorLine>
       {events?.length === 0 && (
         <p className={`empty ${rows.empty}`}>
           Dispatch a task or add an agent, and what happens is listed here.

@@ -1,5 +1,5 @@
 import type { AppEvent } from '../../../../../contract/index.ts'
-import { shortTitle } from '../wording.ts'
+import { shortTitle } from '../../../lib/wording.ts'
 
 /** By the ids of the tasks. What a task is to do never changes, so it is asked for once. */
 const known = new Map<string, string>()

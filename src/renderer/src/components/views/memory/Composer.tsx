@@ -1,9 +1,10 @@
 import { type KeyboardEvent, useContext, useRef } from 'react'
 import { isFailure, RegButton, RegField, useAction } from '../../../../shared/index.ts'
 import { isWindows } from '../../../lib/platform.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { passFocus } from '../../controls/passFocus.ts'
 import { OperatorName } from '../../signIn/operatorName.ts'
-import { ErrorLine } from '../ErrorLine.tsx'
-import { passFocus } from '../passFocus.ts'
+import rows from '../rows.module.css'
 import { changeDraft, type Draft, endDraft, isBlank } from './drafts.ts'
 import styles from './MemoryView.module.css'
 
@@ -65,7 +66,7 @@ export function Composer({ draft, onSaved }: { draft: Draft; onSaved(): unknown 
         onChange={event => changeDraft({ body: event.target.value })}
         onKeyDown={saveByKey}
       />
-      <ErrorLine>{error}</ErrorLine>
+      <ErrorLine className={rows.error}>{error}</ErrorLine>
       <div className={styles.buttons}>
         <RegButton regId="app.note-cancel" surface="memory" className="button" onClick={close}>
           Cancel

@@ -1,5 +1,5 @@
 import { useRequest } from '../../../../shared/index.ts'
-import { counted } from '../wording.ts'
+import { counted } from '../../../lib/wording.ts'
 
 interface EmptyMemoryProps {
   /** Results that nobody has made notes of yet. */

@@ -1,8 +1,9 @@
 import { useDeferredValue, useEffect, useState } from 'react'
 import { onControlWanted, RegButton, RegField, useAction, useLatest } from '../../../../shared/index.ts'
 import { fileManagerLabel } from '../../../lib/platform.ts'
-import { ErrorLine } from '../ErrorLine.tsx'
-import { passFocus } from '../passFocus.ts'
+import { grouped } from '../../../lib/wording.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { passFocus } from '../../controls/passFocus.ts'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { Composer } from './Composer.tsx'
@@ -88,7 +89,7 @@ export function MemoryView() {
           aria-pressed={!narrowed}
           onClick={showAll}
         >
-          {`All ${all.length}`}
+          {`All ${grouped(all.length)}`}
         </RegButton>
         {project && (
           <RegButton
@@ -98,7 +99,7 @@ export function MemoryView() {
             aria-pressed={narrowed}
             onClick={() => setOnlyProject(true)}
           >
-            {`${project.name} ${ofProject.length}`}
+            {`${project.name} ${grouped(ofProject.length)}`}
           </RegButton>
         )}
         <RegButton
@@ -111,7 +112,7 @@ export function MemoryView() {
           {fileManagerLabel()}
         </RegButton>
       </div>
-      <ErrorLine>{read.error ?? folder.error ?? error}</ErrorLine>
+      <ErrorLine className={rows.error}>{read.error ?? folder.error ?? error}</ErrorLine>
       {value && found.length === 0 && (
         <p className={`empty ${rows.empty}`}>
           {wanted ? (

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { RegClickable } from '../../../../shared/index.ts'
+import { shortTitle, when } from '../../../lib/wording.ts'
 import rows from '../rows.module.css'
-import { shortTitle, when } from '../wording.ts'
 import type { Note } from './useNotes.ts'
 
 interface NoteRowProps {

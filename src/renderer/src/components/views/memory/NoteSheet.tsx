@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import { RegButton } from '../../../../shared/index.ts'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
+import { inFull, shortTitle } from '../../../lib/wording.ts'
 import { CopyButton } from '../../controls/CopyButton.tsx'
+import { Facts } from '../../controls/Facts.tsx'
+import { passFocus } from '../../controls/passFocus.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 import { Sheet } from '../../layers/Sheet.tsx'
-import { Facts } from '../Facts.tsx'
-import { passFocus } from '../passFocus.ts'
-import { shortTitle } from '../wording.ts'
 import styles from './MemoryView.module.css'
 import { belowTitle, readableNote, withoutLinks } from './noteText.ts'
 import type { Note } from './useNotes.ts'
@@ -57,11 +57,7 @@ export function NoteSheet({ note, noteOf, onOpen, onClose, onDeleted }: NoteShee
           </>
         }
         title={shortTitle(note?.title ?? '')}
-        about={
-          note && (
-            <Facts of={[note.agentName.toUpperCase(), new Date(note.createdAt).toLocaleString(), note.id]} />
-          )
-        }
+        about={note && <Facts of={[note.agentName.toUpperCase(), inFull(note.createdAt), note.id]} />}
         error={null}
         onClose={onClose}
         buttons={

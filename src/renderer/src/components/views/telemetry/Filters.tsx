@@ -1,5 +1,6 @@
 import type { Task } from '../../../../../contract/index.ts'
 import { RegButton } from '../../../../shared/index.ts'
+import { grouped } from '../../../lib/wording.ts'
 import rows from '../rows.module.css'
 import { FILTERS, type Filter, isIn } from './taskState.ts'
 
@@ -21,7 +22,7 @@ const NAMES: Readonly<Record<Filter, string>> = {
 export function Filters({ tasks, chosen, onChoose }: FiltersProps) {
   const name = (filter: Filter) => {
     if (!tasks || filter === 'deleted') return NAMES[filter]
-    return `${NAMES[filter]} ${tasks.filter(task => isIn(filter, task)).length.toLocaleString()}`
+    return `${NAMES[filter]} ${grouped(tasks.filter(task => isIn(filter, task)).length)}`
   }
   return (
     <div className={rows.filters}>

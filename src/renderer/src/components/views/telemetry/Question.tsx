@@ -1,7 +1,7 @@
 import type { Task } from '../../../../../contract/index.ts'
 import { isFailure } from '../../../../shared/index.ts'
+import { counted } from '../../../lib/wording.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
-import { counted } from '../wording.ts'
 
 /** What the user is about to delete: a task, a deleted task for good, or all of those. */
 export type TaskQuestion =

@@ -3,7 +3,7 @@ import type { Task } from '../../../../../contract/index.ts'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
 import { Elapsed } from '../../agents/Elapsed.tsx'
-import { openTask } from '../../task/index.ts'
+import { openTask } from '../../task/openTask.ts'
 import styles from './TaskList.module.css'
 import { lookOf, remarkOn, timeOf } from './taskState.ts'
 

@@ -1,9 +1,9 @@
 import { useCallback, useMemo, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
-import { Icon } from '../../../../shared/icons.tsx'
 import { getControl, RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 import { waitForControl } from '../../../lib/player/runFlow.ts'
-import { passFocus } from '../passFocus.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { passFocus } from '../../controls/passFocus.ts'
 import { useRefresh } from '../useRefresh.ts'
 import { DispatchBar } from './dispatch/DispatchBar.tsx'
 import { Filters } from './Filters.tsx'
@@ -51,7 +51,6 @@ export function TelemetryView() {
   })
   const askToDelete = useCallback((task: Task) => setQuestion({ act: 'delete', task }), [])
   const askToPurge = useCallback((task: Task) => setQuestion({ act: 'purge', task }), [])
-  const failure = restoring.error ?? error
 
   return (
     <>
@@ -86,12 +85,7 @@ export function TelemetryView() {
         }}
       />
       <Filters tasks={whole ? tasks : undefined} chosen={filter} onChoose={setFilter} />
-      {failure && (
-        <p className={`error-line ${styles.line}`} role="alert">
-          <Icon name="warning" size={16} />
-          {failure}
-        </p>
-      )}
+      <ErrorLine className={styles.line}>{restoring.error ?? error}</ErrorLine>
       {shown?.length === 0 && <p className={`empty ${styles.line}`}>{EMPTY[filter]}</p>}
       {shown && filter === 'deleted' && shown.length > 0 && (
         <div className={`${styles.line} ${styles.all}`}>

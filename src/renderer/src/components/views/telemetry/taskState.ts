@@ -1,7 +1,7 @@
 import type { Task, TaskStatus } from '../../../../../contract/index.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
+import { when } from '../../../lib/wording.ts'
 import { UNSETTLED } from '../../work/work.ts'
-import { when } from '../wording.ts'
 
 export const FILTERS = ['all', 'running', 'done', 'error', 'deleted'] as const
 export type Filter = (typeof FILTERS)[number]

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { liveTexts } from '../../task/index.ts'
+import { liveTexts } from '../../task/liveTexts.ts'
 import { cutSentences } from '../../ticker/sentences.ts'
 
 /** As much of a text's end as one sentence needs. */

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import type { Task, TaskFilter } from '../../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { useLatest, useRequest } from '../../../../shared/index.ts'
-import { useOpenTask } from '../../task/index.ts'
-import { UNSETTLED, useWork } from '../../work/work.ts'
+import { useOpenTask } from '../../task/openTask.ts'
+import { LOOK_AGAIN_MS, UNSETTLED, useWork } from '../../work/work.ts'
 import { inOrder } from './taskState.ts'
 
-const LOOK_AGAIN_MS = 1000
 const PIECE = 500
 const RECENT = 20
 
@@ -69,7 +69,7 @@ export function useTasks() {
   return { tasks: ordered, whole, error, read }
 }
 
-const list = (filter: TaskFilter) => window.tavik.tasks.list('ws-default', { ...filter, brief: true })
+const list = (filter: TaskFilter) => window.tavik.tasks.list(DEFAULT_WS_ID, { ...filter, brief: true })
 
 const byId = (tasks: readonly Task[]): Changes => new Map(tasks.map(task => [task.id, task]))
 

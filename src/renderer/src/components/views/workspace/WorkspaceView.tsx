@@ -5,12 +5,12 @@ import {
   workspaceArtifactsPathLabel,
   workspaceLocationLabel,
 } from '../../../lib/platform.ts'
-import { openArtifact } from '../../artifact/index.ts'
-import { ErrorLine } from '../ErrorLine.tsx'
+import { counted, fileSize, shortTitle, when } from '../../../lib/wording.ts'
+import { openArtifact } from '../../artifact/openArtifact.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import rows from '../rows.module.css'
 import { useRefresh } from '../useRefresh.ts'
 import { ViewHead } from '../ViewHead.tsx'
-import { counted, fileSize, shortTitle, when } from '../wording.ts'
 import { listResults } from './listResults.ts'
 import styles from './WorkspaceView.module.css'
 
@@ -50,7 +50,7 @@ export function WorkspaceView() {
           )}
         </dd>
       </dl>
-      <ErrorLine>{folder.error ?? artifact.error ?? error}</ErrorLine>
+      <ErrorLine className={rows.error}>{folder.error ?? artifact.error ?? error}</ErrorLine>
       {results?.length === 0 && (
         <p className={`empty ${rows.empty}`}>
           Dispatch a task in Telemetry: what your agents write, draw or record is kept here.

@@ -1,8 +1,8 @@
 import type { Agent } from '../../../../../../contract/index.ts'
 import { RegButton, type RegButtonProps, useAction } from '../../../../../shared/index.ts'
 import { Avatar } from '../../../agents/Avatar.tsx'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { useRecords } from '../../../layout/records.ts'
-import { ErrorLine } from '../../ErrorLine.tsx'
 import styles from './Agents.module.css'
 
 interface AgentRowProps {

@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { AgentWizard } from '../../../agentWizard/index.ts'
+import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
+import { AgentWizard } from '../../../agentWizard/AgentWizard.tsx'
 import { Confirmation } from '../../../layers/Confirmation.tsx'
 import { Modal } from '../../../layers/Modal.tsx'
 import { useRecords } from '../../../layout/records.ts'
@@ -52,7 +53,7 @@ export function WizardShell({ open, onCloseSettings }: WizardShellProps) {
             key={isNew ? 'new' : target?.id}
             initial={isNew || !target ? undefined : target}
             providers={providers.value ?? []}
-            workspaceId="ws-default"
+            workspaceId={DEFAULT_WS_ID}
             onDone={() => {
               close()
               void agents.again()

@@ -1,6 +1,6 @@
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../ErrorLine.tsx'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import styles from './AnomalyFlags.module.css'
 
 const SHOWN_CHARS = 120

@@ -1,20 +1,16 @@
 import { useEffect, useRef } from 'react'
 import { RegButton, useAction, useControl } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { useRecords } from '../../../layout/records.ts'
 import {
-  AddressField,
   addProvider,
   addressProblem,
   draftFor,
-  KeyField,
   lacksKey,
-  ModelField,
   type ProviderDraft,
-  SETTINGS_VENDORS,
-  VendorField,
-  vendorChoice,
-} from '../../../providers/index.ts'
-import { ErrorLine } from '../../ErrorLine.tsx'
+} from '../../../providers/draft.ts'
+import { AddressField, KeyField, ModelField, VendorField } from '../../../providers/fields.tsx'
+import { SETTINGS_VENDORS, vendorChoice } from '../../../providers/vendors.ts'
 import { useKept } from '../../kept.tsx'
 import { useLostFocus } from '../../useLostFocus.ts'
 import { idsOf } from './order.ts'

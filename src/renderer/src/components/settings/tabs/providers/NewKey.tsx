@@ -1,8 +1,9 @@
 import { type KeyboardEvent, useState } from 'react'
 import type { ProviderConfig } from '../../../../../../contract/index.ts'
 import { RegButton, RegField, useAction } from '../../../../../shared/index.ts'
-import { addressProblem, vendorChoice } from '../../../providers/index.ts'
-import { ErrorLine } from '../../ErrorLine.tsx'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { addressProblem } from '../../../providers/draft.ts'
+import { vendorChoice } from '../../../providers/vendors.ts'
 import styles from './Providers.module.css'
 
 interface NewKeyProps {

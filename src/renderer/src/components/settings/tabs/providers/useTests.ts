@@ -1,4 +1,4 @@
-import { testProvider } from '../../../providers/index.ts'
+import { testProvider } from '../../../providers/draft.ts'
 import { useKept } from '../../kept.tsx'
 
 const SHOWN_MS = 3000

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { isDriven, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { useRecords } from '../../../layout/records.ts'
 import { Choices } from './Choices.tsx'
 import styles from './DispatchBar.module.css'
@@ -107,12 +108,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
         </RegButton>
       </div>
       <Choices order={order} onChange={change} />
-      {error && (
-        <p className="error-line" role="alert">
-          <Icon name="warning" size={16} />
-          {error}
-        </p>
-      )}
+      <ErrorLine>{error}</ErrorLine>
     </div>
   )
 }

@@ -1,5 +1,5 @@
 import { createValue } from '../../../../lib/value.ts'
-import type { MediaKind } from '../../../task/index.ts'
+import type { MediaKind } from '../../../task/startMedia.ts'
 
 export type OutputType = 'text' | MediaKind
 

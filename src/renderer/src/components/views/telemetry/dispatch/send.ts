@@ -1,7 +1,10 @@
 import type { Agent, ProviderConfig, VendorTool } from '../../../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { isSystemAgent } from '../../../agents/roster.ts'
 import { classifyArtifactPath } from '../../../artifact/artifactPath.ts'
-import { draftMedia, startMedia, startTask } from '../../../task/index.ts'
+import { isLocalVendor } from '../../../providers/vendors.ts'
+import { draftMedia, startMedia } from '../../../task/startMedia.ts'
+import { startTask } from '../../../task/startTask.ts'
 import { matchAgent } from './matchAgent.ts'
 import type { Order } from './order.ts'
 
@@ -14,7 +17,7 @@ const refusal = (error: string) => ({ ok: false, error }) as const
 export async function send(order: Order, projectId: string | null, asDraft = false) {
   const { text, outputType } = order
   if (!text.trim()) return refusal('Write what is to be done first.')
-  const agent = agentFor(order, await window.tavik.agents.list('ws-default'))
+  const agent = agentFor(order, await window.tavik.agents.list(DEFAULT_WS_ID))
   if (!agent) return refusal('There is no agent to do this yet. Hire one at the left, then send it again.')
 
   if (outputType !== 'text') {
@@ -52,13 +55,11 @@ export function providerFor(
   return usable.find(({ id }) => agent?.aiPermissions.allowedProviderIds.includes(id)) ?? usable[0]
 }
 
-const LOCAL = ['ollama', 'lmstudio']
-
 /** In the user's order: switched on, and with the key that the vendor asks for. */
 export async function usableProviders(): Promise<ProviderConfig[]> {
   const { list, hasKey } = window.tavik.providers
   const enabled = (await list()).filter(provider => provider.enabled)
-  const ready = await Promise.all(enabled.map(({ id, vendor }) => LOCAL.includes(vendor) || hasKey(id)))
+  const ready = await Promise.all(enabled.map(({ id, vendor }) => isLocalVendor(vendor) || hasKey(id)))
   return enabled.filter((_, index) => ready[index])
 }
 

@@ -1,5 +1,6 @@
 import { type RefObject, useCallback, useState } from 'react'
 import type { EnhanceRequest } from '../../../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { useAction, useLatest } from '../../../../../shared/index.ts'
 import { useRefresh } from '../../useRefresh.ts'
 import type { Order, OutputType } from './order.ts'
@@ -20,7 +21,7 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
     if (!content.trim()) return { ok: false, error: 'Write what is to be done first.' }
     const provider = providerFor(
       order,
-      agentFor(order, await window.tavik.agents.list('ws-default')),
+      agentFor(order, await window.tavik.agents.list(DEFAULT_WS_ID)),
       outputType === 'text' ? await usableProviders() : [],
     )
     const answer = await window.tavik.ai.optimizePrompt({

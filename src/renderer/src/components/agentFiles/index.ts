@@ -1,1 +1,0 @@
-export { AgentFilesPanel, type AgentFilesPanelProps } from './AgentFilesPanel.tsx'

@@ -1,1 +1,0 @@
-export { AgentWizard, type AgentWizardProps } from './AgentWizard.tsx'

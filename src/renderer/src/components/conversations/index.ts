@@ -1,1 +1,0 @@
-export { ConversationLog } from './ConversationLog.tsx'

@@ -1,3 +1,0 @@
-export { ChiefOnboarding } from './ChiefOnboarding.tsx'
-export { HrOnboarding } from './HrOnboarding.tsx'
-export { Introduction } from './Introduction.tsx'

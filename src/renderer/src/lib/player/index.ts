@@ -1,3 +1,0 @@
-import './handle.ts'
-
-export { installPlayerHost } from './host.ts'

@@ -1,0 +1,71 @@
+// How the window writes moments, counts and titles. Dates and numbers follow the user's region.
+
+const forms = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(undefined, options)
+const time = forms({ hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })
+const day = forms({ day: 'numeric', month: 'short' })
+const year = forms({ day: 'numeric', month: 'short', year: 'numeric' })
+const weekday = forms({ weekday: 'long', day: 'numeric', month: 'long' })
+const usualTime = forms({ hour: 'numeric', minute: '2-digit' })
+
+type Moment = string | number | Date
+
+export const isSameDay = (a: Moment, b: Moment): boolean =>
+  new Date(a).toDateString() === new Date(b).toDateString()
+
+/** A moment as lists show it: what happened today needs no date. */
+export function when(iso: string, now = new Date()): string {
+  const date = new Date(iso)
+  if (Number.isNaN(date.getTime())) return iso
+  if (isSameDay(date, now)) return time.format(date)
+  if (date.getFullYear() !== now.getFullYear()) return year.format(date)
+  return `${day.format(date)}, ${time.format(date)}`
+}
+
+/** The same where there is room for one of them: the time of something from today, the day of anything older. */
+export function shortWhen(iso: string): string {
+  const date = new Date(iso)
+  return (isSameDay(date, new Date()) ? time : day).format(date)
+}
+
+/** For what stands under its day. */
+export const timeOf = (iso: string): string => time.format(new Date(iso))
+
+/** The day over what happened on it. */
+export const dayOf = (iso: string): string => weekday.format(new Date(iso))
+
+/** When a conversation went on last. */
+export function lastActive(iso: string): string {
+  const date = new Date(iso)
+  return `${day.format(date)} · ${usualTime.format(date)}`
+}
+
+/** Date and time as a whole, for one record alone. */
+export const inFull = (iso: string): string => new Date(iso).toLocaleString()
+
+export const grouped = (count: number): string => count.toLocaleString()
+
+export const plural = (count: number, one: string, many = `${one}s`): string => (count === 1 ? one : many)
+
+export const counted = (count: number, one: string, many?: string): string =>
+  `${grouped(count)} ${plural(count, one, many)}`
+
+const UNITS = ['kB', 'MB', 'GB', 'TB']
+
+export function fileSize(bytes: number): string {
+  if (bytes < 1000) return `${bytes} B`
+  let value = bytes
+  let unit = -1
+  while (value >= 999.5) {
+    value /= 1000
+    unit++
+  }
+  return `${value < 9.95 ? value.toFixed(1) : Math.round(value)} ${UNITS[unit]}`
+}
+
+/** Main process and lists cut titles at this length, in the middle of a word. */
+const TITLE_LENGTH = 80
+
+export const shortTitle = (text: string): string =>
+  text.length < TITLE_LENGTH ? text : `${text.slice(0, TITLE_LENGTH).replace(/\s+\S*$/, '')}…`
+
+export const capitalised = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1)
