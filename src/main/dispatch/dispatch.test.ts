@@ -8,7 +8,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { type Reply, startVendors } from '../../../test/vendors/index.ts'
 import type { TaskStreamChunk } from '../../contract/index.ts'
-import { createAgent, getAgent } from '../agents/index.ts'
+import { appendToAgentFile, createAgent, getAgent } from '../agents/index.ts'
 import { listArtifacts } from '../artifacts/index.ts'
 import { listEvents } from '../events/index.ts'
 import { MEMORY_DIR, setMemory } from '../memory/index.ts'
@@ -101,6 +101,16 @@ test.each([
   expect(await dispatch(id, ...parties())).toEqual({ success: false, error })
   expect(getTask(id)?.status).toBe('pending')
   expect(sent).toEqual([])
+})
+
+test('an agent works by what its user has written into its files and form', async () => {
+  const profile = { tone: 'friendly', outputFormat: 'prose', workStyle: 'Measure twice.' }
+  const bo = createAgent({ workspaceId: WS, name: 'Bo', icon: '', color: '', profile })
+  appendToAgentFile(bo.id, 'Learn.md', 'The cable is 2 m long.')
+  vendor.next('Yes')
+  await dispatch(newTask(), bo.id)
+  const prompt = vendor.asked.at(-1)?.body.messages.at(0).content
+  expect(prompt).toMatch(/CORRECTIONS YOU HAVE BEEN GIVEN.*The cable is 2 m long\..*Measure twice\./s)
 })
 
 test('cancelling ends one task at its vendor, and no other', async () => {

@@ -1,13 +1,27 @@
 import type { Agent } from '../../contract/index.ts'
+import { buildAgentContext } from '../agents/index.ts'
 import { getMemoryContext } from '../memory/index.ts'
 import { buildSkillPromptLayers } from '../skills/index.ts'
 
-/** The agent's own prompt with its skills, and what it shares with the other agents. */
-export function systemPromptFor({ id, workspaceId, systemPrompt }: Agent, taskText: string): string {
+/** What the agent is and has learned, with its skills, and what it shares with the other agents. */
+export function systemPromptFor(agent: Agent, taskText: string): string {
+  const { id, workspaceId } = agent
   const { alwaysLayer, injectedBodies } = buildSkillPromptLayers(id, taskText)
-  return [systemPrompt, alwaysLayer, sharedMemory(workspaceId, id), injectedBodies]
+  return [
+    buildAgentContext(id, 'task').prompt,
+    workStyle(agent),
+    alwaysLayer,
+    sharedMemory(workspaceId, id),
+    injectedBodies,
+  ]
     .filter(Boolean)
     .join('\n\n')
+}
+
+/** The default prompt leaves it out; one that the user wrote stands alone. */
+function workStyle({ profile: { workStyle, systemPromptOverride } }: Agent): string {
+  const style = workStyle.trim()
+  return style && !systemPromptOverride?.trim() ? `How you work: ${style}` : ''
 }
 
 function sharedMemory(workspaceId: string, agentId: string): string {
