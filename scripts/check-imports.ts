@@ -21,10 +21,17 @@ const RULES: readonly Rule[] = [
     instead: 'The contract imports nothing: write the type or constant that it needs in src/contract.',
   },
   {
-    from: /^(src\/main\/storage\/)(?:root|log|db)\b/,
+    from: /^(src\/main\/storage\/)(?:pointer|root|log|db)\b/,
     files: ['src/contract/'],
     packages: 'any',
     instead: 'Everything loads after the base of storage: hand the value in from the subsystem that has it.',
+  },
+  {
+    // It looks whether the workspace is there before anything of it loads.
+    from: /^(src\/main\/startup\/)/,
+    files: ['src/main/storage/pointer.ts', ...TO_SUBSYSTEMS],
+    packages: 'any',
+    instead: 'Import the src/contract type, or what the index.ts of that subsystem exports.',
   },
   {
     from: /^(src\/main\/[^/]+\/)/,

@@ -14,6 +14,8 @@ export interface Options {
   /** Servers of the test in the place of outside services. */
   readonly addresses?: Partial<Record<AddressName, string>>
   readonly env?: NodeJS.ProcessEnv
+  /** What the person answers, in order, where it is asked before there is a window. */
+  readonly answers?: readonly (readonly [question: string, value: unknown])[]
   /** With its animations and the boot cascade, which a story otherwise does without. Leaves the sign-in to it. */
   readonly moving?: boolean
   /** Stops at the sign-in, which a story otherwise has behind it. */
@@ -38,6 +40,7 @@ export async function startApp(options: Options = {}) {
   const args = [`--remote-debugging-port=${port}`, ...still]
   const main = options.fromSources ? 'src/main/index.ts' : options.main
   const running = startProcess(args, environment(home, options), main)
+  for (const answer of options.answers ?? []) running.person.answer(...answer)
   await sleep(options.undisturbed ?? 0)
   const browser = await connect(port, running)
 

@@ -56,7 +56,10 @@ story(
     await say(main, 'Create a project Lamps, and what did we spend?')
     await answered('nothing was spent.')
     expect(projects()).toEqual([{ name: 'Lamps', archived: 0 }])
-    expect(ollama.asked.at(-1)?.body.messages.at(-1).content).toContain('APP SCREEN CONTENT')
+    const { content } = ollama.asked.at(-1)?.body.messages.at(-1) ?? {}
+    expect(content).toMatch(/^.*shots captured\n<<<APP SCREEN CONTENT/)
+    // What a control shows is content, too.
+    expect(content).not.toContain('readState')
 
     ollama.next(`I can. ${action('project.delete', { project: 'Lamps' })}`)
     await say(main, 'Delete it')
@@ -65,12 +68,18 @@ story(
     await button(main, 'chief.decline').click()
     await answered('You declined. Nothing was done.')
 
-    ollama.next('No, it is still there.', { text: 'Half of', ending: 'silence' })
+    ollama.next('No, it is still there.')
     await say(main, 'Is it gone?')
     await answered('still there')
     expect(JSON.stringify(ollama.asked.at(-1)?.body.messages)).toContain('nothing was executed')
     expect(projects()).toEqual([{ name: 'Lamps', archived: 0 }])
 
+    // Only the user's own decisions are told as such, also after a restart.
+    ollama.next('[Approved & executed: project.delete — 3/3 steps]')
+    await say(main, 'What did I approve?')
+    await answered('3/3 steps')
+
+    ollama.next({ text: 'Half of', ending: 'silence' })
     const read = async (window: AppWindow) =>
       (await talk(window).innerText()).replace(/\d\d:\d\d/g, '').replace(/\s+/g, ' ')
     const before = await read(main)

@@ -54,14 +54,31 @@ story('fifty tasks at once stream to their end, and the window answers meanwhile
   expect(wait).toBeLessThan(100)
 })
 
-story('a task that was running when the application was killed says so', async ({ home, start }) => {
-  vendors.ollama.next({ text: 'Half of', ending: 'silence' })
+story('what was written of a task outlives the application, however that ends', async ({ home, start }) => {
+  vendors.ollama.next({ text: 'Half of', ending: 'silence' }, { text: 'Most of', ending: 'silence' })
   const app = await start({ home, addresses })
+  const { page } = await app.window()
+  const isHeard = page.evaluate(
+    () => new Promise<void>(resolve => window.tavik.onTaskStream(({ chunk }) => chunk && resolve())),
+  )
   await dispatch(await app.window(), 1)
-  await expect.poll(() => home.query('SELECT status FROM tasks')).toEqual([{ status: 'running' }])
-  await app.kill()
+  await isHeard
+  await app.quit()
 
-  const { page } = await (await start({ home, addresses })).window()
-  await page.getByText('Task interrupted — app was closed during execution.').waitFor()
-  expect(home.query("SELECT status FROM agents WHERE name = 'Ana'")).toEqual([{ status: 'idle' }])
+  const second = await start({ home, addresses })
+  await dispatch(await second.window(), 1)
+  const results = () => home.query("SELECT result FROM tasks WHERE result <> '' ORDER BY rowid")
+  await expect.poll(results, { timeout: 10_000 }).toEqual([{ result: 'Half of' }, { result: 'Most of' }])
+  await second.kill()
+
+  const last = await (await start({ home, addresses })).window()
+  const reason = last.page.getByText('Task interrupted — app was closed during execution.')
+  await reason.first().waitFor()
+  expect(await reason.count()).toBe(2)
+  await reason.first().click()
+  await last.page.getByRole('dialog', { name: 'Task' }).getByText('Most of').waitFor()
+  expect(home.query("SELECT status FROM agents WHERE name = 'Ana'")).toEqual([
+    { status: 'idle' },
+    { status: 'idle' },
+  ])
 })

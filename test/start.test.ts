@@ -1,3 +1,4 @@
+import { mkdirSync, renameSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect } from 'vitest'
 import { runToEnd } from './app.ts'
@@ -84,6 +85,33 @@ story('says why it cannot start on a damaged database, and ends', async ({ home 
   expect(JSON.stringify(notices[0]?.details)).toContain('database')
   expect(home.log()).toMatch(/\[Boot\] FAIL MOUNTING VAULT \+ MIGRATIONS/)
   expect(home.log()).toContain('[CRASH] unhandledRejection: ')
+})
+
+story('a missing workspace is asked for, and no other takes its place by itself', async ({ home, start }) => {
+  const root = home.inside('drive/Work')
+  home.write('.duvevov-workspace', root)
+  const question = 'dialog.showMessageBox'
+  const [tryAgain, openDefault] = [{ response: 0 }, { response: 1 }]
+
+  const unanswered = await runToEnd({ home })
+  expect(unanswered).toMatchObject({ status: 1, output: expect.stringContaining(root) })
+  expect(home.listing()).not.toContain('DuvevOV')
+
+  const connected = Promise.withResolvers()
+  const answers = [tryAgain, connected.promise].map(answer => [question, answer] as const)
+  const app = await start({ home, answers })
+  mkdirSync(root, { recursive: true })
+  connected.resolve(tryAgain)
+  await app.window()
+  await app.quit()
+  expect(home.listing()).not.toContain('DuvevOV')
+  // A copy of this file alone is a whole backup.
+  expect(home.listing('drive/Work/workspace').filter(name => name.includes('.db'))).toEqual(['duvevov.db'])
+
+  renameSync(home.inside('drive'), home.inside('elsewhere'))
+  const { page } = await (await start({ home, answers: [[question, openDefault]] })).window()
+  const { checks } = await page.evaluate(() => window.tavik.boot.getState())
+  expect(checks[0]).toMatchObject({ ok: false, detail: `${root} (db bound to ${home.inside('DuvevOV')}!)` })
 })
 
 for (const platform of ['darwin', 'win32'] as const) {

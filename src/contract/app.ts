@@ -23,6 +23,7 @@ export type AppEventType =
   | 'MemoryDeleted'
   | 'ProviderAdded'
   | 'ProviderRemoved'
+  | 'ArtifactsMoved'
 
 /** One entry of the application's event log. */
 export interface AppEvent {

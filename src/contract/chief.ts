@@ -54,6 +54,9 @@ export interface CapabilityProposal {
   readonly paramsSummary: string
 }
 
+/** Ends the text of an answer that has grown as long as it may. */
+export const CUT_OFF = 'This answer reached its length limit and ends here.'
+
 /** The answer of a turn; the field that is present tells its form. */
 export type ChiefAnswer =
   | { response: string; actions?: readonly ChiefActionRecord[]; capabilityProposal?: CapabilityProposal }

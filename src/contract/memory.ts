@@ -84,7 +84,7 @@ export interface MemoryRequests {
   'memory:listVault': (limit?: number, scope?: MemoryScope) => VaultNoteSummary[]
   'memory:readNote': (filePath: string) => string
   'memory:deleteNote': (filePath: string) => OkResult
-  'memory:recall': (query: string, max?: number) => RecallHit[]
+  'memory:recall': (query: string, max?: number, scope?: MemoryScope) => RecallHit[]
   'memory:getStats': () => MemoryStats
   'memory:writeManual': (payload: {
     text: string

@@ -20,6 +20,8 @@ export interface TaskMeta {
   readonly tokensUsed: number
   /** What did the work, such as "image-generation" or "platform:github". */
   readonly providerUsed?: string
+  /** Of a result that ends in the middle: how many tokens it was allowed. */
+  readonly cutOffAt?: number
   /** The kind of media that was asked for. */
   readonly outputType?: string
   /** Of a deleted task: what it was before. */

@@ -51,7 +51,7 @@ export const anthropicWire: Wire = {
       [
         stop(index),
         event('message_delta', {
-          delta: { stop_reason: 'end_turn', stop_sequence: null },
+          delta: { stop_reason: reply.cutOff ? 'max_tokens' : 'end_turn', stop_sequence: null },
           usage: { output_tokens: usage?.output ?? 0 },
         }),
         event('message_stop'),

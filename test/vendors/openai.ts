@@ -16,7 +16,7 @@ export const openAIWire: Wire = {
   stream: (reply, model) => [
     [chunk(model, { role: 'assistant', content: '' })],
     chunksOf(reply).map(content => chunk(model, { content })),
-    [chunk(model, {}, 'stop'), 'data: [DONE]\n\n'],
+    [chunk(model, {}, reply.cutOff ? 'length' : 'stop'), 'data: [DONE]\n\n'],
   ],
 
   whole(reply, model) {

@@ -14,6 +14,8 @@ export interface Reply {
    * sent. Without a text, "silence" holds back the answer's head too.
    */
   readonly ending?: 'end' | 'break' | 'silence'
+  /** The answer has grown as long as it may, and says so. */
+  readonly cutOff?: true
   /** Chunks a second; as fast as can be when absent. */
   readonly rate?: number
   /** Sends the answer in pieces of so many bytes, wherever that cuts it. */

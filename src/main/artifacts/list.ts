@@ -13,7 +13,7 @@ import { z } from 'zod'
 import type { ArtifactSummary, ScopedArtifactSummary } from '../../contract/index.ts'
 import { mimeTypeForExtension } from '../workspaceFiles/index.ts'
 import { extractTaskText, parseFrontmatter } from './markdown.ts'
-import { ARTIFACTS_DIR, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
+import { ARTIFACTS_DIR, isStamped, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
 
 type Kind = 'text' | 'image' | 'audio' | 'video' | 'other'
 const KINDS: readonly string[] = ['text', 'image', 'audio', 'video'] satisfies Kind[]
@@ -22,8 +22,6 @@ const MOST = 50
 
 /** What a list shows stands at a file's beginning, however long the result is. */
 const HEAD_BYTES = 8192
-
-const DATED = /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d_/
 
 const Sidecar = z.object({ agentName: z.string(), taskText: z.string(), createdAt: z.string() }).partial()
 
@@ -68,8 +66,8 @@ function filesIn(folder: string, limit: number, isWanted: (name: string) => bool
   const names = readdirSync(folder, { withFileTypes: true })
     .filter(entry => entry.isFile() && isWanted(entry.name))
     .map(({ name }) => name)
-  const dated = names.filter(name => DATED.test(name)).sort()
-  const others = names.filter(name => !DATED.test(name))
+  const dated = names.filter(isStamped).sort()
+  const others = names.filter(name => !isStamped(name))
   return [...dated.reverse().slice(0, limit), ...others].map(name => {
     const path = join(folder, name)
     const { size, mtime } = statSync(path)

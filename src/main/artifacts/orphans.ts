@@ -1,14 +1,24 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { db } from '../storage/index.ts'
+import { basename, join } from 'node:path'
+import { addEvent } from '../events/index.ts'
+import { DEFAULT_WS_ID, db, getAppPref, setAppPref } from '../storage/index.ts'
 import { moveArtifactToDeleted } from './deleted.ts'
-import { ARTIFACTS_DIR, artifactFile } from './paths.ts'
+import { ARTIFACTS_DIR, artifactFile, DELETED_ARTIFACTS_DIR, isStamped, stampOf } from './paths.ts'
+
+/** The names of results that the database doesn't know. */
+const UNKNOWN_RESULTS = 'unknown_results'
 
 /** The start-up step for files that no task refers to any more. */
 export function tidyArtifacts(): void {
   updateArtifactPaths()
   const count = migrateOrphanedArtifactsToDeleted()
-  if (count > 0) console.log(`[App] Migrated ${count} orphaned artifact(s) to DeletedArtifacts/`)
+  if (count === 0) return
+  console.log(`[App] Migrated ${count} orphaned artifact(s) to DeletedArtifacts/`)
+  addEvent({
+    workspaceId: DEFAULT_WS_ID,
+    type: 'ArtifactsMoved',
+    payload: { files: `${count} file${count > 1 ? 's' : ''}`, folder: DELETED_ARTIFACTS_DIR },
+  })
 }
 
 /** The tasks of a moved or restored workspace name their artifacts by the former place. */
@@ -25,9 +35,26 @@ function updateArtifactPaths(): void {
 
 /** Answers the number of artifacts that were moved. */
 export function migrateOrphanedArtifactsToDeleted(): number {
-  const kept = new Set(storedPaths().map(({ path }) => path))
-  const orphans = walkFilesRecursive(ARTIFACTS_DIR).filter(path => !path.endsWith('.json') && !kept.has(path))
-  return orphans.filter(isMovedAside).length
+  const used = new Set(storedPaths().map(({ path }) => path))
+  const unused = walkFilesRecursive(ARTIFACTS_DIR).filter(path => !path.endsWith('.json') && !used.has(path))
+  if (unused.length === 0) return 0
+  const unknown = unknownResults(unused.map(path => basename(path)))
+  return unused.filter(path => !unknown.has(basename(path)) && isMovedAside(path)).length
+}
+
+/**
+ * Results that are newer than every task: the database is an older copy, put back, and they may be all that is left
+ * of the work since. It remembers them, or they would be orphans as soon as it has a new task.
+ */
+function unknownResults(names: readonly string[]): ReadonlySet<string> {
+  const newest = db.get<{ time: string | null }>(
+    'SELECT max(coalesce(started_at, created_at)) AS time FROM tasks',
+  )
+  const end = stampOf(newest?.time ?? '')
+  const remembered = new Set<string>(JSON.parse(getAppPref(UNKNOWN_RESULTS) ?? '[]'))
+  const unknown = names.filter(name => remembered.has(name) || (isStamped(name) && name > end))
+  setAppPref(UNKNOWN_RESULTS, JSON.stringify(unknown))
+  return new Set(unknown)
 }
 
 export function walkFilesRecursive(folder: string): string[] {

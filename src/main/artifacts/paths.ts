@@ -14,6 +14,10 @@ export function resolveArtifactScopeDir(projectId?: string | null): string {
   return clientId ? join(ARTIFACTS_DIR, 'clients', clientId, id) : join(ARTIFACTS_DIR, 'personal', id)
 }
 
+/** A stored result's name begins with its time. */
+export const stampOf = (time: string): string => time.replace(/[:.]/g, '-').slice(0, 19)
+export const isStamped = (name: string): boolean => /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d_/.test(name)
+
 /** What is known of a media file lies beside it. */
 export const sidecarOf = (file: string): string => `${file}.json`
 

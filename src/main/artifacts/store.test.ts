@@ -1,9 +1,10 @@
 import '../storage/testing.ts'
 
-import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../test/request.ts'
+import { listEvents } from '../events/index.ts'
 import { createClient, createProject } from '../organisation/index.ts'
 import { DB_PATH, DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { createTask, getTask, updateTask } from '../tasks/index.ts'
@@ -29,16 +30,14 @@ const META = {
   createdAt: '2026-03-05T14:07:09.123Z',
 }
 const PICTURE = { ...META, extension: 'png' }
+const TASK = { workspaceId: DEFAULT_WS_ID, text: '', agentId: '', agentName: '', agentColor: '' }
 
 const list = () => request('workspace:listArtifacts')
-const moveAside = async () => {
-  tidyArtifacts()
-  await request('workspace:emptyDeletedArtifacts')
-}
 
-beforeEach(async () => {
-  db.exec('DELETE FROM tasks')
-  await moveAside()
+beforeEach(() => {
+  db.exec('DELETE FROM tasks; DELETE FROM app_events')
+  for (const folder of [ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR])
+    rmSync(folder, { recursive: true, force: true })
 })
 
 test('a result is stored under a name that tells when, who and what for, and listed so', async () => {
@@ -111,7 +110,6 @@ test('only an artifact can be read', async () => {
 
 test('at the start only what no task refers to is moved aside, wherever the workspace came from', async () => {
   const project = createProject('Project', null).id
-  const task = { workspaceId: DEFAULT_WS_ID, text: '', agentId: '', agentName: '', agentColor: '' }
   const own = writeArtifact({ ...META, taskId: 'own' }, '')
   const moved = writeArtifact({ ...META, taskId: 'moved' }, '')
   const restored = writeBinaryArtifact(PICTURE, new Uint8Array(1), project)
@@ -123,7 +121,7 @@ test('at the start only what no task refers to is moved aside, wherever the work
     lost: '/Volumes/Old/workspace/artifacts/lost.md',
   }
   const ids = Object.values(places).map(artifactPath => {
-    const { id } = createTask({ ...task, status: 'deleted' })
+    const { id } = createTask({ ...TASK, status: 'deleted' })
     return updateTask(id, { artifactPath })?.id ?? ''
   })
   tidyArtifacts()
@@ -134,6 +132,22 @@ test('at the start only what no task refers to is moved aside, wherever the work
     ...[false, false],
   ])
   expect(existsSync(join(DELETED_ARTIFACTS_DIR, `${basename(orphans[1] ?? '')}.json`))).toBe(true)
+  expect(listEvents(DEFAULT_WS_ID)).toMatchObject([
+    { type: 'ArtifactsMoved', payload: { files: '2 files', folder: DELETED_ARTIFACTS_DIR } },
+  ])
   expect(await request('workspace:emptyDeletedArtifacts')).toEqual({ ok: true, count: 2 })
   expect(await request('workspace:emptyDeletedArtifacts')).toEqual({ ok: true, count: 0 })
+})
+
+test('results that an older copy of the database does not know stay, also after its next task', () => {
+  const { id } = createTask(TASK)
+  db.run('UPDATE tasks SET created_at = ? WHERE id = ?', ['2026-03-05T14:00:00.000Z', id])
+  const older = writeArtifact({ ...META, createdAt: '2026-03-05T13:00:00.000Z' }, '')
+  const newer = writeArtifact(META, '')
+  const byHand = join(ARTIFACTS_DIR, 'by hand.md')
+  writeFileSync(byHand, '')
+  tidyArtifacts()
+  createTask(TASK)
+  tidyArtifacts()
+  expect([older, newer, byHand].map(existsSync)).toEqual([false, true, false])
 })

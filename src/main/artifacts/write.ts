@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../storage/index.ts'
 import { markdownArtifact } from './markdown.ts'
-import { ARTIFACTS_DIR, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
+import { ARTIFACTS_DIR, resolveArtifactScopeDir, sidecarOf, stampOf } from './paths.ts'
 
 /** Where a result comes from. */
 export interface ArtifactMeta {
@@ -44,9 +44,8 @@ export function writeBinaryArtifact(
 
 /** A page can name any task, so its id is no safe part of a path. */
 function freshPath(folder: string, { createdAt, agentName, taskId }: ArtifactMeta, extension: string) {
-  const stamp = createdAt.replace(/[:.]/g, '-').slice(0, 19)
   const agent = agentName.toLowerCase().replace(/[^a-z0-9]/g, '-')
   const task = taskId.slice(0, 8).replace(/[^\w-]/g, '-')
   mkdirSync(folder, { recursive: true })
-  return join(folder, `${stamp}_${agent}_${task}.${extension}`)
+  return join(folder, `${stampOf(createdAt)}_${agent}_${task}.${extension}`)
 }

@@ -7,4 +7,13 @@ export interface DispatchContext {
   readonly approved: boolean
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
+  readonly heard?: Heard
+}
+
+/** What the chief knows in this turn, by where it comes from. */
+export interface Heard {
+  /** The user's messages in this conversation. */
+  readonly fromUser: readonly string[]
+  /** Screens, pages, results and whatever else it has read. */
+  readonly fromOutside: readonly string[]
 }

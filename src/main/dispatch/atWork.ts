@@ -1,4 +1,5 @@
 import { updateAgentStatus } from '../agents/index.ts'
+import { writeWhenRoom } from '../storage/index.ts'
 
 /** How much each agent has in hand. */
 const inHand = new Map<string, number>()
@@ -10,8 +11,9 @@ export async function atWork<T>(agentId: string, work: () => Promise<T>): Promis
     updateAgentStatus(agentId, 'running')
     return await work()
   } finally {
-    const left = (inHand.get(agentId) ?? 0) - 1
-    inHand.set(agentId, left)
-    if (left === 0) updateAgentStatus(agentId, 'idle')
+    inHand.set(agentId, (inHand.get(agentId) ?? 0) - 1)
+    writeWhenRoom(`the status of agent ${agentId}`, () => {
+      if (!inHand.get(agentId)) updateAgentStatus(agentId, 'idle')
+    })
   }
 }

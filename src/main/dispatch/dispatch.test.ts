@@ -13,8 +13,8 @@ import { listArtifacts } from '../artifacts/index.ts'
 import { listEvents } from '../events/index.ts'
 import { MEMORY_DIR, setMemory } from '../memory/index.ts'
 import { setProviders } from '../models/testing.ts'
-import { DEFAULT_WS_ID as WS } from '../storage/index.ts'
-import { createTask, getTask, updateTask } from '../tasks/index.ts'
+import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../storage/index.ts'
+import { createTask, getTask, listTasks, updateTask } from '../tasks/index.ts'
 import { isAppBusy } from '../updates/index.ts'
 import { isRefusalResponse, registerDispatchHandlers } from './index.ts'
 
@@ -46,6 +46,11 @@ const dispatch = (taskId: string, agentId = agent.id, providerId = provider?.id 
 const writing = (taskId: string) =>
   vi.waitFor(() => expect(sent.some(chunk => chunk.taskId === taskId)).toBe(true))
 
+function stagedNotes(): { readonly taskId: string; readonly result: string }[] {
+  const staging = join(MEMORY_DIR, 'staging')
+  return readdirSync(staging).map(name => JSON.parse(readFileSync(join(staging, name), 'utf8')))
+}
+
 test('a task is answered before all eyes, and its result is kept in every place', async () => {
   setMemory({ workspaceId: WS, key: 'team', value: ['Ana', 'Bo'], scope: 'global' })
   const pieces = Array.from({ length: 300 }, (_, n) => `${n} `)
@@ -73,9 +78,7 @@ test('a task is answered before all eyes, and its result is kept in every place'
   expect(readFileSync(task?.artifactPath ?? '', 'utf8')).toContain(`## Result\n\n${text}`)
   expect(getAgent(agent.id)).toMatchObject({ status: 'idle', meta: { tasksCompleted: 1 } })
   expect(listEvents(WS).map(({ type }) => type)).toEqual(['TaskCompleted', 'TaskStarted'])
-  const staging = join(MEMORY_DIR, 'staging')
-  const notes = readdirSync(staging).map(name => JSON.parse(readFileSync(join(staging, name), 'utf8')))
-  expect(notes).toMatchObject([{ taskId: id, result: text }])
+  expect(stagedNotes()).toMatchObject([{ taskId: id, result: text }])
 })
 
 test.each<[string, Reply, string, RegExp]>([
@@ -91,6 +94,44 @@ test.each<[string, Reply, string, RegExp]>([
 
   await dispatch(id)
   expect(getTask(id)).toMatchObject({ status: 'done', result: 'Whole.', error: null })
+})
+
+test('half an answer is called one in every place, until a whole one takes its place', async () => {
+  vendor.next({ text: 'Half of', cutOff: true }, 'Whole.')
+  const id = newTask()
+  await dispatch(id)
+  const task = getTask(id)
+  expect(task).toMatchObject({ result: 'Half of', meta: { cutOffAt: agent.aiPermissions.maxTokensPerTask } })
+  expect(readFileSync(task?.artifactPath ?? '', 'utf8')).toMatch(/## Result\n\n\*Incomplete: .*\n\nHalf of/)
+  expect(stagedNotes().find(({ taskId }) => taskId === id)?.result).toMatch(/^\*Incomplete/)
+
+  await dispatch(id)
+  expect(getTask(id)?.meta).not.toHaveProperty('cutOffAt')
+})
+
+test('an answer that comes to a full disk is there to read, and stored once there is room', async () => {
+  const text = 'Precious words. '.repeat(20_000)
+  vendor.next(() => {
+    db.exec('PRAGMA max_page_count = 1')
+    return text
+  })
+  const id = newTask()
+  await dispatch(id)
+  expect(getTask(id)).toMatchObject({
+    status: 'error',
+    error: expect.stringMatching(/^The disk is full/),
+    result: text,
+  })
+  expect(listTasks(WS, { status: 'running' })).toEqual([])
+  expect(await dispatch(id)).toMatchObject({
+    success: false,
+    error: expect.stringMatching(/^The disk is full/),
+  })
+
+  db.exec('PRAGMA max_page_count = 4294967294')
+  writeWaiting()
+  expect(getTask(id)).toMatchObject({ status: 'done', error: null, result: text })
+  expect(db.get('SELECT status FROM tasks WHERE id = ?', [id])).toEqual({ status: 'done' })
 })
 
 test.each([

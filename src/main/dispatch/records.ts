@@ -6,7 +6,7 @@ import { addEvent } from '../events/index.ts'
 import { rememberTask } from '../memory/index.ts'
 import type { ProviderAdapter, Usage } from '../models/index.ts'
 import { db, sessionLog } from '../storage/index.ts'
-import { getTask, updateTask } from '../tasks/index.ts'
+import { endTask, getTask, updateTask } from '../tasks/index.ts'
 import { recordTaskOutcome } from '../trust/index.ts'
 import { isRefusalResponse } from './refusal.ts'
 import type { AiDispatchRequest } from './run.ts'
@@ -38,12 +38,29 @@ export function recordUsage(taskId: string, { inputTokens, outputTokens }: Usage
   }
 }
 
+export const NOT_STORED =
+  'The disk is full. Make room on it before you quit DuvevOV, and the result of this task is stored.'
+
+export function recordResult(work: Work, result: string, cutOffAt?: number): void {
+  const meanwhile = { status: 'error', error: NOT_STORED, result, completedAt: now() } as const
+  endTask(work.taskId, meanwhile, () => storeResult(work, result, cutOffAt))
+}
+
 /** A finished task counts as approved work of its agent, until the user says otherwise. */
-export function recordResult(work: Work, result: string): void {
+function storeResult(work: Work, result: string, cutOffAt?: number): void {
   const { taskId, agent, text } = work
-  const artifactPath = storeArtifact(work, result)
+  // Files and notes are read without the task's record.
+  const told = cutOffAt === undefined ? result : `${cutOffNote(cutOffAt)}\n\n${result}`
+  const artifactPath = storeArtifact(work, told)
   db.transaction(() => {
-    updateTask(taskId, { status: 'done', result, artifactPath, completedAt: now() })
+    const meta = getTask(taskId)?.meta
+    updateTask(taskId, {
+      status: 'done',
+      result,
+      artifactPath,
+      completedAt: now(),
+      meta: meta && { ...meta, cutOffAt },
+    })
     incrementAgentTaskCount(agent.id, getTask(taskId)?.meta.tokensUsed)
     try {
       recordTaskOutcome(agent.id, 'approved', null, { taskId, taskText: text })
@@ -52,16 +69,22 @@ export function recordResult(work: Work, result: string): void {
     }
     report(work, 'TaskCompleted')
   })
-  if (!isRefusalResponse(result)) remember(work, result)
+  if (!isRefusalResponse(result)) remember(work, told)
 }
+
+const cutOffNote = (limit: number) =>
+  `*Incomplete: this answer reached its limit of ${limit} tokens and ends in the middle.*`
 
 /** What had been written by then is kept: it may be most of the answer, and has been paid for. */
 export function recordFailure(work: Work, written: string, message: string, isCancelled: boolean): void {
   const outcome = isCancelled
     ? ({ status: 'cancelled', error: null } as const)
     : ({ status: 'error', error: message } as const)
-  updateTask(work.taskId, { ...outcome, ...(written && { result: written }), completedAt: now() })
-  report(work, isCancelled ? 'TaskCancelled' : 'TaskFailed', { error: message })
+  const end = { ...outcome, ...(written && { result: written }), completedAt: now() }
+  endTask(work.taskId, end, () => {
+    updateTask(work.taskId, end)
+    report(work, isCancelled ? 'TaskCancelled' : 'TaskFailed', { error: message })
+  })
 }
 
 /** The result is in the task's record as well, so the task is done without its artifact too. */

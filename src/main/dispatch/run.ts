@@ -2,11 +2,13 @@ import type { SuccessResult } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
 import { forUser } from '../messages/index.ts'
 import { type ChatRequest, providerRegistry } from '../models/index.ts'
+import { isEndWritten } from '../tasks/index.ts'
 import { activeDispatches, addDispatch, removeDispatch } from './active.ts'
 import { atWork } from './atWork.ts'
-import { recordFailure, recordResult, recordStart, recordUsage, type Work } from './records.ts'
+import { NOT_STORED, recordFailure, recordResult, recordStart, recordUsage, type Work } from './records.ts'
 import { broadcastStreamChunk, broadcastThinkingChunk } from './stream.ts'
 import { systemPromptFor } from './systemPrompt.ts'
+import { keepWritten, settleWritten } from './written.ts'
 
 /** A task for one agent, with the provider and the model that the caller chose. */
 export interface AiDispatchRequest {
@@ -28,6 +30,7 @@ export async function runAiDispatch(request: AiDispatchRequest): Promise<Success
   const adapter = providerRegistry.get(providerId)
   if (!adapter) return failure(`Provider ${providerId} not loaded — check API key`)
   if (activeDispatches.has(taskId)) return failure('This task is running already.')
+  if (!isEndWritten(taskId)) return failure(NOT_STORED)
 
   return atWork(agentId, () => run({ ...request, agent, adapter }))
 }
@@ -36,26 +39,36 @@ async function run(work: Work): Promise<SuccessResult<{ result: string }>> {
   const { taskId } = work
   const signal = addDispatch(taskId)
   let result = ''
+  let cutOffAt: number | undefined
+  const onCutOff = (limit: number) => {
+    cutOffAt = limit
+  }
   try {
     recordStart(work)
-    for await (const piece of ask(work, signal)) {
+    for await (const piece of ask(work, onCutOff, signal)) {
       result += piece
+      keepWritten(taskId, result)
       broadcastStreamChunk(taskId, piece, false)
     }
     signal.throwIfAborted()
-    recordResult(work, result)
+    recordResult(work, result, cutOffAt)
     return { success: true, result }
   } catch (error) {
     const message = forUser(error, 'ai:dispatch')
     recordFailure(work, result, message, signal.aborted)
     return failure(message)
   } finally {
+    settleWritten(taskId)
     removeDispatch(taskId)
     broadcastStreamChunk(taskId, '', true)
   }
 }
 
-function ask({ taskId, text, model, tools, agent, adapter }: Work, signal: AbortSignal) {
+function ask(
+  { taskId, text, model, tools, agent, adapter }: Work,
+  onCutOff: ChatRequest['onCutOff'],
+  signal: AbortSignal,
+) {
   const request: ChatRequest = {
     model,
     messages: [{ role: 'user', content: text }],
@@ -64,6 +77,7 @@ function ask({ taskId, text, model, tools, agent, adapter }: Work, signal: Abort
     tools,
     onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
     onUsage: usage => recordUsage(taskId, usage),
+    onCutOff,
   }
   return adapter.chat(request, signal)
 }

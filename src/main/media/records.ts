@@ -1,8 +1,8 @@
-import type { Agent, MediaRequest, Task, TaskPatch, TaskStatus, VideoRequest } from '../../contract/index.ts'
+import type { Agent, MediaRequest, Task, TaskStatus, VideoRequest } from '../../contract/index.ts'
 import { broadcastStreamChunk } from '../dispatch/index.ts'
 import { addEvent } from '../events/index.ts'
 import { sessionLog } from '../storage/index.ts'
-import { createTask, updateTask } from '../tasks/index.ts'
+import { createTask, endTask, updateTask } from '../tasks/index.ts'
 import type { Media, MediaKind } from './kinds.ts'
 
 /**
@@ -71,8 +71,9 @@ export function recordFailure(work: Work, error: string): void {
   broadcastStreamChunk(work.taskId, '', true)
 }
 
-function end({ kind, taskId }: Work, patch: TaskPatch): void {
-  updateTask(taskId, kind.name === 'video' ? patch : { ...patch, completedAt: now() })
+function end({ kind, taskId }: Work, outcome: Partial<Task>): void {
+  const patch = kind.name === 'video' ? outcome : { ...outcome, completedAt: now() }
+  endTask(taskId, patch, () => updateTask(taskId, patch))
 }
 
 function log({ kind, agent }: Work, event: string, details: Readonly<Record<string, unknown>>): void {

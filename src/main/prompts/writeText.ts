@@ -1,8 +1,13 @@
 import { answerWithFailover, type CallOptions, type ModelRequest } from '../models/index.ts'
 
-/** One completed text that is to replace another; a model that says nothing has failed. */
+/** One completed text that is to replace another; a model that says nothing, or half of it, has failed. */
 export async function writeText(request: ModelRequest, options: CallOptions): Promise<string> {
-  const text = (await answerWithFailover('text', request, options)).trim()
+  let isCutOff = false
+  const onCutOff = () => {
+    isCutOff = true
+  }
+  const text = (await answerWithFailover('text', { ...request, onCutOff }, options)).trim()
+  if (isCutOff) throw new Error('The new text grew too long and broke off. Yours stays as it was.')
   if (!text) throw new Error('The model gave no text. Try again.')
   return text
 }

@@ -20,7 +20,7 @@ const chief = table<ChiefConfig>('chief_config', {
   agentId: value(),
   agentName: { read: () => CHIEF_NAME, write: () => CHIEF_NAME },
   personality: value(),
-  seedAnswers: json(),
+  seedAnswers: json(undefined, {}),
   onboardingComplete: flag(),
   inAppControl: { read: stored => stored !== 0, write: Boolean },
   createdAt: value(),

@@ -1,5 +1,5 @@
 import { messageOf } from '../messages/index.ts'
-import { appLogPath, logToDisk, storageFailure, WORKSPACE_DIR } from '../storage/index.ts'
+import { appLogPath, isDiskFull, logToDisk, storageFailure, WORKSPACE_DIR } from '../storage/index.ts'
 import { endWithMessage } from '../window/index.ts'
 
 /** A start that is refused; its message is written for the user. */
@@ -15,8 +15,9 @@ export function endStartUp(reason: unknown): void {
 function sentenceFor(reason: unknown): string {
   const message = messageOf(reason)
   if (reason instanceof StartRefused || reason === storageFailure()) return message
+  const advice = isDiskFull(reason) ? 'Make room on the disk and start it again.' : 'Start it again.'
   return (
-    `DuvevOV could not get its workspace ${WORKSPACE_DIR} ready (${message}). Start it again. ` +
+    `DuvevOV could not get its workspace ${WORKSPACE_DIR} ready (${message}). ${advice} ` +
     `If that does not help, the log says more: ${appLogPath()}`
   )
 }

@@ -1,14 +1,10 @@
-import { app } from 'electron'
-import { appLogPath, installMainConsoleTee } from '../storage/index.ts'
-import { getMainWindow, openMainWindow } from '../window/index.ts'
-import { registerTavikFileScheme } from '../workspaceFiles/index.ts'
-import { bootState } from './bootChecks.ts'
-import { installCrashHooks } from './crashHooks.ts'
-import { endStartUp } from './failure.ts'
-import { runSteps } from './steps.ts'
-import { whenReady } from './whenReady.ts'
+import { app, protocol } from 'electron'
+import { findWorkspace } from './findWorkspace.ts'
 
-/** The process's life before the desktop shell is ready; `whenReady.ts` goes on from there. */
+/**
+ * What can't wait for the workspace. The rest loads when that is found: its database opens and its folders are fixed
+ * while the modules load.
+ */
 export function start(): void {
   app.setName('DuvevOV')
   if (!app.requestSingleInstanceLock()) {
@@ -18,18 +14,8 @@ export function start(): void {
     app.quit()
     process.exit(0)
   }
-  installMainConsoleTee(appLogPath)
-  registerTavikFileScheme()
-  app.on('second-instance', () => {
-    if (getMainWindow() || bootState().done) openMainWindow()
-  })
-  installCrashHooks()
-  app.on('window-all-closed', () => {
-    if (process.platform === 'darwin') app.dock?.show()
-    else app.quit()
-  })
-  app
-    .whenReady()
-    .then(() => runSteps(whenReady))
-    .catch(endStartUp)
+  const privileges = { secure: true, standard: true, supportFetchAPI: true, corsEnabled: false }
+  protocol.registerSchemesAsPrivileged([{ scheme: 'tavik-file', privileges }])
+
+  void findWorkspace(async () => (await import('./run.ts')).run())
 }

@@ -1,6 +1,6 @@
 import './testing.ts'
 
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { db, flag, json, nullableFlag, table, value } from './index.ts'
 import type { SqlValue } from './sqlite.ts'
 
@@ -104,4 +104,23 @@ test('records are found by their fields, where null is a value and undefined is 
   expect(ids({ whole: 'x', isSpare: false })).toEqual(['a'])
   expect(ids({ whole: null })).toEqual(['b'])
   expect(ids({ whole: undefined }, 'ORDER BY id LIMIT ?', [2])).toEqual(['a', 'b'])
+})
+
+test('a damaged row hides no other: it is left out and named in the log, or has its defaults', () => {
+  db.exec(`CREATE TABLE drafts (id TEXT PRIMARY KEY, tags TEXT, meta TEXT);
+    INSERT INTO drafts VALUES ('a', '["x"]', '{}'), ('b', '["x', '{}'), ('c', 'null', '{}'), ('d', '[]', '{bad')`)
+  const drafts = table<{ id: string; tags: string[]; meta: { retries?: number } }>('drafts', {
+    id: value(),
+    tags: json(),
+    meta: json(undefined, { retries: 0 }),
+  })
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  for (const _ of [1, 2]) {
+    expect(drafts.where({}, 'ORDER BY id')).toEqual([
+      { id: 'a', tags: ['x'], meta: {} },
+      { id: 'd', tags: [], meta: { retries: 0 } },
+    ])
+  }
+  const places = log.mock.calls.map(([line]) => /drafts (\w)/.exec(line)?.[1])
+  expect(places).toEqual(['b', 'c', 'd'])
 })

@@ -1,10 +1,12 @@
-import { mkdirSync } from 'node:fs'
-import { DB_PATH, DEFAULT_ROOT, POINTER_FILE, REQUIRED_DIRS, WORKSPACE_DIR } from './root.ts'
+import { existsSync, mkdirSync } from 'node:fs'
+import { isDiskFull } from './diskFull.ts'
+import { DEFAULT_ROOT, POINTER_FILE } from './pointer.ts'
+import { DB_PATH, REQUIRED_DIRS, WORKSPACE_DIR } from './root.ts'
 import { type Database, openDatabase } from './sqlite.ts'
 
 let failure: Error | null = null
 
-/** The one connection of the process, used synchronously by every store and never closed. */
+/** The one connection of the process, used synchronously by every store until the process ends. */
 export const db: Database = open()
 
 /** Why there is no workspace to work in, as a sentence for the user; every use of `db` throws it too. */
@@ -41,7 +43,10 @@ function openWorkspaceDatabase(): Database {
     return opened
   } catch (error) {
     opened?.close()
-    const advice = 'Make sure that you may write to it, or put a copy from a backup in its place'
+    // Its newest changes would be mixed into whatever database takes the place of this one.
+    const log = `${DB_PATH}-wal`
+    const replaced = existsSync(log) ? `in its place and delete ${log}` : 'in its place'
+    const advice = `Make sure that you may write to it, or put a copy from a backup ${replaced}`
     throw explained(`DuvevOV can't open its database ${DB_PATH}`, error, advice)
   }
 }
@@ -50,12 +55,13 @@ function explained(what: string, cause: unknown, advice: string): Error {
   const reason = cause instanceof Error ? cause.message : String(cause)
   const elsewhere =
     WORKSPACE_DIR === DEFAULT_ROOT ? '' : `, or delete ${POINTER_FILE} to use ${DEFAULT_ROOT} instead`
-  return new Error(`${what} (${reason}). ${advice}${elsewhere}, then start DuvevOV again.`, { cause })
+  const first = isDiskFull(cause) ? 'Make room on the disk' : advice
+  return new Error(`${what} (${reason}). ${first}${elsewhere}, then start DuvevOV again.`, { cause })
 }
 
 function unusable(error: Error): Database {
   const fail = () => {
     throw error
   }
-  return { run: fail, get: fail, all: fail, exec: fail, transaction: fail, close: fail }
+  return { run: fail, get: fail, all: fail, exec: fail, transaction: fail, close() {} }
 }

@@ -1,9 +1,17 @@
 export { DEFAULT_WS_ID } from '../../contract/workspace.ts'
 export { installMainConsoleTee } from './consoleTee.ts'
 export { db, storageFailure } from './db.ts'
+export { isDiskFull } from './diskFull.ts'
 export { appLogPath, LOGS_DIR, logToDisk } from './log.ts'
 export { oneLine } from './oneLine.ts'
 export { isPlainName } from './plainName.ts'
+export {
+  activeRoot,
+  DEFAULT_ROOT,
+  normalizeWorkspaceRoot,
+  POINTER_FILE,
+  readPointer,
+} from './pointer.ts'
 export { getAppPref, setAppPref } from './prefs.ts'
 export { realPathInside } from './realPathInside.ts'
 export { replaceFile } from './replaceFile.ts'
@@ -13,6 +21,7 @@ export { runMigrations } from './schema/index.ts'
 export { listSessionLogs, readSessionLog, sessionLog } from './sessionLogs.ts'
 export { type Database, openDatabase, type SqlValue } from './sqlite.ts'
 export { type Column, flag, json, nullableFlag, type Table, table, value } from './table.ts'
+export { writeWaiting, writeWhenRoom } from './whenRoom.ts'
 export {
   getWorkspace,
   getWorkspaceConfig,

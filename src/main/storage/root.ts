@@ -1,12 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { basename, dirname, join, resolve } from 'node:path'
-
-/** Names the folder to use at the next start; absent until the user chooses one. */
-export const POINTER_FILE = join(homedir(), '.duvevov-workspace')
-export const DEFAULT_ROOT = join(homedir(), 'DuvevOV')
-
-const DATABASE = 'duvevov.db'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { DATABASE, DEFAULT_ROOT, normalizeWorkspaceRoot, readPointer } from './pointer.ts'
 
 /** The folders of every workspace, relative to its root. */
 export const WORKSPACE_TREE: readonly string[] = [
@@ -35,37 +29,9 @@ export const REQUIRED_DIRS: readonly string[] = WORKSPACE_TREE.map(folder => joi
 /** The chief agent's name, whatever its records hold. */
 export const CHIEF_NAME = 'Kaelo'
 
-/** An absolute root, also when the path names the `workspace` folder inside one. */
-export function normalizeWorkspaceRoot(path: string): string {
-  let root = resolve(path.trim())
-  while (basename(root) === 'workspace' && existsSync(join(root, DATABASE))) {
-    const parent = dirname(root)
-    console.warn(
-      `[Workspace] POINTER PATH DOUBLED — '${root}' is the inner workspace/ directory, not the root. ` +
-        `Normalised to '${parent}'. A doubled pointer would have created workspace/workspace/ and booted an empty app.`,
-    )
-    root = parent
-  }
-  return root
-}
-
 /** The database of the workspace under any root, whether it exists or not. */
 export function databaseUnder(root: string): string {
   return join(normalizeWorkspaceRoot(root), 'workspace', DATABASE)
-}
-
-export function readPointer(): string | null {
-  try {
-    const path = readFileSync(POINTER_FILE, 'utf8').trim()
-    return path ? normalizeWorkspaceRoot(path) : null
-  } catch {
-    return null
-  }
-}
-
-/** The root that the next start tries first; it can differ from `WORKSPACE_DIR`. */
-export function activeRoot(): string {
-  return readPointer() ?? DEFAULT_ROOT
 }
 
 export function resolveWorkspaceDir(): string {

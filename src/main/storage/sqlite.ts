@@ -28,6 +28,8 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
   const connection = new DatabaseSync(path, { readOnly, timeout: BUSY_TIMEOUT_MS })
   const prepared = new Map<string, Prepared>()
 
+  const exec = (sql: string) => explained(() => connection.exec(sql))
+
   function prepare(sql: string): Prepared {
     const known = prepared.get(sql)
     if (known) return known
@@ -55,36 +57,50 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
   return {
     run(sql, values = []) {
       const { statement, bound } = bind(sql, values)
-      return Number(statement.run(...bound).changes)
+      return Number(explained(() => statement.run(...bound)).changes)
     },
     get<Row>(sql: string, values: readonly SqlValue[] = []) {
       const { statement, isWriting, bound } = bind(sql, values)
       // A write is complete after its last row only: the driver's `get` would hide that it failed in the end.
-      const row = isWriting ? statement.all(...bound)[0] : statement.get(...bound)
+      const row = explained(() => (isWriting ? statement.all(...bound)[0] : statement.get(...bound)))
       return row ? (withNumbers(row) as Row) : null
     },
     all<Row>(sql: string, values: readonly SqlValue[] = []) {
       const { statement, bound } = bind(sql, values)
-      return statement.all(...bound).map(withNumbers) as Row[]
+      return explained(() => statement.all(...bound)).map(withNumbers) as Row[]
     },
-    exec: sql => connection.exec(sql),
+    exec,
     transaction<T>(work: () => T extends PromiseLike<unknown> ? never : T): T {
       const [begin, commit, rollback] = connection.isTransaction
         ? ['SAVEPOINT part', 'RELEASE part', 'ROLLBACK TO part; RELEASE part']
         : ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
-      connection.exec(begin)
+      exec(begin)
       try {
         const result: unknown = work()
         if (result instanceof Promise) throw new TypeError('A transaction cannot wait for asynchronous work')
-        connection.exec(commit)
+        exec(commit)
         return result as T
       } catch (error) {
         // A full disk, for one, has ended the transaction already.
-        if (connection.isTransaction) connection.exec(rollback)
+        if (connection.isTransaction) exec(rollback)
         throw error
       }
     },
     close: () => connection.close(),
+  }
+}
+
+/** No room in the database or its log (SQLITE_FULL), or for the file that goes with the log (SQLITE_IOERR_SHMSIZE). */
+const FULL: readonly unknown[] = [13, 4874]
+
+/** The driver gives all errors one code. That the disk is full is said as the system says it. */
+function explained<T>(work: () => T): T {
+  try {
+    return work()
+  } catch (error) {
+    if (FULL.includes((error as { errcode?: number }).errcode))
+      Object.assign(error as Error, { code: 'ENOSPC' })
+    throw error
   }
 }
 

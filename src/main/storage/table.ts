@@ -8,11 +8,16 @@ export interface Column<Value> {
   /** A field that reads as undefined is left out of the record. */
   readonly read: (stored: SqlValue) => Value
   readonly write: (value: Value) => SqlValue
+  /** What a damaged one reads as. Without it, the whole row counts as damaged. */
+  readonly otherwise?: Value
 }
 
 export interface Table<Row> {
   get(key: string): Row | null
-  /** All records, or those that the rest of the statement leaves, such as `WHERE name = ? ORDER BY id`. */
+  /**
+   * All records, or those that the rest of the statement leaves, such as `WHERE name = ? ORDER BY id`. A damaged row
+   * is named in the log and left out: it mustn't hide the others.
+   */
   all(rest?: string, values?: readonly SqlValue[]): Row[]
   first(rest: string, values?: readonly SqlValue[]): Row | null
   /** Those whose fields are the given ones, null included; undefined matches any. `rest` may order and limit them. */
@@ -45,12 +50,28 @@ export function nullableFlag(column?: string): Column<boolean | null> {
 }
 
 /** JSON text in the table; null stays null. */
-export function json<Value>(column?: string): Column<Value> {
+export function json<Value>(column?: string, otherwise?: NoInfer<Value>): Column<Value> {
   return {
     column,
-    read: stored => (stored === null ? null : JSON.parse(String(stored))),
+    otherwise,
+    read: stored => (stored === null ? null : parsed(String(stored))),
     write: given => (given === null ? null : JSON.stringify(given)),
   }
+}
+
+/** Null has no text, so a text that says null is damaged like any other. */
+function parsed(text: string) {
+  const content = JSON.parse(text)
+  if (content === null) throw new SyntaxError('A value is missing')
+  return content
+}
+
+const named = new Set<string>()
+
+/** Once is enough: lists are read again and again. */
+function nameDamaged(place: string, error: unknown): void {
+  if (!named.has(place)) console.error(`[Storage] Damaged: ${place}:`, error)
+  named.add(place)
 }
 
 /** Describes once how the records of a table are read and written. */
@@ -66,11 +87,22 @@ export function table<Row extends object>(
   const select = `SELECT ${everything} FROM ${name}`
   const isKey = `WHERE ${key} = ?`
 
+  function readField<F extends Field>(field: F, stored: SqlValue, row: Record<string, SqlValue>): Row[F] {
+    const { read, otherwise } = columns[field]
+    try {
+      return read(stored)
+    } catch (error) {
+      if (otherwise === undefined) throw error
+      nameDamaged(`${field} of ${name} ${Object.values(row)[0]}`, error)
+      return otherwise
+    }
+  }
+
   function toRecord(row: Record<string, SqlValue>): Row {
     const record: Partial<Row> = {}
     Object.values(row).forEach((stored, index) => {
       const field = fields[index] as Field
-      const read = columns[field].read(stored)
+      const read = readField(field, stored, row)
       if (read !== undefined) record[field] = read
     })
     return record as Row
@@ -86,8 +118,17 @@ export function table<Row extends object>(
     return row && toRecord(row)
   }
 
+  function readable(row: Record<string, SqlValue>): Row[] {
+    try {
+      return [toRecord(row)]
+    } catch (error) {
+      nameDamaged(`${name} ${Object.values(row)[0]}, left out`, error)
+      return []
+    }
+  }
+
   const all = (rest = '', values?: readonly SqlValue[]) =>
-    db.all<Record<string, SqlValue>>(`${select} ${rest}`, values).map(toRecord)
+    db.all<Record<string, SqlValue>>(`${select} ${rest}`, values).flatMap(readable)
   const get = (id: string) => first(`${select} ${isKey}`, [id])
 
   return {

@@ -2,6 +2,9 @@ import { randomUUID } from 'node:crypto'
 import type { NewTaskInput, Task, TaskFilter, TaskPatch, TaskStatus } from '../../contract/index.ts'
 import { getActiveContext } from '../organisation/index.ts'
 import { db, flag, json, table, value } from '../storage/index.ts'
+import { withEnd } from './ends.ts'
+
+const NEW_META = { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0 }
 
 const tasks = table<Task>('tasks', {
   id: value(),
@@ -14,11 +17,11 @@ const tasks = table<Task>('tasks', {
   result: value(),
   error: value(),
   artifactPath: value(),
-  pipeline: json(),
+  pipeline: json(undefined, null),
   createdAt: value(),
   startedAt: value(),
   completedAt: value(),
-  meta: json(),
+  meta: json(undefined, NEW_META),
   projectId: value(),
   workflowRunId: value(),
   workflowStepOrder: value(),
@@ -51,14 +54,17 @@ export function createTask(input: NewTaskInput): Task {
     agentColor: input.agentColor,
     pipeline: input.pipeline ?? null,
     createdAt: new Date().toISOString(),
-    meta: { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0, ...input.meta },
+    meta: { ...NEW_META, ...input.meta },
     projectId,
     workflowRunId: input.workflowRunId ?? null,
     workflowStepOrder: input.workflowStepOrder ?? null,
   })
 }
 
-export const getTask = (id: string): Task | null => tasks.get(id)
+export function getTask(id: string): Task | null {
+  const task = tasks.get(id)
+  return task && withEnd(task)
+}
 
 const BRIEF_LENGTH = 200
 
@@ -67,11 +73,14 @@ export function listTasks(
   workspaceId: string,
   { status, agentId, limit, offset, brief }: TaskFilter = {},
 ): Task[] {
-  const found = tasks.where(
-    { workspaceId, status: status ?? undefined, agentId: agentId ?? undefined },
-    'ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?',
-    [limit ?? -1, offset ?? 0],
-  )
+  const found = tasks
+    .where(
+      { workspaceId, status: status ?? undefined, agentId: agentId ?? undefined },
+      'ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?',
+      [limit ?? -1, offset ?? 0],
+    )
+    .map(withEnd)
+    .filter(task => !status || task.status === status)
   return brief ? found.map(task => ({ ...task, result: task.result.slice(0, BRIEF_LENGTH) })) : found
 }
 
@@ -127,7 +136,8 @@ const AT_REST: readonly TaskStatus[] = ['pending', 'draft', 'done', 'error', 'ca
 function statusAfter({ error, result }: Task, former: TaskStatus): TaskStatus {
   if (AT_REST.includes(former)) return former
   if (error) return 'error'
-  return result ? 'done' : 'cancelled'
+  // What had been written of an answer that never ended isn't one.
+  return result && former !== 'running' ? 'done' : 'cancelled'
 }
 
 /** Answers the path of the artifact that the task leaves behind, if any. */

@@ -136,6 +136,7 @@ test.each<[before: TaskStatus, meanwhile: TaskPatch, back: TaskStatus]>([
   ['error', {}, 'error'],
   ['pending', {}, 'pending'],
   ['running', {}, 'cancelled'],
+  ['running', { result: 'Half of' }, 'cancelled'],
   ['running', { status: 'error', error: 'No answer', meta: { retries: 1 } as TaskMeta }, 'error'],
   ['paused_approval', { result: 'Text' }, 'done'],
 ])('a task deleted as %s that gets %j comes back as %s', async (status, meanwhile, back) => {

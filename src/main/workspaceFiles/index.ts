@@ -1,2 +1,2 @@
 export { mimeTypeForExtension } from './mimeTypes.ts'
-export { registerTavikFileScheme, serveTavikFiles } from './scheme.ts'
+export { serveTavikFiles } from './scheme.ts'

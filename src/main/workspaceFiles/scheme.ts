@@ -6,12 +6,6 @@ import { mimeTypeForExtension } from './mimeTypes.ts'
 import { pathUnderRoot, resolveTavikFileRequestPath } from './path.ts'
 import { buildTavikFileResponse } from './response.ts'
 
-/** Has to run before the shell is ready. */
-export function registerTavikFileScheme(): void {
-  const privileges = { secure: true, standard: true, supportFetchAPI: true, corsEnabled: false }
-  protocol.registerSchemesAsPrivileged([{ scheme: 'tavik-file', privileges }])
-}
-
 /** Gives pages the files of the running workspace, and no others. */
 export function serveTavikFiles(): void {
   protocol.handle('tavik-file', request => answerFile(request.url, request.headers.get('range')))

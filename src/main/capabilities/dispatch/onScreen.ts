@@ -29,7 +29,7 @@ export async function playOnScreen(
   }
 
   const { status, stoppedAt, surfaceText } = run.flowRun
-  const evidence = evidenceFrom(run)
+  const evidence = evidenceFrom(run, flow.read)
   if (status === 'failed') {
     const message = `'${id}' stopped at '${stoppedAt}' on screen — treating as NOT done.`
     return { status: 'failed', id, message, evidence }
@@ -48,13 +48,15 @@ export async function playOnScreen(
   }
 }
 
-function evidenceFrom({ flowRun: { steps, status }, screenshots }: PlayerRunResult): string {
+/** What a control showed is left out of a read: it is part of the content, and stands marked as such there. */
+function evidenceFrom({ flowRun: { steps, status }, screenshots }: PlayerRunResult, isRead = false): string {
   const done = steps.filter(step => step.status === 'done').length
   const last = steps.at(-1)
   const state = last ? JSON.stringify(last.readStateAfter ?? null).slice(0, 160) : 'n/a'
+  const shown = isRead ? '' : `last readState=${state}; `
   const refusal = last?.status === 'error' && last.note ? `; the step said: ${clip(last.note, 300)}` : ''
   return (
-    `interface performed ${done}/${steps.length} steps (${status}); last readState=${state}; ` +
+    `interface performed ${done}/${steps.length} steps (${status}); ${shown}` +
     `${screenshots.length} rendered-screen shots captured${refusal}`
   )
 }

@@ -1,12 +1,15 @@
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { app, type BrowserWindow } from 'electron'
 
 const fileName = (text: string) => text.replace(/[^\w.-]/g, '_')
 
-/** A new folder for the pictures of one run. Nothing removes them. */
+/** The folder for the pictures of one run. Nothing removes them. */
 export const captureDirFor = (capabilityId: string): string =>
   join(userData(), 'chief-flow-runs', `${Date.now()}-${fileName(capabilityId)}`)
+
+/** Pictures show whatever the user has on screen: nobody else on this computer may open them. */
+export const makeCaptureDir = (folder: string) => mkdir(folder, { recursive: true, mode: 0o700 })
 
 function userData(): string {
   try {
@@ -25,6 +28,6 @@ export async function picture(
   const image = await window.webContents.capturePage()
   const number = String(run.taken++).padStart(2, '0')
   const file = join(run.folder, `${number}-${fileName(label).slice(0, 60)}.png`)
-  await writeFile(file, image.toPNG())
+  await writeFile(file, image.toPNG(), { mode: 0o600 })
   return file
 }

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { mkdtempSync, readdirSync } from 'node:fs'
+import { mkdtempSync, readdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { BrowserWindow } from 'electron'
@@ -41,7 +41,7 @@ function openWindow(): EventEmitter {
 beforeEach(() => {
   sent = []
   stopped = []
-  folder = mkdtempSync(join(homedir(), 'run-'))
+  folder = join(mkdtempSync(join(homedir(), 'run-')), 'pictures')
 })
 afterEach(() => setMainWindow(null))
 
@@ -59,6 +59,8 @@ test('pictures are numbered as they come, and their labels never leave the folde
   const files = ['00-lamp.light_start.png', `01-.._.._${'x'.repeat(54)}.png`]
   expect(await run).toEqual({ flowRun: completed, screenshots: files.map(file => join(folder, file)) })
   expect(readdirSync(folder).toSorted()).toEqual(files)
+  const rights = ['.', ...files].map(file => statSync(join(folder, file)).mode & 0o777)
+  if (process.platform !== 'win32') expect(rights).toEqual([0o700, 0o600, 0o600])
   expect(await request('player:checkpoint', { runId, label: 'late' })).toEqual({ ok: false })
 })
 

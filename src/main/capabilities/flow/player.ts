@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir } from 'node:fs/promises'
 import type { Flow, FlowRun } from '../../../contract/index.ts'
 import { handleOk, onReport, push } from '../../messages/index.ts'
 import { getMainWindow } from '../../window/index.ts'
-import { picture } from './pictures.ts'
+import { makeCaptureDir, picture } from './pictures.ts'
 
 export interface PlayerRunResult {
   readonly flowRun: FlowRun
@@ -41,7 +40,7 @@ export function runFlowOnRenderer(
 async function play(flow: Flow, folder: string, timeoutMs: number): Promise<PlayerRunResult> {
   const window = getMainWindow()
   if (!window) throw new Error('main window not available — cannot drive the Player')
-  await mkdir(folder, { recursive: true })
+  await makeCaptureDir(folder)
 
   const { promise, resolve, reject } = Promise.withResolvers<FlowRun>()
   const runId = randomUUID()

@@ -37,9 +37,14 @@ test.for([
   [{ type: 'stringArray' }, { it: 'https://a.example' }, { it: ['https://a.example'] }],
   [{ type: 'agentRef' }, { it: { id: 'a' } }, "Param 'it' must be a string reference."],
   [{}, { it: 'x', a__ref: 'y' }, "Unknown param 'a__ref' for 'lamp.light'."],
-  [{}, { it: 'x', __approvedUrl: 'y' }, { it: 'x', __approvedUrl: 'y' }],
+  [{}, { it: 'x', __note: 'It is empty.' }, "Unknown param '__note' for 'lamp.light'."],
 ] as const)('%j given %j', ([param, raw, expected]) => {
   expect(check(param, raw)).toEqual(expected)
+})
+
+test('what the engine has added to an approved action stays', () => {
+  const params = { it: 'x', __approvedUrl: 'y' }
+  expect(check({}, params, true)).toEqual(params)
 })
 
 test('a list with something else in it is refused with what was given', () => {

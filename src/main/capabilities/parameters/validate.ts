@@ -16,7 +16,8 @@ type Converter = (value: unknown, name: string) => Converted
 
 /**
  * Checks a call as the model wrote it, and turns names into the ids of records. A reference also leaves the words that
- * it was given in, under `<name>__ref`; names that begin with two underscores are the engine's own and stay.
+ * it was given in, under `<name>__ref`; names that begin with two underscores are the engine's own, which
+ * only an approved action has.
  */
 export function validateAndResolve(
   descriptor: CapabilityDescriptor,
@@ -42,7 +43,7 @@ export function validateAndResolve(
   }
   const declared = new Set(descriptor.params.map(param => param.name))
   for (const [key, value] of Object.entries(raw)) {
-    if (key.startsWith('__')) checked.push([key, value])
+    if (key.startsWith('__') && context.approved) checked.push([key, value])
     else if (!declared.has(key)) return { error: `Unknown param '${quoted(key)}' for '${descriptor.id}'.` }
   }
   return { params: Object.fromEntries(checked) }

@@ -1,6 +1,8 @@
 import type { CapabilityOutcome, ChiefActionRecord } from '../../../contract/index.ts'
 import { declineDescriptorToken, executeApprovedDescriptor } from '../../capabilities/index.ts'
 import { insertChiefMessage } from '../../conversations/index.ts'
+import { getChiefConfig } from '../../settings/index.ts'
+import { isChiefPaused } from '../pause.ts'
 import { recordOfApproved, stored } from '../turn/index.ts'
 import { begin } from './underWay.ts'
 
@@ -8,7 +10,7 @@ import { begin } from './underWay.ts'
 export async function approve(token: string, sessionId: string): Promise<CapabilityOutcome> {
   const work = begin(sessionId)
   try {
-    const outcome = await executeApprovedDescriptor(token)
+    const outcome = refusal(token) ?? (await executeApprovedDescriptor(token))
     if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
     const { id, status, message } = outcome
     const line =
@@ -22,6 +24,17 @@ export async function approve(token: string, sessionId: string): Promise<Capabil
   } finally {
     work.end()
   }
+}
+
+/** What was proposed before the user told the chief to rest, or to keep its hands off, isn't done either. */
+function refusal(token: string): (CapabilityOutcome & { status: 'error'; message: string }) | null {
+  const reason = isChiefPaused()
+    ? 'System agents are paused. Resume them in Settings → Governance, then ask again.'
+    : !getChiefConfig().inAppControl &&
+      'In-app control is off. Turn it on in Settings → Governance, then ask again.'
+  if (!reason) return null
+  declineDescriptorToken(token)
+  return { status: 'error', id: 'unknown', message: reason }
 }
 
 export function decline(token: string, sessionId: string): { declined: boolean } {

@@ -1,5 +1,6 @@
 import type { ChiefMessage } from '../../../contract/index.ts'
 import type { ChatMessage } from '../../models/index.ts'
+import { asData } from '../screening/index.ts'
 
 /** Stored messages as the model reads them: what an action returned stands before the reply that was written from it. */
 export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] {
@@ -12,7 +13,7 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
     } else if (replay) {
       messages.push({ role: 'user', content: replay })
     }
-    messages.push({ role: message.role, content: message.content })
+    messages.push({ role: message.role, content: asData(message.content) })
   }
   return messages
 }
@@ -20,9 +21,9 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
 function resultLines({ role, actions = [] }: ChiefMessage): string[] {
   if (role !== 'assistant') return []
   return actions.map(({ id, status, readExcerpt }) => {
-    const head = `[capability_result] ${id} ${status.toUpperCase()} — replayed from history: this ran in that turn`
+    const head = `[capability_result] ${asData(id)} ${status.toUpperCase()} — replayed from history: this ran in that turn`
     return readExcerpt
-      ? `${head} and returned the following, which the reply after it was written from:\n${readExcerpt}`
+      ? `${head} and returned the following, which the reply after it was written from:\n${asData(readExcerpt)}`
       : `${head}, and the reply that follows was written from its outcome.`
   })
 }

@@ -1,6 +1,7 @@
 import type { AwarenessFeed } from '../../../contract/index.ts'
 import { actionLogSection } from '../../capabilities/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
+import { asData } from '../screening/index.ts'
 import { awarenessSection } from './awareness.ts'
 import { buildDescriptorPrompt } from './capabilities.ts'
 import { buildGroundingContext } from './grounding.ts'
@@ -25,13 +26,15 @@ export const buildChiefSystemPrompt = (
     '',
     ...environment(),
     '',
-    ...aboutUser(userProfile),
-    '',
-    actionLogSection(ownMemory),
-    '',
-    ...globalMemory(memoryOfAll),
-    '',
-    ...awarenessSection(awareness),
-    buildGroundingContext(DEFAULT_WS_ID),
+    ...[
+      ...aboutUser(userProfile),
+      '',
+      actionLogSection(ownMemory),
+      '',
+      ...globalMemory(memoryOfAll),
+      '',
+      ...awarenessSection(awareness),
+      buildGroundingContext(DEFAULT_WS_ID),
+    ].map(asData),
     ...(inAppControl ? [buildDescriptorPrompt()] : CONTROL_OFF),
   ].join('\n')

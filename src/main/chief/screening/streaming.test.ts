@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { sanitizeForDisplay } from './display.ts'
 import { screenReply } from './reply.ts'
-import { shownSoFar } from './streaming.ts'
+import { createScreen } from './streaming.ts'
 import { CALL_TAGS } from './tags.ts'
 
 const action = '<capability_action>\n{"id":"hidden","params":{"text":"a > b"}}\n</capability_action>'
@@ -22,24 +22,35 @@ const REPLIES: readonly (readonly [reply: string, shown: string])[] = [
   ['Cut off <capability_act', 'Cut off '],
   ['Cut off </inv', 'Cut off '],
   ['Cut off <', 'Cut off '],
+  [
+    'Use `Array<string>[]`, not ``a`<b>``, <b>never</b> 5` <i>or</i>',
+    'Use `Array<string>[]`, not ``a`<b>``, never 5` <i>or</i>',
+  ],
+  [
+    'So:\n```jsx\n<p>{x}</p>\n\n<a b="``">\n```\n<i>Done</i>',
+    'So:\n```jsx\n<p>{x}</p>\n\n<a b="``">\n```\nDone',
+  ],
+  ['In `<invoke name="hidden">`', 'In `'],
 ]
 
+/** What is seen of a reply that arrives in these pieces. */
+function seenOf(pieces: Iterable<string>) {
+  const screen = createScreen()
+  const seen = [...pieces].map(screen.take).join('')
+  return { seen, last: seen + screen.end() }
+}
+
 test.each(REPLIES)('at no cut of a stream a part of a call or a tag is seen: %j', (reply, expected) => {
-  let seen = ''
   for (let end = 0; end <= reply.length; end++) {
-    const shown = shownSoFar(reply.slice(0, end))
-    if (shown.length > seen.length) {
-      expect(shown.startsWith(seen)).toBe(true)
-      seen = shown
-    }
-    expect(seen).not.toMatch(/hidden|<\/?[a-z_]*$|<\/?[a-z_]+>/i)
-    // The stream may also end here.
-    const last = shownSoFar(reply.slice(0, end), true)
+    const { seen, last } = seenOf(reply.slice(0, end))
+    expect(expected.startsWith(seen)).toBe(true)
+    // The stream may also end here, and it may have come in one piece.
+    expect(seenOf([reply.slice(0, end)]).last).toBe(last)
     expect(last).not.toMatch(/hidden/)
     const fragment = /(?:^|\s)<\/?([\w:]*)$/.exec(last)?.[1]?.toLowerCase()
     expect(CALL_TAGS.filter(tag => fragment !== undefined && tag.startsWith(fragment))).toEqual([])
   }
-  expect(shownSoFar(reply, true)).toBe(expected)
+  expect(seenOf(reply).last).toBe(expected)
 })
 
 test.each([

@@ -1,6 +1,7 @@
 import type { ChiefActionRecord } from '../../../contract/index.ts'
 import { type DispatchOutcome, getDescriptor } from '../../capabilities/index.ts'
 import { firstPart } from '../../text/index.ts'
+import { asData } from '../screening/index.ts'
 import { titleOf } from '../titles.ts'
 
 export type SettledOutcome = Exclude<DispatchOutcome, { readonly status: 'proposal' }>
@@ -41,15 +42,21 @@ export const stored = ({ id, status, readExcerpt }: ChiefActionRecord): ChiefAct
 })
 
 /** What the model is told of an action that it asked for. */
-export function resultMessage(outcome: SettledOutcome): string {
-  const head = `[capability_result] ${outcome.id} ${outcome.status.toUpperCase()} — `
+export const resultMessage = (outcome: SettledOutcome): string =>
+  `[capability_result] ${asData(`${outcome.id} ${outcome.status.toUpperCase()} — ${resultOf(outcome)}`)}`
+
+function resultOf(outcome: SettledOutcome): string {
   if (outcome.status === 'done') {
     const body = contentOf(outcome) ?? JSON.stringify(outcome.result ?? null)
-    return `${head}${outcome.evidence}\n${firstPart(body, RESULT_CHARS)}`
+    return `${outcome.evidence}\n${firstPart(body, RESULT_CHARS)}`
   }
   const evidence = 'evidence' in outcome && outcome.evidence ? ` (${outcome.evidence})` : ''
-  return `${head}${outcome.message}${evidence}`
+  return `${outcome.message}${evidence}`
 }
+
+/** Whether the result is text from somewhere, not the engine's word on what it did. */
+export const isRead = (outcome: SettledOutcome): boolean =>
+  Boolean(getDescriptor(outcome.id)?.read) || contentOf(outcome) !== undefined
 
 function contentOf(outcome: SettledOutcome): string | undefined {
   if (outcome.status !== 'done') return undefined

@@ -29,14 +29,16 @@ export async function chiefChatFull(
   setOverlayState('thinking')
   let turn: Turn
   try {
+    const prepared = prepareTurn(chiefAgentId, userMessage, history)
     turn = {
-      ...prepareTurn(chiefAgentId, userMessage, history),
+      ...prepared,
       context: {
         workspaceId: DEFAULT_WS_ID,
         chiefAgentId,
         sessionId,
         approved: false,
         triggeringMessage: userMessage,
+        heard: prepared.heard,
       },
       actions: [],
       speech: startSpeech(sessionId, turnId),

@@ -1,8 +1,12 @@
-import { answerWithFailover, type ChatMessage } from '../../models/index.ts'
+import { CUT_OFF } from '../../../contract/chief.ts'
+import { type ChatMessage, callWithFailover } from '../../models/index.ts'
+import { firstPart } from '../../text/index.ts'
 import { sendOverlayEvent } from '../../voice/index.ts'
-import { shownSoFar } from '../screening/index.ts'
+import { createScreen, withoutTagFragment } from '../screening/index.ts'
 
 const MAX_TOKENS = 1200
+/** No answer of so many tokens is nearly as long. Some servers heed no limit. */
+const MAX_LENGTH = 100_000
 
 interface Listener {
   /** Receives the next piece that may be shown. */
@@ -12,40 +16,41 @@ interface Listener {
   readonly signal?: AbortSignal
 }
 
-/** Asks the model for one reply, and answers it whole. */
+/** Asks the model for one reply, and answers it whole; one that may not grow longer says so at its end. */
 export async function callChiefModel(
   systemPrompt: string,
   messages: readonly ChatMessage[],
   { onText, onNewAnswer, signal }: Listener = {},
 ): Promise<string> {
   let reply = ''
-  let shown = 0
-
-  function show(isComplete = false): void {
-    const text = shownSoFar(reply, isComplete)
-    if (text.length <= shown) return
-    onText?.(text.slice(shown))
-    shown = text.length
+  let screen = createScreen()
+  let isCutOff = false
+  const onCutOff = () => {
+    isCutOff = true
+  }
+  const show = (text: string) => {
+    if (text) onText?.(text)
+  }
+  const startAgain = () => {
+    reply = ''
+    screen = createScreen()
+    onNewAnswer?.()
   }
 
-  const answer = await answerWithFailover(
-    'tools',
-    { messages, systemPrompt, maxTokens: MAX_TOKENS },
-    {
-      caller: 'chief',
-      signal,
-      onText(text) {
-        sendOverlayEvent('chief:pulse', { rate: 0.7 })
-        reply = (reply + text).trimStart()
-        show()
-      },
-      onNewAnswer() {
-        reply = ''
-        shown = 0
-        onNewAnswer?.()
-      },
-    },
-  )
-  show(true)
-  return answer.trim()
+  const request = { messages, systemPrompt, maxTokens: MAX_TOKENS, onCutOff }
+  const options = { caller: 'chief', signal, onNewAnswer: startAgain }
+  for await (const piece of callWithFailover('tools', request, options)) {
+    sendOverlayEvent('chief:pulse', { rate: 0.7 })
+    const text = reply ? piece : piece.trimStart()
+    const room = MAX_LENGTH - reply.length
+    const next = text.length > room ? firstPart(text, room) : text
+    reply += next
+    show(screen.take(next))
+    if (text.length > room) {
+      onCutOff()
+      break
+    }
+  }
+  show(screen.end())
+  return isCutOff ? `${withoutTagFragment(reply.trim())}\n\n${CUT_OFF}` : reply.trim()
 }

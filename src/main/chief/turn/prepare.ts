@@ -4,6 +4,7 @@ import type { ChatMessage } from '../../models/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../storage/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
+import { asData } from '../screening/index.ts'
 
 /** How many stored messages the model reads again. */
 export const HISTORY = 20
@@ -31,12 +32,22 @@ export function prepareTurn(chiefAgentId: string, userMessage: string, history: 
     inAppControl,
     ownMemory,
   )
-  return { systemPrompt, inAppControl, messages: conversation(userMessage, history) }
+  const messages = conversation(userMessage, history)
+  return {
+    systemPrompt,
+    inAppControl,
+    messages,
+    given: [systemPrompt, ...messages.map(({ content }) => content)],
+    heard: {
+      fromUser: [...history.flatMap(({ role, content }) => (role === 'user' ? content : [])), userMessage],
+      fromOutside: history.flatMap(({ actions = [] }) => actions.flatMap(action => action.readExcerpt ?? [])),
+    },
+  }
 }
 
 function conversation(userMessage: string, history: readonly ChiefMessage[]): ChatMessage[] {
   const recent = history.slice(-HISTORY).filter(({ role, content }) => role === 'user' || !ECHO.test(content))
-  const messages = [...historyForModel(recent), { role: 'user' as const, content: userMessage }]
+  const messages = [...historyForModel(recent), { role: 'user' as const, content: asData(userMessage) }]
   // Vendors refuse a conversation that the model begins.
   return messages.slice(messages.findIndex(({ role }) => role === 'user'))
 }

@@ -2,9 +2,16 @@ import type { ChiefActionRecord, CuTaskProposal, SkillAcquisitionResult } from '
 import type { DispatchContext, DispatchOutcome } from '../../capabilities/index.ts'
 import type { ChatMessage } from '../../models/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
-import { findAction, sanitizeForDisplay, screenReply } from '../screening/index.ts'
+import {
+  asOwnWords,
+  findAction,
+  sanitizeForDisplay,
+  screenReply,
+  type Unquoted,
+  unquoted,
+} from '../screening/index.ts'
 import { act } from './act.ts'
-import { recordOf, resultMessage, type SettledOutcome } from './actionRecord.ts'
+import { isRead, recordOf, resultMessage, type SettledOutcome } from './actionRecord.ts'
 import { corrections } from './corrections.ts'
 import { faultOf } from './faults.ts'
 import { callChiefModel } from './model.ts'
@@ -15,6 +22,7 @@ const MAX_ACTIONS_PER_TURN = 4
 
 const CONTROL_OFF =
   'I did not do anything: in-app control is off. You can turn it on in Settings → Governance.'
+const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.'
 const NOTHING_SAID = 'I have no answer to that. Please ask me again in other words.'
 
 export interface Turn {
@@ -22,6 +30,10 @@ export interface Turn {
   readonly inAppControl: boolean
   readonly context: DispatchContext
   readonly messages: ChatMessage[]
+  /** Every text in which the model may have read an action that isn't its own. */
+  readonly given: string[]
+  /** The same of the context, to which the turn adds what it reads. */
+  readonly heard: { readonly fromOutside: string[] }
   readonly actions: ChiefActionRecord[]
   readonly speech: Speech
   readonly signal: AbortSignal | undefined
@@ -41,12 +53,14 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
   }
 
   for (let round = 0; round <= maxRounds; round++) {
-    const reply = await ask(turn)
+    const answer = await ask(turn)
+    const { reply, isQuoting } = answer
     const action = turn.inAppControl ? findAction(reply) : null
     if (!action) {
       const screened = screenReply(reply)
-      const fault = faultOf(screened, { actions, nudges, round, maxRounds })
-      if (!fault) return said(turn, finalText(turn, reply, screened.text), speech.narrations)
+      // Told to act, the model would put the quoted action into words of its own.
+      const fault = isQuoting ? null : faultOf(screened, { actions, nudges, round, maxRounds })
+      if (!fault) return said(turn, finalText(turn, answer, screened.text), speech.narrations)
       console.warn(`[Chief] ${fault.warning}`)
       if (fault.isNudge) nudges++
       correct(reply, turn.inAppControl ? fault.correction : corrections.controlOff)
@@ -59,7 +73,7 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
     if (round === maxRounds) {
       answerWith(reply, corrections.actionCap(MAX_ACTIONS_PER_TURN))
       const closing = await ask(turn)
-      return said(turn, finalText(turn, closing, screenReply(closing).text))
+      return said(turn, finalText(turn, closing, screenReply(closing.reply).text))
     }
 
     signal?.throwIfAborted()
@@ -70,22 +84,28 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
     const ending = handedOver(turn, outcome)
     if (ending) return ending
     actions.push(recordOf(outcome))
-    answerWith(reply, resultMessage(outcome))
+    const result = resultMessage(outcome)
+    turn.given.push(result)
+    if (isRead(outcome)) turn.heard.fromOutside.push(result)
+    answerWith(reply, result)
   }
   return { type: 'text', content: 'I hit an internal loop limit — please try again.', actions }
 }
 
-function ask({ systemPrompt, messages, speech, signal }: Turn): Promise<string> {
+async function ask({ systemPrompt, messages, given, speech, signal }: Turn): Promise<Unquoted> {
   speech.begin()
-  return callChiefModel(systemPrompt, messages, {
+  const reply = await callChiefModel(systemPrompt, messages, {
     onText: speech.write,
     onNewAnswer: speech.withdraw,
     signal,
   })
+  return unquoted(reply, given)
 }
 
 /** A user who is told nothing, or of an action that can't have happened, would wait for it. */
-function finalText({ inAppControl }: Turn, reply: string, text: string): string {
+function finalText({ inAppControl }: Turn, { reply, isQuoting }: Unquoted, words: string): string {
+  const text = asOwnWords(words)
+  if (isQuoting) return `${text}\n\n${ONLY_QUOTED}`
   if (!inAppControl && findAction(reply)) return `${text}\n\n${CONTROL_OFF}`
   return sanitizeForDisplay(text) ? text : NOTHING_SAID
 }
@@ -104,7 +124,8 @@ function proposed(
   { speech, actions }: Turn,
   outcome: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): ChiefTurnResult {
-  const { token, id, gate, title, paramsSummary } = outcome
+  const { token, id, gate, title } = outcome
+  const paramsSummary = asOwnWords(outcome.paramsSummary)
   const line =
     gate === 'destructive'
       ? `This is a destructive action — please confirm: ${title} (${paramsSummary}).`

@@ -26,7 +26,7 @@ export function registerMemoryNoteHandlers(): void {
   handleOr(
     'memory:recall',
     () => [],
-    (query, max) => recallMemory(query, max ?? undefined),
+    (query, max, scope) => recallMemory(query, max ?? undefined, scope ?? undefined),
   )
   handleOr('memory:getStats', () => NO_STATS, getMemoryStats)
   handleOk('memory:writeManual', ({ text, agentName = 'Unknown', projectId }) => {

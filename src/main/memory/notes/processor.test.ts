@@ -73,15 +73,16 @@ test.each([
   await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 1, archive: 1 })
 })
 
-test('of two tasks that finish together one waits, and start-up makes all that wait into notes', async () => {
+test('tasks that finish together become a note each, also while start-up is at those that waited', async () => {
+  saveMemoryManagerConfig({ onboardingComplete: false })
+  finish('Waited')
+  saveMemoryManagerConfig({ onboardingComplete: true })
   openai.always(answer({}))
-  finish('First')
-  finish('Second')
-  await expect.poll(places, PATIENTLY).toEqual({ staging: 1, vault: 1, archive: 1 })
-  finish('Third')
-  await expect.poll(places, PATIENTLY).toEqual({ staging: 1, vault: 2, archive: 2 })
   processWaitingNotes()
-  await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 3, archive: 3 })
+  for (const task of ['First', 'Second', 'Third']) finish(task)
+  processWaitingNotes()
+  await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 4, archive: 4 })
+  expect(openai.asked).toHaveLength(4)
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { MemoryManagerConfig } from '../../../contract/index.ts'
 import { getApiKey } from '../../keys/index.ts'
 import { answerWithFailover } from '../../models/index.ts'
@@ -9,8 +10,8 @@ import { digestPrompt } from './prompt.ts'
 import { archiveStagingNote, listStagingNotes, type StagingNote, writeStagingNote } from './staging.ts'
 import { listVaultNotes, writeVaultNote } from './vault.ts'
 
-/** One note at a time. One that comes in between waits for the next start. */
-let isProcessing = false
+/** The end of the line: notes are made one at a time, since each looks for connections to those before it. */
+let last: Promise<void> = Promise.resolve()
 
 /**
  * Keeps the result of a finished task. The memory manager makes a note of it at once when it is set up. The task has
@@ -42,14 +43,19 @@ export async function processAllStagingNotes(config: MemoryManagerConfig): Promi
   for (const { path, note } of listStagingNotes()) await processNewStagingNote(path, note, config)
 }
 
-/** Never fails: a note that couldn't be made is tried again at the next start. */
-export async function processNewStagingNote(
+/** Waits for its turn. Never fails: a note that couldn't be made is tried again at the next start. */
+export function processNewStagingNote(
   path: string,
   note: StagingNote,
   config: MemoryManagerConfig,
 ): Promise<void> {
-  if (isProcessing) return
-  isProcessing = true
+  last = last.then(() => processNote(path, note, config))
+  return last
+}
+
+async function processNote(path: string, note: StagingNote, config: MemoryManagerConfig): Promise<void> {
+  // It can stand in the line twice.
+  if (!existsSync(path)) return
   try {
     await makeVaultNote(note, config)
     archiveStagingNote(path)
@@ -60,8 +66,6 @@ export async function processNewStagingNote(
     })
   } catch (error) {
     console.warn(`[MemoryManager] Failed to process note: ${(error as Error).message}`)
-  } finally {
-    isProcessing = false
   }
 }
 

@@ -1,19 +1,23 @@
 import { readFileSync } from 'node:fs'
-import type { RecallHit } from '../../../contract/index.ts'
+import type { MemoryScope, RecallHit } from '../../../contract/index.ts'
 import { parseFrontmatter } from '../../artifacts/index.ts'
-import { ensureMemoryDirs, VAULT_DIR } from './folders.ts'
+import { ensureMemoryDirs, resolveVaultDir } from './folders.ts'
 import { extractTitle, toldIn } from './frontmatter.ts'
 import { knownFiles } from './knownFiles.ts'
 import { fold, SHORTEST, scoreOf, weigh, wordsOf } from './words.ts'
 
 const indexed = knownFiles(path => wordsOf(readFileSync(path, 'utf8')))
 
-/** The notes of the default vault in which the query's words occur most often. */
-export function recallMemory(query: string, maxResults = 5): RecallHit[] {
+/** The notes in which the query's words occur most often, of the default vault or another. */
+export function recallMemory(
+  query: string,
+  maxResults = 5,
+  scope: MemoryScope = { type: 'default' },
+): RecallHit[] {
   const keywords = keywordsOf(query)
   if (keywords.length === 0) return []
   ensureMemoryDirs()
-  const files = indexed(VAULT_DIR)
+  const files = indexed(resolveVaultDir(scope))
   const weights = weigh(keywords)
   return files
     .map(({ name, path, content }) => ({ name, path, score: scoreOf(content, weights) }))

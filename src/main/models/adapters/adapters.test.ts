@@ -62,6 +62,16 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
     expect(vendor.asked).toHaveLength(before + 1)
   })
 
+  it('tells when an answer has grown as long as it may', async () => {
+    const limits: number[] = []
+    const asked = request({ maxTokens: 300, onCutOff: limit => limits.push(limit) })
+    vendor.next('Whole.', { text: 'Half of', cutOff: true })
+    await hear(adapter, asked)
+    expect(limits).toEqual([])
+    expect(await hear(adapter, asked)).toEqual({ text: 'Half of' })
+    expect(limits).toEqual([300])
+  })
+
   describe('that falls silent', () => {
     afterEach(() => {
       delete process.env.DUVEVOV_MODEL_SILENCE_MS

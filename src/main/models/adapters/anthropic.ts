@@ -115,6 +115,7 @@ export class AnthropicAdapter implements ProviderAdapter {
     return streamAnswer({
       name: this.name,
       answer: messageStream(this.name, request),
+      onCutOff: () => request.onCutOff?.(body.max_tokens),
       signal,
       ask: async call =>
         (await this.#connect()).messages.create({ ...body, stream: true }, { signal: call }).asResponse(),
@@ -126,14 +127,17 @@ export class AnthropicAdapter implements ProviderAdapter {
     const body = { ...bodyOf(request, 1000), tools: request.tools as Anthropic.ToolUnion[] }
     const messages: Anthropic.MessageParam[] = [...body.messages]
     let text = ''
+    let isCutOff = false
     for (let calls = 0; calls < SEARCH_CALLS; calls++) {
       const { content, stop_reason } = await this.#ask({ ...body, messages }, signal)
       const texts = content.flatMap(block => (block.type === 'text' ? [block.text] : []))
       if (texts.length > 0) text = texts.join('\n')
+      if (stop_reason === 'max_tokens') isCutOff = true
       if (stop_reason !== 'tool_use') break
       messages.push({ role: 'assistant', content }, { role: 'user', content: content.flatMap(searched) })
     }
     if (text) yield text
+    if (isCutOff) request.onCutOff?.(body.max_tokens)
   }
 
   async #ask(body: Body, signal?: AbortSignal): Promise<Anthropic.Message> {
@@ -183,6 +187,7 @@ const searched = (block: Anthropic.ContentBlock): Anthropic.ToolResultBlockParam
 
 function messageStream(name: string, { onThinking, onUsage }: ChatRequest): Answer {
   let over = false
+  let isCutOff = false
   let block = 'text'
   let inputTokens = 0
   let outputTokens = 0
@@ -205,6 +210,7 @@ function messageStream(name: string, { onThinking, onUsage }: ChatRequest): Answ
         return undefined
       case 'message_delta':
         outputTokens = event.usage?.output_tokens ?? outputTokens
+        isCutOff = event.delta.stop_reason === 'max_tokens'
         return undefined
       case 'message_stop':
         over = true
@@ -214,5 +220,5 @@ function messageStream(name: string, { onThinking, onUsage }: ChatRequest): Answ
     }
   }
 
-  return { take, state: () => (over ? 'over' : 'open') }
+  return { take, state: () => (over ? 'over' : 'open'), isCutOff: () => isCutOff }
 }

@@ -13,6 +13,7 @@ interface Tags {
 interface Piece {
   readonly message?: { readonly content?: string }
   readonly done?: boolean
+  readonly done_reason?: string
   readonly error?: string
 }
 
@@ -57,17 +58,19 @@ export class OllamaAdapter implements ProviderAdapter {
   }
 
   chat(request: ChatRequest, signal?: AbortSignal) {
+    const { maxTokens = 1000 } = request
     return streamAnswer({
       name: this.name,
       answer: ollamaAnswer(),
+      onCutOff: () => request.onCutOff?.(maxTokens),
       signal,
-      ask: call => this.#ask(request, call),
+      ask: call => this.#ask(request, maxTokens, call),
     })
   }
 
-  async #ask(request: ChatRequest, signal: AbortSignal): Promise<Response> {
+  async #ask(request: ChatRequest, maxTokens: number, signal: AbortSignal): Promise<Response> {
     const address = `${this.#base}/api/chat`
-    const { model, maxTokens = 1000 } = request
+    const { model } = request
     const response = await send(address, {
       json: { model, messages: withSystemPrompt(request), stream: true, options: { num_predict: maxTokens } },
       timeoutMs: silenceLimit(),
@@ -83,12 +86,15 @@ export class OllamaAdapter implements ProviderAdapter {
 /** One JSON record a line. */
 function ollamaAnswer(): Answer {
   let over = false
+  let isCutOff = false
   return {
     state: () => (over ? 'over' : 'open'),
+    isCutOff: () => isCutOff,
     take(line) {
       const piece = parse(line)
       if (piece?.error) throw new ExplainedError(piece.error, `Ollama could not answer: ${piece.error}`)
       if (piece?.done) over = true
+      if (piece?.done_reason === 'length') isCutOff = true
       return piece?.message?.content
     },
   }

@@ -108,6 +108,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     return streamAnswer({
       name: this.name,
       answer: completion(this.name),
+      onCutOff: () => request.onCutOff?.(maxTokens),
       signal,
       ask: async call =>
         (await this.#connect()).chat.completions
@@ -190,8 +191,10 @@ interface Chunk {
 /** Some servers close without the last word "[DONE]", after a reason to finish. */
 function completion(name: string): Answer {
   let state: ReturnType<Answer['state']> = 'open'
+  let isCutOff = false
   return {
     state: () => state,
+    isCutOff: () => isCutOff,
     take(line) {
       if (!line.startsWith('data:')) return undefined
       const data = line.slice(5).trim()
@@ -201,6 +204,7 @@ function completion(name: string): Answer {
       }
       const choice = parseEvent<Chunk>(name, data).choices?.[0]
       if (choice?.finish_reason) state = 'whole'
+      if (choice?.finish_reason === 'length') isCutOff = true
       return choice?.delta?.content ?? undefined
     },
   }

@@ -7,12 +7,15 @@ export interface Answer {
   readonly take: (line: string) => string | undefined
   /** "open": more has to come. "whole": more may come. "over": nothing will. */
   readonly state: () => 'open' | 'whole' | 'over'
+  /** Whether the vendor ended it because it had grown as long as it may. */
+  readonly isCutOff: () => boolean
 }
 
 interface Asked {
   readonly name: string
   readonly ask: (signal: AbortSignal) => Promise<Response>
   readonly answer: Answer
+  readonly onCutOff: () => void
   readonly signal?: AbortSignal
 }
 
@@ -23,7 +26,7 @@ const FAREWELL_MS = 100
 export const silenceLimit = () => Number(process.env.DUVEVOV_MODEL_SILENCE_MS) || 5 * 60_000
 
 /** Sends a request and yields the answer's text as it arrives. Only an answer that the vendor completed ends well. */
-export async function* streamAnswer({ name, ask, answer, signal }: Asked) {
+export async function* streamAnswer({ name, ask, answer, onCutOff, signal }: Asked) {
   signal?.throwIfAborted()
   const call = new AbortController()
   let cancelled = false
@@ -61,6 +64,7 @@ export async function* streamAnswer({ name, ask, answer, signal }: Asked) {
       }
     }
     if (answer.state() === 'open') throw brokenOff(name)
+    if (answer.isCutOff()) onCutOff()
     if (reader) await leave(reader, call)
   } catch (error) {
     if (call.signal.aborted) throw call.signal.reason

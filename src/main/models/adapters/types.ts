@@ -28,6 +28,8 @@ export interface ChatRequest {
   readonly onThinking?: (text: string, done: boolean) => void
   /** At most once a call. Without a report the usage is unknown, not zero. */
   readonly onUsage?: (usage: Usage) => void
+  /** After the last text of an answer that may not grow longer, and so ends in the middle: the tokens that it had. */
+  readonly onCutOff?: (limit: number) => void
 }
 
 export interface ToolSelection {

@@ -26,6 +26,7 @@ async function open(disk: Record<string, string>) {
     adminRead,
     adminWrite,
     alert: () => page.querySelector('[role=alert]')?.textContent ?? null,
+    isSaved: () => page.querySelector('[role=status]') !== null,
     isChanged: () => page.textContent?.includes('UNSAVED CHANGES'),
     show: (id: string) => rerender(<AgentFilesPanel agent={agent(id)} C={{}} />),
   }
@@ -73,7 +74,7 @@ test('reloading drops the user’s text only where the file has not changed as w
 
 test('what was not saved waits beside its file while the user is elsewhere', async () => {
   const disk = { 'ada/Soul.md': 'one', 'ada/Learn.md': 'two' }
-  const { show } = await open(disk)
+  const { show, isSaved } = await open(disk)
   await show('ada')
   await type('mine')
   await invoke('agent-file-tab.Learn.md')
@@ -83,11 +84,12 @@ test('what was not saved waits beside its file while the user is elsewhere', asy
   await invoke('agent-file-tab.Soul.md')
   expect([shown(), setAside()]).toEqual(['one', 'mine'])
 
-  await type('mine')
+  await type('mine, and more')
   await invoke('save-3')
+  expect([setAside(), isSaved()]).toEqual([undefined, true])
   await invoke('agent-file-tab.Learn.md')
   await invoke('agent-file-tab.Soul.md')
-  expect([shown(), setAside()]).toEqual(['mine', undefined])
+  expect([shown(), setAside(), isSaved()]).toEqual(['mine, and more', undefined, false])
 })
 
 test('an answer for a file that was left, or a save that ends late, changes nothing else', async () => {

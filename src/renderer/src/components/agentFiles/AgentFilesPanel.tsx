@@ -74,6 +74,11 @@ export function AgentFilesPanel({ agent, C }: AgentFilesPanelProps) {
             UNSAVED CHANGES
           </span>
         )}
+        {opened.saved && !opened.changed && (
+          <span className="caption" role="status">
+            ✓ SAVED
+          </span>
+        )}
       </div>
       <ErrorLine ref={reveal} style={warning}>
         {opened.notice}

@@ -12,6 +12,8 @@ interface FileState {
   readonly baseline: string | null
   readonly reading: boolean
   readonly saving: boolean
+  /** The text has been stored, and nothing has happened to it since. */
+  readonly saved: boolean
   /** What went wrong last, as a sentence. */
   readonly notice: string | null
   /** The user's own text that was never saved, where the one from disk has taken its place. */
@@ -28,6 +30,7 @@ const opening = (agentId: string, file: string): FileState => ({
   baseline: null,
   reading: true,
   saving: false,
+  saved: false,
   notice: null,
   setAside: unsaved.get(place(agentId, file)) ?? '',
 })
@@ -79,12 +82,12 @@ export function useAgentFile(agentId: string) {
     if (latest.current.saving) return
     if (latest.current.reading) return { ok: false, error: `${file} is still being read. Try again.` }
     const since = reading.current
-    setState(last => ({ ...last, saving: true, notice: null }))
+    setState(last => ({ ...last, saving: true, saved: false, notice: null }))
     const notice = await window.tavik.agentFiles
       .adminWrite(agentId, file, content, baseline)
       .then(() => null, refusal(file))
     if (reading.current === since) {
-      setState(last => ({ ...last, saving: false, notice, baseline: notice ? last.baseline : content }))
+      setState(last => ({ ...last, saving: false, notice, ...(!notice && stored(last, content)) }))
     }
     if (notice) return { ok: false, error: notice }
   }
@@ -95,11 +98,18 @@ export function useAgentFile(agentId: string) {
     type: (content: string) => setState(last => ({ ...last, content })),
     /** Done once the file can be read in the editor. */
     open,
-    reload: () => read(last => ({ ...last, reading: true, saving: false })),
+    reload: () => read(last => ({ ...last, reading: true, saving: false, saved: false })),
     save,
     discardSetAside: () => setState(last => ({ ...last, setAside: '' })),
   }
 }
+
+/** Once the file holds all of what was set aside, nothing of the user's is missing. */
+const stored = ({ setAside }: FileState, content: string) => ({
+  baseline: content,
+  saved: true,
+  setAside: content.includes(setAside.trim()) ? '' : setAside,
+})
 
 const readFile = (agentId: string, file: string) =>
   window.tavik.agentFiles.adminRead(agentId, file).then(

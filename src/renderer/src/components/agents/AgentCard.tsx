@@ -32,7 +32,7 @@ export const AgentCard = memo(function AgentCard({
   onEdit,
 }: AgentCardProps) {
   const { id, name, role } = agent
-  const { expanded, trust, error, toggle } = useTrust(id, { since, waits })
+  const { expanded, trust, error, toggle } = useTrust(id)
   const state = waits ? 'waiting' : since ? 'running' : null
 
   const card = useRef<HTMLLIElement>(null)

@@ -1,7 +1,7 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { AgentTrustStats, TrustEvidence } from '../../../../contract/index.ts'
-import { toggled, useAction, useLatest } from '../../../shared/index.ts'
-import type { Work } from '../work/work.ts'
+import { toggled, useAction } from '../../../shared/index.ts'
+import { useRefresh } from '../views/useRefresh.ts'
 
 export interface Trust {
   readonly stats: AgentTrustStats
@@ -9,17 +9,14 @@ export interface Trust {
   readonly last: TrustEvidence | undefined
 }
 
-/** The evidence behind an agent's trust level: read when the card expands, and again when its work changes. */
-export function useTrust(agentId: string, { since, waits }: Work) {
+/** The evidence behind an agent's trust level: read when the card expands, and kept up to date. */
+export function useTrust(agentId: string) {
   const [expanded, setExpanded] = useState(false)
   const [trust, setTrust] = useState<Trust | null>(null)
   const { run, error } = useAction(async () => setTrust(await readTrust(agentId)))
 
-  const shown = useLatest(expanded)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: work that ends or begins changes the evidence
-  useEffect(() => {
-    if (shown.current) void run()
-  }, [since, waits, shown, run])
+  // Short work is over before anyone sees it run, and the user judges it later.
+  useRefresh(() => expanded && run(), 2)
 
   return {
     expanded,

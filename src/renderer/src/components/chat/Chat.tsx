@@ -106,7 +106,7 @@ export function Chat({ lying }: { lying: boolean }) {
         )}
       </div>
       {active && (
-        <Composer conversation={active} field={field} openings={openings} isCovered={log.isOpen && !lying} />
+        <Composer conversation={active} field={field} openings={openings} isCovered={log.isUsers && !lying} />
       )}
     </div>
   )

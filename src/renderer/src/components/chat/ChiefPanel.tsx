@@ -4,6 +4,7 @@ import { ErrorLine } from '../controls/ErrorLine.tsx'
 import styles from './ChiefPanel.module.css'
 import { HrOffer } from './HrOffer.tsx'
 import { EntryRow } from './said/EntryRow.tsx'
+import { GoOn } from './said/GoOn.tsx'
 import { NextRow } from './said/NextRow.tsx'
 import { SendAgain } from './said/SendAgain.tsx'
 import { TrustOffer } from './said/TrustOffer.tsx'
@@ -66,6 +67,7 @@ export function ChiefPanel({ conversation: id, isActive }: ChiefPanelProps) {
             {next !== null && <NextRow text={next} conversation={id} />}
           </ol>
           {last && turns.length === 0 && <SendAgain last={last} conversation={id} />}
+          {last && turns.length === 0 && <GoOn last={last} conversation={id} />}
           {isActive && turns.length === 0 && entries.length > 0 && <TrustOffer />}
         </div>
       </div>

@@ -18,6 +18,8 @@ export function useLog() {
 
   return {
     isOpen: openedBy !== null,
+    /** Who is writing in the chat goes on under a list that the chief has opened. */
+    isUsers: openedBy === 'user',
     close: () => setOpenedBy(null),
     toggle(event: MouseEvent) {
       const isOpen = toggled(openedBy !== null, event)

@@ -1,5 +1,6 @@
 import { type FocusEvent, type ReactNode, useRef } from 'react'
 import { RegButton, type RegButtonProps } from '../../../shared/index.ts'
+import { usePressBeside } from './beside.ts'
 import styles from './Menu.module.css'
 import { useLayer } from './useLayer.ts'
 
@@ -11,14 +12,16 @@ interface MenuProps {
   children: ReactNode
 }
 
-/** A small list that hangs below its button's right edge and closes when the focus leaves both. */
+/** A small list that hangs below its button's right edge and closes when the user turns to anything else. */
 export function Menu({ open, onClose, opener, children }: MenuProps) {
+  const anchor = useRef<HTMLDivElement>(null)
+  usePressBeside(anchor, open, onClose)
   const closeWhenLeft = (event: FocusEvent) => {
     if (open && !event.currentTarget.contains(event.relatedTarget)) onClose()
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only notices where the focus goes
-    <div className={styles.anchor} onBlur={closeWhenLeft}>
+    <div ref={anchor} className={styles.anchor} onBlur={closeWhenLeft}>
       {opener}
       {open && <List onClose={onClose}>{children}</List>}
     </div>

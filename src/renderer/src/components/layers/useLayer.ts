@@ -1,7 +1,9 @@
 import { type RefObject, useEffect } from 'react'
 import { useLatest } from '../../../shared/index.ts'
+import { isKeyboardKept, takesText } from '../../lib/player/keyboard.ts'
+import { fieldBeneath } from './beside.ts'
 
-interface Layer {
+export interface Layer {
   readonly element: HTMLElement
   readonly holdsFocus: boolean
   close(): void
@@ -18,10 +20,13 @@ interface Options {
 /** Open layers, the topmost last. */
 const layers: Layer[] = []
 
+/** Where the user has pressed beside the topmost: they may mean to write there once it has closed. */
+let beneath: HTMLElement | undefined
+
 /**
  * Makes an element a layer over the page: it takes the focus when it opens (an element with `data-first-focus`,
  * or itself), Escape closes it while it is the topmost, and the focus goes back to where it came from, or to the
- * layer below when that is gone.
+ * layer below when that is gone. One that the chief opens leaves the focus where it is.
  */
 export function useLayer(
   ref: RefObject<HTMLElement | null>,
@@ -34,16 +39,23 @@ export function useLayer(
     if (!open || !element) return
     const opener = document.activeElement
     const layer: Layer = { element, holdsFocus, close: () => close.current() }
-    if (layers.push(layer) === 1) document.addEventListener('keydown', handleKey)
+    if (layers.push(layer) === 1) {
+      document.addEventListener('keydown', handleKey)
+      document.addEventListener('pointerdown', handlePress, true)
+    }
     const first = element.querySelector<HTMLElement>('[data-first-focus]') ?? element
     first.focus({ preventScroll: true })
 
     return () => {
       layers.splice(layers.indexOf(layer), 1)
-      if (layers.length === 0) document.removeEventListener('keydown', handleKey)
       const focused = document.activeElement
       const free = !focused || focused === document.body || element.contains(focused)
-      const heir = opener?.isConnected ? opener : layers.at(-1)?.element
+      const heir = beneath ?? (opener?.isConnected ? opener : layers.at(-1)?.element)
+      beneath = undefined
+      if (layers.length === 0) {
+        document.removeEventListener('keydown', handleKey)
+        document.removeEventListener('pointerdown', handlePress, true)
+      }
       if (free && heir instanceof HTMLElement) heir.focus({ preventScroll: true })
     }
   }, [ref, holdsFocus, open, close])
@@ -51,15 +63,26 @@ export function useLayer(
 
 /**
  * Closes what lies over a control that the chief is about to use, as Escape does: the user watches, and may have to
- * press it themselves. What closing would decide for them stays, and so does the layer that this very control opens.
+ * press it themselves. What closing would decide for them stays, what they are writing in, and the layer that this
+ * very control opens.
  */
 export function uncover(control: Element): void {
   for (const { element, close } of layers.toReversed()) {
     const { opener, decision } = element.closest<HTMLElement>('[data-layer]')?.dataset ?? {}
-    if (element.contains(control) || decision) return
+    const { activeElement: focused } = document
+    const isWrittenIn = takesText(focused) && element.contains(focused)
+    if (element.contains(control) || decision || isWrittenIn) return
     if (opener && opener === control.getAttribute('data-tvk-control')) return
     close()
   }
+}
+
+export const openMenus = (): readonly Layer[] =>
+  layers.filter(({ element }) => element.dataset.layer === 'menu')
+
+function handlePress(event: PointerEvent): void {
+  const top = layers.at(-1)
+  beneath = top && fieldBeneath(top.element, event)
 }
 
 /** A control that uses Escape or Tab for itself, such as an open list, prevents the event's default. */
@@ -68,6 +91,7 @@ function handleKey(event: KeyboardEvent): void {
   if (!top || event.defaultPrevented || event.isComposing) return
   if (event.key === 'Escape') {
     event.preventDefault()
+    beneath = undefined
     top.close()
   } else if (event.key === 'Tab' && top.holdsFocus) {
     keepInside(top.element, event)
@@ -82,6 +106,8 @@ function keepInside(element: HTMLElement, event: KeyboardEvent): void {
   const focused = document.activeElement
   const atStart = focused === stops[0] || focused === element
   const outside = !element.contains(focused)
+  // The chief has just opened it, and the user is still at work behind.
+  if (outside && isKeyboardKept()) return
   const next = event.shiftKey
     ? (atStart || outside) && stops.at(-1)
     : (focused === stops.at(-1) || outside) && stops[0]

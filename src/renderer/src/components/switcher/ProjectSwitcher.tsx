@@ -1,6 +1,8 @@
+import { useRef } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, toggled } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
+import { usePressBeside } from '../layers/beside.ts'
 import { DropDown } from './DropDown.tsx'
 import styles from './ProjectSwitcher.module.css'
 import { type SwitcherProps, useSwitcher } from './useSwitcher.ts'
@@ -9,6 +11,8 @@ import { type SwitcherProps, useSwitcher } from './useSwitcher.ts'
 export function ProjectSwitcher({ C, ...props }: SwitcherProps & { C: Pick<Palette, 'accent'> }) {
   const switcher = useSwitcher(props)
   const { lists, open, setOpen } = switcher
+  const anchor = useRef<HTMLDivElement>(null)
+  usePressBeside(anchor, open, () => setOpen(false))
   if (!lists) return <span className={styles.loading}>⬡ Loading…</span>
 
   const project = lists.projects.find(each => each.id === props.activeProjectId)
@@ -16,7 +20,7 @@ export function ProjectSwitcher({ C, ...props }: SwitcherProps & { C: Pick<Palet
   const name = project?.name ?? 'Default Workspace'
 
   return (
-    <div className={styles.anchor}>
+    <div ref={anchor} className={styles.anchor}>
       <RegButton
         regId="projectSwitcher.toggle-open"
         surface="projectSwitcher"

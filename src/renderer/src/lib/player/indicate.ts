@@ -2,29 +2,16 @@ import { hasReducedMotion } from './pacing.ts'
 
 const RING = '0 0 0 2px #00E5FF, 0 0 12px rgba(0,229,255,0.5)'
 const RING_MS = 400
-const TYPING_MS = 1000
 
 /** The shadows that ringed elements had of their own. */
 const ringed = new Map<HTMLElement, { readonly own: string; readonly timer: ReturnType<typeof setTimeout> }>()
 
-let lastTyped = Number.NEGATIVE_INFINITY
-document.addEventListener(
-  'keydown',
-  event => {
-    if (event.key.length === 1) lastTyped = performance.now()
-  },
-  true,
-)
-
-/** Shows the user which control is about to be used. One that is left to them stays marked while it has the focus. */
-export function indicate(element: Element | null, leftToUser = false): void {
+/** Shows the user which control is about to be used. */
+export function indicate(element: Element | null): void {
   if (!(element instanceof HTMLElement) || hasReducedMotion()) return
   const still = matchMedia('(prefers-reduced-motion: reduce)').matches
   element.scrollIntoView({ behavior: still ? 'instant' : 'smooth', block: 'center' })
   ring(element)
-  // Whoever is typing would go on typing into this control, or press it with a space.
-  if (performance.now() - lastTyped > TYPING_MS)
-    element.focus({ preventScroll: true, focusVisible: leftToUser })
 }
 
 function ring(element: HTMLElement): void {

@@ -1,4 +1,4 @@
-import { act, useEffect, useState } from 'react'
+import { act, useEffect, useRef, useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Flow, FlowRun } from '../../../../contract/index.ts'
 import { getControl, RegButton, RegField } from '../../../shared/index.ts'
@@ -14,6 +14,8 @@ beforeEach(() => {
 })
 afterEach(() => {
   setReducedMotion(false)
+  // The last flow still keeps the focus.
+  vi.runOnlyPendingTimers()
   vi.useRealTimers()
   vi.unstubAllGlobals()
 })
@@ -130,17 +132,19 @@ test('two runs at once leave a control with the shadow it had', async () => {
   expect(element.style.boxShadow).toBe('none')
 })
 
-test('who is typing keeps the focus, and without motion nothing is shown at all', async () => {
+test('a control that is left to the user gets the focus, but not from who is writing', async () => {
   const { page } = await render(
     <>
       <input />
       <RegButton regId="lamp.delete" />
     </>,
   )
-  const field = page.querySelector('input')
+  const field = page.querySelector('input') as HTMLInputElement
+  const press = (key: string) =>
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
   const flow = { id: 'lamp.delete', steps: [{ controlId: 'lamp.delete', handoff: true }] } as const
-  field?.focus()
-  field?.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+  field.focus()
+  press('a')
   await play(flow)
   expect(document.activeElement).toBe(field)
 
@@ -150,8 +154,41 @@ test('who is typing keeps the focus, and without motion nothing is shown at all'
 
   setReducedMotion(false)
   await vi.advanceTimersByTimeAsync(1000)
+  field.value = 'A half-written'
+  await play(flow)
+  expect(document.activeElement).toBe(field)
+
+  field.value = ''
   await play(flow)
   expect(document.activeElement).toBe(getControl('lamp.delete')?.getEl())
+  // The first word of a message, whose space would delete the lamp.
+  press('N')
+  expect(document.activeElement).toBe(field)
+})
+
+/** A field into which somebody else types a letter, some time after each change. */
+function Shared({ letters, after }: { letters: number; after: number }) {
+  const [name, setName] = useState('')
+  const left = useRef(letters)
+  useEffect(() => {
+    if (name && left.current-- > 0) setTimeout(setName, after, `${name}x`)
+  }, [name, after])
+  return (
+    <>
+      <RegField regId="lamp.name" value={name} onChange={event => setName(event.target.value)} />
+      <RegButton regId="lamp.save" onClick={() => saved(name)} />
+    </>
+  )
+}
+
+test.each([
+  { letters: 1, after: 300, run: { status: 'completed' }, saves: [['Reading lamp']] },
+  { letters: 99, after: 100, run: { status: 'failed', stoppedAt: 'lamp.name' }, saves: [] },
+])('a field with $letters strange letters is put right or not used', async ({ run, saves, ...typist }) => {
+  saved.mockClear()
+  await render(<Shared {...typist} />)
+  expect(await play({ id: 'lamp.add', steps: [naming, saving] })).toMatchObject({ run })
+  expect(saved.mock.calls).toEqual(saves)
 })
 
 test('the main process hears of every run, also of one that broke off or was stopped', async () => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { CUT_OFF } from '../../../../../contract/chief.ts'
 import { entryOf, saidIn } from './entry.ts'
 
 const proposal = { title: 'Delete a project', summary: 'project=p-1, why=(old) one', isDestructive: true }
@@ -18,6 +19,7 @@ test.each([
     'Half done.\n\nSomething went wrong on my end: The vendor is away.',
     { text: 'Half done.', failure: 'Something went wrong on my end: The vendor is away.' },
   ],
+  [`One, two,\n\n${CUT_OFF}`, { text: 'One, two,', isCutOff: true }],
   ['Found two.\n[[approval:set-1]]', { text: 'Found two.', acquisition: 'set-1' }],
   [
     '[Approved & executed: task.read — performed 2/2 steps (completed)]',

@@ -1,3 +1,4 @@
+import { CUT_OFF } from '../../../../../contract/chief.ts'
 import type { ChiefActionRecord, ChiefAnswer, ChiefMessage } from '../../../../../contract/index.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
 
@@ -16,6 +17,8 @@ export interface Said extends Common {
   readonly proposal?: Proposal
   /** What kept the chief from answering, as a sentence. */
   readonly failure?: string
+  /** It ends in the middle. */
+  readonly isCutOff?: boolean
   /** It speaks of skills that wait in the approvals. */
   readonly acquisition?: string
   /** For the cards; only what was said since the conversation was opened still has it. */
@@ -125,13 +128,16 @@ export function decided(
     : { state: 'done', action, text: 'You approved, and it is done.', detail }
 }
 
-const ACQUISITION = /\s*\[\[approval:([^\]]+)\]\]\s*$/
+const ACQUISITION = /(?<!\s)\s*\[\[approval:([^\][]+)\]\]\s*$/
 const FAILURE = /(?:^|\n\n)(Something went wrong on my end: [\s\S]*)$/
 const PROPOSAL = /(?:^|\n\n)(?:I'd like to run: |(This is a destructive action — please confirm: ))([\s\S]*)$/
 const PROPOSED = /^(.*?) \(([\s\S]*)\)\.(?: Approve\?)?$/
 
 /** Takes out of a reply what is shown in another way than as text. */
-function partsOf(content: string): Pick<Said, 'text' | 'failure' | 'proposal' | 'acquisition'> {
+function partsOf(content: string): Pick<Said, 'text' | 'failure' | 'proposal' | 'acquisition' | 'isCutOff'> {
+  if (content.endsWith(CUT_OFF)) {
+    return { text: content.slice(0, -CUT_OFF.length).trimEnd(), isCutOff: true }
+  }
   const acquisition = ACQUISITION.exec(content)
   if (acquisition) return { text: content.slice(0, acquisition.index), acquisition: acquisition[1] }
   const failure = FAILURE.exec(content)

@@ -12,7 +12,12 @@ export async function send(id: string): Promise<void> {
   const draft = drafts.get(id) ?? ''
   if (!draft.trim()) return
   drafts.set(id, '')
-  conversations.change(id, last => ({ ...last, next: joined(last.next, draft) }))
+  await sendText(id, draft)
+}
+
+/** Sends a message that the user hasn't typed; what is in the field stays there. */
+export async function sendText(id: string, text: string): Promise<void> {
+  conversations.change(id, last => ({ ...last, next: joined(last.next, text) }))
   await sendNext(id)
 }
 

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { RegButton, RegField, toggled } from '../../../../shared/index.ts'
-import { LiveBox } from './LiveBox.tsx'
+import { LiveText } from './LiveText.tsx'
 import type { Output } from './OutputSection.tsx'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
@@ -36,11 +36,11 @@ export function DraftSection({ task, output, act, ...on }: DraftSectionProps) {
       colour="#a855f7"
       mark={<span className="badge">{task.meta.outputType?.toUpperCase()}</span>}
     >
-      <LiveBox isStreaming={isStreaming} height={260}>
+      <LiveText isStreaming={isStreaming}>
         <p className={styles.prompt} dir="auto" data-live={isStreaming || undefined}>
           {liveText || (isStreaming ? '' : 'Drafting prompt...')}
         </p>
-      </LiveBox>
+      </LiveText>
       {refining && (
         <div className={styles.refinement}>
           <RegField

@@ -5,15 +5,19 @@ import type { TaskDetailProps } from './TaskDetailPanel.tsx'
 
 const PLATFORM = 'platform:'
 
-/** How the task stands, which service did it, and whether the user found it wrong. */
+/** The limit at which the result of a finished task ends in the middle. */
+export const cutOffAt = ({ status, meta }: Task) => (status === 'done' ? meta.cutOffAt : undefined)
+
+/** How the task stands, which service did it, and what the user found wrong in it. */
 export function Marks({ task, C }: Pick<TaskDetailProps, 'C'> & { readonly task: Task }) {
-  const { status, flagged, meta } = task
+  const { status, flagged, flagReason, meta } = task
   return (
     <>
       <span className={styles.status} style={{ color: statusColor(status, C) }}>
         <span className={status === 'running' ? `${styles.dot} ${styles.glowing} pulse` : styles.dot} />
         {statusLabel(status)}
       </span>
+      {cutOffAt(task) !== undefined && <span className={`badge ${styles.incomplete}`}>INCOMPLETE</span>}
       {meta.providerUsed?.startsWith(PLATFORM) && (
         <span className="badge" style={{ color: C.blue }}>
           {meta.providerUsed.slice(PLATFORM.length).toUpperCase()}
@@ -22,6 +26,11 @@ export function Marks({ task, C }: Pick<TaskDetailProps, 'C'> & { readonly task:
       {flagged && (
         <span className="badge" style={{ color: '#FF3D00' }}>
           ⚑ FLAGGED
+        </span>
+      )}
+      {flagged && flagReason && (
+        <span className={`second ${styles.reason}`} dir="auto">
+          {flagReason}
         </span>
       )}
     </>

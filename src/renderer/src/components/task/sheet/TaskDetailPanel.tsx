@@ -10,7 +10,7 @@ import { SheetContent } from '../../layers/Sheet.tsx'
 import { Buttons } from './Buttons.tsx'
 import { DraftSection } from './DraftSection.tsx'
 import { FlagReason } from './FlagReason.tsx'
-import { Marks } from './Marks.tsx'
+import { cutOffAt, Marks } from './Marks.tsx'
 import { MediaSection, TextArtifact } from './MediaSection.tsx'
 import { OutputSection } from './OutputSection.tsx'
 import { RelatedMemory } from './RelatedMemory.tsx'
@@ -96,7 +96,9 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
       {status === 'draft' && meta.outputType && (
         <DraftSection task={task} output={output} act={act} {...on} />
       )}
-      {status !== 'draft' && kind !== 'image' && kind !== 'video' && <OutputSection {...output} />}
+      {status !== 'draft' && kind !== 'image' && kind !== 'video' && (
+        <OutputSection {...output} cutOffAt={cutOffAt(task)} />
+      )}
       {status === 'error' && task.error && (
         <Section title="Fault" colour="#FF3D00">
           <p className={styles.fault}>{task.error}</p>

@@ -38,6 +38,13 @@ const answering = (name: string, answer: unknown) => async (request: unknown) =>
 }
 
 beforeEach(() => {
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  )
   vi.stubGlobal('tavik', {
     tasks: {
       get: async () => stored,

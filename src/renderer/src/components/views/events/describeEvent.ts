@@ -15,6 +15,7 @@ const SENTENCES: Readonly<Record<AppEventType, readonly [title: string, state?: 
   MemoryDeleted: ['Memory deleted'],
   ProviderAdded: ['Provider added'],
   ProviderRemoved: ['Provider removed'],
+  ArtifactsMoved: ['Results without a task set aside'],
 }
 
 /** They say nothing to a person. */

@@ -1,4 +1,4 @@
-import { useDeferredValue, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { onControlWanted, RegButton, RegField, useAction, useLatest } from '../../../../shared/index.ts'
 import { fileManagerLabel } from '../../../lib/platform.ts'
 import { grouped } from '../../../lib/wording.ts'
@@ -12,7 +12,7 @@ import { EmptyMemory } from './EmptyMemory.tsx'
 import styles from './MemoryView.module.css'
 import { NoteRow } from './NoteRow.tsx'
 import { NoteSheet, type OpenNote } from './NoteSheet.tsx'
-import { linkedNote, matches, type Note, useNotes } from './useNotes.ts'
+import { linkedNote, matches, type Note, useNotes, useSearch } from './useNotes.ts'
 
 /** The notes that agents and the user keep: to find, read, write and delete. */
 export function MemoryView() {
@@ -29,8 +29,9 @@ export function MemoryView() {
 
   const { project, notes = [], isCut } = value ?? {}
   const narrowed = onlyProject && project !== undefined
-  const wanted = useDeferredValue(query).trim()
-  const all = wanted ? notes.filter(note => matches(note, wanted)) : notes
+  const search = useSearch(query.trim(), project)
+  const wanted = search.query
+  const all = wanted ? notes.filter(note => matches(note, wanted, search.fullText)) : notes
   const ofProject = all.filter(note => note.ofProject)
   const found = narrowed ? ofProject : all
 
@@ -112,7 +113,7 @@ export function MemoryView() {
           {fileManagerLabel()}
         </RegButton>
       </div>
-      <ErrorLine className={rows.error}>{read.error ?? folder.error ?? error}</ErrorLine>
+      <ErrorLine className={rows.error}>{read.error ?? folder.error ?? search.error ?? error}</ErrorLine>
       {value && found.length === 0 && (
         <p className={`empty ${rows.empty}`}>
           {wanted ? (

@@ -28,6 +28,9 @@ test.each([
   ['PRÎCES', true],
   ['otter', false],
   ['mira otter', false],
+  ['mira quokka', true],
 ])('the query "%s" finds the note: %s', (query, found) => {
-  expect(matches(note('a', '2026-01-01'), query)).toBe(found)
+  const { filePath, ...rest } = note('a', '2026-01-01')
+  const fullText = new Map([['quokka', new Set([filePath])]])
+  expect(matches({ filePath, ...rest }, query, fullText)).toBe(found)
 })

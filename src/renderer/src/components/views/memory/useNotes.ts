@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import type { MemoryScope, VaultNoteSummary } from '../../../../../contract/index.ts'
 import { useRequest } from '../../../../shared/index.ts'
 import { useRecords } from '../../layout/records.ts'
@@ -56,13 +57,37 @@ export function mergeNotes(shared: readonly VaultNoteSummary[], own: readonly Va
 export const linkedNote = (notes: readonly Note[], link: string): Note | undefined =>
   notes.find(({ id, title }) => id.replace(/^project\//, '') === link || title === link)
 
+/** The paths of the notes that have a word anywhere in their text, by the word. */
+type FullText = ReadonlyMap<string, ReadonlySet<string>>
+
+/**
+ * What is looked for, with what whole notes say to it: a list knows only how they begin. Until that is known it is
+ * what was looked for before, so that nothing flickers while one types.
+ */
+export function useSearch(query: string, project: Parameters<typeof scopeOf>[0] | undefined) {
+  const { value, error, again } = useRequest(async () => {
+    const found = wordsIn(query).map(async word => [word, await notesWith(word, project)] as const)
+    return { query, fullText: new Map(await Promise.all(found)) as FullText }
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what the question depends on
+  useEffect(() => void again(), [query, project?.id, again])
+  return { ...(value ?? { query: '', fullText: undefined }), error }
+}
+
+async function notesWith(word: string, project: Parameters<typeof scopeOf>[0] | undefined) {
+  const { recall } = window.tavik.memoryVault
+  const hits = await Promise.all([recall(word, MOST), project ? recall(word, MOST, scopeOf(project)) : []])
+  return new Set(hits.flat().map(({ filePath }) => filePath))
+}
+
 /** Letters as a search compares them: "Öztürk" is "ozturk". */
 const fold = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
 
-/** Every word of the query has to occur in what a list knows of the note. */
-export function matches({ title, agentName, tags, preview }: VaultNoteSummary, query: string): boolean {
+const wordsIn = (query: string) => fold(query).split(/\s+/).filter(Boolean)
+
+/** Every word of the query has to occur in the note. */
+export function matches(note: VaultNoteSummary, query: string, fullText?: FullText): boolean {
+  const { title, agentName, tags, preview, filePath } = note
   const known = fold([title, agentName, ...tags, preview].join('\n'))
-  return fold(query)
-    .split(/\s+/)
-    .every(word => known.includes(word))
+  return wordsIn(query).every(word => known.includes(word) || fullText?.get(word)?.has(filePath))
 }

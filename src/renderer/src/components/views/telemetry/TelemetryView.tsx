@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { getControl, RegButton, useAction, useRequest } from '../../../../shared/index.ts'
-import { waitForControl } from '../../../lib/player/runFlow.ts'
+import { waitForControl } from '../../../lib/player/step.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { passFocus } from '../../controls/passFocus.ts'
 import { useRefresh } from '../useRefresh.ts'

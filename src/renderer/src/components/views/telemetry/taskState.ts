@@ -29,16 +29,17 @@ export function restoredStatus({ meta, error, result }: Task): TaskStatus {
   const { formerStatus = 'done' } = meta
   if (!UNSETTLED.includes(formerStatus)) return formerStatus
   if (error) return 'error'
-  return result ? 'done' : 'cancelled'
+  return result && formerStatus !== 'running' ? 'done' : 'cancelled'
 }
 
 export const timeOf = ({ status, startedAt, createdAt, completedAt }: Task): string =>
   status === 'running' ? `since ${when(startedAt ?? createdAt)}` : when(completedAt ?? createdAt)
 
-export function remarkOn({ status, flagged }: Task): string | null {
+export function remarkOn({ status, flagged, meta }: Task): string | null {
   if (status === 'paused_approval') return 'needs your approval'
   if (status === 'paused_decision') return 'needs your decision'
-  return flagged ? 'flagged as incorrect' : null
+  if (flagged) return 'flagged'
+  return status === 'done' && meta.cutOffAt ? 'incomplete' : null
 }
 
 /** Why a task failed. A video tells it as its result. */

@@ -1,0 +1,43 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, dirname, join, resolve } from 'node:path'
+
+/** Names the folder to use at the next start; absent until the user chooses one. */
+export const POINTER_FILE = join(homedir(), '.duvevov-workspace')
+export const DEFAULT_ROOT = join(homedir(), 'DuvevOV')
+
+export const DATABASE = 'duvevov.db'
+
+/** An absolute root, also when the path names the `workspace` folder inside one. */
+export function normalizeWorkspaceRoot(path: string): string {
+  let root = resolve(path.trim())
+  while (basename(root) === 'workspace' && existsSync(join(root, DATABASE))) {
+    const parent = dirname(root)
+    console.warn(
+      `[Workspace] POINTER PATH DOUBLED — '${root}' is the inner workspace/ directory, not the root. ` +
+        `Normalised to '${parent}'. A doubled pointer would have created workspace/workspace/ and booted an empty app.`,
+    )
+    root = parent
+  }
+  return root
+}
+
+export function readPointer(): string | null {
+  try {
+    const path = readFileSync(POINTER_FILE, 'utf8').trim()
+    return path ? normalizeWorkspaceRoot(path) : null
+  } catch {
+    return null
+  }
+}
+
+/** The root that the next start tries first; it can differ from `WORKSPACE_DIR`. */
+export function activeRoot(): string {
+  return readPointer() ?? DEFAULT_ROOT
+}
+
+/** The folder that the user has chosen, when it isn't there: its drive may not be connected. */
+export function missingRoot(): string | null {
+  const chosen = readPointer()
+  return chosen && !existsSync(chosen) ? chosen : null
+}

@@ -1,0 +1,30 @@
+import type { Task } from '../../contract/index.ts'
+import { writeWaiting, writeWhenRoom } from '../storage/index.ts'
+
+/** How tasks have ended whose records still say that they run, by their ids. */
+const ends = new Map<string, Partial<Task>>()
+
+/**
+ * Writes how a task has ended. If that fails it reads as `meanwhile`, since nobody works on it any more; with a full
+ * disk the writing is tried again until there is room.
+ */
+export function endTask(id: string, meanwhile: Partial<Task>, write: () => void): void {
+  writeWhenRoom(`the end of task ${id}`, () => {
+    ends.delete(id)
+    try {
+      write()
+    } catch (error) {
+      ends.set(id, meanwhile)
+      throw error
+    }
+  })
+}
+
+export const withEnd = (task: Task): Task =>
+  task.status === 'running' ? { ...task, ...ends.get(task.id) } : task
+
+/** Whether the task can run again without losing how it ended. */
+export function isEndWritten(id: string): boolean {
+  if (ends.has(id)) writeWaiting()
+  return !ends.has(id)
+}

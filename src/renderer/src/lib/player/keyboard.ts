@@ -1,0 +1,79 @@
+import { hasReducedMotion } from './pacing.ts'
+
+const { focus } = HTMLElement.prototype
+
+let flows = 0
+
+/** Whether a flow is being played, and the keyboard the user's alone. */
+export const isKeyboardKept = (): boolean => flows > 0
+
+/**
+ * Leaves the keyboard to the user until the answer is called. What opens on the page takes the focus by code, and the
+ * user's next letters would land there: such calls do nothing meanwhile. To give the focus back afterwards would be
+ * too late, since a field that loses it ends a half-composed character.
+ */
+export function keepKeyboard(): () => void {
+  if (flows++ === 0) HTMLElement.prototype.focus = focusForUser
+  return () => {
+    if (--flows === 0) HTMLElement.prototype.focus = focus
+  }
+}
+
+function focusForUser(this: HTMLElement, options?: FocusOptions): void {
+  if (this === desk || isPressedByUser()) focus.call(this, options)
+}
+
+/** The text field that had the focus last: where the user writes. */
+let desk: Field | null = null
+document.addEventListener('focusin', ({ target }) => {
+  if (takesText(target)) desk = target
+})
+
+const PRESSES = new Set(['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'keydown', 'keyup'])
+
+/** What the user presses may move the focus; the effects of React belong to the event that has caused them. */
+function isPressedByUser(): boolean {
+  const { event } = window
+  if (!event?.isTrusted || !PRESSES.has(event.type)) return false
+  return !takesText(event.target) || (event instanceof KeyboardEvent && event.key === 'Tab')
+}
+
+type Field = HTMLInputElement | HTMLTextAreaElement
+
+const PRESSED = new Set(['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range', 'reset', 'submit'])
+
+export const takesText = (target: unknown): target is Field =>
+  target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && !PRESSED.has(target.type))
+
+const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  key.length === 1 && !ctrlKey && !metaKey && !altKey
+
+const TYPING_MS = 1000
+let lastTyped = Number.NEGATIVE_INFINITY
+document.addEventListener(
+  'keydown',
+  event => {
+    if (isLetter(event)) lastTyped = performance.now()
+  },
+  true,
+)
+
+/** Whoever has begun a text may only be thinking about its next word. */
+function isWriting(): boolean {
+  const { activeElement: focused } = document
+  return performance.now() - lastTyped < TYPING_MS || (takesText(focused) && focused.value !== '')
+}
+
+/** Gives the focus to a control that only the user may use, unless they are writing. */
+export function handOver(control: Element | null): void {
+  if (!(control instanceof HTMLElement) || hasReducedMotion() || isWriting()) return
+  const before = desk
+  focus.call(control, { preventScroll: true, focusVisible: true })
+  if (!control.matches('button, [role=button]')) return
+  // Who begins to write now means to do it where they were: the first space would press the button.
+  const write = (event: KeyboardEvent) => {
+    if (isLetter(event) && event.key !== ' ' && before?.isConnected) focus.call(before)
+  }
+  control.addEventListener('keydown', write)
+  control.addEventListener('blur', () => control.removeEventListener('keydown', write), { once: true })
+}

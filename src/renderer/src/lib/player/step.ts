@@ -1,0 +1,80 @@
+import type { FlowStep, FlowStepResult } from '../../../../contract/index.ts'
+import { asText, getControl, messageOf, type RegisteredControl, wantControl } from '../../../shared/index.ts'
+import { type Layer, uncover } from '../../components/layers/useLayer.ts'
+import { sleep } from '../sleep.ts'
+import { keepFilled } from './filled.ts'
+import { indicate } from './indicate.ts'
+import { handOver, keepKeyboard } from './keyboard.ts'
+import { PACING, pause } from './pacing.ts'
+
+/** What a flow has done so far that its next steps, or its end, have to look after. */
+export interface Doing {
+  /** The texts that were filled in and that no press has used yet, by control id. */
+  readonly filled: Map<string, string>
+  /** The menus that were open before the last step, the user's own left out. */
+  menus: readonly Layer[]
+  releaseKeyboard?(): void
+}
+
+export async function playStep(
+  { controlId, input, handoff, note }: FlowStep,
+  doing: Doing,
+  signal?: AbortSignal,
+): Promise<FlowStepResult> {
+  const started = performance.now()
+  const result = (status: FlowStepResult['status'], readStateAfter: unknown, note?: string) => ({
+    controlId,
+    status,
+    readStateAfter,
+    ...(note !== undefined && { note }),
+    tookMs: Math.round(performance.now() - started),
+  })
+
+  const control = await reach(controlId, signal)
+  if (!control) return result('not-found-timeout', null)
+  if (handoff) {
+    handOver(control.getEl())
+    return result('handoff', control.readState(), note)
+  }
+  // Not before: behind the sign-in, which no flow gets past, the page still moves the focus for the user.
+  doing.releaseKeyboard ??= keepKeyboard()
+  const { filled } = doing
+  try {
+    await keepFilled(filled)
+    await control.invoke(input)
+    if (control.kind === 'field') filled.set(controlId, asText(input))
+    if (control.kind === 'button') filled.clear()
+    await pause(PACING.afterInvokeMs)
+    await keepFilled(filled)
+  } catch (error) {
+    return result('error', null, messageOf(error))
+  }
+  return result('done', control.readState())
+}
+
+/** Finds a control and shows it. It may be drawn anew meanwhile, or go: then it has to be found once more. */
+async function reach(id: string, signal?: AbortSignal): Promise<RegisteredControl | undefined> {
+  const shown = await waitForControl(id, signal)
+  if (!shown) return
+  const element = shown.getEl()
+  if (element) uncover(element)
+  indicate(element)
+  await pause(PACING.indicateMs)
+  return waitForControl(id, signal)
+}
+
+/** The control once it is on the page, or nothing when it doesn't come. */
+export async function waitForControl(
+  id: string,
+  signal?: AbortSignal,
+): Promise<RegisteredControl | undefined> {
+  const started = performance.now()
+  while (true) {
+    signal?.throwIfAborted()
+    const control = getControl(id)
+    if (control?.getEl()) return control
+    if (performance.now() - started > PACING.controlWaitTimeoutMs) return
+    wantControl(id)
+    await sleep(PACING.controlPollMs)
+  }
+}
