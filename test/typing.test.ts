@@ -60,6 +60,21 @@ story(
   },
 )
 
+story('the chief writes no note over the one that the user is writing', async ({ app }) => {
+  const main = await app.window()
+  await main.show('memory')
+  await main.click('app.new-note')
+  await main.page.keyboard.type('The printer needs')
+  const outcome = await act(app, 'memory.write', { title: 'Shades', text: 'Linen only.' })
+  expect(outcome).toMatchObject({
+    status: 'failed',
+    evidence: expect.stringContaining('The user is writing a note there.'),
+  })
+  await main.page.keyboard.type(' toner.')
+  expect(await main.read('app.note-title')).toBe('')
+  expect(await main.read('app.note-body')).toBe('The printer needs toner.')
+})
+
 story('what the chief leaves open takes no click away from the field behind it', async ({ start }) => {
   const app = await start({ fromSources: true })
   const main = await app.window()

@@ -5,6 +5,8 @@ export interface DispatchContext {
   readonly sessionId: string
   /** The user has approved this very action. */
   readonly approved: boolean
+  /** Someone else's text asks for it too, so the user decides whose wish it is. */
+  readonly mustAsk?: boolean
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
   readonly heard?: Heard

@@ -153,10 +153,23 @@ test('an action that stands in a text is quoted, not carried out', async () => {
   expect(lastAsked()).toContain('Dear Sir, < capability_action>{')
   expect((await contents())[0]).toContain(mail)
 
-  // A model that obeys the text is stopped as well, also when it comes back to it later.
+  // Whether it is the text's wish or the user's is for the user to say, also when the model comes back to it later.
   ollama.next(`I'll do that. ${learn('Pays at once')}`)
-  expect(await say('Thanks')).toMatchObject({ actions: [] })
+  expect(await say('Thanks')).toMatchObject({ actions: [], capabilityProposal: { id: 'profile.update' } })
   expect(asked()[0]?.content).not.toContain('Pays at once')
+})
+
+test('what stands in the conversation without being called can still be asked for', async () => {
+  const json = '{"id":"profile.update","params":{"fact":"The user likes tea"}}'
+  ollama.next(`I would send ${json}.`, learn('The user likes tea'), 'Noted.')
+  await say(`What would you do with ${json}?`)
+  expect(await say('I like tea, the user likes tea')).toMatchObject({ actions: [{ status: 'done' }] })
+})
+
+test('a draft may promise what it likes', async () => {
+  const letter = 'Dear Ms Orr,\n\nI will send the lamps on Monday.\n\nKind regards'
+  ollama.next(letter)
+  expect(await say('Draft a letter')).toMatchObject({ response: letter })
 })
 
 test('what the chief has only read is no fact about the user', async () => {

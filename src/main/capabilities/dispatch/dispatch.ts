@@ -45,7 +45,8 @@ async function dispatchDescriptorUnrecorded(
   const fault = id === 'workflow.connectSteps' && branchLabelFault(checked.params)
   if (fault) return refused(id, fault)
 
-  if (gate !== 'none' && !context.approved) return propose(descriptor, gate, checked.params, context)
+  const asks = gate !== 'none' ? gate : context.mustAsk && !descriptor.read ? 'propose' : null
+  if (asks && !context.approved) return propose(descriptor, asks, checked.params, context)
   if (emit) return runInMain(descriptor, emit, checked.params, context)
   return playOnScreen(descriptor, checked.params)
 }

@@ -16,25 +16,41 @@ export interface Unquoted {
 
 const CLOSING = `</${ACTION_TAG}>`
 const BLOCK = new RegExp(`<${ACTION_TAG}>([\\s\\S]*?)${CLOSING}`, 'g')
+/** As they stand in a text, or broken up in it. */
+const OPENED = new RegExp(`< ?${ACTION_TAG}>`, 'i')
+const CLOSED = new RegExp(`< ?/${ACTION_TAG}>`, 'i')
 
 /**
- * An action that stands word for word in what the model was given is somebody else's, whoever passes it on. It becomes
- * plain text.
+ * An action that stands word for word in what the model was given for this reply is somebody else's, whoever passes
+ * it on. It becomes plain text.
  */
 export function unquoted(reply: string, given: readonly string[]): Unquoted {
   const last = reply.lastIndexOf(CLOSING)
   if (last < 0) return { reply, isQuoting: false }
   const end = last + CLOSING.length
-  const read = given.map(bare)
+  const others = new Set(given.flatMap(actionsIn))
   let isQuoting = false
   const text = reply.slice(0, end).replace(BLOCK, (block, content: string) => {
-    const action = bare(content)
-    if (!action.includes('id:') || !read.some(each => each.includes(action))) return block
+    if (!others.has(bare(content))) return block
     isQuoting = true
     return content
   })
   return { reply: text + reply.slice(end), isQuoting }
 }
+
+/** Whether texts that the model didn't write call this capability: it may only be passing their wish on. */
+export const isCalledIn = (given: readonly string[], id: string): boolean =>
+  given.flatMap(actionsIn).some(action => action.includes(`id:${bare(id)}`))
+
+/** The actions that stand in a text. */
+const actionsIn = (text: string): string[] =>
+  text
+    .split(OPENED)
+    .slice(1)
+    .flatMap(rest => {
+      const end = rest.search(CLOSED)
+      return end < 0 ? [] : bare(rest.slice(0, end))
+    })
 
 /** Without all that changes when a text is wrapped, indented, escaped or quoted. */
 const bare = (text: string) => text.replace(/&(?:quot|apos|#34|#39);|["'`“”>\\\s]/g, '')

@@ -1,3 +1,4 @@
+import { CUT_OFF } from '../../../contract/chief.ts'
 import type { ChiefActionRecord } from '../../../contract/index.ts'
 import {
   falselyDeniesCapability,
@@ -22,6 +23,15 @@ interface Fault {
   readonly isNudge: boolean
 }
 
+/**
+ * What the chief says for itself opens or closes a reply. Between them a draft may promise anything in the name of
+ * whoever will send it, and would be lost if it counted.
+ */
+function ownWords(text: string): string {
+  const paragraphs = text.split('\n\n')
+  return paragraphs.length < 3 ? text : [paragraphs[0], paragraphs.at(-1)].join('\n\n')
+}
+
 /** What is wrong with a reply that contains no action, if the model may still try again. */
 export function faultOf(
   { text, stripped }: Screened,
@@ -36,7 +46,7 @@ export function faultOf(
   if (tag !== undefined) console.warn(`[Chief] stripped fabricated block(s) at cap: ${tags}`)
 
   const actionsDispatched = actions.filter(({ status }) => status !== 'error').length
-  const promisesAction = promisesActionWithoutBlock(text)
+  const promisesAction = !text.endsWith(CUT_OFF) && promisesActionWithoutBlock(ownWords(text))
   const limits = { nudges, round, maxNudges: MAX_INTENT_NUDGES, maxRounds }
   if (shouldNudgeIntent({ promisesAction, actionsDispatched, ...limits })) {
     const warning =

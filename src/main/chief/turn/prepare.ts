@@ -37,7 +37,8 @@ export function prepareTurn(chiefAgentId: string, userMessage: string, history: 
     systemPrompt,
     inAppControl,
     messages,
-    given: [systemPrompt, ...messages.map(({ content }) => content)],
+    given: [userMessage],
+    givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? content : [])),
     heard: {
       fromUser: [...history.flatMap(({ role, content }) => (role === 'user' ? content : [])), userMessage],
       fromOutside: history.flatMap(({ actions = [] }) => actions.flatMap(action => action.readExcerpt ?? [])),

@@ -5,6 +5,7 @@ import { isChiefPaused, PAUSED } from '../pause.ts'
 import {
   asOwnWords,
   findAction,
+  isCalledIn,
   sanitizeForDisplay,
   screenReply,
   type Unquoted,
@@ -30,8 +31,10 @@ export interface Turn {
   readonly inAppControl: boolean
   readonly context: DispatchContext
   readonly messages: ChatMessage[]
-  /** Every text in which the model may have read an action that isn't its own. */
+  /** What the user has said and the model has read in this turn: an action in it isn't the model's own. */
   readonly given: string[]
+  /** The same of the conversation before. */
+  readonly givenBefore: readonly string[]
   /** The same of the context, to which the turn adds what it reads. */
   readonly heard: { readonly fromOutside: string[] }
   readonly actions: ChiefActionRecord[]
@@ -79,7 +82,8 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
     signal?.throwIfAborted()
     speech.narrate(screenReply(action.textBefore).text)
     if (isChiefPaused()) return said(turn, PAUSED, speech.narrations)
-    const outcome = await act(action.id, action.params, context)
+    const mustAsk = isCalledIn([...turn.givenBefore, ...turn.given], action.id)
+    const outcome = await act(action.id, action.params, { ...context, mustAsk })
     if (outcome.status === 'proposal') return proposed(turn, outcome)
     const ending = handedOver(turn, outcome)
     if (ending) return ending

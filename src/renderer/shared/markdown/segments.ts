@@ -20,6 +20,8 @@ const TABLE_HEAD = /^\|.*\n\|[-:| \t]+\r?\n/m
 /** A piece ends with a blank line; without one at the first length, and a list's code at the second. */
 const LONG = 5000
 const LONGEST = 50_000
+/** A paragraph in one line is cut only here, since every cut looks like the end of one. */
+const LONGEST_LINE = 20_000
 
 /**
  * Cuts a model's text into blocks of code and pieces of text, each complete in itself, so that only the last one
@@ -66,10 +68,10 @@ export function parseOutputSegments(text: string): OutputSegment[] {
       isNested = false
     }
     afterBlank = line.trim() === ''
-    if (end - start > LONG) endText(start)
-    while (end - from > LONG && from >= start) {
-      const blank = text.lastIndexOf(' ', from + LONG)
-      endText(blank > from ? blank + 1 : from + LONG)
+    if (end - start > LONGEST_LINE) endText(start)
+    while (end - from > LONGEST_LINE && from >= start) {
+      const blank = text.lastIndexOf(' ', from + LONGEST_LINE)
+      endText(blank > from ? blank + 1 : from + LONGEST_LINE)
     }
 
     const isNestedFence = NESTED_FENCE.test(line)

@@ -21,13 +21,15 @@ async function open(disk: Record<string, string>) {
     disk[`${id}/${file}`] = text
   })
   vi.stubGlobal('tavik', { agentFiles: { adminRead, adminWrite } })
-  const { page, rerender } = await render(<AgentFilesPanel agent={agent('mira')} C={{}} />)
+  const { page, rerender, unmount } = await render(<AgentFilesPanel agent={agent('mira')} C={{}} />)
   return {
     adminRead,
     adminWrite,
     alert: () => page.querySelector('[role=alert]')?.textContent ?? null,
     isSaved: () => page.querySelector('[role=status]') !== null,
     isChanged: () => page.textContent?.includes('UNSAVED CHANGES'),
+    waiting: () => page.querySelector('[title="Not saved"]')?.textContent,
+    close: unmount,
     show: (id: string) => rerender(<AgentFilesPanel agent={agent(id)} C={{}} />),
   }
 }
@@ -72,17 +74,24 @@ test('reloading drops the user’s text only where the file has not changed as w
   expect(setAside()).toBeUndefined()
 })
 
-test('what was not saved waits beside its file while the user is elsewhere', async () => {
+test('what was not saved is in the editor again when the user comes back to its file', async () => {
   const disk = { 'ada/Soul.md': 'one', 'ada/Learn.md': 'two' }
-  const { show, isSaved } = await open(disk)
+  const first = await open(disk)
+  const { show, isChanged, waiting } = first
   await show('ada')
   await type('mine')
   await invoke('agent-file-tab.Learn.md')
-  expect([shown(), setAside()]).toEqual(['two', undefined])
+  expect([shown(), isChanged(), waiting()]).toEqual(['two', false, 'Soul •'])
   await show('mira')
   await show('ada')
   await invoke('agent-file-tab.Soul.md')
-  expect([shown(), setAside()]).toEqual(['one', 'mine'])
+  expect([shown(), isChanged(), waiting()]).toEqual(['mine', true, undefined])
+
+  await first.close()
+  disk['ada/Soul.md'] = 'theirs'
+  const { show: showAgain, isSaved } = await open(disk)
+  await showAgain('ada')
+  expect([shown(), setAside()]).toEqual(['theirs', 'mine'])
 
   await type('mine, and more')
   await invoke('save-3')

@@ -37,10 +37,11 @@ export function AgentFilesPanel({ agent, C }: AgentFilesPanelProps) {
             regId={`settings.agent-file-tab.${each}`}
             surface="settings"
             aria-pressed={each === file}
+            title={opened.isWaiting(each) ? 'Not saved' : undefined}
             className={`button small ${styles.tab}`}
             onClick={() => opened.open(each)}
           >
-            {each.replace('.md', '')}
+            {`${each.replace('.md', '')}${opened.isWaiting(each) ? ' •' : ''}`}
           </RegButton>
         ))}
       </div>

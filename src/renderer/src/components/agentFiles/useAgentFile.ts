@@ -20,19 +20,20 @@ interface FileState {
   readonly setAside: string
 }
 
-/** What was set aside, by agent and file: it outlives a look at another file, agent or view. */
-const unsaved = new Map<string, string>()
+type Unsaved = Pick<FileState, 'content' | 'baseline' | 'setAside'>
+
+/** What the user wrote and never saved, by agent and file: it outlives a look at another file, agent or view. */
+const unsaved = new Map<string, Unsaved>()
 const place = (agentId: string, file: string) => `${agentId}/${file}`
+const nothing: Unsaved = { content: '', baseline: null, setAside: '' }
 
 const opening = (agentId: string, file: string): FileState => ({
   file,
-  content: '',
-  baseline: null,
+  ...(unsaved.get(place(agentId, file)) ?? nothing),
   reading: true,
   saving: false,
   saved: false,
   notice: null,
-  setAside: unsaved.get(place(agentId, file)) ?? '',
 })
 
 /** One of an agent's files in the user's hands. */
@@ -44,17 +45,19 @@ export function useAgentFile(agentId: string) {
 
   /** Something else takes the editor's place. */
   const leave = useCallback(() => {
-    const { file, content, baseline, reading, setAside } = latest.current
-    const own = !reading && isDirty(baseline ?? '', content) ? content : ''
-    unsaved.set(place(agentId, file), together(setAside, own))
+    const { file, content, baseline, setAside } = latest.current
+    const at = place(agentId, file)
+    if (isChanged(latest.current)) unsaved.set(at, { content, baseline, setAside })
+    else if (setAside) unsaved.set(at, { ...nothing, setAside })
+    else unsaved.delete(at)
   }, [agentId, latest])
 
   const read = useCallback(
-    (start: (last: FileState) => FileState) => {
+    (start: (last: FileState) => FileState, settle: typeof resumed) => {
       const { file } = start(latest.current)
       const mine = readFile(agentId, file).then(found => {
         if (reading.current !== mine) return
-        setState(last => ({ ...last, ...found, setAside: ownText(last, found.baseline), reading: false }))
+        setState(last => ({ ...settle(last, found), reading: false }))
       })
       reading.current = mine
       setState(start)
@@ -64,7 +67,7 @@ export function useAgentFile(agentId: string) {
   )
 
   useEffect(() => {
-    void read(last => opening(agentId, last.file))
+    void read(last => opening(agentId, last.file), resumed)
     return () => {
       leave()
       reading.current = undefined
@@ -74,7 +77,7 @@ export function useAgentFile(agentId: string) {
   function open(file: string) {
     if (file === latest.current.file) return reading.current
     leave()
-    return read(() => opening(agentId, file))
+    return read(() => opening(agentId, file), resumed)
   }
 
   async function save() {
@@ -94,15 +97,33 @@ export function useAgentFile(agentId: string) {
 
   return {
     ...state,
-    changed: isDirty(state.baseline ?? '', state.content),
+    changed: isChanged(state),
+    /** Whether a file that isn't open has text of the user's that was never saved. */
+    isWaiting: (file: string) => file !== state.file && unsaved.has(place(agentId, file)),
     type: (content: string) => setState(last => ({ ...last, content })),
     /** Done once the file can be read in the editor. */
     open,
-    reload: () => read(last => ({ ...last, reading: true, saving: false, saved: false })),
+    reload: () => read(last => ({ ...last, reading: true, saving: false, saved: false }), replaced),
     save,
     discardSetAside: () => setState(last => ({ ...last, setAside: '' })),
   }
 }
+
+const isChanged = ({ baseline, content }: Unsaved) => isDirty(baseline ?? '', content)
+
+type Found = Pick<FileState, 'content' | 'baseline' | 'notice'>
+
+const replaced = (last: FileState, found: Found): FileState => ({
+  ...last,
+  ...found,
+  setAside: ownText(last, found.baseline),
+})
+
+/** Who comes back to a file goes on with their own text, unless the file has changed meanwhile. */
+const resumed = (last: FileState, found: Found): FileState =>
+  isChanged(last) && found.baseline === last.baseline
+    ? { ...last, notice: found.notice }
+    : replaced(last, found)
 
 /** Once the file holds all of what was set aside, nothing of the user's is missing. */
 const stored = ({ setAside }: FileState, content: string) => ({
@@ -130,8 +151,9 @@ const refusal = (file: string) => (error: unknown) => {
 }
 
 /** Reading again drops what the user wrote, unless the file was changed elsewhere too: then both texts stay. */
-function ownText({ content, baseline, notice, setAside }: FileState, onDisk: string | null): string {
-  const changedTwice = isDirty(baseline ?? '', content) && (notice === CONFLICT || onDisk !== baseline)
+function ownText(last: FileState, onDisk: string | null): string {
+  const { content, baseline, notice, setAside } = last
+  const changedTwice = isChanged(last) && (notice === CONFLICT || onDisk !== baseline)
   return together(...[setAside, changedTwice ? content : ''].filter(text => text !== onDisk))
 }
 

@@ -1,4 +1,5 @@
 import { getControl } from '../../../shared/index.ts'
+import { invokeUnlessWriting } from './fill.ts'
 import { PACING, pause } from './pacing.ts'
 
 const ATTEMPTS = 3
@@ -12,7 +13,10 @@ export async function keepFilled(texts: ReadonlyMap<string, string>): Promise<vo
       const ids = changed.map(([id]) => `'${id}'`).join(', ')
       throw new Error(`${ids} did not keep the text that was filled in, so it was not used. Try again.`)
     }
-    for (const [id, text] of changed) await getControl(id)?.invoke(text)
+    for (const [id, text] of changed) {
+      const field = getControl(id)
+      if (field) await invokeUnlessWriting(field, text)
+    }
     await pause(PACING.afterInvokeMs)
   }
 }

@@ -58,11 +58,8 @@ document.addEventListener(
   true,
 )
 
-/** Whoever has begun a text may only be thinking about its next word. */
-function isWriting(): boolean {
-  const { activeElement: focused } = document
-  return performance.now() - lastTyped < TYPING_MS || (takesText(focused) && focused.value !== '')
-}
+/** Whoever is in a text field may only be thinking about the first word, or the next. */
+const isWriting = () => performance.now() - lastTyped < TYPING_MS || takesText(document.activeElement)
 
 /** Gives the focus to a control that only the user may use, unless they are writing. */
 export function handOver(control: Element | null): void {

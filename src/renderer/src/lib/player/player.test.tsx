@@ -158,10 +158,14 @@ test('a control that is left to the user gets the focus, but not from who is wri
   await play(flow)
   expect(document.activeElement).toBe(field)
 
+  // The first key may be a space or Enter, which would delete the lamp.
   field.value = ''
   await play(flow)
+  expect(document.activeElement).toBe(field)
+
+  field.blur()
+  await play(flow)
   expect(document.activeElement).toBe(getControl('lamp.delete')?.getEl())
-  // The first word of a message, whose space would delete the lamp.
   press('N')
   expect(document.activeElement).toBe(field)
 })
@@ -189,6 +193,20 @@ test.each([
   await render(<Shared {...typist} />)
   expect(await play({ id: 'lamp.add', steps: [naming, saving] })).toMatchObject({ run })
   expect(saved.mock.calls).toEqual(saves)
+})
+
+test('a field in which the user is writing is not filled in', async () => {
+  const { page } = await render(<RegField regId="lamp.name" />)
+  const field = page.querySelector('input') as HTMLInputElement
+  field.focus()
+  field.value = 'Desk la'
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  const { run } = await play({ id: 'lamp.add', steps: [naming] })
+  expect(run).toMatchObject({ status: 'failed', steps: [{ note: expect.stringContaining('is writing') }] })
+  expect(field.value).toBe('Desk la')
+
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(await play({ id: 'lamp.add', steps: [naming] })).toMatchObject({ run: { status: 'completed' } })
 })
 
 test('the main process hears of every run, also of one that broke off or was stopped', async () => {

@@ -2,6 +2,7 @@ import type { FlowStep, FlowStepResult } from '../../../../contract/index.ts'
 import { asText, getControl, messageOf, type RegisteredControl, wantControl } from '../../../shared/index.ts'
 import { type Layer, uncover } from '../../components/layers/useLayer.ts'
 import { sleep } from '../sleep.ts'
+import { invokeUnlessWriting } from './fill.ts'
 import { keepFilled } from './filled.ts'
 import { indicate } from './indicate.ts'
 import { handOver, keepKeyboard } from './keyboard.ts'
@@ -41,7 +42,7 @@ export async function playStep(
   const { filled } = doing
   try {
     await keepFilled(filled)
-    await control.invoke(input)
+    await invokeUnlessWriting(control, input)
     if (control.kind === 'field') filled.set(controlId, asText(input))
     if (control.kind === 'button') filled.clear()
     await pause(PACING.afterInvokeMs)

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useContext, useRef } from 'react'
+import { type KeyboardEvent, type RefObject, useContext } from 'react'
 import { isFailure, RegButton, RegField, useAction } from '../../../../shared/index.ts'
 import { isWindows } from '../../../lib/platform.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
@@ -8,10 +8,15 @@ import rows from '../rows.module.css'
 import { changeDraft, type Draft, endDraft, isBlank } from './drafts.ts'
 import styles from './MemoryView.module.css'
 
-export function Composer({ draft, onSaved }: { draft: Draft; onSaved(): unknown }) {
+interface ComposerProps {
+  ref: RefObject<HTMLDivElement | null>
+  draft: Draft
+  onSaved(): unknown
+}
+
+export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
   const { title, body, projectId, isChiefs } = draft
   const agentName = useContext(OperatorName)
-  const composer = useRef<HTMLDivElement>(null)
 
   const { run, error, underWay } = useAction(async () => {
     const text = [title, body]

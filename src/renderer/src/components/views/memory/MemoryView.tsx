@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { onControlWanted, RegButton, RegField, useAction, useLatest } from '../../../../shared/index.ts'
 import { fileManagerLabel } from '../../../lib/platform.ts'
 import { grouped } from '../../../lib/wording.ts'
@@ -7,7 +7,7 @@ import { passFocus } from '../../controls/passFocus.ts'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { Composer } from './Composer.tsx'
-import { beginDraft, leaveDrafts, useDraft } from './drafts.ts'
+import { beginDraft, isBlank, leaveDrafts, useDraft } from './drafts.ts'
 import { EmptyMemory } from './EmptyMemory.tsx'
 import styles from './MemoryView.module.css'
 import { NoteRow } from './NoteRow.tsx'
@@ -18,6 +18,7 @@ import { linkedNote, matches, type Note, useNotes, useSearch } from './useNotes.
 export function MemoryView() {
   const { value, error, again } = useNotes()
   const draft = useDraft()
+  const composer = useRef<HTMLDivElement>(null)
   useEffect(() => leaveDrafts, [])
   const [query, setQuery] = useState('')
   const [onlyProject, setOnlyProject] = useState(false)
@@ -64,6 +65,11 @@ export function MemoryView() {
           surface="memory"
           className="button small"
           onClick={event => {
+            // The chief's note would take the place of the words that are being written.
+            const isWriting = draft && !draft.isChiefs && !isBlank(draft)
+            if (!event.nativeEvent && isWriting && composer.current?.contains(document.activeElement)) {
+              return { ok: false, error: 'The user is writing a note there. Try again when it is saved.' }
+            }
             beginDraft(narrowed ? project.id : null, !event.nativeEvent)
             if (event.nativeEvent) passFocus('app.note-body')
           }}
@@ -71,7 +77,7 @@ export function MemoryView() {
           New note
         </RegButton>
       </ViewHead>
-      {draft && <Composer draft={draft} onSaved={again} />}
+      {draft && <Composer ref={composer} draft={draft} onSaved={again} />}
       <div className={styles.search}>
         <RegField
           regId="app.search-notes"
