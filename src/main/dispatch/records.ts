@@ -42,23 +42,27 @@ export const NOT_STORED =
   'The disk is full. Make room on it before you quit DuvevOV, and the result of this task is stored.'
 
 export function recordResult(work: Work, result: string, cutOffAt?: number): void {
-  const meanwhile = { status: 'error', error: NOT_STORED, result, completedAt: now() } as const
-  endTask(work.taskId, meanwhile, () => storeResult(work, result, cutOffAt))
+  const completedAt = now()
+  const meanwhile = { status: 'error', error: NOT_STORED, result, completedAt } as const
+  endTask(work.taskId, meanwhile, () => storeResult(work, result, completedAt, cutOffAt))
 }
 
-/** A finished task counts as approved work of its agent, until the user says otherwise. */
-function storeResult(work: Work, result: string, cutOffAt?: number): void {
+/**
+ * A finished task counts as approved work of its agent, until the user says otherwise. Tried again on a full disk, it
+ * writes the same file.
+ */
+function storeResult(work: Work, result: string, completedAt: string, cutOffAt?: number): void {
   const { taskId, agent, text } = work
   // Files and notes are read without the task's record.
   const told = cutOffAt === undefined ? result : `${cutOffNote(cutOffAt)}\n\n${result}`
-  const artifactPath = storeArtifact(work, told)
+  const artifactPath = storeArtifact(work, told, completedAt)
   db.transaction(() => {
     const meta = getTask(taskId)?.meta
     updateTask(taskId, {
       status: 'done',
       result,
       artifactPath,
-      completedAt: now(),
+      completedAt,
       meta: meta && { ...meta, cutOffAt },
     })
     incrementAgentTaskCount(agent.id, getTask(taskId)?.meta.tokensUsed)
@@ -88,7 +92,11 @@ export function recordFailure(work: Work, written: string, message: string, isCa
 }
 
 /** The result is in the task's record as well, so the task is done without its artifact too. */
-function storeArtifact({ taskId, agent, text, adapter, model }: Work, result: string): string | null {
+function storeArtifact(
+  { taskId, agent, text, adapter, model }: Work,
+  result: string,
+  createdAt: string,
+): string | null {
   const line = { agent: agent.name, taskId: taskId.slice(0, 8) }
   try {
     const path = writeArtifact(
@@ -99,7 +107,7 @@ function storeArtifact({ taskId, agent, text, adapter, model }: Work, result: st
         taskText: text,
         provider: adapter.name,
         model,
-        createdAt: now(),
+        createdAt,
       },
       result,
     )

@@ -1,4 +1,4 @@
-import { app, protocol } from 'electron'
+import { app, dialog, protocol } from 'electron'
 import { findWorkspace } from './findWorkspace.ts'
 
 /**
@@ -17,5 +17,16 @@ export function start(): void {
   const privileges = { secure: true, standard: true, supportFetchAPI: true, corsEnabled: false }
   protocol.registerSchemesAsPrivileged([{ scheme: 'tavik-file', privileges }])
 
-  void findWorkspace(async () => (await import('./run.ts')).run())
+  void findWorkspace(async () => {
+    const { run } = await import('./run.ts').catch(endUnloaded)
+    run()
+  })
+}
+
+/** What fails while it loads does so before anything else could tell the user. */
+function endUnloaded(error: Error): Promise<never> {
+  console.error('[CRASH] Start-up ended:', error)
+  dialog.showErrorBox('DuvevOV could not start', error.message)
+  app.exit(1)
+  return new Promise(() => {})
 }

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, renameSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { MemoryScope } from '../../../contract/index.ts'
+import { stampOf } from '../../artifacts/index.ts'
 import { ARCHIVE_DIR, ensureMemoryDirs, STAGING_DIR } from './folders.ts'
 import { writeNewFile } from './newFile.ts'
 
@@ -21,8 +22,12 @@ export function writeStagingNote(note: StagingNote): string {
   ensureMemoryDirs()
   const { taskId, agentName, agentId, taskText, result, provider, createdAt, scope } = note
   const fields = { taskId, agentName, agentId, taskText, result, provider, createdAt, scope }
-  const time = createdAt.replace(/[:.]/g, '-').slice(0, 19)
-  return writeNewFile(STAGING_DIR, `${time}_${taskId.slice(0, 8)}`, '.json', JSON.stringify(fields, null, 2))
+  return writeNewFile(
+    STAGING_DIR,
+    `${stampOf(createdAt)}_${taskId.slice(0, 8)}`,
+    '.json',
+    JSON.stringify(fields, null, 2),
+  )
 }
 
 /** What can't be read stays where it is. */

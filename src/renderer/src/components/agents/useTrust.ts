@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { AgentTrustStats, TrustEvidence } from '../../../../contract/index.ts'
 import { toggled, useAction } from '../../../shared/index.ts'
-import { useRefresh } from '../views/useRefresh.ts'
+import { useRefresh } from '../../lib/useRefresh.ts'
 
 export interface Trust {
   readonly stats: AgentTrustStats

@@ -15,7 +15,7 @@ export async function send(id: string): Promise<void> {
   await sendText(id, draft)
 }
 
-/** Sends a message that the user hasn't typed; what is in the field stays there. */
+/** Sends a message, at once or when the reply under way has ended; what is in the field stays there. */
 export async function sendText(id: string, text: string): Promise<void> {
   conversations.change(id, last => ({ ...last, next: joined(last.next, text) }))
   await sendNext(id)

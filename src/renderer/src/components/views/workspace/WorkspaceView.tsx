@@ -5,11 +5,11 @@ import {
   workspaceArtifactsPathLabel,
   workspaceLocationLabel,
 } from '../../../lib/platform.ts'
+import { useRefresh } from '../../../lib/useRefresh.ts'
 import { counted, fileSize, shortTitle, when } from '../../../lib/wording.ts'
 import { openArtifact } from '../../artifact/openArtifact.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import rows from '../rows.module.css'
-import { useRefresh } from '../useRefresh.ts'
 import { ViewHead } from '../ViewHead.tsx'
 import { listResults } from './listResults.ts'
 import styles from './WorkspaceView.module.css'

@@ -2,7 +2,7 @@ import { type RefObject, useCallback, useState } from 'react'
 import type { EnhanceRequest } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { useAction, useLatest } from '../../../../../shared/index.ts'
-import { useRefresh } from '../../useRefresh.ts'
+import { useRefresh } from '../../../../lib/useRefresh.ts'
 import type { Order, OutputType } from './order.ts'
 import { agentFor, providerFor, usableProviders } from './send.ts'
 

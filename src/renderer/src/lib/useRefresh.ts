@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
-import { useLatest } from '../../../shared/index.ts'
+import { useLatest } from '../../shared/index.ts'
 
-/** Reads again every so many seconds, while the window is seen. For lists that nobody reports changes of. */
+/** Reads again every so many seconds, while the window is seen. For records that nobody reports changes of. */
 export function useRefresh(again: () => unknown, seconds: number): void {
   const latest = useLatest(again)
   useEffect(() => {
