@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { importsOf, objection } from './check-imports.ts'
+import { circles, importsOf, objection } from './check-imports.ts'
 
 const CHAT = 'src/main/chief/chat.ts'
 const TOKENS = 'src/renderer/src/App.tsx'
@@ -51,4 +51,23 @@ it('finds every form of import, and nothing in other text', () => {
     { name: './again.ts', typeOnly: false },
     { name: './late.ts', typeOnly: false },
   ])
+})
+
+it.each([
+  ['files of one folder', { 'src/main/a/x.ts': './y.ts', 'src/main/a/y.ts': './x.ts' }, 1],
+  [
+    'folders whose files do not',
+    {
+      'src/renderer/src/components/a/x.ts': '../b/x.ts',
+      'src/renderer/src/components/b/x.ts': '../../palette.ts',
+      'src/renderer/src/components/b/y.ts': '../a/y.ts',
+      'src/renderer/src/components/a/y.ts': '../../palette.ts',
+      'src/renderer/src/palette.ts': 'react',
+    },
+    1,
+  ],
+  ['nothing', { 'src/main/a/x.ts': '../b/x.ts', 'src/main/b/x.ts': './y.ts', 'src/main/b/y.ts': 'zod' }, 0],
+])('finds a circle between %s', (_, files, count) => {
+  const imports = Object.entries(files).map(([file, name]) => [file, [{ name, typeOnly: false }]] as const)
+  expect(circles(new Map(imports))).toHaveLength(count)
 })

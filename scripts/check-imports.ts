@@ -89,8 +89,8 @@ export function importsOf(source: string): Import[] {
 export function objection(file: string, { name, typeOnly }: Import): string | undefined {
   const rule = RULES.find(({ from }) => from.test(file))
   if (!rule) return undefined
-  const isTest = /\.test\.tsx?$|\/testing[^/]*$/.test(file)
-  const target = name.startsWith('.') ? posix.join(posix.dirname(file), name.replace(/\?.*$/, '')) : undefined
+  const isTest = isForTests(file)
+  const target = fileMeant(file, name)
   const fine = target ? mayImportFile(rule, file, target, isTest) : isTest || mayImportPackage(rule, name)
   if (!fine) return `${file} imports ${target ?? name}. ${rule.instead}`
   if (file.startsWith('src/shell/') && name === 'electron' && !typeOnly) {
@@ -98,6 +98,11 @@ export function objection(file: string, { name, typeOnly }: Import): string | un
   }
   return undefined
 }
+
+const isForTests = (file: string) => /\.test\.tsx?$|\/testing[^/]*$/.test(file)
+
+const fileMeant = (file: string, name: string) =>
+  name.startsWith('.') ? posix.join(posix.dirname(file), name.replace(/\?.*$/, '')) : undefined
 
 function mayImportFile(rule: Rule, file: string, target: string, isTest: boolean): boolean {
   const own = rule.from.exec(file)?.[1]
@@ -113,11 +118,55 @@ function mayImportPackage({ packages }: Rule, name: string): boolean {
   return packages.includes(name)
 }
 
+/** A subsystem, or a folder of a page. A file that lies beside such folders is a part by itself. */
+const PART = /^src\/(?:main|renderer\/src\/(?:components|lib)|renderer(?!\/src))\/[^/]+(?=\/)/
+
+/**
+ * The ways on which a file or a part comes back to itself. Between files types don't count: nothing of them runs.
+ * The shell is left out, whose windows, pages and sessions know each other as Electron's do.
+ */
+export function circles(importsByFile: ReadonlyMap<string, readonly Import[]>): string[] {
+  const files = new Map<string, Set<string>>()
+  const parts = new Map<string, Set<string>>()
+  for (const [file, imports] of importsByFile) {
+    if (isForTests(file) || file.startsWith('src/shell/')) continue
+    for (const { name, typeOnly } of imports) {
+      const target = fileMeant(file, name)
+      if (!target || !importsByFile.has(target)) continue
+      if (!typeOnly) add(files, file, target)
+      const [from, to] = [partOf(file), partOf(target)]
+      if (from !== to) add(parts, from, to)
+    }
+  }
+  return [...circlesIn(files), ...circlesIn(parts)]
+}
+
+const partOf = (file: string) => PART.exec(file)?.[0] ?? file
+
+function add(graph: Map<string, Set<string>>, from: string, to: string): void {
+  graph.set(from, (graph.get(from) ?? new Set()).add(to))
+}
+
+function circlesIn(graph: ReadonlyMap<string, ReadonlySet<string>>): string[] {
+  const found: string[] = []
+  const done = new Set<string>()
+  function follow(node: string, way: readonly string[]): void {
+    if (way.includes(node)) found.push([...way.slice(way.indexOf(node)), node].join(' → '))
+    if (done.has(node)) return
+    done.add(node)
+    for (const next of graph.get(node) ?? []) follow(next, [...way, node])
+  }
+  for (const node of graph.keys()) follow(node, [])
+  return found
+}
+
 if (import.meta.main) {
   const files = globSync('src/**/*.{ts,tsx}').map(file => file.replaceAll('\\', '/'))
-  const objections = files.flatMap(file =>
-    importsOf(readFileSync(file, 'utf8')).flatMap(each => objection(file, each) ?? []),
-  )
+  const imports = new Map(files.map(file => [file, importsOf(readFileSync(file, 'utf8'))]))
+  const objections = [
+    ...[...imports].flatMap(([file, each]) => each.flatMap(one => objection(file, one) ?? [])),
+    ...circles(imports).map(way => `Imports run in a circle: ${way}. Move what both need below them.`),
+  ]
   for (const sentence of objections) console.error(sentence)
   process.exitCode = objections.length > 0 ? 1 : 0
 }

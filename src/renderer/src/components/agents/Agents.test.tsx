@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { Agent, Task } from '../../../../contract/index.ts'
 import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
-import { RecordsContext, useSharedRecords } from '../layout/records.ts'
+import { RecordsContext, useSharedRecords } from '../records/useRecords.ts'
 import { WorkProvider } from '../work/WorkProvider.tsx'
 import { Agents } from './Agents.tsx'
 

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Agent } from '../../../../contract/index.ts'
+import { isSystemAgent } from '../records/roster.ts'
 import styles from './Avatar.module.css'
-import { isSystemAgent } from './roster.ts'
 
 /** The agent's picture, or its icon when it has none that can be shown. */
 export function Avatar({ agent }: { agent: Agent }) {

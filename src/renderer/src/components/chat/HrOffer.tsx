@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { createPortal } from 'react-dom'
 import { RegButton, useRequest } from '../../../shared/index.ts'
-import { useRecords } from '../layout/records.ts'
 import { HrOnboarding } from '../onboardingDialogs/HrOnboarding.tsx'
 import { Introduction } from '../onboardingDialogs/Introduction.tsx'
+import { useRecords } from '../records/useRecords.ts'
 import styles from './ChiefOffer.module.css'
 
 /** Stands in an empty conversation as long as the HR agent, which reports through the chief, isn't set up. */

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { useRequest } from '../../../shared/index.ts'
-import { useRecords } from '../layout/records.ts'
+import { useRecords } from '../records/useRecords.ts'
 
 /** Whether there is a chief, and what it was called until lately. */
 export function useChief() {

@@ -1,11 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import { messageOf } from '../../../shared/index.ts'
-import type { GateProps } from '../gates/gates.ts'
 import type { SavedPosition } from './nodes.ts'
 import { OnboardingPipeline } from './OnboardingPipeline.tsx'
 
 /** Leads through the first run where there is one to do, or one to go on with. */
-export function FirstRun({ onComplete }: GateProps) {
+export function FirstRun({ onComplete }: { onComplete(): void }) {
   const [progress, setProgress] = useState<SavedPosition | null>()
   const over = useRef(false)
 

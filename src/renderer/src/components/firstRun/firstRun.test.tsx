@@ -136,7 +136,7 @@ test('who leaves while a provider is still connecting has left', async () => {
     complete: vi.fn(async () => true),
   }
   vi.stubGlobal('tavik', { ...window.tavik, onboarding })
-  await render(<FirstRun onComplete={() => {}} onAuthenticated={() => {}} />)
+  await render(<FirstRun onComplete={() => {}} />)
   await invoke('api-key', 'sk-1')
   await act(async () => void getControl('onboarding.save')?.invoke())
   await invoke('skip-setup-go-to-cockpit')

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react'
 import { useLatest } from '../../../shared/index.ts'
-import { isKeyboardKept, takesText } from '../../lib/player/keyboard.ts'
+import { isKeyboardKept, takesText } from '../../lib/keyboard.ts'
 import { fieldBeneath } from './beside.ts'
 
 export interface Layer {

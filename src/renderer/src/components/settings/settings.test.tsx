@@ -4,7 +4,7 @@ import type { ProviderConfig } from '../../../../contract/index.ts'
 import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
 import { Modal } from '../layers/Modal.tsx'
-import { RecordsContext, useSharedRecords } from '../layout/records.ts'
+import { RecordsContext, useSharedRecords } from '../records/useRecords.ts'
 import { SettingsPanel } from './SettingsPanel.tsx'
 
 let stored: ProviderConfig[]

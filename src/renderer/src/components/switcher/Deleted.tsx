@@ -1,6 +1,6 @@
 import { RegButton, RegClickable, toggled } from '../../../shared/index.ts'
-import type { OpenSwitcher } from './DropDown.tsx'
 import styles from './ProjectSwitcher.module.css'
+import type { OpenSwitcher } from './useSwitcher.ts'
 
 /** What was deleted, for as long as anything is. */
 export function Deleted({ switcher }: { switcher: OpenSwitcher }) {

@@ -1,21 +1,13 @@
 import { useRef } from 'react'
 import type { Client } from '../../../../contract/index.ts'
 import { RegButton, RegClickable } from '../../../shared/index.ts'
-import type { Palette } from '../../palette.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { useLayer } from '../layers/useLayer.ts'
 import { Deleted } from './Deleted.tsx'
 import { NewEntry } from './NewEntry.tsx'
 import { ProjectRow } from './ProjectRow.tsx'
 import styles from './ProjectSwitcher.module.css'
-import type { Switcher } from './useSwitcher.ts'
-
-export type OpenSwitcher = Switcher & { readonly lists: NonNullable<Switcher['lists']> }
-
-export interface PartProps {
-  switcher: OpenSwitcher
-  C: Pick<Palette, 'accent'>
-}
+import type { PartProps } from './useSwitcher.ts'
 
 export function DropDown({ switcher, C }: PartProps) {
   const { lists, error } = switcher

@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react'
 import { RegButton } from '../../../shared/index.ts'
-import type { OpenSwitcher } from './DropDown.tsx'
 import { NameForm } from './NameForm.tsx'
 import styles from './ProjectSwitcher.module.css'
+import type { OpenSwitcher } from './useSwitcher.ts'
 
 interface NewEntryProps {
   switcher: OpenSwitcher

@@ -1,8 +1,8 @@
 import type { Project } from '../../../../contract/index.ts'
 import { RegButton, RegClickable } from '../../../shared/index.ts'
-import type { PartProps } from './DropDown.tsx'
 import { NameForm } from './NameForm.tsx'
 import styles from './ProjectSwitcher.module.css'
+import type { PartProps } from './useSwitcher.ts'
 
 export function ProjectRow({ project, switcher, C }: PartProps & { project: Project }) {
   const { id, name } = project

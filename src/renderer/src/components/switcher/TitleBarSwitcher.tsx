@@ -1,5 +1,5 @@
 import { C } from '../../palette.ts'
-import { useRecords } from '../layout/records.ts'
+import { useRecords } from '../records/useRecords.ts'
 import { ProjectSwitcher } from './ProjectSwitcher.tsx'
 
 /** The switcher with the project that the whole layout works on. */

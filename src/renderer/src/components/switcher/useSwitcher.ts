@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useLatest } from '../../../shared/index.ts'
+import type { Palette } from '../../palette.ts'
 import { useOrganisation } from './useOrganisation.ts'
 
 export interface SwitcherProps {
@@ -13,6 +14,13 @@ const NAMELESS = { ok: false, error: 'Enter a name first.' } as const
 const BUSY = { ok: false, error: 'Another change is still being stored. Try again in a moment.' } as const
 
 export type Switcher = ReturnType<typeof useSwitcher>
+
+export type OpenSwitcher = Switcher & { readonly lists: NonNullable<Switcher['lists']> }
+
+export interface PartProps {
+  switcher: OpenSwitcher
+  C: Pick<Palette, 'accent'>
+}
 
 /** What the drop-down shows and does. Closing it keeps half-typed names for the next time. */
 export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps) {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { useRecords } from '../layout/records.ts'
+import { useRecords } from '../records/useRecords.ts'
 import { type ActiveTask, useActiveTask } from '../task/activeTask.ts'
 import { InnerMonologue } from './InnerMonologue.tsx'
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { cutSentences } from './sentences.ts'
+import { cutSentences } from '../../lib/sentences.ts'
 
 export interface MonologueLine {
   readonly id: number

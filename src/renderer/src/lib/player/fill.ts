@@ -1,5 +1,5 @@
 import { isDriven, type RegisteredControl } from '../../../shared/index.ts'
-import { takesText } from './keyboard.ts'
+import { takesText } from '../keyboard.ts'
 
 const WRITING_MS = 5000
 

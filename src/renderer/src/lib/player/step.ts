@@ -1,12 +1,12 @@
 import type { FlowStep, FlowStepResult } from '../../../../contract/index.ts'
 import { asText, getControl, messageOf, type RegisteredControl, wantControl } from '../../../shared/index.ts'
 import { type Layer, uncover } from '../../components/layers/useLayer.ts'
+import { handOver, keepKeyboard } from '../keyboard.ts'
 import { sleep } from '../sleep.ts'
 import { invokeUnlessWriting } from './fill.ts'
 import { keepFilled } from './filled.ts'
 import { indicate } from './indicate.ts'
-import { handOver, keepKeyboard } from './keyboard.ts'
-import { PACING, pause } from './pacing.ts'
+import { hasReducedMotion, PACING, pause } from './pacing.ts'
 
 /** What a flow has done so far that its next steps, or its end, have to look after. */
 export interface Doing {
@@ -34,7 +34,7 @@ export async function playStep(
   const control = await reach(controlId, signal)
   if (!control) return result('not-found-timeout', null)
   if (handoff) {
-    handOver(control.getEl())
+    if (!hasReducedMotion()) handOver(control.getEl())
     return result('handoff', control.readState(), note)
   }
   // Not before: behind the sign-in, which no flow gets past, the page still moves the focus for the user.

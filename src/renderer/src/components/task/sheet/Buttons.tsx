@@ -1,8 +1,8 @@
 import type { Task } from '../../../../../contract/index.ts'
 import { RegButton, toggled } from '../../../../shared/index.ts'
 import { copyText } from '../../../lib/copyText.ts'
+import type { Act, TaskDetailProps } from './props.ts'
 import styles from './TaskDetailPanel.module.css'
-import type { Act, TaskDetailProps } from './TaskDetailPanel.tsx'
 
 interface ButtonsProps extends Pick<TaskDetailProps, 'onRetry' | 'onFlagIncorrect'> {
   readonly task: Task

@@ -3,9 +3,9 @@ import type { Task } from '../../../../../contract/index.ts'
 import { RegButton, RegField, toggled } from '../../../../shared/index.ts'
 import { LiveText } from './LiveText.tsx'
 import type { Output } from './OutputSection.tsx'
+import type { Act, TaskDetailProps } from './props.ts'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
-import type { Act, TaskDetailProps } from './TaskDetailPanel.tsx'
 
 type DraftSectionProps = Pick<TaskDetailProps, 'onDraftGenerate' | 'onDraftRefine' | 'onDraftCancel'> & {
   readonly task: Task

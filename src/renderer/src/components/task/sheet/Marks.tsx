@@ -1,7 +1,7 @@
 import type { Task } from '../../../../../contract/index.ts'
+import type { TaskDetailProps } from './props.ts'
 import { statusColor, statusLabel } from './status.ts'
 import styles from './TaskDetailPanel.module.css'
-import type { TaskDetailProps } from './TaskDetailPanel.tsx'
 
 const PLATFORM = 'platform:'
 

@@ -3,9 +3,9 @@ import { RegButton } from '../../../../shared/index.ts'
 import { fileManagerName, openInFileManagerLabel } from '../../../lib/platform.ts'
 import { basename, toTavikFileUrl } from '../../artifact/artifactPath.ts'
 import { revealFile } from '../../artifact/revealFile.ts'
+import type { Act } from './props.ts'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
-import type { Act } from './TaskDetailPanel.tsx'
 
 type Media = 'image' | 'audio' | 'video'
 

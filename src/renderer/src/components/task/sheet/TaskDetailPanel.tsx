@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { useAction } from '../../../../shared/index.ts'
 import { inFull } from '../../../lib/wording.ts'
-import type { Palette } from '../../../palette.ts'
 import { classifyArtifactPath } from '../../artifact/artifactPath.ts'
 import { passFocus } from '../../controls/passFocus.ts'
 import { Modal } from '../../layers/Modal.tsx'
@@ -13,24 +12,11 @@ import { FlagReason } from './FlagReason.tsx'
 import { cutOffAt, Marks } from './Marks.tsx'
 import { MediaSection, TextArtifact } from './MediaSection.tsx'
 import { OutputSection } from './OutputSection.tsx'
+import type { TaskDetailProps } from './props.ts'
 import { RelatedMemory } from './RelatedMemory.tsx'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
 import { useLiveOutput } from './useLiveOutput.ts'
-
-/** What a button does answers a promise; a refusal in it is shown in the sheet. */
-export interface TaskDetailProps {
-  readonly task: Task | null
-  readonly agentName: string
-  readonly C: Pick<Palette, 'blue' | 'green' | 'cyan' | 'text' | 'textD'>
-  onClose(): void
-  onPreviewArtifact(path: string): unknown
-  onDraftGenerate?(task: Task): unknown
-  onDraftRefine?(task: Task, refinement: string): unknown
-  onDraftCancel?(task: Task): unknown
-  onRetry?(task: Task): unknown
-  onFlagIncorrect?(task: Task, reason: string | null): unknown
-}
 
 /** One task in a sheet over the window: what it writes or wrote, what came of it, and what can be done with it. */
 export function TaskDetailPanel({ task, ...props }: TaskDetailProps) {
@@ -47,9 +33,6 @@ export function TaskDetailPanel({ task, ...props }: TaskDetailProps) {
     </Modal>
   )
 }
-
-/** Runs what a button does, and keeps its failure for the sheet to show. */
-export type Act = (work: () => unknown) => unknown
 
 function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task: Task }) {
   const { status, artifactPath, meta, text, createdAt } = task

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import type { MemoryScope, VaultNoteSummary } from '../../../../../contract/index.ts'
 import { useRequest } from '../../../../shared/index.ts'
 import { useRefresh } from '../../../lib/useRefresh.ts'
-import { useRecords } from '../../layout/records.ts'
+import { useRecords } from '../../records/useRecords.ts'
 
 /** So many of the newest in each folder. */
 const MOST = 1000

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
+import { cutSentences } from '../../../lib/sentences.ts'
 import { liveTexts } from '../../task/liveTexts.ts'
-import { cutSentences } from '../../ticker/sentences.ts'
 
 /** As much of a text's end as one sentence needs. */
 const ENOUGH = 600

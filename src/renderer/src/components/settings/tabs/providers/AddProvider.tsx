@@ -1,7 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { RegButton, useAction, useControl } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
-import { useRecords } from '../../../layout/records.ts'
 import {
   addProvider,
   addressProblem,
@@ -11,6 +10,7 @@ import {
 } from '../../../providers/draft.ts'
 import { AddressField, KeyField, ModelField, VendorField } from '../../../providers/fields.tsx'
 import { SETTINGS_VENDORS, vendorChoice } from '../../../providers/vendors.ts'
+import { useRecords } from '../../../records/useRecords.ts'
 import { useKept } from '../../kept.tsx'
 import { useLostFocus } from '../../useLostFocus.ts'
 import { idsOf } from './order.ts'

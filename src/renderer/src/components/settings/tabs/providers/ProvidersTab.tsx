@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
-import { useRecords } from '../../../layout/records.ts'
+import { useRecords } from '../../../records/useRecords.ts'
 import { AddProvider } from './AddProvider.tsx'
 import { ProviderRow } from './ProviderRow.tsx'
 import styles from './Providers.module.css'

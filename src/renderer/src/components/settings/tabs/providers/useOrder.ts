@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { useAction } from '../../../../../shared/index.ts'
-import { useRecords } from '../../../layout/records.ts'
+import { useRecords } from '../../../records/useRecords.ts'
 import { areRanked, idsOf, inOrder, moved } from './order.ts'
 
 /** The providers in their order of preference. The order shown is the one stored. */

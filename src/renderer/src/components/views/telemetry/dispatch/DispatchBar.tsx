@@ -2,7 +2,7 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from
 import { Icon } from '../../../../../shared/icons.tsx'
 import { isDriven, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
-import { useRecords } from '../../../layout/records.ts'
+import { useRecords } from '../../../records/useRecords.ts'
 import { Choices } from './Choices.tsx'
 import styles from './DispatchBar.module.css'
 import { afterSending, bar, changedByChief, changedByUser, EMPTY, type Order, shownIn } from './order.ts'

@@ -1,5 +1,3 @@
-import { hasReducedMotion } from './pacing.ts'
-
 const { focus } = HTMLElement.prototype
 
 let flows = 0
@@ -63,7 +61,7 @@ const isWriting = () => performance.now() - lastTyped < TYPING_MS || takesText(d
 
 /** Gives the focus to a control that only the user may use, unless they are writing. */
 export function handOver(control: Element | null): void {
-  if (!(control instanceof HTMLElement) || hasReducedMotion() || isWriting()) return
+  if (!(control instanceof HTMLElement) || isWriting()) return
   const before = desk
   focus.call(control, { preventScroll: true, focusVisible: true })
   if (!control.matches('button, [role=button]')) return
