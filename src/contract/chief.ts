@@ -15,15 +15,46 @@ export interface ChiefConfig {
   readonly createdAt: string
 }
 
+/** How an action has ended; a handoff left the last step to the user. */
+export type ActionEnding = 'done' | 'handoff' | 'failed' | 'error'
+
 /** One capability action of a turn, as the conversation keeps it. */
 export interface ChiefActionRecord {
   readonly id: string
   /** What people call it. Not kept: it follows from the id. */
   readonly title?: string
   readonly status: 'done' | 'failed' | 'error'
+  readonly ending?: ActionEnding
   readonly message?: string
-  readonly evidence?: unknown
+  readonly evidence?: string
   readonly readExcerpt?: string
+}
+
+/** What a message of the chief stands for besides its words. */
+export type ChiefFact =
+  /** Those of a question that can't be answered any more have no token. */
+  | { readonly type: 'proposal'; readonly proposal: Omit<CapabilityProposal, 'token'> & { token?: string } }
+  /** The user has approved an action. Its title isn't kept. */
+  | {
+      readonly type: 'approved'
+      readonly id: string
+      readonly title?: string
+      readonly ending: ActionEnding
+      /** What the engine reports of it. */
+      readonly detail: string
+    }
+  | { readonly type: 'declined' }
+  | { readonly type: 'task'; readonly goal: string }
+  /** What kept the chief from answering, as a sentence. */
+  | { readonly type: 'failure'; readonly sentence: string }
+  /** The answer has grown as long as it may. */
+  | { readonly type: 'cutOff' }
+  /** Skills were found, and wait in the approvals. */
+  | { readonly type: 'acquisition'; readonly id: string }
+
+export type ChiefEvent = ChiefFact & {
+  /** Where the chief's own words end in the message. The rest says the same as this record, for the model. */
+  readonly textEnd: number
 }
 
 export interface ChiefMessage {
@@ -34,6 +65,7 @@ export interface ChiefMessage {
   readonly inputMode: string
   readonly createdAt: string
   readonly actions?: readonly ChiefActionRecord[]
+  readonly event?: ChiefEvent
 }
 
 export interface ChiefSessionSummary {
@@ -59,12 +91,18 @@ export const CUT_OFF = 'This answer reached its length limit and ends here.'
 
 /** The answer of a turn; the field that is present tells its form. */
 export type ChiefAnswer =
-  | { response: string; actions?: readonly ChiefActionRecord[]; capabilityProposal?: CapabilityProposal }
+  | {
+      response: string
+      actions?: readonly ChiefActionRecord[]
+      event?: ChiefEvent
+      capabilityProposal?: CapabilityProposal
+    }
   | { cuTask: CuTaskProposal; response?: string; actions: readonly ChiefActionRecord[] }
   | {
       skillAcquisition: Omit<SkillAcquisitionResult, 'announcement'>
       announcement: string
       actions: readonly ChiefActionRecord[]
+      event?: ChiefEvent
     }
   | { error: string }
 
@@ -86,8 +124,9 @@ export type PolicyProposalAnswer =
 
 export interface CapabilityOutcome {
   readonly status: 'done' | 'failed' | 'error'
+  readonly ending: ActionEnding
   readonly id: string
-  readonly evidence?: unknown
+  readonly evidence?: string
   readonly message?: string
 }
 

@@ -10,6 +10,8 @@ export interface DispatchContext {
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
   readonly heard?: Heard
+  /** Aborted once the user wants it to stop. An action then ends between two steps, and says how far it came. */
+  readonly signal?: AbortSignal
 }
 
 /** What the chief knows in this turn, by where it comes from. */

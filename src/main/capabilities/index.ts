@@ -12,5 +12,6 @@ export {
   declineDescriptorToken,
   dispatchDescriptor,
   executeApprovedDescriptor,
+  isProposalOpen,
 } from './dispatch/index.ts'
 export { registerPlayerBridge } from './flow/index.ts'

@@ -1,10 +1,19 @@
-import type { ChiefMessage } from '../../contract/index.ts'
-import { getDescriptor } from '../capabilities/index.ts'
+import type { ChiefEvent, ChiefMessage } from '../../contract/index.ts'
+import { getDescriptor, isProposalOpen } from '../capabilities/index.ts'
 
 /** What people call an action. */
 export const titleOf = (id: string): string => getDescriptor(id)?.title ?? id
 
-export const withTitles = (message: ChiefMessage): ChiefMessage =>
-  message.actions
-    ? { ...message, actions: message.actions.map(action => ({ ...action, title: titleOf(action.id) })) }
-    : message
+/** A stored message with what isn't kept: the titles of its actions, and whether its question can still be answered. */
+export const asShown = ({ actions, event, ...message }: ChiefMessage): ChiefMessage => ({
+  ...message,
+  ...(actions && { actions: actions.map(action => ({ ...action, title: titleOf(action.id) })) }),
+  ...(event && { event: eventNow(event) }),
+})
+
+function eventNow(event: ChiefEvent): ChiefEvent {
+  if (event.type === 'approved') return { ...event, title: titleOf(event.id) }
+  if (event.type !== 'proposal') return event
+  const { token, ...proposal } = event.proposal
+  return token && isProposalOpen(token) ? event : { ...event, proposal }
+}

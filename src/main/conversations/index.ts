@@ -1,4 +1,5 @@
 export { getCapabilityQuerySummary } from './capabilityQueries.ts'
+export { eventIn, tell } from './events.ts'
 export { insertChiefMessage, listChiefMessages, listChiefMessagesBefore } from './messages.ts'
 export {
   deleteChiefSession,

@@ -1,13 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import type { ChiefActionRecord, ChiefMessage } from '../../contract/index.ts'
+import type { ChiefActionRecord, ChiefEvent, ChiefMessage } from '../../contract/index.ts'
 import { db, type SqlValue, table, value } from '../storage/index.ts'
+import { eventIn } from './events.ts'
 import { touchChiefSession } from './sessions.ts'
 
 const PAGE = 40
 /** Messages can share a time only if another version stored them; then the order of storing counts. */
 const LATEST = 'ORDER BY created_at DESC, rowid DESC LIMIT ?'
 
-const messages = table<ChiefMessage>('chief_conversations', {
+/** Null says that a message is no more than its words; nothing, that an earlier version stored it. */
+type Row = Omit<ChiefMessage, 'event'> & { readonly event?: ChiefEvent | null }
+
+const messages = table<Row>('chief_conversations', {
   id: value(),
   sessionId: value(),
   role: value(),
@@ -19,6 +23,12 @@ const messages = table<ChiefMessage>('chief_conversations', {
     read: parseActions,
     write: actions => (actions?.length ? JSON.stringify(actions) : null),
   },
+  event: {
+    column: 'event_json',
+    read: stored => (stored === null ? undefined : JSON.parse(String(stored))),
+    write: event => JSON.stringify(event),
+    otherwise: null,
+  },
 })
 
 /** Answers the new message's id. The session comes into being with its first message. */
@@ -28,18 +38,19 @@ export function insertChiefMessage(
   content: string,
   inputMode = 'text',
   actions?: readonly ChiefActionRecord[],
+  event: ChiefEvent | null = null,
 ): string {
   return db.transaction(() => {
     const id = randomUUID()
     const createdAt = touchChiefSession(sessionId)
-    messages.insert({ id, sessionId, role, content, inputMode, createdAt, actions })
+    messages.insert({ id, sessionId, role, content, inputMode, createdAt, actions, event })
     return id
   })
 }
 
 /** The latest messages, oldest first. */
 export function listChiefMessages(sessionId: string, limit = PAGE): ChiefMessage[] {
-  return messages.where({ sessionId }, LATEST, [limit]).reverse()
+  return messages.where({ sessionId }, LATEST, [limit]).reverse().map(messageOf)
 }
 
 /** The messages that precede the given time, oldest first. */
@@ -48,7 +59,16 @@ export function listChiefMessagesBefore(
   beforeCreatedAt: string,
   limit = PAGE,
 ): ChiefMessage[] {
-  return messages.where({ sessionId }, `AND created_at < ? ${LATEST}`, [beforeCreatedAt, limit]).reverse()
+  return messages
+    .where({ sessionId }, `AND created_at < ? ${LATEST}`, [beforeCreatedAt, limit])
+    .reverse()
+    .map(messageOf)
+}
+
+function messageOf({ event: stored, ...message }: Row): ChiefMessage {
+  const isOld = stored === undefined && message.role === 'assistant'
+  const event = isOld ? eventIn(message.content) : stored
+  return event ? { ...message, event } : message
 }
 
 /** Undefined for anything but a list with something in it. */

@@ -9,7 +9,10 @@ export const buildSkillPromptLayers = (_agentId: string, _taskText: string) => (
   injectedBodies: '',
 })
 
-/** Looks for skills that bring a missing ability, and tells the conversation what it found. */
+/**
+ * Looks for skills that bring a missing ability, and tells the conversation what it found: a message with the event
+ * "acquisition", from `tell` in `conversations`.
+ */
 export async function runSkillAcquisition(
   _sessionId: string,
   _query: string,

@@ -22,6 +22,7 @@ afterEach(() => vi.useRealTimers())
 test('an action of the main process says that it is done, and the chief remembers it', async () => {
   expect(await act('profile.update', { fact: 'Likes\n\ntea' })).toEqual({
     status: 'done',
+    ending: 'done',
     id: 'profile.update',
     result: { recorded: 'Likes tea' },
     evidence: 'profileUpdate executed in the main process (no UI flow)',
@@ -42,6 +43,7 @@ test('what can’t be done says why, changes nothing and isn’t remembered', as
 
   expect(await act('lamp.light')).toEqual({
     status: 'error',
+    ending: 'error',
     id: 'lamp.light',
     message: "'lamp.light' is not a capability this system defines. No action was taken.",
   })
@@ -52,6 +54,7 @@ test('what can’t be done says why, changes nothing and isn’t remembered', as
   expect(await act('project.delete')).toMatchObject({ status: 'error' })
   expect(await act('project.create', { name: 'Lamps' })).toEqual({
     status: 'failed',
+    ending: 'failed',
     id: 'project.create',
     message: "'project.create' did not complete on screen — treating as NOT done.",
     evidence: 'main window not available — cannot drive the Player',
@@ -68,7 +71,12 @@ test('a proposal holds for 15 minutes, for one decision', async () => {
     expect(proposal).toMatchObject({ gate: 'destructive', paramsSummary: `project=${id}` })
     return proposal.token
   }
-  const expired = { status: 'error', id: 'unknown', message: expect.stringContaining('expired') }
+  const expired = {
+    status: 'error',
+    ending: 'error',
+    id: 'unknown',
+    message: expect.stringContaining('expired'),
+  }
 
   const [approved, declined, late] = [await propose(), await propose(), await propose()]
   expect(await executeApprovedDescriptor(approved)).toMatchObject({ status: 'failed', id: 'project.delete' })

@@ -52,11 +52,14 @@ async function dispatchDescriptorUnrecorded(
 }
 
 /** Runs what the user has approved: once, and exactly as it was proposed. */
-export async function executeApprovedDescriptor(token: string): Promise<DispatchOutcome> {
+export async function executeApprovedDescriptor(
+  token: string,
+  signal?: AbortSignal,
+): Promise<DispatchOutcome> {
   const proposal = takeProposal(token)
   if (!proposal) {
     return refused('unknown', 'This proposal has expired or was already resolved. Ask again to recreate it.')
   }
   const { id, params, context } = proposal
-  return dispatchDescriptor(id, stripRefs(params), { ...context, approved: true })
+  return dispatchDescriptor(id, stripRefs(params), { ...context, approved: true, signal })
 }

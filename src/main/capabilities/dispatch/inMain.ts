@@ -15,7 +15,7 @@ export async function runInMain(
     const result = await runEmitter(emit, params, context)
     const [did, ended] = whatHappened(emit, read)
     const evidence = `${emit} ${did} in the main process (no UI flow)`
-    return { status: 'done', id, result, evidence, message: `${title} — ${ended}` }
+    return { status: 'done', ending: 'done', id, result, evidence, message: `${title} — ${ended}` }
   } catch (error) {
     return refused(id, forUser(error, id))
   }

@@ -1,3 +1,3 @@
 export { dispatchDescriptor, executeApprovedDescriptor } from './dispatch.ts'
 export type { DispatchOutcome } from './outcomes.ts'
-export { declineDescriptorToken } from './tokens.ts'
+export { declineDescriptorToken, isProposalOpen } from './tokens.ts'

@@ -25,14 +25,14 @@ export async function playOnScreen(
     run = await runFlowOnRenderer(flow, captureDir)
   } catch (error) {
     const message = `'${id}' did not complete on screen — treating as NOT done.`
-    return { status: 'failed', id, message, evidence: forUser(error, id) }
+    return { status: 'failed', ending: 'failed', id, message, evidence: forUser(error, id) }
   }
 
   const { status, stoppedAt, surfaceText } = run.flowRun
   const evidence = evidenceFrom(run, flow.read)
   if (status === 'failed') {
     const message = `'${id}' stopped at '${stoppedAt}' on screen — treating as NOT done.`
-    return { status: 'failed', id, message, evidence }
+    return { status: 'failed', ending: 'failed', id, message, evidence }
   }
   const content = flow.read && { content: surfaceEnvelope(title, surfaceText) }
   const how =
@@ -41,6 +41,7 @@ export async function playOnScreen(
       : `performed on screen (${evidence})`
   return {
     status: 'done',
+    ending: status === 'handoff' ? status : 'done',
     id,
     result: { ...run, captureDir, ...content },
     evidence,

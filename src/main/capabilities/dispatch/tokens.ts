@@ -36,5 +36,11 @@ export function takeProposal(token: string): PendingProposal | undefined {
   return proposal
 }
 
+/** Whether the user can still decide. */
+export function isProposalOpen(token: string): boolean {
+  prune()
+  return pending.has(token)
+}
+
 /** Whether there was one. */
 export const declineDescriptorToken = (token: string): boolean => pending.delete(token)

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { ChiefAnswer, ChiefMessage } from '../../../contract/index.ts'
-import { insertChiefMessage, listChiefMessages } from '../../conversations/index.ts'
+import type { ChiefActionRecord, ChiefAnswer, ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
+import { eventIn, insertChiefMessage, listChiefMessages, tell } from '../../conversations/index.ts'
 import { broadcastToRenderer } from '../../messages/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
@@ -38,29 +38,33 @@ const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | un
   last?.role === 'user' && last.content === message && turnIn(sessionId) === null
 
 function store(sessionId: string, result: ChiefTurnResult): void {
+  const add = (content: string, event?: ChiefEvent, actions?: readonly ChiefActionRecord[]) =>
+    insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event)
   switch (result.type) {
     case 'text':
     case 'proposal':
-      insertChiefMessage(sessionId, 'assistant', result.content, 'text', result.actions.map(stored))
+      add(result.content, result.event, result.actions.map(stored))
       break
-    case 'cu_task':
-      insertChiefMessage(sessionId, 'assistant', `[Computer-use task: ${result.cuTask.goal}]`)
+    case 'cu_task': {
+      const { content, event } = tell({ type: 'task', goal: result.cuTask.goal })
+      add(content, event)
       break
+    }
     case 'skill_acquisition':
     // The search has stored its announcement itself.
   }
 }
 
 function answerOf(result: ChiefTurnResult): ChiefAnswer {
-  const { content, actions } = result
+  const { content, actions, event } = result
   switch (result.type) {
     case 'text':
-      return { response: content, actions }
+      return { response: content, actions, event }
     case 'proposal':
-      return { response: content, actions, capabilityProposal: result.proposal }
+      return { response: content, actions, event, capabilityProposal: result.proposal }
     case 'skill_acquisition': {
       const { announcement, ...skillAcquisition } = result.acquisition
-      return { skillAcquisition, announcement, actions }
+      return { skillAcquisition, announcement, actions, event: eventIn(announcement) }
     }
     case 'cu_task': {
       const { cuTask } = result

@@ -12,7 +12,7 @@ import { getChiefConfig, saveChiefConfig } from '../../settings/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { declineProposal, proposeTrustPolicy } from '../policies.ts'
 import { getAwarenessFeed } from '../prompt/index.ts'
-import { withTitles } from '../titles.ts'
+import { asShown } from '../titles.ts'
 import { chat } from './chat.ts'
 import { saveConfig, takeRenameNotice } from './config.ts'
 import { approve, decline } from './proposals.ts'
@@ -40,9 +40,9 @@ export function registerChiefHandlers(): void {
     console.log(`[Chief] session ${id} deleted — ${deletedMessages} message(s) removed`)
     return { ok: true, deletedMessages }
   })
-  handle('chief:getHistory', sessionId => listChiefMessages(sessionId).map(withTitles))
+  handle('chief:getHistory', sessionId => listChiefMessages(sessionId).map(asShown))
   handle('chief:getHistoryBefore', (sessionId, before, limit) =>
-    listChiefMessagesBefore(sessionId, before, limit).map(withTitles),
+    listChiefMessagesBefore(sessionId, before, limit).map(asShown),
   )
 
   handle('chief:chat', (sessionId, message, turnId) => chat(sessionId, message, turnId))

@@ -1,6 +1,10 @@
-import type { CapabilityOutcome, ChiefActionRecord } from '../../../contract/index.ts'
-import { declineDescriptorToken, executeApprovedDescriptor } from '../../capabilities/index.ts'
-import { insertChiefMessage } from '../../conversations/index.ts'
+import type { CapabilityOutcome, ChiefActionRecord, ChiefFact } from '../../../contract/index.ts'
+import {
+  type DispatchOutcome,
+  declineDescriptorToken,
+  executeApprovedDescriptor,
+} from '../../capabilities/index.ts'
+import { insertChiefMessage, tell } from '../../conversations/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { isChiefPaused } from '../pause.ts'
 import { recordOfApproved, stored } from '../turn/index.ts'
@@ -10,16 +14,13 @@ import { begin } from './underWay.ts'
 export async function approve(token: string, sessionId: string): Promise<CapabilityOutcome> {
   const work = begin(sessionId)
   try {
-    const outcome = refusal(token) ?? (await executeApprovedDescriptor(token))
+    const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
     if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
-    const { id, status, message } = outcome
-    const line =
-      status === 'done'
-        ? `[Approved & executed: ${id} — ${outcome.evidence}]`
-        : `[Approved but ${status.toUpperCase()}: ${id} — ${message}]`
+    const { id, ending } = outcome
+    const detail = outcome.status === 'done' ? outcome.evidence : outcome.message
     // What was read is in the record, from which the chief's next turn knows it. An expired proposal ran nothing.
     const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
-    if (work.isWanted()) note(sessionId, line, actions)
+    if (work.isWanted()) note(sessionId, { type: 'approved', id, ending, detail }, actions)
     return outcome
   } finally {
     work.end()
@@ -27,26 +28,27 @@ export async function approve(token: string, sessionId: string): Promise<Capabil
 }
 
 /** What was proposed before the user told the chief to rest, or to keep its hands off, isn't done either. */
-function refusal(token: string): (CapabilityOutcome & { status: 'error'; message: string }) | null {
+function refusal(token: string): Extract<DispatchOutcome, { status: 'error' }> | null {
   const reason = isChiefPaused()
     ? 'System agents are paused. Resume them in Settings → Governance, then ask again.'
     : !getChiefConfig().inAppControl &&
       'In-app control is off. Turn it on in Settings → Governance, then ask again.'
   if (!reason) return null
   declineDescriptorToken(token)
-  return { status: 'error', id: 'unknown', message: reason }
+  return { status: 'error', ending: 'error', id: 'unknown', message: reason }
 }
 
 export function decline(token: string, sessionId: string): { declined: boolean } {
   const declined = declineDescriptorToken(token)
-  if (declined) note(sessionId, '[Proposal declined — nothing was executed.]')
+  if (declined) note(sessionId, { type: 'declined' })
   return { declined }
 }
 
 /** The decision itself is done, whether or not the conversation can keep it. */
-function note(sessionId: string, line: string, actions?: readonly ChiefActionRecord[]): void {
+function note(sessionId: string, fact: ChiefFact, actions?: readonly ChiefActionRecord[]): void {
+  const { content, event } = tell(fact)
   try {
-    insertChiefMessage(sessionId, 'assistant', line, 'text', actions)
+    insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event)
   } catch (error) {
     console.warn('[Chief] a decision is missing in its conversation:', (error as Error).message)
   }

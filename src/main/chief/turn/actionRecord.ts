@@ -29,6 +29,7 @@ const withExcerpt = (
   id: outcome.id,
   title: titleOf(outcome.id),
   status: outcome.status,
+  ending: outcome.ending,
   message: outcome.message,
   ...('evidence' in outcome && { evidence: outcome.evidence }),
   ...(content && { readExcerpt: excerpt(content, length) }),

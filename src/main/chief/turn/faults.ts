@@ -1,4 +1,3 @@
-import { CUT_OFF } from '../../../contract/chief.ts'
 import type { ChiefActionRecord } from '../../../contract/index.ts'
 import {
   falselyDeniesCapability,
@@ -11,6 +10,7 @@ import { corrections } from './corrections.ts'
 const MAX_INTENT_NUDGES = 2
 
 interface SoFar {
+  readonly isCutOff: boolean
   readonly actions: readonly ChiefActionRecord[]
   readonly nudges: number
   readonly round: number
@@ -35,7 +35,7 @@ function ownWords(text: string): string {
 /** What is wrong with a reply that contains no action, if the model may still try again. */
 export function faultOf(
   { text, stripped }: Screened,
-  { actions, nudges, round, maxRounds }: SoFar,
+  { isCutOff, actions, nudges, round, maxRounds }: SoFar,
 ): Fault | null {
   const tags = stripped.join(', ')
   const [tag] = stripped
@@ -46,7 +46,7 @@ export function faultOf(
   if (tag !== undefined) console.warn(`[Chief] stripped fabricated block(s) at cap: ${tags}`)
 
   const actionsDispatched = actions.filter(({ status }) => status !== 'error').length
-  const promisesAction = !text.endsWith(CUT_OFF) && promisesActionWithoutBlock(ownWords(text))
+  const promisesAction = !isCutOff && promisesActionWithoutBlock(ownWords(text))
   const limits = { nudges, round, maxNudges: MAX_INTENT_NUDGES, maxRounds }
   if (shouldNudgeIntent({ promisesAction, actionsDispatched, ...limits })) {
     const warning =

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ChiefMessage } from '../../../contract/index.ts'
+import { tell } from '../../conversations/index.ts'
 import { forUser } from '../../messages/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { broadcastChiefState, setOverlayState, settleOrbAfterTurn } from '../../voice/index.ts'
@@ -51,18 +52,20 @@ export async function chiefChatFull(
   try {
     const result = await runRounds(turn)
     settleOrbAfterTurn()
-    return { ...result, content: sanitizeForDisplay(result.content) }
+    return result
   } catch (error) {
     rest()
-    const content = signal?.aborted ? stopped(turn) : failed(error)
-    return { type: 'text', content: sanitizeForDisplay(content), actions: turn.actions }
+    const { actions } = turn
+    if (signal?.aborted) return { type: 'text', content: sanitizeForDisplay(stopped(turn)), actions }
+    return { type: 'text', ...failed(error), actions }
   }
 }
 
 const stopped = ({ speech }: Turn) =>
   [...speech.narrations, speech.draft(), 'I stopped here, as you asked.'].join('\n\n')
 
-const failed = (error: unknown) => `Something went wrong on my end: ${forUser(error, 'chief:chat')}`
+const failed = (error: unknown) =>
+  tell({ type: 'failure', sentence: `Something went wrong on my end: ${forUser(error, 'chief:chat')}` })
 
 function rest(): void {
   broadcastChiefState('idle')

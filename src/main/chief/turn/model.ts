@@ -1,4 +1,3 @@
-import { CUT_OFF } from '../../../contract/chief.ts'
 import { type ChatMessage, callWithFailover } from '../../models/index.ts'
 import { firstPart } from '../../text/index.ts'
 import { sendOverlayEvent } from '../../voice/index.ts'
@@ -16,12 +15,18 @@ interface Listener {
   readonly signal?: AbortSignal
 }
 
-/** Asks the model for one reply, and answers it whole; one that may not grow longer says so at its end. */
+export interface Reply {
+  readonly reply: string
+  /** It has grown as long as it may, and ends in the middle. */
+  readonly isCutOff: boolean
+}
+
+/** Asks the model for one reply, and answers it whole. */
 export async function callChiefModel(
   systemPrompt: string,
   messages: readonly ChatMessage[],
   { onText, onNewAnswer, signal }: Listener = {},
-): Promise<string> {
+): Promise<Reply> {
   let reply = ''
   let screen = createScreen()
   let isCutOff = false
@@ -52,5 +57,5 @@ export async function callChiefModel(
     }
   }
   show(screen.end())
-  return isCutOff ? `${withoutTagFragment(reply.trim())}\n\n${CUT_OFF}` : reply.trim()
+  return { reply: isCutOff ? withoutTagFragment(reply.trim()) : reply.trim(), isCutOff }
 }

@@ -1,6 +1,7 @@
 import type {
   CapabilityProposal,
   ChiefActionRecord,
+  ChiefEvent,
   CuTaskProposal,
   SkillAcquisitionResult,
 } from '../../../contract/index.ts'
@@ -8,6 +9,8 @@ import type {
 interface Said {
   /** The reply as the user reads it. */
   readonly content: string
+  /** What the reply stands for besides its words. */
+  readonly event?: ChiefEvent
   /** What was carried out, without the action with which the turn ended. */
   readonly actions: readonly ChiefActionRecord[]
 }

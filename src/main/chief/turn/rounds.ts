@@ -1,9 +1,9 @@
 import type { ChiefActionRecord, CuTaskProposal, SkillAcquisitionResult } from '../../../contract/index.ts'
 import type { DispatchContext, DispatchOutcome } from '../../capabilities/index.ts'
+import { tell } from '../../conversations/index.ts'
 import type { ChatMessage } from '../../models/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import {
-  asOwnWords,
   findAction,
   isCalledIn,
   sanitizeForDisplay,
@@ -15,7 +15,7 @@ import { act } from './act.ts'
 import { isRead, recordOf, resultMessage, type SettledOutcome } from './actionRecord.ts'
 import { corrections } from './corrections.ts'
 import { faultOf } from './faults.ts'
-import { callChiefModel } from './model.ts'
+import { callChiefModel, type Reply } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import type { Speech } from './speech.ts'
 
@@ -25,6 +25,8 @@ const CONTROL_OFF =
   'I did not do anything: in-app control is off. You can turn it on in Settings → Governance.'
 const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.'
 const NOTHING_SAID = 'I have no answer to that. Please ask me again in other words.'
+
+type Answer = Reply & Unquoted
 
 export interface Turn {
   readonly systemPrompt: string
@@ -57,13 +59,13 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
 
   for (let round = 0; round <= maxRounds; round++) {
     const answer = await ask(turn)
-    const { reply, isQuoting } = answer
+    const { reply, isQuoting, isCutOff } = answer
     const action = turn.inAppControl ? findAction(reply) : null
     if (!action) {
       const screened = screenReply(reply)
       // Told to act, the model would put the quoted action into words of its own.
-      const fault = isQuoting ? null : faultOf(screened, { actions, nudges, round, maxRounds })
-      if (!fault) return said(turn, finalText(turn, answer, screened.text), speech.narrations)
+      const fault = isQuoting ? null : faultOf(screened, { isCutOff, actions, nudges, round, maxRounds })
+      if (!fault) return said(turn, answer, screened.text, speech.narrations)
       console.warn(`[Chief] ${fault.warning}`)
       if (fault.isNudge) nudges++
       correct(reply, turn.inAppControl ? fault.correction : corrections.controlOff)
@@ -76,12 +78,12 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
     if (round === maxRounds) {
       answerWith(reply, corrections.actionCap(MAX_ACTIONS_PER_TURN))
       const closing = await ask(turn)
-      return said(turn, finalText(turn, closing, screenReply(closing.reply).text))
+      return said(turn, closing, screenReply(closing.reply).text)
     }
 
     signal?.throwIfAborted()
     speech.narrate(screenReply(action.textBefore).text)
-    if (isChiefPaused()) return said(turn, PAUSED, speech.narrations)
+    if (isChiefPaused()) return spoken(turn, PAUSED, speech.narrations)
     const mustAsk = isCalledIn([...turn.givenBefore, ...turn.given], action.id)
     const outcome = await act(action.id, action.params, { ...context, mustAsk })
     if (outcome.status === 'proposal') return proposed(turn, outcome)
@@ -96,31 +98,32 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
   return { type: 'text', content: 'I hit an internal loop limit — please try again.', actions }
 }
 
-async function ask({ systemPrompt, messages, given, speech, signal }: Turn): Promise<Unquoted> {
+async function ask({ systemPrompt, messages, given, speech, signal }: Turn): Promise<Answer> {
   speech.begin()
-  const reply = await callChiefModel(systemPrompt, messages, {
+  const { reply, isCutOff } = await callChiefModel(systemPrompt, messages, {
     onText: speech.write,
     onNewAnswer: speech.withdraw,
     signal,
   })
-  return unquoted(reply, given)
+  return { ...unquoted(reply, given), isCutOff }
 }
 
 /** A user who is told nothing, or of an action that can't have happened, would wait for it. */
-function finalText({ inAppControl }: Turn, { reply, isQuoting }: Unquoted, words: string): string {
-  const text = asOwnWords(words)
+function finalText({ inAppControl }: Turn, { reply, isQuoting }: Answer, text: string): string {
   if (isQuoting) return `${text}\n\n${ONLY_QUOTED}`
   if (!inAppControl && findAction(reply)) return `${text}\n\n${CONTROL_OFF}`
   return sanitizeForDisplay(text) ? text : NOTHING_SAID
 }
 
-function said({ speech, actions }: Turn, text: string, before: readonly string[] = []): ChiefTurnResult {
+function said(turn: Turn, answer: Answer, text: string, before?: readonly string[]): ChiefTurnResult {
+  const result = spoken(turn, finalText(turn, answer, text), before)
+  return answer.isCutOff ? { ...result, ...tell({ type: 'cutOff' }, result.content) } : result
+}
+
+function spoken({ speech, actions }: Turn, text: string, before: readonly string[] = []): ChiefTurnResult {
   speech.commit(text)
-  return {
-    type: 'text',
-    content: [...(before.length > 0 ? [before.join('\n')] : []), text].join('\n\n'),
-    actions,
-  }
+  const content = sanitizeForDisplay([before.join('\n'), text].filter(Boolean).join('\n\n'))
+  return { type: 'text', content, actions }
 }
 
 /** The user decides, and the turn is over. */
@@ -128,15 +131,10 @@ function proposed(
   { speech, actions }: Turn,
   outcome: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): ChiefTurnResult {
-  const { token, id, gate, title } = outcome
-  const paramsSummary = asOwnWords(outcome.paramsSummary)
-  const line =
-    gate === 'destructive'
-      ? `This is a destructive action — please confirm: ${title} (${paramsSummary}).`
-      : `I'd like to run: ${title} (${paramsSummary}). Approve?`
-  speech.commit(line)
-  const content = [...speech.narrations, line].join('\n\n')
-  return { type: 'proposal', content, proposal: { token, id, gate, title, paramsSummary }, actions }
+  const { status, params, ...proposal } = outcome
+  const told = tell({ type: 'proposal', proposal }, speech.narrations.join('\n\n'))
+  speech.commit(told.content.slice(told.event.textEnd))
+  return { type: 'proposal', ...told, proposal, actions }
 }
 
 /** What the page goes on with ends the turn as well. */

@@ -1,5 +1,5 @@
 import { broadcastToRenderer } from '../../messages/index.ts'
-import { asOwnWords, sanitizeForDisplay } from '../screening/index.ts'
+import { sanitizeForDisplay } from '../screening/index.ts'
 
 export type Speech = ReturnType<typeof startSpeech>
 
@@ -23,7 +23,7 @@ export function startSpeech(sessionId: string, turnId: string) {
     /** What was said before each action. */
     narrations: narrations as readonly string[],
     /** What has been shown of the reply that is being written. */
-    draft: () => asOwnWords(draft),
+    draft: () => draft,
     /** A reply begins. */
     begin(): void {
       draft = ''
@@ -43,7 +43,7 @@ export function startSpeech(sessionId: string, turnId: string) {
     commit,
     /** Says what precedes an action. */
     narrate(text: string): void {
-      const narration = sanitizeForDisplay(asOwnWords(text))
+      const narration = sanitizeForDisplay(text)
       if (!narration) return
       narrations.push(narration)
       commit(narration)

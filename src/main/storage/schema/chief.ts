@@ -57,7 +57,11 @@ export function chief(): void {
     INSERT INTO hr_config (id) VALUES ('singleton') ON CONFLICT (id) DO NOTHING;
   `)
 
-  addColumns('chief_conversations', { input_mode: "TEXT NOT NULL DEFAULT 'text'", actions_json: 'TEXT' })
+  addColumns('chief_conversations', {
+    input_mode: "TEXT NOT NULL DEFAULT 'text'",
+    actions_json: 'TEXT',
+    event_json: 'TEXT',
+  })
   addColumns('chief_config', { in_app_control: 'INTEGER NOT NULL DEFAULT 1' })
   nameChief()
 }

@@ -9,7 +9,8 @@ export async function approve(id: string, entryId: string, proposal: Proposal): 
   changeSaid(id, entryId, { proposal: { ...proposal, isUnderWay: true } })
   try {
     const outcome = await window.tavik.chief.approveCapability(token, id)
-    settle(id, entryId, proposal, decided(proposal.title, outcome))
+    const detail = outcome.status === 'done' ? outcome.evidence : outcome.message
+    settle(id, entryId, proposal, decided(proposal.title, outcome.ending, detail))
   } catch (error) {
     settle(id, entryId, proposal, { state: 'failed', text: messageOf(error) })
   }

@@ -1,65 +1,70 @@
 import { expect, test } from 'vitest'
-import { CUT_OFF } from '../../../../../contract/chief.ts'
+import type { ChiefEvent, ChiefFact } from '../../../../../contract/index.ts'
 import { entryOf, saidIn } from './entry.ts'
 
-const proposal = { title: 'Delete a project', summary: 'project=p-1, why=(old) one', isDestructive: true }
-const ASKED = 'This is a destructive action — please confirm: Delete a project (project=p-1, why=(old) one).'
+const WORDS = 'I can [do](a) that.'
+const proposal = {
+  id: 'project.delete',
+  title: 'Delete a project',
+  paramsSummary: 'project=p-1',
+  gate: 'destructive',
+} as const
+const shownProposal = { title: 'Delete a project', summary: 'project=p-1', isDestructive: true }
+const approved = { type: 'approved', id: 'a.b', title: 'Do it', detail: 'So it was.' } as const
 
-test.each([
-  ['Plain [text](a) with [brackets].', { by: 'chief', text: 'Plain [text](a) with [brackets].' }],
-  [`I can do that.\n\n${ASKED}`, { by: 'chief', text: 'I can do that.', proposal }],
+test.each<[ChiefFact | undefined, object]>([
+  [undefined, { by: 'chief', text: `${WORDS}\n\nAnd so on.` }],
   [
-    "I'd like to run: Read the page open in the browser (a — b). Approve?",
-    {
-      text: '',
-      proposal: { title: 'Read the page open in the browser', summary: 'a — b', isDestructive: false },
-    },
+    { type: 'proposal', proposal },
+    { by: 'chief', text: WORDS, proposal: shownProposal },
   ],
   [
-    'Half done.\n\nSomething went wrong on my end: The vendor is away.',
-    { text: 'Half done.', failure: 'Something went wrong on my end: The vendor is away.' },
+    { type: 'failure', sentence: 'The vendor is away.' },
+    { by: 'chief', text: WORDS, failure: 'The vendor is away.' },
   ],
-  [`One, two,\n\n${CUT_OFF}`, { text: 'One, two,', isCutOff: true }],
-  ['Found two.\n[[approval:set-1]]', { text: 'Found two.', acquisition: 'set-1' }],
+  [{ type: 'cutOff' }, { text: WORDS, isCutOff: true }],
   [
-    '[Approved & executed: task.read — performed 2/2 steps (completed)]',
+    { type: 'acquisition', id: 'set-1' },
+    { text: WORDS, acquisition: 'set-1' },
+  ],
+  [
+    { ...approved, ending: 'done' },
     { by: null, state: 'done', action: 'Do it' },
   ],
-  ['[Approved & executed: a.b — performed 1/2 steps (handoff)]', { by: null, state: 'waiting' }],
-  ['[Approved but FAILED: a.b — It stopped.]', { by: null, state: 'failed', detail: 'It stopped.' }],
   [
-    '[Approved but ERROR: unknown — It has expired.]',
-    { by: null, state: 'failed', text: 'Not done. It has expired.' },
+    { ...approved, ending: 'handoff' },
+    { by: null, state: 'waiting' },
   ],
-  ['[Proposal declined — nothing was executed.]', { by: null, state: 'cancelled' }],
-])('a stored reply %j', (content, shown) => {
+  [
+    { ...approved, ending: 'failed' },
+    { by: null, state: 'failed', detail: 'So it was.' },
+  ],
+  [
+    { ...approved, ending: 'error' },
+    { by: null, state: 'failed', text: 'Not done. So it was.' },
+  ],
+  [{ type: 'declined' }, { by: null, state: 'cancelled' }],
+])('a message that stands for %j', (fact, shown) => {
+  const event: ChiefEvent | undefined = fact && { ...fact, textEnd: WORDS.length }
   const message = {
     id: 'm',
     sessionId: 's',
+    role: 'assistant',
     inputMode: 'text',
     createdAt: '2026-03-01T10:00:00.000Z',
-    content,
-    actions: [{ id: 'a.b', title: 'Do it', status: 'done' as const }],
-  }
-  expect(entryOf({ ...message, role: 'assistant' })).toMatchObject(shown)
-  // What the user writes is theirs, whatever it looks like.
-  expect(entryOf({ ...message, role: 'user' })).toMatchObject({ by: 'user', text: content })
+    content: `${WORDS}\n\nAnd so on.`,
+  } as const
+  expect(entryOf({ ...message, event })).toMatchObject(shown)
 })
 
 test('a new proposal can be decided, and its sentence is not said twice', () => {
-  const answer = {
-    response: `I can do that.\n\n${ASKED}`,
-    actions: [],
-    capabilityProposal: {
-      token: 't',
-      id: 'project.delete',
-      gate: 'destructive',
-      title: 'Delete a project',
-      paramsSummary: 'project=p-1',
-    },
+  const event = {
+    type: 'proposal',
+    proposal: { ...proposal, token: 't' },
+    textEnd: WORDS.length,
   } as const
-  expect(saidIn(answer)).toMatchObject({
-    text: 'I can do that.',
-    proposal: { token: 't', summary: 'project=p-1', isDestructive: true },
+  expect(saidIn({ response: `${WORDS}\n\nPlease confirm.`, actions: [], event })).toMatchObject({
+    text: WORDS,
+    proposal: { ...shownProposal, token: 't' },
   })
 })

@@ -1,5 +1,10 @@
-import { CUT_OFF } from '../../../../../contract/chief.ts'
-import type { ChiefActionRecord, ChiefAnswer, ChiefMessage } from '../../../../../contract/index.ts'
+import type {
+  ActionEnding,
+  ChiefActionRecord,
+  ChiefAnswer,
+  ChiefEvent,
+  ChiefMessage,
+} from '../../../../../contract/index.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
 
 /** One thing in a conversation, in the order in which they happened. */
@@ -13,7 +18,7 @@ interface Common {
 export interface Said extends Common {
   readonly by: 'user' | 'chief'
   readonly text: string
-  readonly actions?: readonly Pick<ChiefActionRecord, 'id' | 'title' | 'status' | 'message' | 'evidence'>[]
+  readonly actions?: readonly Pick<ChiefActionRecord, 'id' | 'title' | 'status' | 'message' | 'ending'>[]
   readonly proposal?: Proposal
   /** What kept the chief from answering, as a sentence. */
   readonly failure?: string
@@ -50,16 +55,14 @@ export const isWaiting = (entry: Entry): boolean =>
 
 /** Whether an action has ended at a control that only the user may press. */
 export const isLeftToUser = (entry: Entry): boolean =>
-  entry.by === 'chief' && Boolean(entry.actions?.some(({ evidence }) => isHandoff(evidence)))
-
-const isHandoff = (evidence: unknown) => typeof evidence === 'string' && evidence.includes('(handoff)')
+  entry.by === 'chief' && Boolean(entry.actions?.some(({ ending }) => ending === 'handoff'))
 
 /** A stored message as it is shown. */
-export function entryOf({ id, createdAt: at, role, content, actions }: ChiefMessage): Entry {
+export function entryOf({ id, createdAt: at, role, content, actions, event }: ChiefMessage): Entry {
   if (role === 'user') return { id, at, by: 'user', text: content }
-  const event = eventIn(content, actions?.[0]?.title)
-  if (event) return { id, at, by: null, ...event }
-  return { id, at, by: 'chief', actions, ...partsOf(content) }
+  const outcome = event && outcomeOf(event)
+  if (outcome) return { id, at, by: null, ...outcome }
+  return { id, at, by: 'chief', actions, ...partsOf(content, event) }
 }
 
 /** The answer of a turn as it is shown. */
@@ -69,84 +72,62 @@ export function saidIn(answer: Exclude<ChiefAnswer, { error: string }>): Omit<Sa
     const goal = `Computer-use task: ${answer.cuTask.goal}`
     return { answer, actions, text: [answer.response, goal].filter(Boolean).join('\n\n') }
   }
-  if ('skillAcquisition' in answer) {
-    const { acquisitionSetId } = answer.skillAcquisition
-    return { answer, actions, acquisition: acquisitionSetId ?? undefined, ...partsOf(answer.announcement) }
-  }
-  const { response, capabilityProposal } = answer
-  const parts = partsOf(response)
-  if (!capabilityProposal) return { answer, actions, ...parts }
-  const { token, title, paramsSummary: summary, gate } = capabilityProposal
-  return {
-    answer,
-    actions,
-    ...parts,
-    proposal: { token, title, summary, isDestructive: gate === 'destructive' },
-  }
+  const text = 'announcement' in answer ? answer.announcement : answer.response
+  return { answer, actions, ...partsOf(text, answer.event) }
 }
 
-type Decision = Pick<Event, 'state' | 'action' | 'text' | 'detail'>
+type Outcome = Pick<Event, 'state' | 'action' | 'text' | 'detail'>
 
-const DONE = /^\[Approved & executed: (\S+) — ([\s\S]*)\]$/
-const NOT_DONE = /^\[Approved but (\w+): (\S+) — ([\s\S]*)\]$/
-const TASK = /^\[(Computer-use task: [\s\S]*)\]$/
-
-function eventIn(content: string, title?: string): Decision | null {
-  if (content === '[Proposal declined — nothing was executed.]') return declined
-  const [, done, evidence = ''] = DONE.exec(content) ?? []
-  if (done) return decided(title ?? done, { status: 'done', evidence })
-  const [, status, id, message] = NOT_DONE.exec(content) ?? []
-  if (id) return decided(title ?? id, { status: status === 'FAILED' ? 'failed' : 'error', message })
-  const [, task] = TASK.exec(content) ?? []
-  return task ? { state: 'queued', text: task } : null
+function outcomeOf(event: ChiefEvent): Outcome | null {
+  if (event.type === 'declined') return declined
+  if (event.type === 'approved') return decided(event.title ?? event.id, event.ending, event.detail)
+  return event.type === 'task' ? { state: 'queued', text: `Computer-use task: ${event.goal}` } : null
 }
 
-export const declined: Decision = { state: 'cancelled', text: 'You declined. Nothing was done.' }
+export const declined: Outcome = { state: 'cancelled', text: 'You declined. Nothing was done.' }
 
-/** What came of an approved action, in the user's words; what the log says of it stays at hand. */
-export function decided(
-  action: string,
-  { status, evidence, message }: Pick<ChiefActionRecord, 'status' | 'evidence' | 'message'>,
-): Decision {
-  if (status === 'error') return { state: 'failed', text: `Not done. ${message ?? ''}`.trim() }
-  if (status === 'failed') {
-    return {
-      state: 'failed',
-      action,
-      text: 'You approved, but it stopped half-way. Look at what is there before you ask again.',
-      detail: message,
-    }
-  }
-  const detail = typeof evidence === 'string' ? evidence : undefined
-  return isHandoff(evidence)
-    ? {
+/** What came of an approved action, in the user's words; what the engine reports of it stays at hand. */
+export function decided(action: string, ending: ActionEnding, detail = ''): Outcome {
+  switch (ending) {
+    case 'error':
+      return { state: 'failed', text: `Not done. ${detail}`.trim() }
+    case 'failed':
+      return {
+        state: 'failed',
+        action,
+        text: 'You approved, but it stopped half-way. Look at what is there before you ask again.',
+        detail,
+      }
+    case 'handoff':
+      return {
         state: 'waiting',
         action,
         text: 'You approved. The last step is yours: press the marked button.',
         detail,
       }
-    : { state: 'done', action, text: 'You approved, and it is done.', detail }
+    case 'done':
+      return { state: 'done', action, text: 'You approved, and it is done.', detail }
+  }
 }
 
-const ACQUISITION = /(?<!\s)\s*\[\[approval:([^\][]+)\]\]\s*$/
-const FAILURE = /(?:^|\n\n)(Something went wrong on my end: [\s\S]*)$/
-const PROPOSAL = /(?:^|\n\n)(?:I'd like to run: |(This is a destructive action — please confirm: ))([\s\S]*)$/
-const PROPOSED = /^(.*?) \(([\s\S]*)\)\.(?: Approve\?)?$/
-
-/** Takes out of a reply what is shown in another way than as text. */
-function partsOf(content: string): Pick<Said, 'text' | 'failure' | 'proposal' | 'acquisition' | 'isCutOff'> {
-  if (content.endsWith(CUT_OFF)) {
-    return { text: content.slice(0, -CUT_OFF.length).trimEnd(), isCutOff: true }
-  }
-  const acquisition = ACQUISITION.exec(content)
-  if (acquisition) return { text: content.slice(0, acquisition.index), acquisition: acquisition[1] }
-  const failure = FAILURE.exec(content)
-  if (failure) return { text: content.slice(0, failure.index), failure: failure[1] }
-  const proposal = PROPOSAL.exec(content)
-  const [, title, summary = ''] = PROPOSED.exec(proposal?.[2] ?? '') ?? []
-  if (!proposal || !title) return { text: content }
-  return {
-    text: content.slice(0, proposal.index),
-    proposal: { title, summary, isDestructive: proposal[1] !== undefined },
+/** The words of a reply, and what is shown in another way. */
+function partsOf(
+  content: string,
+  event?: ChiefEvent,
+): Pick<Said, 'text' | 'failure' | 'proposal' | 'acquisition' | 'isCutOff'> {
+  const text = content.slice(0, event?.textEnd)
+  switch (event?.type) {
+    case 'cutOff':
+      return { text, isCutOff: true }
+    case 'acquisition':
+      return { text, acquisition: event.id }
+    case 'failure':
+      return { text, failure: event.sentence }
+    case 'proposal': {
+      const { token, title, paramsSummary: summary, gate } = event.proposal
+      return { text, proposal: { token, title, summary, isDestructive: gate === 'destructive' } }
+    }
+    default:
+      return { text }
   }
 }

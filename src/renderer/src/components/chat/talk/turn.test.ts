@@ -105,7 +105,8 @@ test('after a failure nothing else goes out by itself, and the message can be se
   await vi.waitFor(() => expect(conversations.get('c')?.turns).toHaveLength(1))
   drafts.set('c', 'Second')
   await send('c')
-  first.resolve({ response: 'Something went wrong on my end: No key.', actions: [] })
+  const event = { type: 'failure', sentence: 'No key.', textEnd: 0 } as const
+  first.resolve({ response: 'No key.', actions: [], event })
   await whole
   expect(drafts.get('c')).toBe('Second')
 

@@ -1,0 +1,76 @@
+import { CUT_OFF } from '../../contract/chief.ts'
+import type { ActionEnding, ChiefEvent, ChiefFact, ChiefMessage } from '../../contract/index.ts'
+
+/**
+ * A message that stands for something. It ends with a sentence that says so: the chief's model reads conversations as
+ * text.
+ */
+export function tell(fact: ChiefFact, said = ''): Pick<ChiefMessage, 'content'> & { event: ChiefEvent } {
+  const gap = fact.type === 'acquisition' ? ' ' : '\n\n'
+  const content = [said, sentenceOf(fact)].filter(Boolean).join(gap)
+  return { content, event: { ...fact, textEnd: said.length } }
+}
+
+const DESTRUCTIVE = 'This is a destructive action — please confirm: '
+const DECLINED = '[Proposal declined — nothing was executed.]'
+
+function sentenceOf(fact: ChiefFact): string {
+  switch (fact.type) {
+    case 'proposal': {
+      const { gate, title, paramsSummary } = fact.proposal
+      return gate === 'destructive'
+        ? `${DESTRUCTIVE}${title} (${paramsSummary}).`
+        : `I'd like to run: ${title} (${paramsSummary}). Approve?`
+    }
+    case 'approved': {
+      const { id, ending, detail } = fact
+      const isDone = ending === 'done' || ending === 'handoff'
+      return `[Approved ${isDone ? '& executed' : `but ${ending.toUpperCase()}`}: ${id} — ${detail}]`
+    }
+    case 'declined':
+      return DECLINED
+    case 'task':
+      return `[Computer-use task: ${fact.goal}]`
+    case 'failure':
+      return fact.sentence
+    case 'cutOff':
+      return CUT_OFF
+    case 'acquisition':
+      return `[[approval:${fact.id}]]`
+  }
+}
+
+const APPROVED = /^\[Approved (?:& executed|but (\w+)): (\S+) — ([\s\S]*)\]$/
+const TASK = /^\[Computer-use task: ([\s\S]*)\]$/
+const ACQUISITION = /(?<!\s)\s*\[\[approval:([^\][]+)\]\]\s*$/
+const FAILURE = /(?:^|\n\n)(Something went wrong on my end: [\s\S]*)$/
+const PROPOSAL = /(?:^|\n\n)(I'd like to run: |This is a destructive action — please confirm: )([\s\S]*)$/
+/** A title can have brackets of its own; parameters begin with the name of the first. */
+const PROPOSED = /^(.*?(?= \(\w+=| \(no params\))|.*?) \(([\s\S]*)\)\.(?: Approve\?)?$/
+
+/** Reads the sentences above in messages that were stored before there was a record beside them. */
+export function eventIn(content: string): ChiefEvent | undefined {
+  const [approved, status, id = '', detail = ''] = APPROVED.exec(content) ?? []
+  if (approved) {
+    const ending = status ? (status.toLowerCase() as ActionEnding) : isHandoff(detail) ? 'handoff' : 'done'
+    return { type: 'approved', id, ending, detail, textEnd: 0 }
+  }
+  if (content === DECLINED) return { type: 'declined', textEnd: 0 }
+  const goal = TASK.exec(content)?.[1]
+  if (goal !== undefined) return { type: 'task', goal, textEnd: 0 }
+
+  if (content.endsWith(CUT_OFF)) {
+    return { type: 'cutOff', textEnd: content.slice(0, -CUT_OFF.length).trimEnd().length }
+  }
+  const acquisition = ACQUISITION.exec(content)
+  if (acquisition) return { type: 'acquisition', id: String(acquisition[1]), textEnd: acquisition.index }
+  const failure = FAILURE.exec(content)
+  if (failure) return { type: 'failure', sentence: String(failure[1]), textEnd: failure.index }
+  const proposal = PROPOSAL.exec(content)
+  const [, title, paramsSummary = ''] = PROPOSED.exec(proposal?.[2] ?? '') ?? []
+  if (!proposal || !title) return undefined
+  const gate = proposal[1] === DESTRUCTIVE ? 'destructive' : 'propose'
+  return { type: 'proposal', proposal: { id: '', gate, title, paramsSummary }, textEnd: proposal.index }
+}
+
+const isHandoff = (evidence: string) => evidence.includes('(handoff)')
