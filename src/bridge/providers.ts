@@ -4,6 +4,7 @@ export const providers = {
   add: request('provider:add'),
   remove: request('provider:remove'),
   list: request('provider:list'),
+  listRemoved: request('provider:listRemoved'),
   update: request('provider:update'),
   setKey: request('provider:setKey'),
   hasKey: request('provider:hasKey'),

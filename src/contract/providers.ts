@@ -33,6 +33,9 @@ export interface ProviderConfig {
   readonly updatedAt: string
 }
 
+/** A provider that agents may still have on their lists. */
+export type RemovedProvider = Pick<ProviderConfig, 'id' | 'name'>
+
 export type NewProviderInput = Pick<ProviderConfig, 'vendor' | 'name' | 'type' | 'defaultModel' | 'enabled'> &
   Partial<Pick<ProviderConfig, 'baseUrl'>>
 
@@ -99,6 +102,7 @@ export interface ProviderRequests {
   'provider:add': (config: NewProviderInput, apiKey?: string) => ProviderConfig
   'provider:remove': (id: string) => boolean
   'provider:list': () => ProviderConfig[]
+  'provider:listRemoved': () => RemovedProvider[]
   'provider:update': (id: string, patch: ProviderPatch) => ProviderConfig | null
   'provider:setKey': (id: string, apiKey: string) => true
   'provider:hasKey': (id: string) => boolean

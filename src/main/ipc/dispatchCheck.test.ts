@@ -19,7 +19,7 @@ test('says which provider an agent would work with, or what is missing', async (
   })
   const check = (agentId: string) => request('system:testDispatch', agentId)
   expect(await check('nobody')).toEqual({ ok: false, error: 'Agent nobody not found' })
-  expect(await check(id)).toEqual({ ok: false, error: 'No provider loaded in registry' })
+  expect(await check(id)).toEqual({ ok: false, error: expect.stringMatching(/^No model provider is ready/) })
 
   const config = { vendor: 'ollama', name: 'Mine', type: 'local', defaultModel: '', enabled: true } as const
   const adapter = providerRegistry.buildAdapter(addProvider(config))

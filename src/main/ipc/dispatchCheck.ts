@@ -1,20 +1,19 @@
 import { getAgent } from '../agents/index.ts'
 import { handleOk } from '../messages/index.ts'
-import { providerRegistry } from '../models/index.ts'
+import { chooseProvider } from '../models/index.ts'
 
 /** Tells what would work for an agent, without asking a model. */
 export function registerDispatchCheckHandler(): void {
   handleOk('system:testDispatch', agentId => {
     const agent = getAgent(agentId)
     if (!agent) throw new Error(`Agent ${agentId} not found`)
-    const provider = providerRegistry.getFirst()
-    if (!provider) throw new Error('No provider loaded in registry')
+    const { adapter } = chooseProvider('text', { caller: 'system:testDispatch', agent })
     return {
       agentName: agent.name,
       agentStatus: agent.status,
       systemPrompt: `${agent.systemPrompt.slice(0, 80)}…`,
-      providerName: provider.name,
-      providerVendor: provider.vendor,
+      providerName: adapter.name,
+      providerVendor: adapter.vendor,
       allowedTools: [...agent.aiPermissions.allowedTools],
     }
   })

@@ -1,19 +1,27 @@
 import type { ProviderVendor } from '../../contract/index.ts'
 
-export type Capability = 'text' | 'tools' | 'vision' | 'image-gen' | 'tts' | 'stt'
+type Models = Readonly<Partial<Record<ProviderVendor, string>>>
 
-/** Which vendors can serve a capability. Tools are open to all: callers cope with answers that use none. */
-export const CAPABILITY_VENDORS: Readonly<Record<Capability, 'all' | readonly ProviderVendor[]>> = {
-  text: 'all',
-  tools: 'all',
-  vision: [],
-  'image-gen': ['openai', 'google'],
-  tts: ['openai', 'openrouter'],
-  stt: ['openai', 'openrouter'],
-}
+/**
+ * The models that only make pictures, film or speech, or write speech down. No vendor's default model can take their
+ * place, so a name that has ended is replaced here. The better vendor of a row comes first.
+ */
+export const MEDIA_MODELS = {
+  'image-gen': { openai: 'gpt-image-2.6-flare', google: 'gemini-3.1-flash-image' },
+  'video-gen': { google: 'gemini-omni-1.2-flash' },
+  tts: { openai: 'tts-1', openrouter: 'openai/tts-1' },
+  stt: { openai: 'gpt-transcribe' },
+} as const satisfies Record<string, Models>
+
+/** "tools" is open to all vendors, as "text" is: callers cope with answers that use none. */
+export type Capability = 'text' | 'tools' | 'vision' | keyof typeof MEDIA_MODELS
+
+/** The models of a kind of media by vendor, or null for what every provider can do. */
+export const mediaModels = (capability: Capability): Models | null =>
+  capability in MEDIA_MODELS ? MEDIA_MODELS[capability as keyof typeof MEDIA_MODELS] : null
 
 /** The model that a chosen provider is asked for; vendors that are missing here use the record's default model. */
-export const CAPABLE_MODELS: Readonly<Partial<Record<ProviderVendor, string>>> = {
+export const CAPABLE_MODELS: Models = {
   anthropic: 'claude-sonnet-4-6',
   openai: 'gpt-4o',
   google: 'gemini-2.0-flash',

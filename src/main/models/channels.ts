@@ -6,6 +6,7 @@ import {
   addProvider,
   getProvider,
   listProviders,
+  listRemovedProviders,
   removeProvider,
   reorderProviders,
   updateProvider,
@@ -20,6 +21,7 @@ export function registerProviderHandlers(): void {
   handle('provider:add', add)
   handle('provider:remove', remove)
   handle('provider:list', listProviders)
+  handle('provider:listRemoved', listRemovedProviders)
   handle('provider:update', (id, patch) => reloaded(updateProvider(id, patch)))
   handle('provider:setKey', (id, apiKey) => {
     const key = apiKey.trim()

@@ -1,11 +1,18 @@
 import '../storage/testing.ts'
-import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { report } from '../../../test/request.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
 import { CONSENT_WAIT_MS } from '../../contract/providers.ts'
 import { forUser } from '../messages/index.ts'
-import { answerWithFailover, callWithFailover, resolveProvider, waitForConsent } from './index.ts'
-import { setProviders, watchQuestions } from './testing.ts'
+import { removeProvider } from '../providers/index.ts'
+import {
+  answerWithFailover,
+  callWithFailover,
+  chooseProvider,
+  resolveProvider,
+  waitForConsent,
+} from './index.ts'
+import { addProviders, setProviders, watchQuestions } from './testing.ts'
 
 const vendors = await startVendors()
 const { ollama, openai, groq } = vendors
@@ -40,6 +47,51 @@ test('the first provider that can serve a capability is chosen, and the log says
   expect(resolveProvider('text', { excludeIds })).toMatchObject({ config: local, model: '' })
   expect(resolveProvider('tts')).toBeNull()
   expect(resolveProvider('vision')).toBeNull()
+})
+
+describe('an agent with a provider of its own', () => {
+  const agentWith = (...allowedProviderIds: string[]) => ({
+    name: 'Ada',
+    aiPermissions: { allowedTools: [], allowedProviderIds, maxTokensPerTask: 1000 },
+  })
+  const refusal = (capability: 'text' | 'image-gen', options: Parameters<typeof chooseProvider>[1]) => {
+    try {
+      return chooseProvider(capability, options).config.name
+    } catch (error) {
+      return forUser(error, '')
+    }
+  }
+
+  test('never reaches another one: not when it fails, for a picture, by hand, or once it is removed', async () => {
+    const [local, paid] = setProviders(at('ollama'), at('openai'))
+    if (!local || !paid) throw new Error('no providers')
+    const agent = agentWith(local.id)
+    ollama.next(half)
+    const options = { agent, checkMaterialChange: false }
+    await expect(answerWithFailover('text', HELLO, options)).rejects.toThrow('no fallback text provider')
+    expect(refusal('image-gen', { agent })).toMatch(/^None of .* Ada may use .*My ollama can't do this kind/)
+    expect(refusal('text', { agent, providerId: paid.id })).toMatch(
+      /^My openai is not among the providers of Ada/,
+    )
+
+    removeProvider(local.id)
+    addProviders(at('ollama'))
+    expect(refusal('text', { agent })).toMatch(/My ollama was removed\. .* allow Ada another one/)
+    expect(refusal('text', { agent, providerId: local.id })).toMatch(
+      /^My ollama was removed\. Choose another/,
+    )
+    expect(openai.asked).toEqual([])
+  })
+
+  test('may be given several, of which the user’s first one is asked', () => {
+    const [, second, third] = setProviders(at('groq'), at('openai'), at('ollama'))
+    if (!second || !third) throw new Error('no providers')
+    const agent = agentWith(third.id, second.id)
+    expect(chooseProvider('text', { agent }).config).toEqual(second)
+    expect(chooseProvider('text', { agent, excludeIds: [second.id] }).config).toEqual(third)
+    expect(chooseProvider('text', { agent, providerId: third.id }).config).toEqual(third)
+    expect(chooseProvider('text', { agent: agentWith() }).config.vendor).toBe('groq')
+  })
 })
 
 test('a paid provider takes over from a local one once the user agrees, and only its answer is kept', async () => {

@@ -4,14 +4,12 @@ import { getMainWindow } from '../window/index.ts'
 import type { ChatRequest } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
-import { resolveProvider } from './resolver.ts'
+import { chooseProvider, resolveProvider, type WorkOptions } from './resolver.ts'
 
 /** What a caller asks; the model comes with the provider. */
 export type ModelRequest = Omit<ChatRequest, 'model'>
 
-export interface CallOptions {
-  /** Who asks, for the log and the consent question. */
-  readonly caller?: string
+export interface CallOptions extends WorkOptions {
   /** Ends the call at once: no other provider is tried, and nobody is asked. */
   readonly signal?: AbortSignal
   /** Whether the user is asked before a paid provider takes over from a local one. True when absent. */
@@ -21,7 +19,7 @@ export interface CallOptions {
 }
 
 /**
- * Streams the answer of the user's first working provider. When that one fails, the next one answers from the start,
+ * Streams the answer of the first provider that may do this work. When that one fails, the next one answers from the start,
  * after whatever came before: this is text to be shown. For text that is parsed or kept, use `answerWithFailover`.
  */
 export async function* callWithFailover(
@@ -31,13 +29,7 @@ export async function* callWithFailover(
 ): AsyncGenerator<string, void, undefined> {
   const { caller = 'unknown', signal, onNewAnswer } = options
   signal?.throwIfAborted()
-  const primary = resolveProvider(capability, { caller })
-  if (!primary) {
-    throw new ExplainedError(
-      `[failover] no ${capability} provider available for '${caller}'`,
-      'No model provider is ready. Add one, or check its key, in Settings → Providers.',
-    )
-  }
+  const primary = chooseProvider(capability, options)
   let failure: unknown
   try {
     yield* primary.adapter.chat({ ...request, model: primary.model }, signal)
@@ -49,11 +41,13 @@ export async function* callWithFailover(
   const { vendor } = primary.config
   console.warn(`[failover] '${caller}' primary ${vendor} live-call failure:`, messageOf(failure))
 
-  const fallback = resolveProvider(capability, { caller, excludeIds: [primary.config.id] })
+  const fallback = resolveProvider(capability, { ...options, excludeIds: [primary.config.id] })
   if (!fallback) {
     throw new ExplainedError(
       `[failover] '${caller}' no fallback ${capability} provider after ${vendor} failure`,
-      `${forUser(failure, vendor)} No other provider is ready to take over.`,
+      options.providerId
+        ? forUser(failure, vendor)
+        : `${forUser(failure, vendor)} No other provider is ready to take over.`,
       { cause: failure },
     )
   }

@@ -1,8 +1,9 @@
-import type { ProviderConfig, ProviderVendor } from '../../contract/index.ts'
+import type { Agent, ProviderConfig, ProviderVendor } from '../../contract/index.ts'
 import { getApiKey } from '../keys/index.ts'
-import { LOCAL_VENDORS, listProviders } from '../providers/index.ts'
+import { ExplainedError } from '../messages/index.ts'
+import { getProvider, LOCAL_VENDORS, listProviders, listRemovedProviders } from '../providers/index.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
-import { CAPABILITY_VENDORS, CAPABLE_MODELS, type Capability } from './capabilities.ts'
+import { CAPABLE_MODELS, type Capability, mediaModels } from './capabilities.ts'
 import { providerRegistry } from './registry.ts'
 
 export interface ProviderResolution {
@@ -18,17 +19,40 @@ interface SkippedProvider {
   readonly reason: string
 }
 
-interface ResolveOptions {
+/** What decides, beside the kind of work, which provider may do it. */
+export interface WorkOptions {
   /** Who asks, for the log. */
   readonly caller?: string
+  /** Whose work it is: only the providers on the agent's list may do it, or all if the list is empty. */
+  readonly agent?: Pick<Agent, 'name' | 'aiPermissions'> | null
+  /** The one that the user chose by hand. No other one takes its place. */
+  readonly providerId?: string | null
+}
+
+interface ResolveOptions extends WorkOptions {
+  /** Those that have failed: what comes next may take over. */
   readonly excludeIds?: readonly string[]
 }
 
-/** The first provider in the user's order that can serve this capability now. */
+/**
+ * Decides for every kind of work which provider does it: the first that may and can, in the user's order. Without one
+ * it fails with a sentence that says what to do.
+ */
+export function chooseProvider(capability: Capability, options: ResolveOptions = {}): ProviderResolution {
+  const chosen = resolveProvider(capability, options)
+  if (chosen) return chosen
+  throw new ExplainedError(
+    `[failover] no ${capability} provider available for '${options.caller ?? 'unknown'}'`,
+    whyNone(capability, options),
+  )
+}
+
+/** As `chooseProvider`, with null in place of a failure. */
 export function resolveProvider(
   capability: Capability,
-  { caller = 'unknown', excludeIds = [] }: ResolveOptions = {},
+  options: ResolveOptions = {},
 ): ProviderResolution | null {
+  const { caller = 'unknown' } = options
   if (capability === 'vision') {
     console.log(
       `[resolver] vision capability requested by '${caller}' — no configured provider supports vision input`,
@@ -39,10 +63,10 @@ export function resolveProvider(
   const skipped: SkippedProvider[] = []
   const passedOver = () => skipped.map(({ vendor, reason }) => `${vendor}:${reason}`).join(', ')
 
-  for (const config of listProviders()) {
+  for (const config of inOrder(capability)) {
     const { id, vendor } = config
     const adapter = providerRegistry.get(id)
-    const reason = reasonToSkip(config, capability, excludeIds)
+    const reason = reasonToSkip(config, capability, options)
     if (reason || !adapter) {
       skipped.push({ id, vendor, reason: reason ?? 'adapter not loaded' })
       continue
@@ -50,21 +74,81 @@ export function resolveProvider(
     if (skipped.length > 0) {
       console.log(`${prefix} skipped [${passedOver()}] → selected ${vendor} ${id.slice(0, 8)}`)
     }
-    return { config, adapter, model: CAPABLE_MODELS[vendor] ?? config.defaultModel, skipped }
+    const models = mediaModels(capability) ?? CAPABLE_MODELS
+    return { config, adapter, model: models[vendor] ?? config.defaultModel, skipped }
   }
   console.log(`${prefix} no provider available. Skipped: [${passedOver()}]`)
   return null
 }
 
+/** The user's order; for media the better vendor comes first. */
+function inOrder(capability: Capability): ProviderConfig[] {
+  const vendors = Object.keys(mediaModels(capability) ?? {})
+  return listProviders().toSorted((a, b) => vendors.indexOf(a.vendor) - vendors.indexOf(b.vendor))
+}
+
 function reasonToSkip(
-  { id, vendor, enabled }: ProviderConfig,
+  config: ProviderConfig,
   capability: Capability,
-  excludeIds: readonly string[],
+  { agent, providerId, excludeIds }: ResolveOptions,
 ): string | null {
-  const vendors = CAPABILITY_VENDORS[capability]
+  const { id } = config
+  if (providerId && id !== providerId) return 'not chosen'
+  if (!isAllowed(agent, id)) return 'not allowed'
+  if (excludeIds?.includes(id)) return 'excluded (live-call failure)'
+  return reasonNotReady(config, capability)
+}
+
+function reasonNotReady({ id, vendor, enabled }: ProviderConfig, capability: Capability): string | null {
+  const models = mediaModels(capability)
   if (!enabled) return 'disabled'
-  if (excludeIds.includes(id)) return 'excluded (live-call failure)'
-  if (vendors !== 'all' && !vendors.includes(vendor)) return `no ${capability} support`
+  if (models && !models[vendor]) return `no ${capability} support`
   if (!LOCAL_VENDORS.includes(vendor) && !getApiKey(id)) return 'no valid key'
   return null
+}
+
+/** A removed provider stays on the agent's list, so that the list never becomes empty by itself. */
+function isAllowed(agent: WorkOptions['agent'], id: string): boolean {
+  const allowed = agent?.aiPermissions.allowedProviderIds ?? []
+  return allowed.length === 0 || allowed.includes(id)
+}
+
+/** What the user reads when there is no provider at all for the work. */
+const NONE = 'No model provider is ready. Add one, or check its key, in Settings → Providers.'
+const NONE_FOR: Readonly<Partial<Record<Capability, string>>> = {
+  'image-gen':
+    'No connected provider supports image generation yet. Add an OpenAI or Google AI key with image access in ' +
+    'Settings → Providers to enable this.',
+  tts: 'No connected provider supports audio generation. Add an OpenAI or OpenRouter key in Settings → Providers.',
+  'video-gen':
+    'Video generation requires a Google AI (Gemini) API key with Veo access. Add it in Settings → Providers.',
+}
+
+function whyNone(capability: Capability, { agent, providerId }: WorkOptions): string {
+  if (providerId) {
+    const state = isAllowed(agent, providerId)
+      ? stateOf(providerId, capability)
+      : `is not among the providers of ${agent?.name}`
+    return `${nameOf(providerId)} ${state}. Choose another provider for this, or look at Settings → Providers.`
+  }
+  const allowed = agent?.aiPermissions.allowedProviderIds ?? []
+  if (allowed.length === 0) return NONE_FOR[capability] ?? NONE
+  const states = allowed.map(id => `${nameOf(id)} ${stateOf(id, capability)}`)
+  return (
+    `None of the providers that ${agent?.name} may use is ready for this: ${states.join(', ')}. ` +
+    `Look at Settings → Providers, or allow ${agent?.name} another one.`
+  )
+}
+
+const nameOf = (id: string): string =>
+  (getProvider(id) ?? listRemovedProviders().find(removed => removed.id === id))?.name ?? 'A provider'
+
+/** Why a provider can't do the work, as it follows its name. */
+function stateOf(id: string, capability: Capability): string {
+  const config = getProvider(id)
+  if (!config) return 'was removed'
+  const reason = reasonNotReady(config, capability)
+  if (reason === 'disabled') return 'is switched off'
+  if (reason === 'no valid key') return 'has no key that can be read'
+  return reason ? "can't do this kind of work" : 'is not loaded'
 }

@@ -19,6 +19,11 @@ export function setProviders(...setups: readonly Setup[]): ProviderConfig[] {
     removeProvider(id)
     providerRegistry.unregister(id)
   }
+  return addProviders(...setups)
+}
+
+/** As `setProviders`, beside those that are there. */
+export function addProviders(...setups: readonly Setup[]): ProviderConfig[] {
   return setups.map(({ vendor, enabled = true, key = 'key', baseUrl }) => {
     const type = LOCAL_VENDORS.includes(vendor) ? 'local' : 'cloud'
     const config = addProvider({

@@ -1,9 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import type { NewProviderInput, ProviderConfig, ProviderPatch, ProviderVendor } from '../../contract/index.ts'
-import { db, flag, table, value } from '../storage/index.ts'
+import type {
+  NewProviderInput,
+  ProviderConfig,
+  ProviderPatch,
+  ProviderVendor,
+  RemovedProvider,
+} from '../../contract/index.ts'
+import { db, flag, getAppPref, setAppPref, table, value } from '../storage/index.ts'
 import { PROVIDER_DISPLAY_NAMES } from './vendors.ts'
 
 const RANK_STEP = 10
+
+const REMOVED = 'removed_providers'
 
 const providers = table<ProviderConfig>('provider_configs', {
   id: value(),
@@ -67,7 +75,18 @@ export function reorderProviders(orderedIds: readonly string[]): void {
 }
 
 /** Whether there was one. Its key and its adapter are the caller's to remove. */
-export const removeProvider = (id: string): boolean => providers.remove(id)
+export function removeProvider(id: string): boolean {
+  const provider = getProvider(id)
+  if (!provider) return false
+  return db.transaction(() => {
+    const { name } = provider
+    setAppPref(REMOVED, JSON.stringify([...listRemovedProviders(), { id, name }]))
+    return providers.remove(id)
+  })
+}
+
+/** Agents keep a removed provider on their lists, where it still needs its name. */
+export const listRemovedProviders = (): RemovedProvider[] => JSON.parse(getAppPref(REMOVED) ?? '[]')
 
 /** How many model providers are configured, and how many of them are in use. */
 export function countProviders(): { all: number; enabled: number } {

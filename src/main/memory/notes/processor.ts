@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { MemoryManagerConfig } from '../../../contract/index.ts'
+import { getAgent } from '../../agents/index.ts'
 import { getApiKey } from '../../keys/index.ts'
 import { answerWithFailover } from '../../models/index.ts'
 import { ANTHROPIC_VENDORS, listProviders } from '../../providers/index.ts'
@@ -70,12 +71,12 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
 }
 
 async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Promise<void> {
-  const { taskId, agentName, taskText, result, createdAt, scope } = note
+  const { taskId, agentId, agentName, taskText, result, createdAt, scope } = note
   const titles = listVaultNotes(20, scope).map(({ title }) => title)
   const answer = await answerWithFailover(
     'text',
     { messages: [{ role: 'user', content: digestPrompt(note, titles, config) }], maxTokens: 400 },
-    { caller: 'memoryManager', checkMaterialChange: false },
+    { caller: 'memoryManager', agent: getAgent(agentId), checkMaterialChange: false },
   )
   const digest = JSON.parse(answer.replace(/```(json)?/g, '').trim())
   writeVaultNote({
