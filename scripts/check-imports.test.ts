@@ -10,6 +10,7 @@ it.each([
   ['src/contract/agents.ts', '../main/storage/index.ts', 'refused'],
   ['src/main/storage/db.ts', './root.ts', 'fine'],
   ['src/main/storage/db.ts', '../chief/index.ts', 'refused'],
+  ['src/main/storage/db.ts', '../errors/index.ts', 'fine'],
   ['src/main/storage/agents.ts', '../chief/index.ts', 'fine'],
   [CHAT, './prompts/system.ts', 'fine'],
   [CHAT, '../storage/index.ts', 'fine'],

@@ -21,8 +21,14 @@ const RULES: readonly Rule[] = [
     instead: 'The contract imports nothing: write the type or constant that it needs in src/contract.',
   },
   {
-    from: /^(src\/main\/storage\/)(?:pointer|root|log|db)\b/,
+    from: /^(src\/main\/errors\/)/,
     files: ['src/contract/'],
+    packages: 'any',
+    instead: 'Everything else uses the errors: hand the value in from the subsystem that has it.',
+  },
+  {
+    from: /^(src\/main\/storage\/)(?:pointer|root|log|db)\b/,
+    files: ['src/contract/', 'src/main/errors/index.ts'],
     packages: 'any',
     instead: 'Everything loads after the base of storage: hand the value in from the subsystem that has it.',
   },

@@ -1,10 +1,11 @@
+import { ExplainedError } from '../errors/index.ts'
 import { isSameFileName } from './folder.ts'
 import { getAgentPrivilegedRoles } from './roles.ts'
 import { USER_FILE } from './templates.ts'
 
 const HR_WRITABLE_FILES: readonly string[] = ['Learn.md', 'Knowledge.md', 'Skills.md']
 
-export class AgentFileAccessError extends Error {
+export class AgentFileAccessError extends ExplainedError {
   override readonly name = 'AgentFileAccessError'
 }
 

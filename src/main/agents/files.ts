@@ -1,11 +1,12 @@
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { ExplainedError } from '../errors/index.ts'
 import { replaceFile } from '../storage/index.ts'
 import { agentFilePath, agentFolderPath, isSameFileName } from './folder.ts'
 import { PROTECTED_FILES } from './templates.ts'
 import { markVaultDirty } from './vaultFlag.ts'
 
 /** Pages know a conflict by the first word of its message. */
-export class AgentFileChangedError extends Error {
+export class AgentFileChangedError extends ExplainedError {
   override readonly name = 'AgentFileChangedError'
 
   constructor(detail: string) {
@@ -49,7 +50,7 @@ export function appendToAgentFile(agentId: string, filename: string, entry: stri
 export function deleteAgentFile(agentId: string, filename: string): void {
   const path = agentFilePath(agentId, filename)
   if (PROTECTED_FILES.some(name => isSameFileName(name, filename))) {
-    throw new Error(
+    throw new ExplainedError(
       `Cannot delete protected file: ${filename}. The five default agent files cannot be deleted.`,
     )
   }
@@ -63,6 +64,6 @@ export function listAgentFiles(agentId: string): string[] {
   return existsSync(folder) ? readdirSync(folder).filter(name => name.endsWith('.md')) : []
 }
 
-const notFound = (filename: string) => new Error(`File not found: ${filename}`)
+const notFound = (filename: string) => new ExplainedError(`File not found: ${filename}`)
 
 const readText = (path: string) => (existsSync(path) ? readFileSync(path, 'utf8') : null)

@@ -1,15 +1,16 @@
 import { join } from 'node:path'
+import { ExplainedError } from '../errors/index.ts'
 import { isPlainName, WORKSPACE_PATH } from '../storage/index.ts'
 
 export function agentFolderPath(agentId: string): string {
-  if (!isPlainName(agentId)) throw new Error(`Invalid agentId: ${agentId}`)
+  if (!isPlainName(agentId)) throw new ExplainedError(`Invalid agentId: ${agentId}`)
   return join(WORKSPACE_PATH, 'agents', agentId)
 }
 
 export function agentFilePath(agentId: string, filename: string): string {
   const folder = agentFolderPath(agentId)
   if (!isPlainName(filename)) {
-    throw new Error(`Invalid filename: "${filename}" — path components not allowed`)
+    throw new ExplainedError(`Invalid filename: "${filename}" — path components not allowed`)
   }
   return join(folder, filename)
 }

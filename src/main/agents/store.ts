@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Agent, AgentPatch, NewAgentInput } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { db, json, table, value } from '../storage/index.ts'
 import { buildSystemPrompt } from './basePrompt.ts'
 import { defaultProfile, defaultRole, normalizeAIPerms } from './defaults.ts'
@@ -140,5 +141,5 @@ function refuseSystemAgent(id: string, operation: 'update' | 'delete'): void {
     `[Agents] Blocked attempt to ${operation} system agent ${id} (${roles.join(',')}) — ` +
     'system agents are immutable via the generic path'
   console.error(message)
-  throw new Error(message)
+  throw new ExplainedError(message)
 }

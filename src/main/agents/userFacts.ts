@@ -1,3 +1,4 @@
+import { ExplainedError } from '../errors/index.ts'
 import { firstPart } from '../text/index.ts'
 import { appendToAgentFile, readAgentFile } from './files.ts'
 import { USER_FILE } from './templates.ts'
@@ -8,7 +9,7 @@ const MAX_LENGTH = 380
 /** Notes what the user has said about themselves in the chief's file about them, and answers what it holds now. */
 export function appendUserFact(agentId: string, fact: string): string {
   const text = fact.replace(/\s+/g, ' ').trim()
-  if (!text) throw new Error('profile fact must not be empty')
+  if (!text) throw new ExplainedError('profile fact must not be empty')
   const kept = text.length > MAX_LENGTH ? `${firstPart(text, MAX_LENGTH)}…` : text
   const line = `- ${kept} (noted ${new Date().toISOString().slice(0, 10)})`
   appendToAgentFile(agentId, USER_FILE, hasHeading(agentId) ? line : `${HEADING}\n${line}`)

@@ -1,12 +1,13 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { WorkspaceStats } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { LOGS_DIR, realPathInside } from '../storage/index.ts'
 import { ARTIFACTS_DIR } from './paths.ts'
 
 export function readArtifact(filePath: string): string {
   const file = realPathInside(ARTIFACTS_DIR, filePath)
-  if (!file || !statSync(file).isFile()) throw new Error('Artifact not found')
+  if (!file || !statSync(file).isFile()) throw new ExplainedError('Artifact not found')
   return readFileSync(file, 'utf8')
 }
 

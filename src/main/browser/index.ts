@@ -1,3 +1,4 @@
+import { ExplainedError } from '../errors/index.ts'
 import type {
   BrowserOpenResult,
   PageActionResult,
@@ -17,11 +18,11 @@ export type * from './types.ts'
 const PAGE_NOT_YET = 'Working with the page in your browser is not available yet.'
 
 export async function readSources(_urls: readonly string[]): Promise<readonly SourceRead[]> {
-  throw new Error('Reading web pages is not available yet.')
+  throw new ExplainedError('Reading web pages is not available yet.')
 }
 
 export async function openInDefaultBrowser(_urls: readonly string[]): Promise<BrowserOpenResult> {
-  throw new Error('Opening pages in your browser is not available yet.')
+  throw new ExplainedError('Opening pages in your browser is not available yet.')
 }
 
 export async function peekActivePageIdentity(_frontmostAppId?: string): Promise<PagePeek> {
@@ -37,7 +38,7 @@ export async function readActivePage(
 }
 
 export async function resolveReadableBrowser(_frontmostAppId?: string): Promise<ReadableBrowser | null> {
-  throw new Error(PAGE_NOT_YET)
+  throw new ExplainedError(PAGE_NOT_YET)
 }
 
 export async function snapshotPage(_browser: ReadableBrowser): Promise<PageSnapshot> {

@@ -1,7 +1,7 @@
 import type { PolicyProposalAnswer } from '../../contract/index.ts'
 import { appendToAgentFile } from '../agents/index.ts'
+import { forUser } from '../errors/index.ts'
 import { createPolicy } from '../governance/index.ts'
-import { forUser } from '../messages/index.ts'
 import { listTrustPatterns, PROMOTABLE_APPROVALS, recordDeclinedPromotion } from '../trust/index.ts'
 
 /**

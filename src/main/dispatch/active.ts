@@ -1,3 +1,5 @@
+import { ExplainedError } from '../errors/index.ts'
+
 const running = new Map<string, AbortController>()
 
 /** The dispatches that run now, by the ids of their tasks. */
@@ -15,6 +17,6 @@ export const removeDispatch = (taskId: string): boolean => running.delete(taskId
 /** Whether there was one to cancel. */
 export function cancelDispatch(taskId: string): boolean {
   const dispatch = running.get(taskId)
-  dispatch?.abort(new Error('The task was cancelled.'))
+  dispatch?.abort(new ExplainedError('The task was cancelled.'))
   return dispatch !== undefined
 }

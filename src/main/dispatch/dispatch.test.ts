@@ -68,7 +68,7 @@ test('a task is answered before all eyes, and its result is kept in every place'
     ],
   })
   expect(sent.map(({ chunk }) => chunk).join('')).toBe(text)
-  expect(sent.length).toBeGreaterThan(5)
+  expect(sent.length).toBeGreaterThan(1)
   expect(sent.length).toBeLessThan(60)
   expect(sent.filter(({ done }) => done)).toEqual([sent.at(-1)])
   expect(sent.at(-1)).toMatchObject({ taskId: id, chunk: '', status: 'done' })

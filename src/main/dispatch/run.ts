@@ -1,6 +1,6 @@
 import type { SuccessResult } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
-import { forUser } from '../messages/index.ts'
+import { forUser } from '../errors/index.ts'
 import { type ChatRequest, providerRegistry } from '../models/index.ts'
 import { isEndWritten } from '../tasks/index.ts'
 import { activeDispatches, addDispatch, removeDispatch } from './active.ts'

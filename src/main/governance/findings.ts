@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AnomalyFlag, Finding, FindingStatus } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { flag, json, table, value } from '../storage/index.ts'
 import { listAnomalyFlags } from '../trust/index.ts'
 
@@ -43,7 +44,7 @@ export function resolveFinding(id: string): void {
 }
 
 export function refuseImmutable({ id, immutable }: Finding): void {
-  if (immutable) throw new Error(`Finding ${id} is immutable — status cannot be changed`)
+  if (immutable) throw new ExplainedError(`Finding ${id} is immutable — status cannot be changed`)
 }
 
 /** What is suspicious in the memory of agents: findings and the flags that agents raised, the newest first. */

@@ -6,6 +6,7 @@ import type {
   PolicyInput,
   PolicyScope,
 } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { type Column, db, json, table, value } from '../storage/index.ts'
 import { validatePolicyProposal } from './validation.ts'
 
@@ -66,7 +67,7 @@ export function createPolicy(input: PolicyInput): Policy {
 export function ratifyPolicy(id: string): Policy {
   return db.transaction(() => {
     const { status } = existing(id)
-    if (status !== 'proposed') throw new Error(`Policy ${id} is ${status}, not proposed`)
+    if (status !== 'proposed') throw new ExplainedError(`Policy ${id} is ${status}, not proposed`)
     const now = new Date().toISOString()
     record(id, 'ratified', now, `Policy ratified by user at ${now}`)
     return change(id, { status: 'ratified', ratifiedAt: now })
@@ -75,7 +76,7 @@ export function ratifyPolicy(id: string): Policy {
 
 export function revokePolicy(id: string, reason: string): Policy {
   return db.transaction(() => {
-    if (existing(id).status === 'revoked') throw new Error(`Policy ${id} is already revoked`)
+    if (existing(id).status === 'revoked') throw new ExplainedError(`Policy ${id} is already revoked`)
     const now = new Date().toISOString()
     record(id, 'revoked', now, `Policy revoked: ${reason ?? 'no reason given'}`)
     return change(id, { status: 'revoked', revokedAt: now })
@@ -86,7 +87,8 @@ export function revokePolicy(id: string, reason: string): Policy {
 export function amendPolicy(id: string, changes: PolicyChanges, note: string): Policy {
   return db.transaction(() => {
     const { content: before } = existing(id)
-    if (!note) throw new Error('Say in a note what the amendment is for: the policy’s history keeps it.')
+    if (!note)
+      throw new ExplainedError('Say in a note what the amendment is for: the policy’s history keeps it.')
     const content = {
       ...before,
       agentAccess: { ...before.agentAccess, ...changes.agentAccess },
@@ -115,7 +117,7 @@ export const listPolicyAudit = (policyId: string): PolicyAuditEntry[] =>
 
 function existing(id: string): Policy {
   const policy = getPolicy(id)
-  if (!policy) throw new Error(`Policy ${id} not found`)
+  if (!policy) throw new ExplainedError(`Policy ${id} not found`)
   return policy
 }
 
@@ -143,13 +145,15 @@ function record(
 
 function requireConstitutional(content: Partial<PolicyContent>): void {
   const validation = validatePolicyProposal({ content })
-  if (!validation.valid) throw new Error(validation.message)
+  if (!validation.valid) throw new ExplainedError(validation.message)
 }
 
 /** Every permission check reads the categories of all policies: one that it can't read would stop all work. */
 function requireCategoryList(categories: unknown = []): void {
   if (Array.isArray(categories) && categories.every(category => typeof category === 'string')) return
-  throw new Error('The action categories of a policy have to be a list of names; an empty list covers all.')
+  throw new ExplainedError(
+    'The action categories of a policy have to be a list of names; an empty list covers all.',
+  )
 }
 
 /** A JSON record whose parts may be missing. */

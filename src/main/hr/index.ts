@@ -1,4 +1,5 @@
 import type { Finding } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 
 export { registerHrHandlers } from './channels.ts'
 
@@ -7,7 +8,7 @@ const PROPOSALS = ['hr_skill_proposal', 'hr_promotion_pending']
 /** Carries out what the user accepted. Takes the finding as it was before. */
 export function onHrProposalAcknowledged({ kind, status }: Finding): void {
   if (status !== 'open' || !PROPOSALS.includes(kind)) return
-  throw new Error('The HR agent can’t write accepted proposals yet. This one stays open.')
+  throw new ExplainedError('The HR agent can’t write accepted proposals yet. This one stays open.')
 }
 
 export interface CurationRequest {

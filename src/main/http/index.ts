@@ -1,3 +1,5 @@
+import { ExplainedError } from '../errors/index.ts'
+
 export interface Outgoing {
   readonly method?: string
   readonly headers?: Readonly<Record<string, string>>
@@ -13,7 +15,7 @@ export interface Outgoing {
 }
 
 /** An outside service that can't be reached in time, or whose answer is a refusal. */
-export class HttpError extends Error {
+export class HttpError extends ExplainedError {
   override readonly name = 'HttpError'
   readonly status: number | null
   /** The refusal's text as the service sent it, at most 2,000 characters. */

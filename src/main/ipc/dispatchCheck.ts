@@ -1,4 +1,5 @@
 import { getAgent } from '../agents/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { handleOk } from '../messages/index.ts'
 import { chooseProvider } from '../models/index.ts'
 
@@ -6,7 +7,7 @@ import { chooseProvider } from '../models/index.ts'
 export function registerDispatchCheckHandler(): void {
   handleOk('system:testDispatch', agentId => {
     const agent = getAgent(agentId)
-    if (!agent) throw new Error(`Agent ${agentId} not found`)
+    if (!agent) throw new ExplainedError(`Agent ${agentId} not found`)
     const { adapter } = chooseProvider('text', { caller: 'system:testDispatch', agent })
     return {
       agentName: agent.name,

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { safeStorage } from 'electron'
+import { ExplainedError } from '../errors/index.ts'
 import { isPlainName, logToDisk, replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
 
 /** Why the last read of a key gave nothing. */
@@ -13,9 +14,9 @@ const failures = new Map<string, KeyFailure>()
 /** Encrypts the key with the operating system's keychain and keeps it in place of an earlier one. */
 export function setApiKey(keyId: string, key: string): void {
   const file = keyFile(keyId)
-  if (!file) throw new Error('This name can’t be used for an API key.')
+  if (!file) throw new ExplainedError('This name can’t be used for an API key.')
   if (!safeStorage.isEncryptionAvailable()) {
-    throw new Error('OS encryption unavailable — cannot store API key securely.')
+    throw new ExplainedError('OS encryption unavailable — cannot store API key securely.')
   }
   mkdirSync(KEYS_DIR, { recursive: true })
   replaceFile(file, safeStorage.encryptString(key))

@@ -1,7 +1,7 @@
 import type { Agent, OkResult, PromptDraftRequest } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
 import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
-import { forUser } from '../messages/index.ts'
+import { forUser } from '../errors/index.ts'
 import { answerWithFailover } from '../models/index.ts'
 import { updateTask } from '../tasks/index.ts'
 import { newMediaTask } from './records.ts'

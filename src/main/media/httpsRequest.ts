@@ -1,3 +1,4 @@
+import { ExplainedError } from '../errors/index.ts'
 import { type Outgoing, send } from '../http/index.ts'
 import { silenceLimit } from '../models/index.ts'
 
@@ -26,7 +27,11 @@ export async function httpsRequest(url: string, outgoing: Outgoing = {}): Promis
     }
   } catch (cause) {
     const end = silence.signal.aborted ? 'stopped sending' : 'broke off'
-    throw new Error(`${new URL(url).host} ${end} in the middle of its answer. Try again.`, { cause })
+    throw new ExplainedError(
+      `${new URL(url).host} ${end} in the middle of its answer. Try again.`,
+      undefined,
+      { cause },
+    )
   } finally {
     clearTimeout(timer)
   }
@@ -42,7 +47,7 @@ export function readJson<T extends object>(vendor: string, { status, body }: Ven
   } catch (error) {
     reason = (error as Error).message
   }
-  throw new Error(
+  throw new ExplainedError(
     `${vendor} sent an answer that can't be read (status ${status}: ${reason}). Try again later.`,
   )
 }

@@ -1,4 +1,5 @@
 import { address } from '../addresses/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { refusal } from '../http/index.ts'
 import { isImage } from './formats.ts'
 import { googleAddress } from './google.ts'
@@ -38,7 +39,7 @@ export function generateWithOpenAI(apiKey: string, prompt: string): Promise<Imag
       json: { model, prompt, size: '1024x1024', quality: 'low', n: 1 },
     })
     const { error, data } = readJson<OpenAIAnswer>('OpenAI', answer)
-    if (error) throw new Error(error.message || 'OpenAI image generation failed')
+    if (error) throw new ExplainedError(error.message || 'OpenAI image generation failed')
     const { b64_json, url } = data?.[0] ?? {}
     const bytes = b64_json ? Buffer.from(b64_json, 'base64') : url && (await fetchBuffer(url))
     return { imageBuffer: picture('OpenAI', bytes), provider: 'openai', model }
@@ -52,7 +53,7 @@ export function generateWithGoogle(apiKey: string, prompt: string): Promise<Imag
       json: { instances: [{ prompt }], parameters: { sampleCount: 1 } },
     })
     const { error, predictions } = readJson<GoogleAnswer>('Google', answer)
-    if (error) throw new Error(error.message || 'Google image generation failed')
+    if (error) throw new ExplainedError(error.message || 'Google image generation failed')
     const encoded = predictions?.[0]?.bytesBase64Encoded
     const bytes = encoded && Buffer.from(encoded, 'base64')
     return { imageBuffer: picture('Google', bytes), provider: 'google', model: 'imagen-4.0-fast' }
@@ -66,7 +67,9 @@ async function fetchBuffer(url: string): Promise<Buffer> {
 }
 
 function picture(vendor: string, bytes: Buffer | string | undefined): Buffer {
-  if (!bytes || typeof bytes === 'string') throw new Error('No image data returned')
+  if (!bytes || typeof bytes === 'string') throw new ExplainedError('No image data returned')
   if (isImage(bytes)) return bytes
-  throw new Error(`${vendor} sent a file that is no whole picture (${bytes.length} bytes). Try again.`)
+  throw new ExplainedError(
+    `${vendor} sent a file that is no whole picture (${bytes.length} bytes). Try again.`,
+  )
 }

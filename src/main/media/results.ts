@@ -1,5 +1,5 @@
 import type { SuccessResult } from '../../contract/index.ts'
-import { forUser } from '../messages/index.ts'
+import { forUser } from '../errors/index.ts'
 
 /** What was made, under the name that its kind gives to the bytes, and by whom. */
 type Made<Bytes extends string> = { readonly provider: string; readonly model: string } & {

@@ -1,4 +1,5 @@
 import { address } from '../addresses/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { isSpeech } from './formats.ts'
 import { httpsRequest, type VendorAnswer } from './httpsRequest.ts'
 import { type KeyedProvider, providerOf } from './keys.ts'
@@ -98,10 +99,10 @@ interface Speech {
 function speak({ vendor, provider, model, url, headers, json }: Speech): Promise<SpeechGenResult> {
   return resultOf(`${vendor} speech`, async () => {
     const answer = await httpsRequest(url, { headers, json })
-    if (answer.status !== 200) throw new Error(reasonOf(vendor, answer))
+    if (answer.status !== 200) throw new ExplainedError(reasonOf(vendor, answer))
     const { body } = answer
     if (!isSpeech(body)) {
-      throw new Error(`${vendor} sent a file that is no speech (${body.length} bytes). Try again.`)
+      throw new ExplainedError(`${vendor} sent a file that is no speech (${body.length} bytes). Try again.`)
     }
     return { audioBuffer: body, provider, model }
   })

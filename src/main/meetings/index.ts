@@ -1,4 +1,5 @@
 import type { CalendarMeeting, OkResult } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import type { ArmedJoin, NewArmedJoin } from './armedJoins.ts'
 
 export {
@@ -12,7 +13,7 @@ export {
 
 /** Nothing would offer the join when the meeting starts, so none is promised. */
 export function armJoin(_join: NewArmedJoin): ArmedJoin {
-  throw new Error('Arming a meeting join is not available yet.')
+  throw new ExplainedError('Arming a meeting join is not available yet.')
 }
 
 export type CalendarRange =

@@ -8,4 +8,3 @@ export {
   registeredChannels,
 } from './requests.ts'
 export { admitPage } from './senders.ts'
-export { ExplainedError, forUser, messageOf } from './sentences.ts'

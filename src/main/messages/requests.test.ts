@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import type { Client } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { handle, handleOk, handleOr, handleSuccess } from './index.ts'
 
 const client: Client = { id: 'c', name: 'Acme', color: null, notes: null, createdAt: '', archived: false }
@@ -25,7 +26,7 @@ test('a channel answers what its handler answers, and says that it went well', a
 test('a failure is answered in the way of its channel, with a sentence for the user', async () => {
   const log = vi.spyOn(console, 'error')
   const refuse = () => {
-    throw new Error('The name is taken.')
+    throw new ExplainedError('The name is taken.')
   }
   handle('projects:getProjectAgents', refuse)
   handleOr('projects:list', () => [], refuse)
@@ -33,7 +34,7 @@ test('a failure is answered in the way of its channel, with a sentence for the u
   handleOk('projects:create', async () => refuse())
   handleSuccess('auth:login', refuse)
   handleOk('projects:update', () => {
-    throw new TypeError('updates is null')
+    throw new Error('row 3 is null')
   })
   handleOk('memory:writeManual', () => {
     throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
@@ -47,8 +48,11 @@ test('a failure is answered in the way of its channel, with a sentence for the u
   expect(await request('auth:login', '', '')).toEqual({ success: false, error })
 
   const broken = await request('projects:update', { id: '', updates: {} })
-  expect(broken).toEqual({ ok: false, error: expect.stringMatching(/^DuvevOV could not do this/) })
+  expect(broken).toEqual({
+    ok: false,
+    error: 'DuvevOV could not do this (projects: update). The application log says why.',
+  })
   const full = await request('memory:writeManual', { text: '' })
   expect(full).toEqual({ ok: false, error: expect.stringMatching(/^The disk is full/) })
-  expect(log).toHaveBeenCalledWith('[IPC] projects:update:', expect.any(TypeError))
+  expect(log).toHaveBeenCalledWith('[Failed] projects:update:', new Error('row 3 is null'))
 })

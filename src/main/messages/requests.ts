@@ -1,7 +1,7 @@
 import { BrowserWindow, ipcMain } from 'electron'
 import type { Requests } from '../../contract/index.ts'
+import { forUser } from '../errors/index.ts'
 import { isOwnPage } from './senders.ts'
-import { forUser } from './sentences.ts'
 
 export type Channel = keyof Requests
 export type Answer<C extends Channel> = Awaited<ReturnType<Requests[C]>>

@@ -1,4 +1,5 @@
 import type { NewProviderInput, ProviderConfig } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { addEvent } from '../events/index.ts'
 import { deleteApiKey, getApiKey, hasApiKey, setApiKey } from '../keys/index.ts'
 import { handle, handleOk, handleOr } from '../messages/index.ts'
@@ -25,7 +26,7 @@ export function registerProviderHandlers(): void {
   handle('provider:update', (id, patch) => reloaded(updateProvider(id, patch)))
   handle('provider:setKey', (id, apiKey) => {
     const key = apiKey.trim()
-    if (!key) throw new Error('Key is empty')
+    if (!key) throw new ExplainedError('Key is empty')
     setApiKey(id, key)
     reloaded(getProvider(id))
     return true

@@ -3,7 +3,7 @@ import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { report } from '../../../test/request.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
 import { CONSENT_WAIT_MS } from '../../contract/providers.ts'
-import { forUser } from '../messages/index.ts'
+import { forUser } from '../errors/index.ts'
 import { removeProvider } from '../providers/index.ts'
 import {
   answerWithFailover,

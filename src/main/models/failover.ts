@@ -1,5 +1,6 @@
 import type { ConsentRequired, ProviderConfig } from '../../contract/index.ts'
-import { ExplainedError, forUser, messageOf, push } from '../messages/index.ts'
+import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
+import { push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import type { ChatRequest } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'

@@ -1,6 +1,6 @@
 import type { Agent, ProviderConfig, ProviderVendor } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { getApiKey } from '../keys/index.ts'
-import { ExplainedError } from '../messages/index.ts'
 import { getProvider, LOCAL_VENDORS, listProviders, listRemovedProviders } from '../providers/index.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 import { CAPABLE_MODELS, type Capability, mediaModels } from './capabilities.ts'

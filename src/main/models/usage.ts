@@ -1,7 +1,7 @@
 import type { ProviderConfig, ProviderUsage, ProviderVendor } from '../../contract/index.ts'
 import { address } from '../addresses/index.ts'
+import { forUser } from '../errors/index.ts'
 import { getJson } from '../http/index.ts'
-import { forUser } from '../messages/index.ts'
 import { LOCAL_VENDORS } from '../providers/index.ts'
 
 const TIMEOUT_MS = 15_000

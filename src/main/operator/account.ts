@@ -1,5 +1,6 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import type { LoginSession, PublicUser } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { flag, table, value } from '../storage/index.ts'
 
 /** The whole record stays in the main process; pages get a `PublicUser`. */
@@ -29,9 +30,9 @@ export const hasUser = () => getUser() !== null
 /** Creates the one operator. */
 export function registerUser(username: string, password: string, displayName = ''): User {
   const name = username.trim()
-  if (hasUser()) throw new Error('A user already exists. DuvevOV is single-user.')
-  if (name.length < 2) throw new Error('Username must be at least 2 characters.')
-  if (password.length < 6) throw new Error('Password must be at least 6 characters.')
+  if (hasUser()) throw new ExplainedError('A user already exists. DuvevOV is single-user.')
+  if (name.length < 2) throw new ExplainedError('Username must be at least 2 characters.')
+  if (password.length < 6) throw new ExplainedError('Password must be at least 6 characters.')
   const salt = randomBytes(16).toString('hex')
   return users.insert({
     id: randomUUID(),
@@ -47,7 +48,7 @@ export function registerUser(username: string, password: string, displayName = '
 export function loginUser(username: string, password: string): LoginSession {
   const [user] = users.where({ username: username.trim().toLowerCase() })
   if (!user || hashPassword(password, user.salt) !== user.passwordHash) {
-    throw new Error('Invalid username or password.')
+    throw new ExplainedError('Invalid username or password.')
   }
   const loginAt = new Date().toISOString()
   users.update(user.id, { lastLoginAt: loginAt }, ['lastLoginAt'])

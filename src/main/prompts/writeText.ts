@@ -1,3 +1,4 @@
+import { ExplainedError } from '../errors/index.ts'
 import { answerWithFailover, type CallOptions, type ModelRequest } from '../models/index.ts'
 
 /** One completed text that is to replace another; a model that says nothing, or half of it, has failed. */
@@ -7,7 +8,7 @@ export async function writeText(request: ModelRequest, options: CallOptions): Pr
     isCutOff = true
   }
   const text = (await answerWithFailover('text', { ...request, onCutOff }, options)).trim()
-  if (isCutOff) throw new Error('The new text grew too long and broke off. Yours stays as it was.')
-  if (!text) throw new Error('The model gave no text. Try again.')
+  if (isCutOff) throw new ExplainedError('The new text grew too long and broke off. Yours stays as it was.')
+  if (!text) throw new ExplainedError('The model gave no text. Try again.')
   return text
 }

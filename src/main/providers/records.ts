@@ -6,6 +6,7 @@ import type {
   ProviderVendor,
   RemovedProvider,
 } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { db, flag, getAppPref, setAppPref, table, value } from '../storage/index.ts'
 import { PROVIDER_DISPLAY_NAMES } from './vendors.ts'
 
@@ -99,16 +100,18 @@ export function countProviders(): { all: number; enabled: number } {
 /** The vendor decides who receives the key, the type whether the user is asked before money is spent. */
 function checked(input: NewProviderInput): NewProviderInput {
   const { vendor, type, defaultModel, baseUrl } = input
-  if (!Object.hasOwn(PROVIDER_DISPLAY_NAMES, vendor)) throw new Error(`Unknown provider vendor '${vendor}'`)
-  if (type !== 'cloud' && type !== 'local') throw new Error(`Unknown provider type '${type}'`)
-  if (typeof defaultModel !== 'string') throw new Error('The provider has no default model.')
+  if (!Object.hasOwn(PROVIDER_DISPLAY_NAMES, vendor))
+    throw new ExplainedError(`Unknown provider vendor '${vendor}'`)
+  if (type !== 'cloud' && type !== 'local') throw new ExplainedError(`Unknown provider type '${type}'`)
+  if (typeof defaultModel !== 'string') throw new ExplainedError('The provider has no default model.')
   requireAddress(vendor, baseUrl)
   return input
 }
 
 /** Its key goes there and nowhere else. */
 function requireAddress(vendor: ProviderVendor, baseUrl: string | null | undefined): void {
-  if (vendor === 'custom' && !baseUrl?.trim()) throw new Error('A custom provider needs its base address.')
+  if (vendor === 'custom' && !baseUrl?.trim())
+    throw new ExplainedError('A custom provider needs its base address.')
 }
 
 function lastRank(): number {

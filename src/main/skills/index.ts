@@ -1,4 +1,5 @@
 import type { InstalledSkill, SkillAcquisitionResult } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 
 /** Skills can't be installed yet, so no agent has one. */
 export const listInstalledSkills = (_agentId?: string): InstalledSkill[] => []
@@ -18,5 +19,5 @@ export async function runSkillAcquisition(
   _query: string,
   _agentName?: string,
 ): Promise<SkillAcquisitionResult> {
-  throw new Error('Searching for skills is not available yet.')
+  throw new ExplainedError('Searching for skills is not available yet.')
 }

@@ -1,4 +1,4 @@
-import { messageOf } from '../messages/index.ts'
+import { messageOf } from '../errors/index.ts'
 import { db, writeWaiting } from '../storage/index.ts'
 
 const EVERY_MS = 5 * 60_000

@@ -1,9 +1,9 @@
-import { messageOf } from '../messages/index.ts'
+import { ExplainedError, messageOf } from '../errors/index.ts'
 import { appLogPath, isDiskFull, logToDisk, storageFailure, WORKSPACE_DIR } from '../storage/index.ts'
 import { endWithMessage } from '../window/index.ts'
 
 /** A start that is refused; its message is written for the user. */
-export class StartRefused extends Error {}
+export class StartRefused extends ExplainedError {}
 
 /** Start-up that can't go on ends the process. */
 export function endStartUp(reason: unknown): void {

@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync } from 'node:fs'
+import { ExplainedError } from '../errors/index.ts'
 import { isDiskFull } from './diskFull.ts'
 import { DEFAULT_ROOT, POINTER_FILE } from './pointer.ts'
 import { DB_PATH, REQUIRED_DIRS, WORKSPACE_DIR } from './root.ts'
@@ -56,7 +57,11 @@ function explained(what: string, cause: unknown, advice: string): Error {
   const elsewhere =
     WORKSPACE_DIR === DEFAULT_ROOT ? '' : `, or delete ${POINTER_FILE} to use ${DEFAULT_ROOT} instead`
   const first = isDiskFull(cause) ? 'Make room on the disk' : advice
-  return new Error(`${what} (${reason}). ${first}${elsewhere}, then start DuvevOV again.`, { cause })
+  return new ExplainedError(
+    `${what} (${reason}). ${first}${elsewhere}, then start DuvevOV again.`,
+    undefined,
+    { cause },
+  )
 }
 
 function unusable(error: Error): Database {

@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionLogEntry } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { LOGS_DIR } from './log.ts'
 import { oneLine } from './oneLine.ts'
 import { realPathInside } from './realPathInside.ts'
@@ -29,7 +30,7 @@ export function listSessionLogs(): SessionLogEntry[] {
 
 export function readSessionLog(filePath: string): string {
   const file = realPathInside(LOGS_DIR, filePath)
-  if (!file || !statSync(file).isFile()) throw new Error('Log file not found')
+  if (!file || !statSync(file).isFile()) throw new ExplainedError('Log file not found')
   return readFileSync(file, 'utf8')
 }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { RejectionCategory, TaskOutcome } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { db, table, value } from '../storage/index.ts'
 import { evaluateTrustSuggestion } from './suggestion.ts'
 
@@ -56,7 +57,9 @@ export function recordTaskOutcome(
 ): void {
   const counted = category ?? 'quality'
   if (!CATEGORIES.includes(counted)) {
-    throw new Error(`"${counted}" is no reason for a rejection. Choose one of ${CATEGORIES.join(', ')}.`)
+    throw new ExplainedError(
+      `"${counted}" is no reason for a rejection. Choose one of ${CATEGORIES.join(', ')}.`,
+    )
   }
   const outcome = given === 'approved' || given === 'rejected' ? given : 'revised'
   log(agentId, outcome, category ?? null, context)

@@ -1,4 +1,5 @@
 import type { AgentTrustStats, TrustMode, TrustSuggestion } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { type Column, db, table, value } from '../storage/index.ts'
 
 type TrustRecord = Omit<AgentTrustStats, 'approvalRate'>
@@ -45,7 +46,7 @@ export function getAgentTrustStats(agentId: string): AgentTrustStats {
 
 /** The user's decision, which settles whatever was suggested. */
 export function setTrustMode(agentId: string, trustMode: TrustMode): void {
-  if (!MODES.includes(trustMode)) throw new Error(`Invalid trust mode: "${trustMode}"`)
+  if (!MODES.includes(trustMode)) throw new ExplainedError(`Invalid trust mode: "${trustMode}"`)
   const decided = { trustMode, trustSuggestion: null, trustSuggestedAt: null }
   records.update(agentId, decided, ['trustMode', 'trustSuggestion', 'trustSuggestedAt'])
 }

@@ -1,6 +1,7 @@
 import { app } from 'electron'
 import { address } from '../addresses/index.ts'
-import { handleOk, messageOf, onReport, push } from '../messages/index.ts'
+import { ExplainedError, messageOf } from '../errors/index.ts'
+import { handleOk, onReport, push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { type FoundUpdate, loadUpdateClient, type UpdateClient } from './client.ts'
 import { formatUpdateSize } from './size.ts'
@@ -131,7 +132,7 @@ function registerClientHandlers(client: UpdateClient, log: Options['log']): void
       await client.downloadUpdate()
     } catch (error) {
       log(`[autoUpdate] user-confirmed download failed: ${messageOf(error)}`)
-      throw new Error(`The update could not be downloaded (${reasonOf(error)}). Try again later.`)
+      throw new ExplainedError(`The update could not be downloaded (${reasonOf(error)}). Try again later.`)
     }
   })
   handleOk('update:check', async () => {
@@ -140,7 +141,7 @@ function registerClientHandlers(client: UpdateClient, log: Options['log']): void
       await client.checkForUpdates()
     } catch (error) {
       log(`[autoUpdate] manual check failed: ${messageOf(error)}`)
-      throw new Error(`DuvevOV could not look for updates (${reasonOf(error)}). Try again later.`)
+      throw new ExplainedError(`DuvevOV could not look for updates (${reasonOf(error)}). Try again later.`)
     }
   })
   onReport('update:restartNow', () => {

@@ -1,10 +1,11 @@
 import type { ChiefState, ChiefStateChange } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 
 export { registerVoiceHandlers } from './channels.ts'
 
 /** Switches wake-phrase listening off until the application is started again. */
 export function disarmWakeForCapability(): { readonly armed: false } {
-  throw new Error('Wake-phrase listening is not available yet, so there is nothing to switch off.')
+  throw new ExplainedError('Wake-phrase listening is not available yet, so there is nothing to switch off.')
 }
 
 /** There is no orb and no cockpit yet, so nobody is told what the chief is doing. */

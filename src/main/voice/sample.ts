@@ -1,4 +1,5 @@
 import type { VoiceConfig } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { getApiKey } from '../keys/index.ts'
 import { generateChiefAudio, type KeyedProvider } from '../media/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
@@ -9,7 +10,7 @@ const SAMPLE_LENGTH = 200
 export async function speakSample(text: string, voice: string): Promise<{ audioB64: string }> {
   const providers = buildTTSProviders(getVoiceConfig())
   const speech = await generateChiefAudio(text.slice(0, SAMPLE_LENGTH), voice, providers)
-  if (!speech.success) throw new Error(speech.error)
+  if (!speech.success) throw new ExplainedError(speech.error)
   return { audioB64: speech.audioBuffer.toString('base64') }
 }
 

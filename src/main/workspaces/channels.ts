@@ -1,4 +1,5 @@
 import { shell } from 'electron'
+import { ExplainedError } from '../errors/index.ts'
 import { handle, handleOr } from '../messages/index.ts'
 import {
   DEFAULT_WS_ID,
@@ -25,7 +26,7 @@ export function registerWorkspaceHandlers(): void {
   })
   handle('workspace:openFolder', async (): Promise<true> => {
     const failure = await shell.openPath(WORKSPACE_DIR)
-    if (failure) throw new Error(`The folder ${WORKSPACE_DIR} could not be opened: ${failure}`)
+    if (failure) throw new ExplainedError(`The folder ${WORKSPACE_DIR} could not be opened: ${failure}`)
     return true
   })
 }

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { WorkspaceInventory } from '../../contract/index.ts'
-import { ExplainedError } from '../messages/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { databaseUnder, openDatabase } from '../storage/index.ts'
 
 /** Where each kind of thing is kept. */

@@ -1,10 +1,11 @@
+import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from './types.ts'
 
 /** The text with each `${name}` replaced by that parameter; `context` opens the message when one is missing. */
 export function fillStr(text: string, params: CapabilityParams, context: string): string {
   return text.replace(/\$\{(\w+)\}/g, (_placeholder, name: string) => {
     const value = params[name]
-    if (value === undefined || value === null) throw new Error(`${context} needs param '${name}'`)
+    if (value === undefined || value === null) throw new ExplainedError(`${context} needs param '${name}'`)
     return String(value)
   })
 }

@@ -1,4 +1,4 @@
-import { forUser } from '../../messages/index.ts'
+import { forUser } from '../../errors/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { runEmitter } from '../emitters/index.ts'
@@ -17,7 +17,7 @@ export async function runInMain(
     const evidence = `${emit} ${did} in the main process (no UI flow)`
     return { status: 'done', ending: 'done', id, result, evidence, message: `${title} — ${ended}` }
   } catch (error) {
-    return refused(id, forUser(error, id))
+    return refused(id, forUser(error, title))
   }
 }
 

@@ -1,5 +1,5 @@
 import type { Flow } from '../../../contract/index.ts'
-import { forUser } from '../../messages/index.ts'
+import { forUser } from '../../errors/index.ts'
 import { clip } from '../../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import { envelope } from '../envelope.ts'
@@ -25,7 +25,7 @@ export async function playOnScreen(
     run = await runFlowOnRenderer(flow, captureDir)
   } catch (error) {
     const message = `'${id}' did not complete on screen — treating as NOT done.`
-    return { status: 'failed', ending: 'failed', id, message, evidence: forUser(error, id) }
+    return { status: 'failed', ending: 'failed', id, message, evidence: forUser(error, title) }
   }
 
   const { status, stoppedAt, surfaceText } = run.flowRun

@@ -1,5 +1,6 @@
 import type { Agent } from '../../../contract/index.ts'
 import { getAgent, listAgents } from '../../agents/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import { requestHrCuration } from '../../hr/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
@@ -18,7 +19,7 @@ export async function agentCurate(params: CapabilityParams, { workspaceId }: Dis
   // Only the system says where an entry comes from: a model must not pass its words off as the user's.
   const source = address ? ({ kind: 'web', ref: address } as const) : ({ kind: 'chief' } as const)
   const result = await requestHrCuration({ targetAgentId: agent.id, content, source })
-  if (!result.ok) throw new Error(result.reason)
+  if (!result.ok) throw new ExplainedError(result.reason)
 
   const { file, gated } = result
   console.log(
@@ -40,7 +41,7 @@ export async function agentCurate(params: CapabilityParams, { workspaceId }: Dis
 
 function namedAgent(name: string, workspaceId: string): Agent {
   if (name.length < MIN_NAME) {
-    throw new Error(
+    throw new ExplainedError(
       `'${name || '(blank)'}' is too short to safely identify one agent — say the agent's full name. ${NOTHING}`,
     )
   }
@@ -52,9 +53,9 @@ function namedAgent(name: string, workspaceId: string): Agent {
     agent => agent.name,
     'agent',
   )
-  if ('error' in match) throw new Error(`${match.error} ${NOTHING}`)
+  if ('error' in match) throw new ExplainedError(`${match.error} ${NOTHING}`)
   const agent = getAgent(match.id)
-  if (!agent) throw new Error(`No agent with id '${match.id}' exists. ${NOTHING}`)
+  if (!agent) throw new ExplainedError(`No agent with id '${match.id}' exists. ${NOTHING}`)
   return agent
 }
 

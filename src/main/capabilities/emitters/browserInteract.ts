@@ -1,4 +1,5 @@
 import { interactWithElement } from '../../browser/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { textOf } from './emitter.ts'
 import { frontBrowser } from './frontBrowser.ts'
@@ -12,6 +13,6 @@ export async function browserInteract(params: CapabilityParams) {
   })
   const outcome = result.ok ? result.performed : `REFUSED: ${result.error}`
   console.log(`[Browser:interact] ${action} #${ref} → ${outcome}`)
-  if (!result.ok) throw new Error(result.error || 'the interaction failed.')
+  if (!result.ok) throw new ExplainedError(result.error || 'the interaction failed.')
   return { performed: result.performed }
 }

@@ -1,3 +1,4 @@
+import { ExplainedError } from '../../errors/index.ts'
 import { type CalendarRange, listCalendarMeetings } from '../../meetings/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
@@ -8,7 +9,7 @@ export async function calendarMeetings(params: CapabilityParams, { workspaceId }
   const answer = await listCalendarMeetings(workspaceId, range)
   if (!answer.ok) {
     console.log(`[Calendar:meetings] when=${label} → FAILED — ${answer.error}`)
-    throw new Error(answer.error)
+    throw new ExplainedError(answer.error)
   }
   const { provider, meetings } = answer
   console.log(`[Calendar:meetings] when=${label} → ${meetings.length} meeting(s) from ${provider}`)

@@ -2,6 +2,7 @@ import type { CuConsent, CuEffect, CuExpectation, CuTaskProposal } from '../../.
 import { isPureOpenSiteGoal } from '../../browser/index.ts'
 import { computeGateDecision } from '../../computerUse/index.ts'
 import { locateWindow } from '../../control/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import { checkComputerUseDispatch } from '../../governance/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
@@ -18,10 +19,10 @@ export async function cuTask(
 ): Promise<CuTaskProposal> {
   const goal = String(params.goal)
   const targetApp = String(params.targetApp)
-  if (isPureOpenSiteGoal(goal)) throw new Error(OPEN_SITE)
+  if (isPureOpenSiteGoal(goal)) throw new ExplainedError(OPEN_SITE)
 
   const { decision, reason } = checkComputerUseDispatch(workspaceId, chiefAgentId, targetApp)
-  if (decision === 'block') throw new Error(reason)
+  if (decision === 'block') throw new ExplainedError(reason)
   if (process.platform === 'darwin' || process.platform === 'win32') await requireWindow(targetApp)
 
   const consent = params.consent as CuConsent
@@ -39,7 +40,7 @@ export async function cuTask(
 
 async function requireWindow(targetApp: string): Promise<void> {
   const location = await locateWindow(targetApp)
-  if (!location.found) throw new Error(`target not reachable — ${location.message}`)
+  if (!location.found) throw new ExplainedError(`target not reachable — ${location.message}`)
 }
 
 function expectedFile(given: string | undefined): string | null {

@@ -1,3 +1,4 @@
+import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams, EmitKind } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { agentCurate } from './agentCurate.ts'
@@ -46,6 +47,6 @@ export async function runEmitter(
   context: DispatchContext,
 ): Promise<unknown> {
   const emit: Emitter | undefined = EMITTERS[kind]
-  if (!emit) throw new Error(`unknown emitter '${kind}' — descriptor defect.`)
+  if (!emit) throw new ExplainedError(`unknown emitter '${kind}' — descriptor defect.`)
   return emit(params, context)
 }

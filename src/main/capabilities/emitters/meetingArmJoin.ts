@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { MeetingApp, MeetingMode } from '../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import { armJoin, findArmedByEvent, getArmedJoin } from '../../meetings/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { textOf } from './emitter.ts'
@@ -26,7 +27,9 @@ export function meetingArmJoin(params: CapabilityParams) {
   })
   const kept = getArmedJoin(id)
   if (kept?.status !== 'armed' || kept.eventId !== eventId || kept.title !== title) {
-    throw new Error(`armed join '${id}' for event '${eventId}' did not verify on readback after insert.`)
+    throw new ExplainedError(
+      `armed join '${id}' for event '${eventId}' did not verify on readback after insert.`,
+    )
   }
   console.log(`[Meeting:armJoin] armed '${title}' (event '${eventId}') as ${id}`)
   return { armedJoinId: id, eventId, deduped: false }

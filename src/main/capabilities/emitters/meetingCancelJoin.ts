@@ -1,3 +1,4 @@
+import { ExplainedError } from '../../errors/index.ts'
 import {
   findArmedByEvent,
   getArmedJoin,
@@ -11,12 +12,14 @@ export function meetingCancelJoin(params: CapabilityParams) {
   const armed = findArmedByEvent(eventId).find(({ status }) => status === 'armed')
   if (!armed) {
     const others = listArmedJoins('armed').map(join => `'${join.eventId}' (${join.title})`)
-    throw new Error(`No armed join for event '${eventId}'. Armed: ${others.join(', ') || '(none)'}.`)
+    throw new ExplainedError(`No armed join for event '${eventId}'. Armed: ${others.join(', ') || '(none)'}.`)
   }
   const { id } = armed
   updateArmedJoinStatus(id, 'cancelled')
   if (getArmedJoin(id)?.status !== 'cancelled') {
-    throw new Error(`armed join '${id}' for event '${eventId}' did not verify cancelled on readback.`)
+    throw new ExplainedError(
+      `armed join '${id}' for event '${eventId}' did not verify cancelled on readback.`,
+    )
   }
   console.log(`[Meeting:cancelJoin] cancelled armed join ${id} for event '${eventId}'`)
   return { armedJoinId: id, eventId, status: 'cancelled' }

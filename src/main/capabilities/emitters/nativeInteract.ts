@@ -1,4 +1,5 @@
 import { getPlatformAdapter } from '../../control/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { appTarget } from './appTarget.ts'
 import { textOf } from './emitter.ts'
@@ -13,6 +14,6 @@ export async function nativeInteract(params: CapabilityParams) {
   })
   const outcome = result.ok ? result.performed : `REFUSED: ${result.error}`
   console.log(`[Native:interact] ${action} #${ref} in ${app} → ${outcome}`)
-  if (!result.ok) throw new Error(result.error || 'the action failed.')
+  if (!result.ok) throw new ExplainedError(result.error || 'the action failed.')
   return { performed: result.performed }
 }

@@ -1,11 +1,12 @@
 import { type AppElement, getPlatformAdapter } from '../../control/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { appTarget } from './appTarget.ts'
 
 export async function nativeSnapshot(params: CapabilityParams) {
   const app = await appTarget(String(params.app))
   const snapshot = await getPlatformAdapter().snapshotElements(app)
-  if (!snapshot.ok) throw new Error(snapshot.error || 'the app could not be inspected.')
+  if (!snapshot.ok) throw new ExplainedError(snapshot.error || 'the app could not be inspected.')
   const { elements } = snapshot
   console.log(`[Native:snapshot] ${elements.length} control(s) in ${app}`)
   const content = [

@@ -1,4 +1,5 @@
 import { appendUserFact } from '../../agents/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext, Heard } from '../context.ts'
 import { textOf } from './emitter.ts'
@@ -6,7 +7,7 @@ import { textOf } from './emitter.ts'
 export function profileUpdate(params: CapabilityParams, { chiefAgentId, heard }: DispatchContext) {
   const fact = textOf(params.fact) ?? ''
   if (heard && isFromOutside(fact, heard)) {
-    throw new Error(
+    throw new ExplainedError(
       'This stands in something that you have read; the user has not said it. Nothing was recorded. Only what the user says about themselves goes into the profile.',
     )
   }

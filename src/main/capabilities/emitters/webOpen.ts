@@ -1,4 +1,5 @@
 import { markAutoOpened, openInDefaultBrowser, wasRecentlyAutoOpened } from '../../browser/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { addressesOf, forLog } from './emitter.ts'
 
@@ -23,7 +24,7 @@ export async function webOpen(params: CapabilityParams) {
   )
   if (opened.length === 0 && alreadyOpen.length === 0) {
     const reasons = refused.map(({ url, reason }) => `${url}: ${reason}`).join('; ')
-    throw new Error(`Nothing could be opened — ${reasons}`)
+    throw new ExplainedError(`Nothing could be opened — ${reasons}`)
   }
   for (const url of opened) markAutoOpened(url)
   return { opened, ...(alreadyOpen.length > 0 && { alreadyOpen }), refused, browser: browser ?? null }

@@ -7,6 +7,7 @@ import {
   userNamedHost,
   wasRecentlyAutoOpened,
 } from '../../browser/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { asUntrustedEnvelope } from '../envelope.ts'
@@ -62,7 +63,7 @@ async function openNamedSites(reads: readonly SourceRead[], userText: string): P
 async function openForReference(address: string): Promise<boolean> {
   try {
     const { refused } = await openInDefaultBrowser([address])
-    if (refused[0]) throw new Error(refused[0].reason)
+    if (refused[0]) throw new ExplainedError(refused[0].reason)
   } catch (error) {
     console.warn(`[Web:open] auto-open failed for ${address}: ${(error as Error).message}`)
     return false

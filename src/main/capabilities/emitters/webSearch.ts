@@ -1,3 +1,4 @@
+import { ExplainedError } from '../../errors/index.ts'
 import { webSearch as search } from '../../search/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { asUntrustedEnvelope } from '../envelope.ts'
@@ -5,9 +6,9 @@ import { textOf } from './emitter.ts'
 
 export async function webSearch(params: CapabilityParams) {
   const query = textOf(params.query)?.trim()
-  if (!query) throw new Error('No search query given.')
+  if (!query) throw new ExplainedError('No search query given.')
   const outcome = await search(query, { count: Number(params.count) || undefined })
-  if (!outcome.success) throw new Error(outcome.error || 'search failed')
+  if (!outcome.success) throw new ExplainedError(outcome.error || 'search failed')
 
   const { results } = outcome
   console.log(`[Web:search] "${query.slice(0, 60)}" → ${results.length} result(s)`)

@@ -1,4 +1,5 @@
 import type { Flow, FlowStep } from '../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import {
   type CapabilityDescriptor,
   type CapabilityParams,
@@ -29,11 +30,13 @@ function compileStep(
   const { checkpoint, handoff, note } = step
   const controlId = fillStr(step.controlId, params, `control id '${step.controlId}'`)
   if (controlId.length > LONGEST_ID)
-    throw new Error(`control id '${step.controlId}' was given no record's id`)
-  if (!handoff && isClickOnly(controlId)) throw new Error(`only the user may press '${controlId}'`)
+    throw new ExplainedError(`control id '${step.controlId}' was given no record's id`)
+  if (!handoff && isClickOnly(controlId)) throw new ExplainedError(`only the user may press '${controlId}'`)
   const input = inputOf(step, params, controlId)
   if (read && input !== undefined && !handoff) {
-    throw new Error(`read capability '${id}' has an input step '${controlId}' — reads navigate-and-read only`)
+    throw new ExplainedError(
+      `read capability '${id}' has an input step '${controlId}' — reads navigate-and-read only`,
+    )
   }
   return {
     controlId,

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Flow, FlowRun } from '../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import { handleOk, onReport, push } from '../../messages/index.ts'
 import { getMainWindow } from '../../window/index.ts'
 import { makeCaptureDir, picture } from './pictures.ts'
@@ -39,7 +40,7 @@ export function runFlowOnRenderer(
 
 async function play(flow: Flow, folder: string, timeoutMs: number): Promise<PlayerRunResult> {
   const window = getMainWindow()
-  if (!window) throw new Error('main window not available — cannot drive the Player')
+  if (!window) throw new ExplainedError('main window not available — cannot drive the Player')
   await makeCaptureDir(folder)
 
   const { promise, resolve, reject } = Promise.withResolvers<FlowRun>()
@@ -50,9 +51,9 @@ async function play(flow: Flow, folder: string, timeoutMs: number): Promise<Play
     push(window, 'player:stop', runId)
     const where =
       run.reports > 0 ? `'${unfinishedStep(flow, run.reports)}' was not finished` : 'it never began'
-    reject(new Error(`Player run '${flow.id}' did not complete within ${timeoutMs}ms: ${where}`))
+    reject(new ExplainedError(`Player run '${flow.id}' did not complete within ${timeoutMs}ms: ${where}`))
   }, timeoutMs)
-  const gone = () => reject(new Error(`The main window was closed during '${flow.id}'.`))
+  const gone = () => reject(new ExplainedError(`The main window was closed during '${flow.id}'.`))
   const page = window.webContents
   window.once('closed', gone)
   page.once('render-process-gone', gone)

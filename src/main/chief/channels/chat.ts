@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ChiefActionRecord, ChiefAnswer, ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
 import { eventIn, insertChiefMessage, listChiefMessages, tell } from '../../conversations/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import { broadcastToRenderer } from '../../messages/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
@@ -13,7 +14,7 @@ export async function chat(
   message: string,
   turnId: string = randomUUID(),
 ): Promise<ChiefAnswer> {
-  if (typeof message !== 'string' || !message.trim()) throw new Error('Write a message first.')
+  if (typeof message !== 'string' || !message.trim()) throw new ExplainedError('Write a message first.')
   const { agentId } = getChiefConfig()
   if (!agentId) return { error: 'Chief not initialized — complete onboarding first.' }
   if (isChiefPaused()) return { response: PAUSED }

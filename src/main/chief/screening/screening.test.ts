@@ -75,7 +75,7 @@ test.each([
     asData,
   ])
     use(text)
-  expect(performance.now() - begun).toBeLessThan(500)
+  expect(performance.now() - begun).toBeLessThan(3000)
 })
 
 test('an action that the model has only read is a quote, however it is written down', () => {

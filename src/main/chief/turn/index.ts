@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ChiefMessage } from '../../../contract/index.ts'
 import { tell } from '../../conversations/index.ts'
-import { forUser } from '../../messages/index.ts'
+import { forUser } from '../../errors/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { broadcastChiefState, setOverlayState, settleOrbAfterTurn } from '../../voice/index.ts'
 import { sanitizeForDisplay } from '../screening/index.ts'

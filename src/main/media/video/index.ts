@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { address } from '../../addresses/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import { googleAddress, VERSIONS, type Version } from '../google.ts'
 import { httpsRequest, readJson, type VendorAnswer } from '../httpsRequest.ts'
 import { resultOf, type VideoGenResult } from '../results.ts'
@@ -31,7 +32,7 @@ export function generateVideoWithVeo(
     onProgress('Discovering available video models...')
     const model = await findVideoModel(apiKey)
     if (!model) {
-      throw new Error(
+      throw new ExplainedError(
         'No video generation model found. Veo access requires approval from Google — ' +
           `visit ${address('google-video-access')} to request access.`,
       )
@@ -67,11 +68,11 @@ async function submit(apiKey: string, { modelId, method }: ModelChoice, forms: r
         continue
       }
       const { name } = readJson<{ name?: string }>('Google', answer)
-      if (!name) throw new Error('No operation name returned from Veo API')
+      if (!name) throw new ExplainedError('No operation name returned from Veo API')
       return { version, operation: name }
     }
   }
-  throw new Error(reasonOf(refused))
+  throw new ExplainedError(reasonOf(refused))
 }
 
 function reasonOf(refused: VendorAnswer | undefined): string {
@@ -102,10 +103,10 @@ async function finished(
     const answer = await httpsRequest(url, { headers: { 'content-type': 'application/json' } })
     if (answer.status !== 200) continue
     const { done, error, response = {} } = readJson<Operation>('Google', answer)
-    if (error) throw new Error(error.message || 'Veo generation failed')
+    if (error) throw new ExplainedError(error.message || 'Veo generation failed')
     if (done) return response
   }
-  throw new Error('Video generation timed out after 10 minutes')
+  throw new ExplainedError('Video generation timed out after 10 minutes')
 }
 
 const clock = (seconds: number) => `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`

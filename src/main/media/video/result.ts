@@ -1,4 +1,5 @@
 import { address } from '../../addresses/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import { isValidVideoBuffer } from '../formats.ts'
 import { httpsRequest } from '../httpsRequest.ts'
 
@@ -68,11 +69,11 @@ export async function videoOf(
     )
   }
   const keys = Object.keys(response).join(', ')
-  throw new Error(`Unrecognized video data format in completed operation. Response keys: ${keys}`)
+  throw new ExplainedError(`Unrecognized video data format in completed operation. Response keys: ${keys}`)
 }
 
 function checked(bytes: Buffer, fault: (bytes: Buffer) => string): Buffer {
-  if (!isValidVideoBuffer(bytes)) throw new Error(fault(bytes))
+  if (!isValidVideoBuffer(bytes)) throw new ExplainedError(fault(bytes))
   return bytes
 }
 
@@ -86,7 +87,7 @@ export async function downloadBuffer(uri: string, apiKey?: string, redirectsLeft
   const { status, headers, body } = await httpsRequest(url)
   const location = headers.get('location')
   if (!location || !REDIRECTS.includes(status)) return body
-  if (redirectsLeft === 0) throw new Error('Too many redirects')
+  if (redirectsLeft === 0) throw new ExplainedError('Too many redirects')
   return downloadBuffer(new URL(location, url).href, apiKey, redirectsLeft - 1)
 }
 

@@ -1,6 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { resolve, sep } from 'node:path'
 import { shell } from 'electron'
+import { ExplainedError } from '../../errors/index.ts'
 import { handle, handleOk, handleOr } from '../../messages/index.ts'
 import { getMemoryManagerConfig } from '../../settings/index.ts'
 import { realPathInside, sessionLog } from '../../storage/index.ts'
@@ -39,7 +40,7 @@ export function registerMemoryNoteHandlers(): void {
   handle('memory:openFolder', async (): Promise<true> => {
     ensureMemoryDirs()
     const failure = await shell.openPath(MEMORY_DIR)
-    if (failure) throw new Error(`The folder ${MEMORY_DIR} could not be opened: ${failure}`)
+    if (failure) throw new ExplainedError(`The folder ${MEMORY_DIR} could not be opened: ${failure}`)
     return true
   })
 }
@@ -47,7 +48,7 @@ export function registerMemoryNoteHandlers(): void {
 /** Pages name notes by their paths; whatever else a path leads to is no note. */
 function existingNote(path: string): string {
   const file = realPathInside(MEMORY_DIR, path)
-  if (!file || !statSync(file).isFile()) throw new Error('Note not found')
+  if (!file || !statSync(file).isFile()) throw new ExplainedError('Note not found')
   return file
 }
 

@@ -1,4 +1,5 @@
 import { appendToAgentFile } from '../../agents/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import { getMemoryManagerConfig } from '../../settings/index.ts'
 import { oneLine } from '../../storage/index.ts'
 import { getTask, updateTask } from '../../tasks/index.ts'
@@ -23,7 +24,7 @@ interface Revision {
 /** The user rejects a result: that counts for the agent's trust, its learning and the memory. */
 export function flagTaskIncorrect({ taskId, agentId, reason: given }: Flag): void {
   const task = getTask(taskId)
-  if (!task) throw new Error('Task not found')
+  if (!task) throw new ExplainedError('Task not found')
   const reason = given || null
   const { text: taskText, agentName } = task
   recordTaskOutcome(agentId, 'rejected', 'quality', { taskId, taskText, note: reason ?? undefined })

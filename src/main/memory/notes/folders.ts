@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { MemoryScope } from '../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import { getProject } from '../../organisation/index.ts'
 import { isPlainName, WORKSPACE_DIR } from '../../storage/index.ts'
 
@@ -50,6 +51,6 @@ export function resolveVaultDir(scope: MemoryScope): string {
 }
 
 function folderName(id: string): string {
-  if (!isPlainName(id)) throw new Error(`No memory can be kept under the id "${id}".`)
+  if (!isPlainName(id)) throw new ExplainedError(`No memory can be kept under the id "${id}".`)
   return id
 }

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { MemoryScope, VaultNoteSummary } from '../../../contract/index.ts'
 import { parseFrontmatter } from '../../artifacts/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import { replaceFile } from '../../storage/index.ts'
 import { ensureMemoryDirs, resolveVaultDir } from './folders.ts'
 import { extractTitle, parseTagsFromFrontmatter, previewOf } from './frontmatter.ts'
@@ -94,7 +95,7 @@ export function markVaultNoteSuperseded(path: string): void {
 }
 
 export function readVaultNote(path: string): string {
-  if (!existsSync(path)) throw new Error('Note not found')
+  if (!existsSync(path)) throw new ExplainedError('Note not found')
   return readFileSync(path, 'utf8')
 }
 

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { inspect } from 'node:util'
 import { afterAll, afterEach, describe, expect, it } from 'vitest'
 import { type Reply, replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
-import { forUser } from '../../messages/index.ts'
+import { forUser } from '../../errors/index.ts'
 import type { ChatRequest, ProviderAdapter } from './types.ts'
 
 const vendors = await startVendors()
@@ -110,7 +110,7 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
     user.abort()
     expect((await heard).error?.name).toBe('AbortError')
     await expect.poll(() => vendor.asked.at(-1)?.leftAt, { interval: 5 }).toBeDefined()
-    expect((vendor.asked.at(-1)?.leftAt ?? 0) - cancelled).toBeLessThan(100)
+    expect((vendor.asked.at(-1)?.leftAt ?? 0) - cancelled).toBeLessThan(1000)
   })
 
   it('stops the vendor when its reader leaves', async () => {

@@ -1,7 +1,7 @@
 import type Anthropic from '@anthropic-ai/sdk'
 import type { MCPTool, ModelInfo, ProviderTest } from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
-import { forUser } from '../../messages/index.ts'
+import { forUser } from '../../errors/index.ts'
 import { withoutEnvironment } from './environment.ts'
 import { explained } from './failures.ts'
 import { checkKey } from './keys.ts'

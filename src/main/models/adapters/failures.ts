@@ -1,5 +1,5 @@
+import { ExplainedError } from '../../errors/index.ts'
 import { HttpError } from '../../http/index.ts'
-import { ExplainedError } from '../../messages/index.ts'
 import { withoutKeys } from './keys.ts'
 
 /** What both vendor clients put on their errors. */

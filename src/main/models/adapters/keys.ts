@@ -1,4 +1,4 @@
-import { ExplainedError } from '../../messages/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 
 /** Shorter ones are no real keys, and could be a word of any sentence. */
 const SHORTEST_KEY = 8

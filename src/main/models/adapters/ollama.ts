@@ -1,6 +1,6 @@
 import type { ModelInfo, ProviderTest } from '../../../contract/index.ts'
+import { ExplainedError, forUser } from '../../errors/index.ts'
 import { getJson, refusal, send } from '../../http/index.ts'
-import { ExplainedError, forUser } from '../../messages/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { withSystemPrompt } from './messages.ts'
 import { type Answer, silenceLimit, streamAnswer } from './stream.ts'

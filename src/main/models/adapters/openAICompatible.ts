@@ -7,7 +7,7 @@ import type {
   ProviderVendor,
 } from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
-import { ExplainedError, forUser } from '../../messages/index.ts'
+import { ExplainedError, forUser } from '../../errors/index.ts'
 import { LOCAL_VENDORS, PROVIDER_DISPLAY_NAMES } from '../../providers/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { withoutEnvironment } from './environment.ts'

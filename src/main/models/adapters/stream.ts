@@ -1,4 +1,4 @@
-import { ExplainedError } from '../../messages/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
 import { explained } from './failures.ts'
 
 /** How a vendor's stream is understood, one line after the other. */

@@ -1,0 +1,1 @@
+export { ExplainedError, forUser, messageOf } from './sentences.ts'

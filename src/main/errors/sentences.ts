@@ -1,0 +1,50 @@
+const DISK_FULL = 'The disk is full. Make room on it and try again.'
+const NO_ACCESS =
+  'DuvevOV has no access to this file or folder. Change its permissions or choose another one.'
+
+/** The system's refusals that its user can do something about, by their codes. */
+const REFUSALS: Readonly<Record<string, string>> = {
+  ENOSPC: DISK_FULL,
+  EDQUOT: DISK_FULL,
+  EACCES: NO_ACCESS,
+  EPERM: NO_ACCESS,
+  EROFS: NO_ACCESS,
+}
+
+/**
+ * A failure written for those who read it: the user, or the model that acts for them. Of every other error they read
+ * only that something failed. With a sentence of its own, the message is for the log.
+ */
+export class ExplainedError extends Error {
+  readonly sentence: string
+
+  constructor(message: string, sentence = message, options?: ErrorOptions) {
+    super(message, options)
+    this.sentence = sentence
+  }
+}
+
+/** What a user reads of a failure, which goes to the log as it is. `where` is a channel, or what was to be done. */
+export function forUser(error: unknown, where: string): string {
+  console.error(`[Failed] ${where}:`, error)
+  if (error instanceof ExplainedError) return error.sentence
+  const refusal = REFUSALS[String((error as NodeJS.ErrnoException | undefined)?.code)]
+  return refusal ?? `DuvevOV could not do this (${inWords(where)}). The application log says why.`
+}
+
+/** For the log, whatever was thrown. A user reads what `forUser` makes of it. */
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+
+const SHORT: Readonly<Record<string, string>> = {
+  cu: 'computer use',
+  wsreg: 'workspaces',
+  ai: 'AI',
+  hr: 'HR',
+}
+
+/** "agentFile:adminRead" is "agent file: admin read". */
+const inWords = (where: string): string =>
+  where
+    .replace(/^\w+(?=:)/, subject => SHORT[subject] ?? subject)
+    .replace(/([a-z])([A-Z])/g, (_both, end: string, start: string) => `${end} ${start.toLowerCase()}`)
+    .replaceAll(':', ': ')
