@@ -17,7 +17,8 @@ export interface FlowStep {
 
 export interface FlowStepResult {
   readonly controlId: string
-  readonly status: 'done' | 'error' | 'handoff' | 'not-found-timeout'
+  /** One that was stopped had not begun, or was under way and may still take effect: then a note says so. */
+  readonly status: 'done' | 'error' | 'handoff' | 'not-found-timeout' | 'stopped'
   readonly readStateAfter: unknown
   readonly note?: string
   readonly tookMs: number
@@ -27,7 +28,7 @@ export interface FlowRun {
   readonly flowId: string
   /** One for each step attempted. */
   readonly steps: readonly FlowStepResult[]
-  readonly status: 'completed' | 'failed' | 'handoff'
+  readonly status: 'completed' | 'failed' | 'handoff' | 'stopped'
   readonly stoppedAt?: string
   readonly surfaceText?: string
 }
@@ -46,6 +47,6 @@ export interface PlayerReports {
 export interface PlayerPushes {
   /** Comes again until the page has reported its start. */
   'player:run': (run: { flow: Flow; runId: string }) => void
-  /** Nobody waits for the run any more: nothing further may be pressed. */
+  /** Nothing further may be pressed. What was done by then is reported as ever. */
   'player:stop': (runId: string) => void
 }

@@ -21,6 +21,12 @@ interface PendingRun {
   readonly end: (run: FlowRun) => void
 }
 
+interface Limits {
+  /** Aborted once the user wants the run to stop. The page then answers what was done by then. */
+  readonly signal?: AbortSignal
+  readonly timeoutMs?: number
+}
+
 const ASK_AGAIN_MS = 500
 
 const pendingRuns = new Map<string, PendingRun>()
@@ -31,24 +37,34 @@ let previous: Promise<unknown> = Promise.resolve()
 export function runFlowOnRenderer(
   flow: Flow,
   captureDir: string,
-  timeoutMs = 60_000,
+  limits: Limits = {},
 ): Promise<PlayerRunResult> {
-  const run = previous.then(() => play(flow, captureDir, timeoutMs))
+  const run = previous.then(() => play(flow, captureDir, limits))
   previous = run.catch(() => {})
   return run
 }
 
-async function play(flow: Flow, folder: string, timeoutMs: number): Promise<PlayerRunResult> {
+async function play(
+  flow: Flow,
+  folder: string,
+  { signal, timeoutMs = 60_000 }: Limits,
+): Promise<PlayerRunResult> {
   const window = getMainWindow()
   if (!window) throw new ExplainedError('main window not available — cannot drive the Player')
   await makeCaptureDir(folder)
+  const unbegun: FlowRun = { flowId: flow.id, steps: [], status: 'stopped' }
+  if (signal?.aborted) return { flowRun: unbegun, screenshots: [] }
 
   const { promise, resolve, reject } = Promise.withResolvers<FlowRun>()
   const runId = randomUUID()
   const run: PendingRun = { folder, reports: 0, taken: 0, screenshots: [], end: resolve }
+  const stop = () => {
+    push(window, 'player:stop', runId)
+    if (run.reports === 0) resolve(unbegun)
+  }
   const late = setTimeout(() => {
     // What it did after this would be reported as not done.
-    push(window, 'player:stop', runId)
+    stop()
     const where =
       run.reports > 0 ? `'${unfinishedStep(flow, run.reports)}' was not finished` : 'it never began'
     reject(new ExplainedError(`Player run '${flow.id}' did not complete within ${timeoutMs}ms: ${where}`))
@@ -57,6 +73,7 @@ async function play(flow: Flow, folder: string, timeoutMs: number): Promise<Play
   const page = window.webContents
   window.once('closed', gone)
   page.once('render-process-gone', gone)
+  signal?.addEventListener('abort', stop)
 
   pendingRuns.set(runId, run)
   // A page that is still loading hears nothing.
@@ -73,6 +90,7 @@ async function play(flow: Flow, folder: string, timeoutMs: number): Promise<Play
     clearInterval(asking)
     window.off('closed', gone)
     page.off('render-process-gone', gone)
+    signal?.removeEventListener('abort', stop)
     if (!page.isDestroyed()) page.setBackgroundThrottling(true)
   }
 }

@@ -1,8 +1,10 @@
 import type { KeyboardEvent } from 'react'
-import { RegButton, RegField } from '../../../shared/index.ts'
+import { RegButton, RegClickable, RegField } from '../../../shared/index.ts'
 import styles from './ProjectSwitcher.module.css'
 
 interface NameFormProps {
+  /** What opens the form, and has gone for it: the chief finds it open already. */
+  openerId: string
   fieldId: string
   buttonId: string
   /** The button's caption. */
@@ -16,6 +18,7 @@ interface NameFormProps {
 
 /** A name to type and to confirm, by the button or by Enter. */
 export function NameForm({
+  openerId,
   fieldId,
   buttonId,
   button,
@@ -29,7 +32,7 @@ export function NameForm({
     if (key === 'Enter' && !nativeEvent.isComposing) onSubmit()
   }
   return (
-    <div className={styles.form}>
+    <RegClickable regId={`projectSwitcher.${openerId}`} surface="projectSwitcher" className={styles.form}>
       <RegField
         regId={`projectSwitcher.${fieldId}`}
         surface="projectSwitcher"
@@ -49,7 +52,7 @@ export function NameForm({
       >
         {button}
       </RegButton>
-    </div>
+    </RegClickable>
   )
 }
 

@@ -28,6 +28,7 @@ export function NewEntry({ switcher, ids, caption, placeholder, open, onOpen, on
   if (open) {
     return (
       <NameForm
+        openerId={openerId}
         fieldId={fieldId}
         buttonId={buttonId}
         button="Add"

@@ -10,6 +10,7 @@ export function ProjectRow({ project, switcher, C }: PartProps & { project: Proj
   if (editing?.id === id) {
     return (
       <NameForm
+        openerId={`edit.${id}`}
         fieldId={`rename.${id}`}
         buttonId={`rename-save.${id}`}
         button="Save"

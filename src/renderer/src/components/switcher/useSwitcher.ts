@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { useLatest } from '../../../shared/index.ts'
+import { isDriven, useLatest } from '../../../shared/index.ts'
 import type { Palette } from '../../palette.ts'
 import { useOrganisation } from './useOrganisation.ts'
 
@@ -13,6 +13,8 @@ export interface SwitcherProps {
 const NAMELESS = { ok: false, error: 'Enter a name first.' } as const
 const BUSY = { ok: false, error: 'Another change is still being stored. Try again in a moment.' } as const
 
+const NO_NAME = { newName: '', isChiefs: false }
+
 export type Switcher = ReturnType<typeof useSwitcher>
 
 export type OpenSwitcher = Switcher & { readonly lists: NonNullable<Switcher['lists']> }
@@ -22,17 +24,29 @@ export interface PartProps {
   C: Pick<Palette, 'accent'>
 }
 
-/** What the drop-down shows and does. Closing it keeps half-typed names for the next time. */
+/** What the drop-down shows and does. Closing it keeps the name that the user has half typed for the next time. */
 export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps) {
   const organisation = useOrganisation()
-  const [open, setOpen] = useState(false)
+  const [open, setShown] = useState(false)
   const [showNewClient, setShowNewClient] = useState(false)
   /** "personal", or the id of the client that gets it. */
   const [showNewProject, setShowNewProject] = useState<string | null>(null)
-  const [newName, setNewName] = useState('')
+  const [{ newName, isChiefs }, setDraft] = useState(NO_NAME)
   const [editing, setEditing] = useState<{ readonly id: string; readonly name: string } | null>(null)
   const [showArchived, setShowArchived] = useState(false)
   const active = useLatest(activeProjectId)
+
+  const setNewName = (typed: string) => setDraft({ newName: typed, isChiefs: isDriven() })
+
+  /** Opens or closes the list. Its forms close with it: each stands in the place of what opens it. */
+  function setOpen(isOpen: boolean) {
+    setShown(isOpen)
+    if (isOpen) return
+    setShowNewClient(false)
+    setShowNewProject(null)
+    setEditing(null)
+    if (isChiefs) setDraft(NO_NAME)
+  }
 
   async function choose(projectId: string | null) {
     const before = activeProjectId
@@ -52,7 +66,7 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
     if (organisation.underWay) return BUSY
     const answer = await organisation.createClient(name)
     if (answer.ok) {
-      setNewName('')
+      setDraft(NO_NAME)
       setShowNewClient(false)
     }
     return answer
@@ -64,7 +78,7 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
     if (organisation.underWay) return BUSY
     const answer = await organisation.createProject(name, clientId)
     if (!answer.ok) return answer
-    setNewName('')
+    setDraft(NO_NAME)
     setShowNewProject(null)
     return answer.project ? choose(answer.project.id) : answer
   }

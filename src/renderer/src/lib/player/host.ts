@@ -22,7 +22,7 @@ export function installPlayerHost(): void {
       }),
     )
 
-  player.onStop(runId => underWay.get(runId)?.abort(new Error('The action took too long and was stopped.')))
+  player.onStop(runId => underWay.get(runId)?.abort())
   player.onRun(async ({ flow, runId }) => {
     // It is asked for until its first checkpoint arrives.
     if (underWay.has(runId)) return

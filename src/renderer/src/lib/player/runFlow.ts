@@ -7,7 +7,7 @@ import { type Doing, playStep } from './step.ts'
 export interface FlowOptions {
   /** Answers the text of the open screen; `anchor` is the control that was used last. */
   readSurface?(anchor: Element | null): string
-  /** Once aborted, no further control is shown or used. */
+  /** Once aborted, no further control is shown or used; the run answers what was done by then. */
   signal?: AbortSignal
 }
 
@@ -52,8 +52,8 @@ async function playAll(
     if (result.status === 'not-found-timeout') await checkpoint(`missing:${controlId}`)
     if (result.status === 'handoff') await checkpoint(`handoff:${controlId}`)
     if (result.status !== 'done') {
-      const status = result.status === 'handoff' ? 'handoff' : 'failed'
-      return { flowId: flow.id, steps, status, stoppedAt: controlId }
+      const isEnding = result.status === 'handoff' || result.status === 'stopped'
+      return { flowId: flow.id, steps, status: isEnding ? result.status : 'failed', stoppedAt: controlId }
     }
     if (step.checkpoint) await checkpoint(step.checkpoint)
     await pause(PACING.surfaceSettleMs)

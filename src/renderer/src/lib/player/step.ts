@@ -6,6 +6,7 @@ import { sleep } from '../sleep.ts'
 import { invokeUnlessWriting } from './fill.ts'
 import { keepFilled } from './filled.ts'
 import { indicate } from './indicate.ts'
+import { mark } from './mark.ts'
 import { hasReducedMotion, PACING, pause } from './pacing.ts'
 
 /** What a flow has done so far that its next steps, or its end, have to look after. */
@@ -32,8 +33,10 @@ export async function playStep(
   })
 
   const control = await reach(controlId, signal)
+  if (signal?.aborted) return result('stopped', null)
   if (!control) return result('not-found-timeout', null)
   if (handoff) {
+    mark(control)
     if (!hasReducedMotion()) handOver(control.getEl())
     return result('handoff', control.readState(), note)
   }
@@ -42,7 +45,11 @@ export async function playStep(
   const { filled } = doing
   try {
     await keepFilled(filled)
-    await invokeUnlessWriting(control, input)
+    const isOver = await Promise.race([
+      invokeUnlessWriting(control, input).then(() => true),
+      aborted(signal).then(() => false),
+    ])
+    if (!isOver) return result('stopped', null, 'It was under way, and may still take effect.')
     if (control.kind === 'field') filled.set(controlId, asText(input))
     if (control.kind === 'button') filled.clear()
     await pause(PACING.afterInvokeMs)
@@ -64,17 +71,20 @@ async function reach(id: string, signal?: AbortSignal): Promise<RegisteredContro
   return waitForControl(id, signal)
 }
 
-/** The control once it is on the page, or nothing when it doesn't come. */
+/** Settles once the user wants it to stop. */
+const aborted = (signal?: AbortSignal) =>
+  new Promise<void>(resolve => signal?.addEventListener('abort', () => resolve(), { once: true }))
+
+/** The control once it is on the page, or nothing when it doesn't come or nobody waits for it any more. */
 export async function waitForControl(
   id: string,
   signal?: AbortSignal,
 ): Promise<RegisteredControl | undefined> {
   const started = performance.now()
   while (true) {
-    signal?.throwIfAborted()
     const control = getControl(id)
     if (control?.getEl()) return control
-    if (performance.now() - started > PACING.controlWaitTimeoutMs) return
+    if (signal?.aborted || performance.now() - started > PACING.controlWaitTimeoutMs) return
     wantControl(id)
     await sleep(PACING.controlPollMs)
   }

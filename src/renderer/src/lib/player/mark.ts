@@ -1,0 +1,23 @@
+import type { RegisteredControl } from '../../../shared/index.ts'
+
+/** Marks a control that was left to the user, until they use it or it goes with what it stands in. */
+export function mark({ id, getEl }: RegisteredControl): void {
+  const element = getEl()
+  if (!element) return
+  element.scrollIntoView({ block: 'center' })
+  // A rule outlives the element, which a long list draws anew whenever it comes into sight.
+  const rule = document.createElement('style')
+  const marked = `[data-tvk-control=${JSON.stringify(id)}]`
+  rule.textContent = `${marked} {
+    box-shadow: 0 0 0 2px var(--amber), 0 0 12px color-mix(in srgb, var(--amber) 50%, transparent) !important;
+  }`
+  const home = element.closest('ul') ?? element.parentElement
+  home?.append(rule)
+
+  const used = new AbortController()
+  const look = ({ target }: Event) => {
+    if (target instanceof Element && target.closest(marked)) rule.remove()
+    if (!rule.isConnected) used.abort()
+  }
+  for (const use of ['click', 'input']) document.addEventListener(use, look, { capture: true, signal: used.signal })
+}
