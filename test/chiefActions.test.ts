@@ -76,7 +76,10 @@ story('a deletion waits for the user, who also presses the last button', async (
   const stored = () => app.home.query("SELECT archived FROM projects WHERE name = 'Lamps'")
   expect(stored()).toEqual([{ archived: 0 }])
   const { params } = proposal
-  await main.click(`projectSwitcher.delete.${params.project}`)
+  const bin = `projectSwitcher.delete.${params.project}`
+  await main.page.waitForTimeout(1000)
+  expect(await main.control(bin).evaluate(element => getComputedStyle(element).boxShadow)).not.toBe('none')
+  await main.click(bin)
   await expect.poll(stored).toEqual([{ archived: 1 }])
 })
 

@@ -15,8 +15,15 @@ export interface ChiefConfig {
   readonly createdAt: string
 }
 
-/** How an action has ended; a handoff left the last step to the user. */
-export type ActionEnding = 'done' | 'handoff' | 'failed' | 'error'
+/** How an action has ended; a handoff left the last step to the user, and a stopped one ended where the user said so. */
+export type ActionEnding = 'done' | 'handoff' | 'failed' | 'stopped' | 'error'
+
+/** How far an action came that the user has stopped. */
+export interface ActionProgress {
+  readonly steps: number
+  /** Those that it would have had. */
+  readonly of: number
+}
 
 /** One capability action of a turn, as the conversation keeps it. */
 export interface ChiefActionRecord {
@@ -25,6 +32,7 @@ export interface ChiefActionRecord {
   readonly title?: string
   readonly status: 'done' | 'failed' | 'error'
   readonly ending?: ActionEnding
+  readonly progress?: ActionProgress
   readonly message?: string
   readonly evidence?: string
   readonly readExcerpt?: string

@@ -48,7 +48,7 @@ async function dispatchDescriptorUnrecorded(
   const asks = gate !== 'none' ? gate : context.mustAsk && !descriptor.read ? 'propose' : null
   if (asks && !context.approved) return propose(descriptor, asks, checked.params, context)
   if (emit) return runInMain(descriptor, emit, checked.params, context)
-  return playOnScreen(descriptor, checked.params)
+  return playOnScreen(descriptor, checked.params, context.signal)
 }
 
 /** Runs what the user has approved: once, and exactly as it was proposed. */

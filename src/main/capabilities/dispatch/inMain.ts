@@ -4,6 +4,14 @@ import type { DispatchContext } from '../context.ts'
 import { runEmitter } from '../emitters/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 
+const STOPPED = Symbol('stopped')
+
+/** Settles once the user wants it to stop. */
+const stopped = (signal?: AbortSignal) =>
+  new Promise<typeof STOPPED>(resolve => {
+    signal?.addEventListener('abort', () => resolve(STOPPED), { once: true })
+  })
+
 /** Runs a capability that needs no screen. */
 export async function runInMain(
   { id, title, read }: CapabilityDescriptor,
@@ -12,7 +20,12 @@ export async function runInMain(
   context: DispatchContext,
 ): Promise<DispatchOutcome> {
   try {
-    const result = await runEmitter(emit, params, context)
+    const result = await Promise.race([runEmitter(emit, params, context), stopped(context.signal)])
+    if (result === STOPPED) {
+      const message = `The user stopped '${id}' while it was under way — treating as NOT done.`
+      const evidence = read ? 'nothing was read' : 'it may still take effect'
+      return { status: 'failed', ending: 'stopped', progress: { steps: 0, of: 1 }, id, message, evidence }
+    }
     const [did, ended] = whatHappened(emit, read)
     const evidence = `${emit} ${did} in the main process (no UI flow)`
     return { status: 'done', ending: 'done', id, result, evidence, message: `${title} — ${ended}` }

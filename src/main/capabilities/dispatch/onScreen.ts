@@ -10,6 +10,7 @@ import { type DispatchOutcome, refused } from './outcomes.ts'
 export async function playOnScreen(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
+  signal?: AbortSignal,
 ): Promise<DispatchOutcome> {
   const { id, title } = descriptor
   let flow: Flow
@@ -22,7 +23,7 @@ export async function playOnScreen(
   const captureDir = captureDirFor(id)
   let run: PlayerRunResult
   try {
-    run = await runFlowOnRenderer(flow, captureDir)
+    run = await runFlowOnRenderer(flow, captureDir, { signal })
   } catch (error) {
     const message = `'${id}' did not complete on screen — treating as NOT done.`
     return { status: 'failed', ending: 'failed', id, message, evidence: forUser(error, title) }
@@ -33,6 +34,11 @@ export async function playOnScreen(
   if (status === 'failed') {
     const message = `'${id}' stopped at '${stoppedAt}' on screen — treating as NOT done.`
     return { status: 'failed', ending: 'failed', id, message, evidence }
+  }
+  if (status === 'stopped') {
+    const progress = { steps: doneIn(run), of: flow.steps.length }
+    const message = `The user stopped '${id}' after ${progress.steps} of its ${progress.of} steps on screen — treating as NOT done.`
+    return { status: 'failed', ending: status, progress, id, message, evidence }
   }
   const content = flow.read && { content: surfaceEnvelope(title, surfaceText) }
   const how =
@@ -49,16 +55,19 @@ export async function playOnScreen(
   }
 }
 
+const doneIn = ({ flowRun }: PlayerRunResult) => flowRun.steps.filter(step => step.status === 'done').length
+
 /** What a control showed is left out of a read: it is part of the content, and stands marked as such there. */
-function evidenceFrom({ flowRun: { steps, status }, screenshots }: PlayerRunResult, isRead = false): string {
-  const done = steps.filter(step => step.status === 'done').length
+function evidenceFrom(run: PlayerRunResult, isRead = false): string {
+  const { steps, status } = run.flowRun
   const last = steps.at(-1)
   const state = last ? JSON.stringify(last.readStateAfter ?? null).slice(0, 160) : 'n/a'
   const shown = isRead ? '' : `last readState=${state}; `
-  const refusal = last?.status === 'error' && last.note ? `; the step said: ${clip(last.note, 300)}` : ''
+  const isTold = last?.status === 'error' || last?.status === 'stopped'
+  const told = isTold && last.note ? `; the step said: ${clip(last.note, 300)}` : ''
   return (
-    `interface performed ${done}/${steps.length} steps (${status}); ${shown}` +
-    `${screenshots.length} rendered-screen shots captured${refusal}`
+    `interface performed ${doneIn(run)}/${steps.length} steps (${status}); ${shown}` +
+    `${run.screenshots.length} rendered-screen shots captured${told}`
   )
 }
 

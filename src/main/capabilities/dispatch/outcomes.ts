@@ -1,4 +1,4 @@
-import type { CapabilityProposal } from '../../../contract/index.ts'
+import type { ActionProgress, CapabilityProposal } from '../../../contract/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 
 /** What came of one action. Its sentences go back to the chief's model. */
@@ -18,7 +18,9 @@ export type DispatchOutcome =
   /** It was begun on screen and not completed. */
   | {
       readonly status: 'failed'
-      readonly ending: 'failed'
+      readonly ending: 'failed' | 'stopped'
+      /** Of one that was stopped. */
+      readonly progress?: ActionProgress
       readonly id: string
       readonly message: string
       readonly evidence: string

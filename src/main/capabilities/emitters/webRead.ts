@@ -16,14 +16,14 @@ import { addressesOf, forLog } from './emitter.ts'
 const ALREADY_OPENED =
   "The user-named site(s) above were ALREADY opened in the user's browser — mention that in ONE short clause and then ANSWER THE USER'S ACTUAL REQUEST from the content you read; the content is what they asked for. This note applies to THIS turn only — in later turns, answer questions from what you learned and never lead with tab status. Never emit web.open for these sites."
 
-export async function webRead(params: CapabilityParams, { triggeringMessage }: DispatchContext) {
+export async function webRead(params: CapabilityParams, context: DispatchContext) {
   const urls = addressesOf(params, 'No URLs given to read.')
   const reads = await readSources(urls)
   const failures = reads.flatMap(read => (read.ok ? [] : [{ url: read.url, error: read.error }]))
   const sourcesRead = reads.length - failures.length
   logReads(reads, failures)
 
-  const openedForReference = await openNamedSites(reads, triggeringMessage)
+  const openedForReference = await openNamedSites(reads, context)
   return {
     sourcesRequested: urls.length,
     sourcesRead,
@@ -47,13 +47,17 @@ function logReads(
 }
 
 /** Whoever names a site wants to see it, too: each one once, next to what is read from it. */
-async function openNamedSites(reads: readonly SourceRead[], userText: string): Promise<readonly string[]> {
+async function openNamedSites(
+  reads: readonly SourceRead[],
+  { triggeringMessage, signal }: DispatchContext,
+): Promise<readonly string[]> {
   const handled = new Set<string>()
   const opened: string[] = []
   for (const read of reads) {
     const address = read.finalUrl ?? read.url
     const host = hostOf(address)
-    if (!read.ok || !host || handled.has(host) || !userNamedHost(userText, address)) continue
+    if (signal?.aborted) break
+    if (!read.ok || !host || handled.has(host) || !userNamedHost(triggeringMessage, address)) continue
     handled.add(host)
     if (!wasRecentlyAutoOpened(address) && (await openForReference(address))) opened.push(address)
   }

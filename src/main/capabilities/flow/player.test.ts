@@ -66,7 +66,7 @@ test('pictures are numbered as they come, and their labels never leave the folde
 
 test('a page that stops answering ends the run with the step that it owes, and does no more of it', async () => {
   openWindow()
-  const run = runFlowOnRenderer(flow, folder, 800)
+  const run = runFlowOnRenderer(flow, folder, { timeoutMs: 800 })
   // As if it had still been loading.
   await nextRun(2)
   const { runId } = sent[1] as { runId: string }
@@ -82,6 +82,22 @@ test('a page that stops answering ends the run with the step that it owes, and d
   ])
   expect(stopped).toEqual([runId])
   report('player:done', { runId, run: completed })
+})
+
+test('a run that the user stops answers with what was done, and one that had not begun never begins', async () => {
+  openWindow()
+  const stop = new AbortController()
+  const [first, second] = [1, 2].map(() => runFlowOnRenderer(flow, folder, { signal: stop.signal }))
+  await nextRun(1)
+  const { runId } = sent[0] as { runId: string }
+  await request('player:checkpoint', { runId, label: 'lamp.light:start' })
+  stop.abort()
+  expect(stopped).toEqual([runId])
+  const half: FlowRun = { ...completed, status: 'stopped', stoppedAt: 'lamp.on' }
+  report('player:done', { runId, run: half })
+  expect(await first).toMatchObject({ flowRun: half })
+  expect(await second).toMatchObject({ flowRun: { status: 'stopped', steps: [] } })
+  expect(sent).toHaveLength(1)
 })
 
 test('runs follow each other, and a closed window ends the one that is under way', async () => {

@@ -30,6 +30,7 @@ const withExcerpt = (
   title: titleOf(outcome.id),
   status: outcome.status,
   ending: outcome.ending,
+  ...('progress' in outcome && { progress: outcome.progress }),
   message: outcome.message,
   ...('evidence' in outcome && { evidence: outcome.evidence }),
   ...(content && { readExcerpt: excerpt(content, length) }),

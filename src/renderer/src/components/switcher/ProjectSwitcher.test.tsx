@@ -65,6 +65,22 @@ test('a refused name stays to be tried again, and the chief learns of the refusa
   expect(page.querySelector('[role="alert"]')?.textContent).toBe('The disk is full.')
 })
 
+test('a list that is closed half-way opens without its form, and an open form is found again', async () => {
+  const { page } = await start()
+  const name = () => page.querySelector<HTMLInputElement>('input')?.value
+  await invoke('toggle-open')
+  await invoke('new-client')
+  await invoke('client-name', 'Orrin')
+  await click('toggle-open')
+  await invoke('toggle-open')
+  expect(name()).toBeUndefined()
+
+  await click('new-client')
+  expect(name()).toBe('')
+  await invoke('new-client')
+  expect(name()).toBe('')
+})
+
 test('nothing can be chosen before the lists are there', async () => {
   const { page } = await start({ clients: { list: () => Promise.reject(new Error('no answer')) } })
   expect(page.textContent).toBe('⬡ Loading…')

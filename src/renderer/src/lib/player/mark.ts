@@ -19,5 +19,6 @@ export function mark({ id, getEl }: RegisteredControl): void {
     if (target instanceof Element && target.closest(marked)) rule.remove()
     if (!rule.isConnected) used.abort()
   }
-  for (const use of ['click', 'input']) document.addEventListener(use, look, { capture: true, signal: used.signal })
+  for (const use of ['click', 'input'])
+    document.addEventListener(use, look, { capture: true, signal: used.signal })
 }

@@ -209,6 +209,25 @@ test('a field in which the user is writing is not filled in', async () => {
   expect(await play({ id: 'lamp.add', steps: [naming] })).toMatchObject({ run: { status: 'completed' } })
 })
 
+test('a run that is stopped says what was done, also when a step is still under way', async () => {
+  const stop = new AbortController()
+  await render(
+    <>
+      <RegButton regId="lamp.on" />
+      <RegButton regId="lamp.dim" onClick={() => new Promise(pressed)} />
+    </>,
+  )
+  const steps = [{ controlId: 'lamp.on' }, { controlId: 'lamp.dim' }, { controlId: 'lamp.on' }]
+  const run = runFlow({ id: 'lamp.light', steps }, undefined, { signal: stop.signal })
+  await vi.advanceTimersByTimeAsync(2000)
+  stop.abort()
+  expect(await run).toMatchObject({
+    status: 'stopped',
+    stoppedAt: 'lamp.dim',
+    steps: [{ status: 'done' }, { status: 'stopped', note: expect.stringContaining('under way') }],
+  })
+})
+
 test('the main process hears of every run, also of one that broke off or was stopped', async () => {
   const done = vi.fn<(runId: string, run: FlowRun) => void>()
   const checkpoint = vi.fn(async (runId: string) => {
@@ -245,6 +264,6 @@ test('the main process hears of every run, also of one that broke off or was sto
   stop('c')
   await vi.runAllTimersAsync()
   expect(pressed).not.toHaveBeenCalled()
-  expect(done).toHaveBeenLastCalledWith('c', expect.objectContaining({ status: 'failed' }))
+  expect(done).toHaveBeenLastCalledWith('c', expect.objectContaining({ status: 'stopped' }))
   expect(document.documentElement.hasAttribute('data-tvk-pictured')).toBe(false)
 })

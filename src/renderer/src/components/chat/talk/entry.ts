@@ -98,6 +98,13 @@ export function decided(action: string, ending: ActionEnding, detail = ''): Outc
         text: 'You approved, but it stopped half-way. Look at what is there before you ask again.',
         detail,
       }
+    case 'stopped':
+      return {
+        state: 'cancelled',
+        action,
+        text: 'You approved, and then stopped it half-way. Look at what is there before you ask again.',
+        detail,
+      }
     case 'handoff':
       return {
         state: 'waiting',
