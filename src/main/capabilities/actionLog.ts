@@ -27,7 +27,7 @@ export function recordChiefAction(
   try {
     appendToAgentFile(chiefAgentId, MEMORY, formatActionEntry(new Date(), what, params))
   } catch (error) {
-    console.warn(`[Chief:memory] could not record ${id}: ${(error as Error).message}`)
+    console.warn(`[Chief:memory] could not record ${id}:`, error)
   }
 }
 

@@ -56,6 +56,6 @@ export function declineProposal(
   try {
     appendToAgentFile(chiefAgentId, 'Learn.md', entry.join('\n'))
   } catch (error) {
-    console.warn('[Chief] a declined proposal is missing in Learn.md:', (error as Error).message)
+    console.warn('[Chief] a declined proposal is missing in Learn.md:', error)
   }
 }

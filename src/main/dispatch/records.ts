@@ -34,7 +34,7 @@ export function recordUsage(taskId: string, { inputTokens, outputTokens }: Usage
     if (meta) updateTask(taskId, { meta: { ...meta, ...used } })
     console.log(`[Telemetry] task ${taskId.slice(0, 8)} usage in=${inputTokens} out=${outputTokens}`)
   } catch (error) {
-    console.warn('[Telemetry] usage capture failed:', (error as Error).message)
+    console.warn('[Telemetry] usage capture failed:', error)
   }
 }
 
@@ -69,7 +69,7 @@ function storeResult(work: Work, result: string, completedAt: string, cutOffAt?:
     try {
       recordTaskOutcome(agent.id, 'approved', null, { taskId, taskText: text })
     } catch (error) {
-      console.warn('[Trust] outcome not recorded:', (error as Error).message)
+      console.warn('[Trust] outcome not recorded:', error)
     }
     report(work, 'TaskCompleted')
   })

@@ -27,6 +27,6 @@ export function saveWritten(): void {
     })
     unsaved.clear()
   } catch (error) {
-    console.warn('[Dispatch] what agents are writing could not be stored:', (error as Error).message)
+    console.warn('[Dispatch] what agents are writing could not be stored:', error)
   }
 }

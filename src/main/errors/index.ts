@@ -1,1 +1,3 @@
+export { asText, traceOf } from './asText.ts'
+export { hideSecret, withoutSecrets } from './secrets.ts'
 export { ExplainedError, forUser, messageOf } from './sentences.ts'

@@ -1,3 +1,5 @@
+import { withoutSecrets } from './secrets.ts'
+
 const DISK_FULL = 'The disk is full. Make room on it and try again.'
 const NO_ACCESS =
   'DuvevOV has no access to this file or folder. Change its permissions or choose another one.'
@@ -19,8 +21,8 @@ export class ExplainedError extends Error {
   readonly sentence: string
 
   constructor(message: string, sentence = message, options?: ErrorOptions) {
-    super(message, options)
-    this.sentence = sentence
+    super(withoutSecrets(message), options)
+    this.sentence = withoutSecrets(sentence)
   }
 }
 

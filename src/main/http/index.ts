@@ -1,4 +1,4 @@
-import { ExplainedError } from '../errors/index.ts'
+import { ExplainedError, withoutSecrets } from '../errors/index.ts'
 
 export interface Outgoing {
   readonly method?: string
@@ -21,10 +21,10 @@ export class HttpError extends ExplainedError {
   /** The refusal's text as the service sent it, at most 2,000 characters. */
   readonly body: string
 
-  constructor(message: string, status: number | null = null, body = '') {
-    super(message)
+  constructor(message: string, status: number | null = null, body = '', options?: ErrorOptions) {
+    super(message, message, options)
     this.status = status
-    this.body = body
+    this.body = withoutSecrets(body)
   }
 }
 
@@ -110,9 +110,12 @@ function unreachable(address: string, error: unknown, outgoing: Outgoing): unkno
       `${host(address)} did not answer within ${error.ms / 1000} seconds. Try again later.`,
     )
   }
-  const cause = (error as { cause?: { code?: string } }).cause?.code
+  const code = (error as { cause?: { code?: string } }).cause?.code
   return new HttpError(
-    `${host(address)} can't be reached${cause ? ` (${cause})` : ''}. Check the connection and the address.`,
+    `${host(address)} can't be reached${code ? ` (${code})` : ''}. Check the connection and the address.`,
+    null,
+    '',
+    { cause: error },
   )
 }
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { safeStorage } from 'electron'
-import { ExplainedError } from '../errors/index.ts'
+import { ExplainedError, hideSecret } from '../errors/index.ts'
 import { isPlainName, logToDisk, replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
 
 /** Why the last read of a key gave nothing. */
@@ -18,6 +18,7 @@ export function setApiKey(keyId: string, key: string): void {
   if (!safeStorage.isEncryptionAvailable()) {
     throw new ExplainedError('OS encryption unavailable — cannot store API key securely.')
   }
+  hideSecret(key)
   mkdirSync(KEYS_DIR, { recursive: true })
   replaceFile(file, safeStorage.encryptString(key))
   failures.delete(keyId)
@@ -37,6 +38,7 @@ export function getApiKey(keyId: string): string | null {
   try {
     const key = safeStorage.decryptString(readFileSync(file))
     failures.delete(keyId)
+    hideSecret(key)
     return key
   } catch (error) {
     logToDisk(

@@ -1,5 +1,5 @@
 import type { ConsentRequired, ProviderConfig } from '../../contract/index.ts'
-import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
+import { ExplainedError, forUser } from '../errors/index.ts'
 import { push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import type { ChatRequest } from './adapters/index.ts'
@@ -40,7 +40,7 @@ export async function* callWithFailover(
     failure = error
   }
   const { vendor } = primary.config
-  console.warn(`[failover] '${caller}' primary ${vendor} live-call failure:`, messageOf(failure))
+  console.warn(`[failover] '${caller}' primary ${vendor} live-call failure:`, failure)
 
   const fallback = resolveProvider(capability, { ...options, excludeIds: [primary.config.id] })
   if (!fallback) {

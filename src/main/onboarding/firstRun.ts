@@ -24,7 +24,7 @@ function hasAgents(): boolean {
   try {
     return db.get('SELECT 1 FROM agents LIMIT 1') !== null
   } catch (error) {
-    console.warn('[Onboarding] agents could not be counted:', (error as Error).message)
+    console.warn('[Onboarding] agents could not be counted:', error)
     return false
   }
 }

@@ -19,7 +19,7 @@ export async function enhance(request: EnhanceRequest): Promise<EnhanceResult> {
     )
     return { original: content, optimized, provider: 'resolved' }
   } catch (error) {
-    console.warn('[Enhancer] The text stays as it was:', (error as Error).message)
+    console.warn('[Enhancer] The text stays as it was:', error)
     return { original: content, optimized: content, provider: 'none' }
   }
 }

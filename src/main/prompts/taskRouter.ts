@@ -27,7 +27,7 @@ export async function routeTask(
   try {
     return await aiRoute(instruction, platforms)
   } catch (error) {
-    console.warn('[Router] AI routing failed, falling back to keywords:', (error as Error).message)
+    console.warn('[Router] AI routing failed, falling back to keywords:', error)
     return keywordRoute(instruction, platforms)
   }
 }

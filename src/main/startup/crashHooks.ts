@@ -1,4 +1,5 @@
 import { app } from 'electron'
+import { asText, traceOf } from '../errors/index.ts'
 import { logToDisk } from '../storage/index.ts'
 
 /** A fault anywhere is written down and does not end the process: the user's work goes on. */
@@ -6,14 +7,15 @@ export function installCrashHooks(): void {
   // A terminal that has gone away must not turn every line into the next fault.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
   process.on('unhandledRejection', reason => {
-    logToDisk(`[CRASH] unhandledRejection: ${String(reason)}`)
+    logToDisk(`[CRASH] unhandledRejection: ${asText(reason)}`)
     console.error('[CRASH] Unhandled promise rejection:', reason)
   })
   process.on('uncaughtException', thrown => {
-    const { message, stack } = thrown instanceof Error ? thrown : new Error(String(thrown))
-    logToDisk(`[CRASH] uncaughtException: ${message}\n${stack}`)
-    console.error('[CRASH] Uncaught exception:', message)
-    console.error('[CRASH] Stack:', stack)
+    const error = thrown instanceof Error ? thrown : new Error(String(thrown))
+    const trace = traceOf(error)
+    logToDisk(`[CRASH] uncaughtException: ${error.message}\n${trace}`)
+    console.error('[CRASH] Uncaught exception:', error.message)
+    console.error('[CRASH] Stack:', trace)
   })
 }
 

@@ -1,4 +1,3 @@
-import { messageOf } from '../errors/index.ts'
 import { db, writeWaiting } from '../storage/index.ts'
 
 const EVERY_MS = 5 * 60_000
@@ -9,7 +8,7 @@ export function keepDatabaseFileWhole(): void {
     try {
       db.exec('PRAGMA wal_checkpoint(PASSIVE)')
     } catch (error) {
-      console.warn('[Storage] The database file could not be brought up to date:', messageOf(error))
+      console.warn('[Storage] The database file could not be brought up to date:', error)
     }
   }, EVERY_MS).unref()
   // After everything that still writes as the application quits.

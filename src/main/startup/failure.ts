@@ -1,4 +1,4 @@
-import { ExplainedError, messageOf } from '../errors/index.ts'
+import { asText, ExplainedError, messageOf } from '../errors/index.ts'
 import { appLogPath, isDiskFull, logToDisk, storageFailure, WORKSPACE_DIR } from '../storage/index.ts'
 import { endWithMessage } from '../window/index.ts'
 
@@ -7,7 +7,7 @@ export class StartRefused extends ExplainedError {}
 
 /** Start-up that can't go on ends the process. */
 export function endStartUp(reason: unknown): void {
-  logToDisk(`[CRASH] unhandledRejection: ${String(reason)}`)
+  logToDisk(`[CRASH] unhandledRejection: ${asText(reason)}`)
   console.error('[CRASH] Start-up ended:', reason)
   endWithMessage('DuvevOV could not start', sentenceFor(reason))
 }

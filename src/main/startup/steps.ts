@@ -15,7 +15,7 @@ export async function runSteps(steps: readonly Step[]): Promise<void> {
       if (result instanceof Promise) await result
     } catch (error) {
       if (!warning) throw error
-      console.warn(warning, (error as Error).message)
+      console.warn(warning, error)
     }
   }
 }

@@ -1,3 +1,4 @@
+import { asText, withoutSecrets } from '../errors/index.ts'
 import { appendLine } from './log.ts'
 
 const LEVELS = [
@@ -17,21 +18,21 @@ export function installMainConsoleTee(resolveLogPath: () => string | null | unde
     if (wanted === 'off' || (wanted === 'warn' && level === 'log')) continue
     const print = console[level]
     console[level] = (...values: unknown[]) => {
-      print.apply(console, values)
+      const texts = values.map(asText)
+      print.apply(
+        console,
+        values.map((value, index) => safely(value, texts[index])),
+      )
       try {
         const logPath = resolveLogPath()
-        if (logPath) appendLine(logPath, `${new Date().toISOString()} ${tag}${values.map(asText).join(' ')}`)
+        if (logPath) appendLine(logPath, `${new Date().toISOString()} ${tag}${texts.join(' ')}`)
       } catch {}
     }
   }
 }
 
-function asText(value: unknown): string {
-  if (typeof value === 'string') return value
-  if (value instanceof Error) return `${value.name}: ${value.message}\n${value.stack ?? ''}`
-  try {
-    return JSON.stringify(value) ?? String(value)
-  } catch {
-    return String(value)
-  }
+/** What is printed stays as it is, unless it holds a secret. */
+function safely(value: unknown, text = ''): unknown {
+  const safe = withoutSecrets(text)
+  return safe === text ? value : safe
 }

@@ -1,5 +1,6 @@
 import { appendFileSync, existsSync, renameSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { withoutSecrets } from '../errors/index.ts'
 import { WORKSPACE_PATH } from './root.ts'
 
 export const LOGS_DIR = join(WORKSPACE_PATH, 'logs')
@@ -19,7 +20,7 @@ export function logToDisk(message: string): void {
 export function appendLine(logPath: string, line: string): void {
   try {
     rotateIfNeeded(logPath)
-    appendFileSync(logPath, `${line}\n`)
+    appendFileSync(logPath, `${withoutSecrets(line)}\n`)
   } catch {}
 }
 

@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionLogEntry } from '../../contract/index.ts'
-import { ExplainedError } from '../errors/index.ts'
+import { ExplainedError, withoutSecrets } from '../errors/index.ts'
 import { LOGS_DIR } from './log.ts'
 import { oneLine } from './oneLine.ts'
 import { realPathInside } from './realPathInside.ts'
@@ -10,7 +10,7 @@ import { realPathInside } from './realPathInside.ts'
 export function sessionLog(event: string, details: Readonly<Record<string, unknown>> = {}): void {
   const now = new Date()
   const pairs = Object.entries(details).map(([key, value]) => `${key}=${oneLine(value)}`)
-  const text = [event, pairs.join(' ')].filter(Boolean).join(' | ')
+  const text = withoutSecrets([event, pairs.join(' ')].filter(Boolean).join(' | '))
   try {
     mkdirSync(LOGS_DIR, { recursive: true })
     appendFileSync(join(LOGS_DIR, `session-${localDate(now)}.log`), `[${now.toLocaleTimeString()}] ${text}\n`)

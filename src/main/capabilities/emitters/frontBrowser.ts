@@ -7,7 +7,7 @@ export async function frontmostAppId(): Promise<string | undefined> {
   try {
     return (await getPlatformAdapter().getFrontmost())?.appId
   } catch (error) {
-    console.warn(`[Browser] the frontmost application is unknown: ${(error as Error).message}`)
+    console.warn('[Browser] the frontmost application is unknown:', error)
     return undefined
   }
 }

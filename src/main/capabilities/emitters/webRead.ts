@@ -69,7 +69,7 @@ async function openForReference(address: string): Promise<boolean> {
     const { refused } = await openInDefaultBrowser([address])
     if (refused[0]) throw new ExplainedError(refused[0].reason)
   } catch (error) {
-    console.warn(`[Web:open] auto-open failed for ${address}: ${(error as Error).message}`)
+    console.warn(`[Web:open] auto-open failed for ${address}:`, error)
     return false
   }
   markAutoOpened(address)

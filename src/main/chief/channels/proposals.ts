@@ -50,6 +50,6 @@ function note(sessionId: string, fact: ChiefFact, actions?: readonly ChiefAction
   try {
     insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event)
   } catch (error) {
-    console.warn('[Chief] a decision is missing in its conversation:', (error as Error).message)
+    console.warn('[Chief] a decision is missing in its conversation:', error)
   }
 }

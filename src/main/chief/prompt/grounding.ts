@@ -40,7 +40,7 @@ export function buildGroundingContext(workspaceId: string): string {
       // A line break in a name would begin a line of its own, such as a heading.
       return block(workspaceId).map(line => line.replace(/[\r\n\u2028\u2029]+/g, ' '))
     } catch (error) {
-      console.warn(`[Chief] the prompt goes without its ${block.name} block:`, (error as Error).message)
+      console.warn(`[Chief] the prompt goes without its ${block.name} block:`, error)
       return []
     }
   })

@@ -64,8 +64,8 @@ test.each([
   const warn = vi.spyOn(console, 'warn')
   openai.next(reply)
   finish('Count')
-  const failed = expect.stringContaining('[MemoryManager] Failed to process note: ')
-  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(failed), PATIENTLY)
+  const failed = '[MemoryManager] Failed to process note:'
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(failed, expect.any(Error)), PATIENTLY)
   expect(places()).toEqual({ staging: 1, vault: 0, archive: 0 })
 
   openai.next(answer({}))

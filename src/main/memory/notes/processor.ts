@@ -29,7 +29,7 @@ export function rememberTask(
     const config = readyManager()
     if (config) void processNewStagingNote(path, note, config)
   } catch (error) {
-    console.warn('[Memory] Staging failed:', (error as Error).message)
+    console.warn('[Memory] Staging failed:', error)
   }
 }
 
@@ -66,7 +66,7 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
       taskId: note.taskId.slice(0, 8),
     })
   } catch (error) {
-    console.warn(`[MemoryManager] Failed to process note: ${(error as Error).message}`)
+    console.warn('[MemoryManager] Failed to process note:', error)
   }
 }
 

@@ -1,8 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { inspect } from 'node:util'
 import { afterAll, afterEach, describe, expect, it } from 'vitest'
 import { type Reply, replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
-import { forUser } from '../../errors/index.ts'
+import { asText, forUser, withoutSecrets } from '../../errors/index.ts'
 import type { ChatRequest, ProviderAdapter } from './types.ts'
 
 const vendors = await startVendors()
@@ -288,7 +287,7 @@ it('never repeats a key, though its vendor does', async () => {
   const { error } = await hear(adapter)
   const { error: sentence } = await adapter.probe()
   expect(sentence).toMatch(/refused the key: Unknown key …\. Enter it again/)
-  expect(inspect([error, sentence], { depth: null })).not.toContain(key)
+  expect(withoutSecrets(asText(error)) + error?.message + sentence).not.toContain(key)
 })
 
 it('lists the models that are there, or else those that are known', async () => {

@@ -1,6 +1,5 @@
 import { ExplainedError } from '../../errors/index.ts'
 import { HttpError } from '../../http/index.ts'
-import { withoutKeys } from './keys.ts'
 
 /** What both vendor clients put on their errors. */
 interface VendorError extends Error {
@@ -15,17 +14,14 @@ const REFUSED_KEY = /api.?key/i
 export function explained(name: string, error: unknown): Error {
   if (error instanceof ExplainedError || error instanceof HttpError) return error
   const failure = error as VendorError
-  const message = withoutKeys(failure.message)
-  const cause = message === failure.message ? error : undefined
-  return new ExplainedError(message, sentence(name, failure), { cause })
+  return new ExplainedError(failure.message, sentence(name, failure), { cause: error })
 }
 
 function sentence(name: string, { status, message, error }: VendorError): string {
   if (status === undefined)
     return `${name} can't be reached. Check the connection and the provider's address.`
   const text = error?.error?.message ?? error?.message
-  const reason =
-    typeof text === 'string' ? `: ${withoutKeys(text).trim().replace(/\.$/, '').slice(0, 300)}` : ''
+  const reason = typeof text === 'string' ? `: ${text.trim().replace(/\.$/, '').slice(0, 300)}` : ''
   if (status === 401 || (status === 400 && REFUSED_KEY.test(message))) {
     return `${name} refused the key${reason}. Enter it again in Settings → Providers.`
   }
