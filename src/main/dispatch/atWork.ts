@@ -1,19 +1,30 @@
+import type { Agent, Task } from '../../contract/index.ts'
 import { updateAgentStatus } from '../agents/index.ts'
 import { writeWhenRoom } from '../storage/index.ts'
+import { clip, firstWords } from '../text/index.ts'
+import { doWork } from '../work/index.ts'
+
+/** So much of a task's text tells it from others. */
+const MOST = 60
 
 /** How much each agent has in hand. */
 const inHand = new Map<string, number>()
 
 /** Runs a task's work of whatever kind. An agent can have several at once, and is idle after the last. */
-export async function atWork<T>(agentId: string, work: () => Promise<T>): Promise<T> {
-  inHand.set(agentId, (inHand.get(agentId) ?? 0) + 1)
+export async function atWork<T>(
+  { id, name }: Pick<Agent, 'id' | 'name'>,
+  task: Pick<Task, 'id' | 'text'>,
+  run: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  inHand.set(id, (inHand.get(id) ?? 0) + 1)
   try {
-    updateAgentStatus(agentId, 'running')
-    return await work()
+    updateAgentStatus(id, 'running')
+    const words = clip(firstWords(task.text, MOST + 1), MOST)
+    return await doWork({ name: `“${words}” (${name})`, taskId: task.id }, run)
   } finally {
-    inHand.set(agentId, (inHand.get(agentId) ?? 0) - 1)
-    writeWhenRoom(`the status of agent ${agentId}`, () => {
-      if (!inHand.get(agentId)) updateAgentStatus(agentId, 'idle')
+    inHand.set(id, (inHand.get(id) ?? 0) - 1)
+    writeWhenRoom(`the status of agent ${id}`, () => {
+      if (!inHand.get(id)) updateAgentStatus(id, 'idle')
     })
   }
 }

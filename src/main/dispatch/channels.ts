@@ -1,6 +1,6 @@
 import { app } from 'electron'
 import { handle } from '../messages/index.ts'
-import { cancelDispatch } from './active.ts'
+import { cancelTask } from '../work/index.ts'
 import { runAiDispatch } from './run.ts'
 import { saveWritten } from './written.ts'
 
@@ -8,6 +8,6 @@ export function registerDispatchHandlers(): void {
   handle('ai:dispatch', (taskId, agentId, text, providerId, model, tools, projectId) =>
     runAiDispatch({ taskId, agentId, text, providerId, model, tools, projectId }),
   )
-  handle('ai:cancel', cancelDispatch)
+  handle('ai:cancel', cancelTask)
   app.on('will-quit', saveWritten)
 }

@@ -15,7 +15,7 @@ import { MEMORY_DIR, setMemory } from '../memory/index.ts'
 import { setProviders } from '../models/testing.ts'
 import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../storage/index.ts'
 import { createTask, getTask, listTasks, updateTask } from '../tasks/index.ts'
-import { isAppBusy } from '../updates/index.ts'
+import { isAppBusy } from '../work/index.ts'
 import { isRefusalResponse, registerDispatchHandlers } from './index.ts'
 
 const vendors = await startVendors()

@@ -1,4 +1,3 @@
-export { activeDispatches, cancelDispatch } from './active.ts'
 export { atWork } from './atWork.ts'
 export { registerDispatchHandlers } from './channels.ts'
 export { isRefusalResponse } from './refusal.ts'

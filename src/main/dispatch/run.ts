@@ -3,7 +3,7 @@ import { getAgent } from '../agents/index.ts'
 import { forUser } from '../errors/index.ts'
 import { type ChatRequest, providerRegistry } from '../models/index.ts'
 import { isEndWritten } from '../tasks/index.ts'
-import { activeDispatches, addDispatch, removeDispatch } from './active.ts'
+import { isTaskUnderWay } from '../work/index.ts'
 import { atWork } from './atWork.ts'
 import { NOT_STORED, recordFailure, recordResult, recordStart, recordUsage, type Work } from './records.ts'
 import { broadcastStreamChunk, broadcastThinkingChunk } from './stream.ts'
@@ -24,20 +24,19 @@ export interface AiDispatchRequest {
 
 /** Runs the task to its end. All windows see the answer being written, and the task's record tells how it went. */
 export async function runAiDispatch(request: AiDispatchRequest): Promise<SuccessResult<{ result: string }>> {
-  const { taskId, agentId, providerId } = request
+  const { taskId, agentId, text, providerId } = request
   const agent = getAgent(agentId)
   if (!agent) return failure(`Agent ${agentId} not found`)
   const adapter = providerRegistry.get(providerId)
   if (!adapter) return failure(`Provider ${providerId} not loaded — check API key`)
-  if (activeDispatches.has(taskId)) return failure('This task is running already.')
+  if (isTaskUnderWay(taskId)) return failure('This task is running already.')
   if (!isEndWritten(taskId)) return failure(NOT_STORED)
 
-  return atWork(agentId, () => run({ ...request, agent, adapter }))
+  return atWork(agent, { id: taskId, text }, signal => run({ ...request, agent, adapter }, signal))
 }
 
-async function run(work: Work): Promise<SuccessResult<{ result: string }>> {
+async function run(work: Work, signal: AbortSignal): Promise<SuccessResult<{ result: string }>> {
   const { taskId } = work
-  const signal = addDispatch(taskId)
   let result = ''
   let cutOffAt: number | undefined
   const onCutOff = (limit: number) => {
@@ -59,7 +58,6 @@ async function run(work: Work): Promise<SuccessResult<{ result: string }>> {
     return failure(message)
   } finally {
     settleWritten(taskId)
-    removeDispatch(taskId)
     broadcastStreamChunk(taskId, '', true)
   }
 }

@@ -1,4 +1,4 @@
-import type { Agent, OkResult, PromptDraftRequest } from '../../contract/index.ts'
+import type { OkResult, PromptDraftRequest } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
 import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
 import { forUser } from '../errors/index.ts'
@@ -28,17 +28,17 @@ Expand the user's brief instruction into a detailed, vivid generation prompt. In
 export async function draftGenerationPrompt(request: PromptDraftRequest): Promise<Drafted> {
   const agent = getAgent(request.agentId)
   if (!agent) return { ok: false, error: 'Agent not found' }
-  return atWork(agent.id, () => draft(agent, request))
+  const task = newMediaTask(agent, request, request.outputType, 'draft')
+  return atWork(agent, task, signal => draft(task.id, request, signal))
 }
 
 type Drafted = OkResult<{ taskId: string }, { taskId?: string }>
 
-async function draft(agent: Agent, request: PromptDraftRequest): Promise<Drafted> {
+async function draft(taskId: string, request: PromptDraftRequest, signal: AbortSignal): Promise<Drafted> {
   const { outputType, instruction, refinementContext } = request
   const content = refinementContext
     ? `Previous draft:\n${refinementContext}\n\nRefinement request: ${instruction}`
     : instruction
-  const { id: taskId } = newMediaTask(agent, request, outputType, 'draft')
   try {
     const prompt = await answerWithFailover(
       'text',
@@ -47,13 +47,13 @@ async function draft(agent: Agent, request: PromptDraftRequest): Promise<Drafted
         systemPrompt: SYSTEM_PROMPTS.get(outputType),
         maxTokens: 512,
       },
-      { caller: 'agent:draftExpand', onText: text => broadcastStreamChunk(taskId, text, false) },
+      { caller: 'agent:draftExpand', signal, onText: text => broadcastStreamChunk(taskId, text, false) },
     )
     updateTask(taskId, { result: prompt.trim() })
     return { ok: true, taskId }
   } catch (failure) {
     const error = forUser(failure, 'agent:draftGenerationPrompt') || 'Draft failed'
-    updateTask(taskId, { status: 'error', result: error })
+    updateTask(taskId, signal.aborted ? { status: 'cancelled' } : { status: 'error', result: error })
     return { ok: false, taskId, error }
   } finally {
     broadcastStreamChunk(taskId, '', true)

@@ -14,18 +14,22 @@ export async function runMediaRequest(kind: MediaKind, request: VideoRequest): P
   const providers = kind.findProviders()
   if (providers.length === 0) return { ok: false, friendlyMessage: kind.noProvider }
 
-  return atWork(agent.id, () => make(startWork(kind, agent, request), request, providers))
+  const work = startWork(kind, agent, request)
+  const task = { id: work.taskId, text: request.instruction }
+  return atWork(agent, task, signal => make(work, request, providers, signal))
 }
 
 async function make(
   work: Work,
   request: VideoRequest,
   providers: readonly KeyedProvider[],
+  signal: AbortSignal,
 ): Promise<MediaTaskResult> {
   const { kind, taskId } = work
   const onProgress = (message: string) => broadcastStreamChunk(taskId, `${message}\n`, false)
   try {
     const media = await kind.generate(request, providers, onProgress)
+    signal.throwIfAborted()
     if (!media.success) return failed(work, media.error)
     const artifactPath = store(work, request, media)
     recordMedia(work, media, artifactPath)

@@ -11,6 +11,7 @@ import {
   registerWindowControlHandlers,
   watchWindowShortcuts,
 } from '../window/index.ts'
+import { askBeforeTheEnd } from '../work/index.ts'
 import { serveTavikFiles } from '../workspaceFiles/index.ts'
 import { ensureCurrentRegistered } from '../workspaces/index.ts'
 import { registerBootIpc, reportBootCheck, reportBootComplete } from './bootChecks.ts'
@@ -33,6 +34,7 @@ export const whenReady: readonly Step[] = [
     name: 'window shortcuts',
     run: () => app.on('browser-window-created', (_event, window) => watchWindowShortcuts(window)),
   },
+  { name: 'question before the end', run: askBeforeTheEnd },
   { name: 'lost processes', run: reportLostProcesses },
   { name: 'page permissions', run: grantOnlyMedia },
   { name: 'check: workspace pointer', run: checkWorkspacePointer },

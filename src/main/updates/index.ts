@@ -1,3 +1,2 @@
-export { isAppBusy } from './busy.ts'
 export { registerUpdateSettingHandlers } from './channels.ts'
 export { startUpdater } from './start.ts'

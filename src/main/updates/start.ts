@@ -1,7 +1,7 @@
 import { getAutoUpdateEnabled } from '../settings/index.ts'
 import { logToDisk } from '../storage/index.ts'
 import { getMainWindow } from '../window/index.ts'
-import { isAppBusy } from './busy.ts'
+import { isAppBusy } from '../work/index.ts'
 import { initAutoUpdater } from './updater.ts'
 
 /** Begins once the page is there: the first check can end within moments, and its news comes only once. */

@@ -3,6 +3,7 @@ import { address } from '../addresses/index.ts'
 import { ExplainedError, messageOf } from '../errors/index.ts'
 import { handleOk, onReport, push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
+import { mayEnd } from '../work/index.ts'
 import { type FoundUpdate, loadUpdateClient, type UpdateClient } from './client.ts'
 import { formatUpdateSize } from './size.ts'
 import { isNewerVersion } from './version.ts'
@@ -144,7 +145,8 @@ function registerClientHandlers(client: UpdateClient, log: Options['log']): void
       throw new ExplainedError(`DuvevOV could not look for updates (${reasonOf(error)}). Try again later.`)
     }
   })
-  onReport('update:restartNow', () => {
+  onReport('update:restartNow', async () => {
+    if (!(await mayEnd('update'))) return
     log('[autoUpdate] user confirmed restart — quitting to install')
     client.quitAndInstall()
   })

@@ -1,6 +1,7 @@
 import { app } from 'electron'
 import type { OkResult } from '../../contract/index.ts'
 import { type ActiveTaskInfo, getActiveTaskInfo, isTaskActive } from '../computerUse/index.ts'
+import { mayEnd } from '../work/index.ts'
 import { writePointer } from './current.ts'
 import { isFolder } from './folders.ts'
 import { findById, touchLastOpened } from './registry.ts'
@@ -8,10 +9,12 @@ import { findById, touchLastOpened } from './registry.ts'
 /** Leaves the page time to receive its answer. */
 const RELAUNCH_DELAY_MS = 250
 
+const STAYED = 'You stayed in this workspace, since work is under way. Switch once it has ended.'
+
 let relaunch: NodeJS.Timeout | undefined
 
 /** A process keeps its root for life, so the application starts again in the chosen one. */
-export function switchWorkspace(id: string): OkResult<{ relaunching: true }> {
+export async function switchWorkspace(id: string): Promise<OkResult<{ relaunching: true }>> {
   if (isTaskActive()) {
     const error = refusalDuring(getActiveTaskInfo())
     console.warn(`[Workspace] switch REFUSED — ${error}`)
@@ -20,6 +23,7 @@ export function switchWorkspace(id: string): OkResult<{ relaunching: true }> {
   const entry = findById(id)
   if (!entry) return { ok: false, error: 'Workspace not in registry' }
   if (!isFolder(entry.root)) return { ok: false, error: `Workspace root missing on disk: ${entry.root}` }
+  if (!(await mayEnd('workspace'))) return { ok: false, error: STAYED }
   writePointer(entry.root)
   touchLastOpened(id)
   console.log(`[Workspace] switching to '${entry.name}' (${entry.root}) — relaunching`)

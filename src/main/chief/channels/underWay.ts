@@ -1,3 +1,6 @@
+import { CHIEF_NAME } from '../../storage/index.ts'
+import { doWork } from '../../work/index.ts'
+
 /** A turn, or an approved action, whose outcome goes into a conversation later. */
 export interface UnderWay {
   readonly signal: AbortSignal
@@ -18,10 +21,15 @@ const entries = new Set<Entry>()
 export function begin(sessionId: string, turnId?: string): UnderWay {
   const entry: Entry = { sessionId, turnId, stop: new AbortController(), isWanted: true }
   entries.add(entry)
+  const ended = Promise.withResolvers<void>()
+  void doWork({ name: `An answer of ${CHIEF_NAME}` }, () => ended.promise)
   return {
     signal: entry.stop.signal,
     isWanted: () => entry.isWanted,
-    end: () => void entries.delete(entry),
+    end() {
+      entries.delete(entry)
+      ended.resolve()
+    },
   }
 }
 

@@ -1,0 +1,83 @@
+import { app, BrowserWindow, dialog, type Event, type MessageBoxOptions, powerMonitor } from 'electron'
+import { isAppBusy, workUnderWay } from './underWay.ts'
+
+const QUESTIONS = {
+  quit: { message: 'Quit DuvevOV while it is at work?', goOn: 'Quit anyway' },
+  update: { message: 'Restart DuvevOV while it is at work?', goOn: 'Restart anyway' },
+  workspace: { message: 'Open another workspace while DuvevOV is at work?', goOn: 'Open it anyway' },
+} as const
+
+const GO_ON = 0
+const CANCEL = 1
+/** More would make the box higher than a small screen. */
+const MOST_NAMED = 8
+
+/** By the user, or by the system, which must not be held up. */
+let isEndDecided = false
+let isAsking = false
+
+/** Whether the application may end now, with whatever is under way. The user is asked at most once. */
+export async function mayEnd(reason: keyof typeof QUESTIONS): Promise<boolean> {
+  if (isEndDecided || !isAppBusy()) return true
+  if (isAsking) return false
+  isAsking = true
+  try {
+    isEndDecided = await ask(reason)
+    return isEndDecided
+  } finally {
+    isAsking = false
+  }
+}
+
+async function ask(reason: keyof typeof QUESTIONS): Promise<boolean> {
+  const { message, goOn } = QUESTIONS[reason]
+  const names = workUnderWay().map(({ name }) => `• ${name}`)
+  const more = names.length - MOST_NAMED
+  const options: MessageBoxOptions = {
+    type: 'warning',
+    message,
+    detail: [
+      'This would end unfinished:',
+      ...names.slice(0, MOST_NAMED),
+      ...(more > 0 ? [`and ${more} more`] : []),
+    ].join('\n'),
+    buttons: [goOn, 'Cancel'],
+    defaultId: CANCEL,
+    cancelId: CANCEL,
+    noLink: true,
+  }
+  const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0]
+  const { response } = await (window
+    ? dialog.showMessageBox(window, options)
+    : dialog.showMessageBox(options))
+  return response === GO_ON
+}
+
+/** From now on no click ends work under way without a question. */
+export function askBeforeTheEnd(): void {
+  powerMonitor.on('shutdown', () => {
+    isEndDecided = true
+  })
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.prependListener(signal, () => {
+      isEndDecided = true
+      app.quit()
+    })
+  }
+  app.on('before-quit', holdWhileAtWork)
+  app.on('browser-window-created', (_event, window) => {
+    window.on('close', event => {
+      const isLast = BrowserWindow.getAllWindows().length === 1
+      // On macOS the application, and its work, goes on without a window.
+      if (isLast && process.platform !== 'darwin') holdWhileAtWork(event)
+    })
+  })
+}
+
+function holdWhileAtWork(event: Event): void {
+  if (isEndDecided || !isAppBusy()) return
+  event.preventDefault()
+  void mayEnd('quit').then(may => {
+    if (may) app.quit()
+  })
+}

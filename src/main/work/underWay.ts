@@ -1,0 +1,38 @@
+import { ExplainedError } from '../errors/index.ts'
+
+/** Something that the user waits for, and that would be lost if the application ended. */
+export interface Work {
+  /** What the user calls it, such as “Write a letter” (Ada). */
+  readonly name: string
+  /** The task that it belongs to, if any. */
+  readonly taskId?: string
+}
+
+const underWay = new Map<Work, AbortController>()
+
+/**
+ * All work that takes a while runs through here, whatever subsystem does it. It is under way until its promise ends,
+ * counts as being at work, and has to end early when the signal says so.
+ */
+export async function doWork<T>(work: Work, run: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const stop = new AbortController()
+  underWay.set(work, stop)
+  try {
+    return await run(stop.signal)
+  } finally {
+    underWay.delete(work)
+  }
+}
+
+export const workUnderWay = (): Work[] => [...underWay.keys()]
+
+export const isAppBusy = (): boolean => underWay.size > 0
+
+export const isTaskUnderWay = (taskId: string): boolean => workUnderWay().some(work => work.taskId === taskId)
+
+/** Ends all that belongs to the task. Answers whether there was anything. */
+export function cancelTask(taskId: string): boolean {
+  const found = [...underWay].filter(([work]) => work.taskId === taskId)
+  for (const [, stop] of found) stop.abort(new ExplainedError('The task was cancelled.'))
+  return found.length > 0
+}
