@@ -3,7 +3,7 @@ import type { Task } from '../src/contract/index.ts'
 import {
   type CapabilityDescriptor,
   listDescriptors,
-  screenToCome,
+  toCome,
 } from '../src/main/capabilities/catalogue/index.ts'
 import type { DispatchContext, DispatchOutcome } from '../src/main/capabilities/index.ts'
 import type { App } from './app.ts'
@@ -120,6 +120,9 @@ story(
     const ids = (row: CapabilityDescriptor) =>
       controlsOf(row, { ...records, provider, note, flag, conversation: 'talk', task: deleted.id })
     const driven = [...new Set(listDescriptors().flatMap(ids))]
-    expect(driven.filter(id => !seen.has(id))).toEqual(driven.filter(screenToCome))
+    // The views and tabs to come have a button already, and a sentence behind it.
+    const leadsThere = /^(app\.play-click-3|settings)\.[\w-]+$/
+    const here = driven.filter(id => !toCome(id) || leadsThere.test(id))
+    expect(driven.filter(id => seen.has(id))).toEqual(here)
   },
 )

@@ -4,7 +4,6 @@ export {
   type CapabilityParams,
   type DescriptorParam,
   getDescriptor,
-  listDescriptors,
 } from './catalogue/index.ts'
 export type { DispatchContext } from './context.ts'
 export {
@@ -13,5 +12,6 @@ export {
   dispatchDescriptor,
   executeApprovedDescriptor,
   isProposalOpen,
+  listAvailable,
 } from './dispatch/index.ts'
 export { registerPlayerBridge } from './flow/index.ts'

@@ -2,6 +2,8 @@ import type { CapabilityDescriptor, DescriptorStep } from './types.ts'
 
 interface Control {
   readonly id: string
+  /** What pressing or filling it does, in the user's words. */
+  readonly title: string
   readonly takes?: 'text to enter' | 'option to choose'
   /** Only led up to: pressing it is left to the user. */
   readonly destructive?: true
@@ -14,9 +16,9 @@ interface Surface {
   readonly controls: readonly Control[]
 }
 
-const button = (id: string): Control => ({ id })
-const field = (id: string): Control => ({ id, takes: 'text to enter' })
-const select = (id: string): Control => ({ id, takes: 'option to choose' })
+const button = (id: string, title: string): Control => ({ id, title })
+const field = (id: string, title: string): Control => ({ id, title, takes: 'text to enter' })
+const select = (id: string, title: string): Control => ({ id, title, takes: 'option to choose' })
 
 const view = (name: string, controls: readonly Control[]): Surface => ({
   name: `view:${name}`,
@@ -32,76 +34,83 @@ const SURFACES: readonly Surface[] = [
   {
     name: 'cockpit',
     controls: [
-      button('app.toggle-show-user-menu'),
-      button('app.openSettings'),
-      button('app.spawn'),
-      button('chief.tab.close.t0'),
-      button('chief.tab.t0'),
-      button('chief.conversations'),
-      button('chief.new-conversation'),
-      button('app.play-click-3.telemetry'),
-      button('app.play-click-3.memory'),
-      button('app.play-click-3.workspace'),
-      button('app.play-click-3.dashboard'),
-      button('app.play-click-3.workflows'),
-      button('app.play-click-3.events'),
-      button('app.play-click-3.approvals'),
-      button('app.play-click-3.teach'),
-      button('projectSwitcher.toggle-open'),
-      button('chief.ctrl'),
+      button('app.toggle-show-user-menu', 'Open the user menu'),
+      button('app.openSettings', 'Open the settings'),
+      button('app.spawn', 'Open the form for a new agent'),
+      button('chief.tab.close.t0', 'Close the first conversation'),
+      button('chief.tab.t0', 'Show the first conversation'),
+      button('chief.conversations', 'Open the list of conversations'),
+      button('chief.new-conversation', 'Begin a new conversation'),
+      button('app.play-click-3.telemetry', 'Open Telemetry'),
+      button('app.play-click-3.memory', 'Open Memory'),
+      button('app.play-click-3.workspace', 'Open Workspace'),
+      button('app.play-click-3.dashboard', 'Open Dashboard'),
+      button('app.play-click-3.workflows', 'Open Workflows'),
+      button('app.play-click-3.events', 'Open Events'),
+      button('app.play-click-3.approvals', 'Open Approvals'),
+      button('app.play-click-3.teach', 'Open Teach'),
+      button('projectSwitcher.toggle-open', 'Open the list of projects'),
+      button('chief.ctrl', 'Go to the latest message'),
     ],
   },
   view('telemetry', [
-    button('app.play-click.all'),
-    button('app.play-click.running'),
-    button('app.play-click.done'),
-    button('app.play-click.error'),
-    button('app.play-click.deleted'),
-    button('app.secondary-tab-3'),
-    field('app.dispatch-a-task-to-your-agents-shi'),
-    button('app.play-click-2'),
-    select('app.output-type'),
-    button('app.optimize-prompt-with-ai-magic-wand'),
-    select('app.dispatch-agent'),
-    select('app.dispatch-provider'),
-    select('app.dispatch-model'),
-    button('app.provider'),
+    button('app.play-click.all', 'Show all tasks'),
+    button('app.play-click.running', 'Show the running tasks'),
+    button('app.play-click.done', 'Show the finished tasks'),
+    button('app.play-click.error', 'Show the failed tasks'),
+    button('app.play-click.deleted', 'Show the deleted tasks'),
+    button('app.secondary-tab-3', 'Go back to the top of all tasks'),
+    field('app.dispatch-a-task-to-your-agents-shi', 'Write a request into the dispatch bar'),
+    button('app.play-click-2', 'Send the request in the dispatch bar'),
+    select('app.output-type', 'Choose what the dispatch bar makes'),
+    button(
+      'app.optimize-prompt-with-ai-magic-wand',
+      'Have the request in the dispatch bar written out in full',
+    ),
+    select('app.dispatch-agent', 'Choose the agent in the dispatch bar'),
+    select('app.dispatch-provider', 'Choose the provider in the dispatch bar'),
+    select('app.dispatch-model', 'Choose the model in the dispatch bar'),
+    button('app.provider', 'Open the providers from Telemetry'),
   ]),
   view('memory', [
-    button('app.secondary-tab'),
-    button('app.new-note'),
-    button('app.finder-3'),
-    field('app.search-notes'),
+    button('app.secondary-tab', 'Show all notes'),
+    button('app.new-note', 'Open the form for a new note'),
+    button('app.finder-3', 'Open the folder of the notes'),
+    field('app.search-notes', 'Search the notes'),
   ]),
-  view('workspace', [button('app.open-in-finder-2')]),
-  view('dashboard', [button('app.open-console')]),
+  view('workspace', [button('app.open-in-finder-2', 'Open the folder of the results')]),
+  view('dashboard', [button('app.open-console', 'Open the list of the providers’ consoles')]),
   view('workflows', [
-    button('workflows.generate-a-workflow-from-descripti'),
-    button('workflows.toggle-creating'),
+    button('workflows.generate-a-workflow-from-descripti', 'Open the form that generates a workflow'),
+    button('workflows.toggle-creating', 'Begin a new workflow'),
   ]),
-  view('events', [{ id: 'app.events-clear', destructive: true }]),
+  view('events', [{ id: 'app.events-clear', title: 'Clear the events', destructive: true }]),
   view('approvals', [
-    button('approvals.toggle-show-resolved'),
-    button('approvals.refresh'),
-    button('skillAcq.ctrl'),
+    button('approvals.toggle-show-resolved', 'Show or hide what is resolved'),
+    button('approvals.refresh', 'Read the approvals anew'),
+    button('skillAcq.ctrl', 'Source a curriculum in place of a skill'),
   ]),
-  view('teach', [select('teach.agent'), field('teach.domain'), button('teach.source')]),
+  view('teach', [
+    select('teach.agent', 'Choose the agent to be taught'),
+    field('teach.domain', 'Write down what is to be taught'),
+    button('teach.source', 'Source a curriculum'),
+  ]),
   {
     name: 'settings',
     opener: 'app.openSettings',
     controls: [
-      button('settings.close'),
-      button('settings.providers'),
-      button('settings.tab.agents'),
-      button('settings.skills'),
-      button('settings.connections'),
-      button('settings.memory'),
-      button('settings.security'),
-      button('settings.sound'),
-      button('settings.backup'),
-      button('settings.governance'),
-      button('settings.system-agents'),
-      button('settings.control'),
+      button('settings.close', 'Close the settings'),
+      button('settings.providers', 'Open Settings → Providers'),
+      button('settings.tab.agents', 'Open Settings → Agents'),
+      button('settings.skills', 'Open Settings → Skills'),
+      button('settings.connections', 'Open Settings → Connections'),
+      button('settings.memory', 'Open Settings → Memory'),
+      button('settings.security', 'Open Settings → Security'),
+      button('settings.sound', 'Open Settings → Sound'),
+      button('settings.backup', 'Open Settings → Backup'),
+      button('settings.governance', 'Open Settings → Governance'),
+      button('settings.system-agents', 'Open Settings → System Agents'),
+      button('settings.control', 'Open Settings → Control'),
     ],
   },
 ]
@@ -113,8 +122,8 @@ function lastStep({ id, takes, destructive }: Control): DescriptorStep {
 
 const row = (surface: Surface, control: Control): CapabilityDescriptor => ({
   id: control.id,
-  title: control.id,
-  description: `Drive the '${control.id}' control on ${surface.name}.`,
+  title: control.title,
+  description: `${control.title}. Drive the '${control.id}' control on ${surface.name}.`,
   gate: control.destructive ? 'destructive' : 'none',
   params: control.takes
     ? [{ name: 'value', type: 'string', required: true, description: control.takes }]

@@ -1,6 +1,6 @@
 export { fillDeep, fillStr } from './fill.ts'
 export { getDescriptor, listDescriptors } from './registry.ts'
-export { missingScreen, screenToCome } from './screensToCome.ts'
+export { missingPart, toCome } from './toCome.ts'
 export type {
   CapabilityDescriptor,
   CapabilityParams,

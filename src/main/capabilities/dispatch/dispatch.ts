@@ -1,8 +1,8 @@
-import { isSupportedHere, unsupportedMessage } from '../../control/index.ts'
 import { recordChiefAction } from '../actionLog.ts'
-import { type CapabilityParams, getDescriptor, missingScreen } from '../catalogue/index.ts'
+import { type CapabilityParams, getDescriptor } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
+import { whyUnavailable } from './available.ts'
 import { branchLabelFault } from './branchLabel.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
@@ -33,18 +33,14 @@ async function dispatchDescriptorUnrecorded(
   if (!descriptor) {
     return refused(id, `'${id}' is not a capability this system defines. No action was taken.`)
   }
-  const { platforms, gate, emit } = descriptor
-  if (platforms && !isSupportedHere(platforms)) {
-    return refused(id, unsupportedMessage(descriptor.title, platforms))
-  }
-  const screen = missingScreen(descriptor)
-  if (screen)
-    return refused(id, `${screen} is not available yet, so '${id}' can't be done. No action was taken.`)
+  const unavailable = whyUnavailable(descriptor)
+  if (unavailable) return refused(id, unavailable)
   const checked = validateAndResolve(descriptor, raw, context)
   if ('error' in checked) return refused(id, checked.error)
   const fault = id === 'workflow.connectSteps' && branchLabelFault(checked.params)
   if (fault) return refused(id, fault)
 
+  const { gate, emit } = descriptor
   const asks = gate !== 'none' ? gate : context.mustAsk && !descriptor.read ? 'propose' : null
   if (asks && !context.approved) return propose(descriptor, asks, checked.params, context)
   if (emit) return runInMain(descriptor, emit, checked.params, context)

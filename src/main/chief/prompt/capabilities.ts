@@ -1,5 +1,4 @@
-import { type CapabilityDescriptor, type DescriptorParam, listDescriptors } from '../../capabilities/index.ts'
-import { isSupportedHere } from '../../control/index.ts'
+import { type CapabilityDescriptor, type DescriptorParam, listAvailable } from '../../capabilities/index.ts'
 
 const RULES = [
   'Every id comes from the lists below. Any other id, and any tool-call or invoke style block, is an error that the user sees, and nothing happens.',
@@ -17,9 +16,10 @@ const RULES = [
 
 /** What the chief can do, and how it says that it wants to. */
 export function buildDescriptorPrompt(): string {
-  const available = listDescriptors().filter(({ platforms }) => isSupportedHere(platforms))
+  const available = listAvailable()
   const rows = (gate: CapabilityDescriptor['gate'], isRead: boolean) =>
     available.filter(row => row.gate === gate && Boolean(row.read) === isRead).flatMap(descriptorLines)
+  const proposed = rows('propose', false)
   return [
     '',
     '## Acting inside DuvevOV (capability actions)',
@@ -41,7 +41,7 @@ export function buildDescriptorPrompt(): string {
     ...rows('none', false),
     '',
     '### Propose-first actions (you see an APPROVE/DECLINE card before I drive anything)',
-    ...rows('propose', false),
+    ...(proposed.length > 0 ? proposed : ['(none yet)']),
     '',
     '### Destructive actions (I drive up to a confirmation naming the target; never auto-run)',
     ...rows('destructive', false),

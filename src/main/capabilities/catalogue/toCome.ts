@@ -1,0 +1,45 @@
+import type { CapabilityDescriptor } from './types.ts'
+
+/**
+ * What doesn't exist yet, by the controls that it will have on the page and by what it will run in the main process.
+ * Whoever builds it takes its line out: the chief then reads of the capabilities that need it, and may use them.
+ */
+const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
+  ['The workflow editor', /^(workflows|canvas)\.|^app\.play-click-3\.workflows$/],
+  ['The teach view', /^teach\.|^app\.play-click-3\.teach$/],
+  [
+    'The approvals view',
+    /^(approvals|curriculumGate|failureChoice|spotCheck|trustProposal|skillAcq)\.|^app\.play-click-3\.approvals$/,
+  ],
+  ['The library of skills', /^skillLib\.|^settings\.skills$/],
+  ['The connections tab', /^settings\.(connections$|test\.|remove-2\.)/],
+  ['The security tab', /^settings\.security$/],
+  ['The sound tab', /^settings\.sound$/],
+  ['The backup tab', /^settings\.backup$/],
+  ['The governance tab', /^settings\.governance$/],
+  ['The system agents tab', /^settings\.system-agents$/],
+  ['The control tab', /^settings\.control$/],
+  [
+    'The list of workspaces',
+    /^settings\.(workspace$|(switch-relaunches|remove-from-registry|destroy-files)\.)/,
+  ],
+  ['The activity log', /^settings\.activity$/],
+  ['The user profile', /^settings\.profile$/],
+  ['Computer use', /^cuTask\b/],
+  ['Working in other applications', /^native(Snapshot|Interact)$/],
+  ['Reading web pages', /^webRead$/],
+  ['Opening pages in the browser', /^webOpen$/],
+  ['Working with the page in the browser', /^browser(Page|Snapshot|Interact)$/],
+  ['Reading the calendar', /^calendarMeetings$/],
+  ['Meeting Mode', /^chief\.meeting-start$|^meeting(ArmJoin|CancelJoin)$/],
+  ['Wake-phrase listening', /^wakeDisarm$/],
+  ['Searching for skills', /^skillAcquisition$/],
+  ["Adding to an agent's knowledge", /^agentCurate$/],
+]
+
+/** What a control, or an executor by its kind, waits for; nothing when it can be there. */
+export const toCome = (need: string): string | undefined => TO_COME.find(([, needs]) => needs.test(need))?.[0]
+
+/** The first thing that a capability would need in vain. */
+export const missingPart = ({ steps, emit }: CapabilityDescriptor): string | undefined =>
+  [...steps.map(step => step.controlId), emit ?? ''].map(toCome).find(Boolean)
