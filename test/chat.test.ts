@@ -20,7 +20,7 @@ async function meetKaelo(main: AppWindow): Promise<void> {
   await main.page.evaluate(async () => {
     window.__tvkPlayer.setReducedMotion(true)
     await window.tavik.providers.add(
-      { vendor: 'ollama', name: 'Ollama', type: 'local', defaultModel: 'small', enabled: true },
+      { vendor: 'ollama', name: 'Ollama', type: 'local', defaultModel: '', enabled: true },
       '',
     )
   })

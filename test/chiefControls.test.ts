@@ -68,7 +68,7 @@ story(
     const deleted = await task('A mistake', 'deleted')
     const provider = await main.page.evaluate(async () => {
       await window.tavik.chief.saveConfig({ onboardingComplete: true })
-      const own = { vendor: 'ollama', name: 'Lamp model', type: 'local', defaultModel: 'small' } as const
+      const own = { vendor: 'ollama', name: 'Lamp model', type: 'local', defaultModel: '' } as const
       return (await window.tavik.providers.add({ ...own, enabled: true }, '')).id
     })
     await signIn(main)

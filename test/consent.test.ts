@@ -9,7 +9,7 @@ const story = storyWith(() => ({ addresses: vendors.addresses }))
 const addProviders = ({ page }: AppWindow) =>
   page.evaluate(async () => {
     const { providers } = window.tavik
-    const common = { defaultModel: 'small', enabled: true }
+    const common = { defaultModel: '', enabled: true }
     await providers.add({ ...common, vendor: 'ollama', name: 'Ollama', type: 'local' }, '')
     await providers.add({ ...common, vendor: 'openai', name: 'OpenAI', type: 'cloud' }, 'key')
   })

@@ -13,7 +13,7 @@ const dispatch = ({ page }: AppWindow, count: number) =>
     const { agents, ai, providers, tasks } = window.tavik
     const workspaceId = 'ws-default'
     const { id: provider } = await providers.add(
-      { vendor: 'ollama', name: 'Ollama', type: 'local', defaultModel: 'small', enabled: true },
+      { vendor: 'ollama', name: 'Ollama', type: 'local', defaultModel: '', enabled: true },
       '',
     )
     const { agent } = await agents.create({ workspaceId, name: 'Ana', icon: '', color: '#fff' })

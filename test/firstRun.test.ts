@@ -140,7 +140,7 @@ story('a second run starts from what is there and undoes none of it', async ({ a
   await main.page.evaluate(async key => {
     const { chief, hr, memoryManager, providers } = window.tavik
     await providers.add(
-      { vendor: 'anthropic', name: 'Mine', type: 'cloud', defaultModel: 'm', enabled: true },
+      { vendor: 'anthropic', name: 'Mine', type: 'cloud', defaultModel: '', enabled: true },
       key,
     )
     const onboardingComplete = true

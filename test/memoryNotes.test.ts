@@ -25,7 +25,7 @@ story(
     await page.evaluate(async () => {
       const { providers, memoryManager } = window.tavik
       const provider = { vendor: 'anthropic', name: 'Anthropic', type: 'cloud' } as const
-      await providers.add({ ...provider, defaultModel: 'small', enabled: true }, 'key')
+      await providers.add({ ...provider, defaultModel: '', enabled: true }, 'key')
       await memoryManager.saveConfig({ onboardingComplete: true })
     })
     await first.quit()

@@ -13,7 +13,7 @@ const hireAgent = ({ page }: AppWindow) =>
       vendor: 'anthropic',
       name: 'Cloud',
       type: 'cloud',
-      defaultModel: 'm',
+      defaultModel: '',
       enabled: true,
     } as const
     await providers.add(cloud, 'key')

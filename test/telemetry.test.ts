@@ -20,8 +20,9 @@ async function dispatch(main: AppWindow, text: string): Promise<void> {
 }
 
 /** A workforce of two, of whom one may use the second provider only. */
-const prepare = (main: AppWindow) =>
-  main.page.evaluate(async () => {
+const prepare = (main: AppWindow) => {
+  vendors.ollama.offer('first-model', 'second-model')
+  return main.page.evaluate(async () => {
     const { agents, providers } = window.tavik
     const workspaceId = 'ws-default'
     const add = (name: string, defaultModel: string): Promise<ProviderConfig> =>
@@ -36,6 +37,7 @@ const prepare = (main: AppWindow) =>
     const allowedProviderIds = [second.id]
     await hire('Tove', 'Bookkeeper', { allowedTools: [], allowedProviderIds, maxTokensPerTask: 1000 })
   })
+}
 
 story('a request finds its agent and its model, and its row tells how it goes', async ({ app }) => {
   const main = await app.window()

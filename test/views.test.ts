@@ -64,7 +64,7 @@ story('what a task leaves is opened from the workspace, and its events lead to i
   const main = await app.window()
   await main.page.evaluate(async () => {
     const { agents, ai, providers, tasks } = window.tavik
-    const provider = { vendor: 'ollama', name: 'Ollama', type: 'local', defaultModel: 'small' } as const
+    const provider = { vendor: 'ollama', name: 'Ollama', type: 'local', defaultModel: '' } as const
     const { id: providerId } = await providers.add({ ...provider, enabled: true })
     const workspaceId = 'ws-default'
     const { agent } = await agents.create({ workspaceId, name: 'Ana', icon: '', color: '#fff' })
@@ -76,7 +76,7 @@ story('what a task leaves is opened from the workspace, and its events lead to i
       agentName: 'Ana',
       agentColor: '#fff',
     })
-    await ai.dispatch(task.id, agent.id, text, providerId, 'small')
+    await ai.dispatch(task.id, agent.id, text, providerId, '')
   })
 
   await main.show('workspace')

@@ -7,7 +7,6 @@ export const ADDRESSES = {
   'google-video-access': 'https://ai.google.dev/gemini-api/docs/video',
   elevenlabs: 'https://api.elevenlabs.io',
   deepseek: 'https://api.deepseek.com',
-  qwen: 'https://dashscope.aliyuncs.com',
   groq: 'https://api.groq.com',
   mistral: 'https://api.mistral.ai',
   xai: 'https://api.x.ai',

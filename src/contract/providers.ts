@@ -52,10 +52,17 @@ export interface ModelInfo {
   readonly costPer1kOutputTokens?: number
 }
 
-/** Whether the provider answers; `error` says what stood in the way. */
+/**
+ * What stood in the way of a provider's answer: its key is missing or refused, it doesn't have the model, its plan is
+ * used up, the text is too long for it, or it can't be reached.
+ */
+export type ProviderFault = 'key' | 'model' | 'limit' | 'length' | 'unreachable' | 'other'
+
+/** Whether the provider answers; if not, `error` is a sentence for the user, and `reason` the same for the page. */
 export interface ProviderTest {
   readonly available: boolean
   readonly error?: string
+  readonly reason?: ProviderFault
 }
 
 type ProviderParty = Pick<ProviderConfig, 'id' | 'name' | 'vendor' | 'type'>

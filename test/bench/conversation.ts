@@ -16,7 +16,7 @@ export async function appWithConversations(...lengths: readonly number[]) {
       vendor: 'lmstudio',
       name: 'Local',
       type: 'local',
-      defaultModel: 'm',
+      defaultModel: '',
       enabled: true,
     } as const
     await providers.add({ ...local, baseUrl })

@@ -1,4 +1,4 @@
-import { chunksOf, type Reply, textOf, type Wire } from './reply.ts'
+import { chunksOf, endOf, type Reply, textOf, type Wire } from './reply.ts'
 
 const event = (type: string, fields: object = {}) =>
   `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`
@@ -18,12 +18,19 @@ const message = ({ usage }: Reply, model: string, content: unknown[], stop_reaso
   usage: { input_tokens: usage?.input ?? 0, output_tokens: usage?.output ?? 0 },
 })
 
-const ERRORS: Readonly<Record<number, string>> = {
-  400: 'invalid_request_error',
-  401: 'authentication_error',
-  429: 'rate_limit_error',
-  529: 'overloaded_error',
-}
+const reasonOf = (reply: Reply) =>
+  endOf(reply, {
+    whole: 'end_turn',
+    length: 'max_tokens',
+    refused: 'refusal',
+    full: 'model_context_window_exceeded',
+  })
+
+/** What a search at the vendor leaves in its answer. */
+const search = [
+  { type: 'server_tool_use', id: 'srvtoolu_01', name: 'web_search', input: { query: 'lamps' } },
+  { type: 'web_search_tool_result', tool_use_id: 'srvtoolu_01', content: [] },
+]
 
 export const anthropicWire: Wire = {
   type: 'text/event-stream; charset=utf-8',
@@ -51,7 +58,7 @@ export const anthropicWire: Wire = {
       [
         stop(index),
         event('message_delta', {
-          delta: { stop_reason: reply.cutOff ? 'max_tokens' : 'end_turn', stop_sequence: null },
+          delta: { stop_reason: reasonOf(reply), stop_sequence: null },
           usage: { output_tokens: usage?.output ?? 0 },
         }),
         event('message_stop'),
@@ -60,25 +67,26 @@ export const anthropicWire: Wire = {
   },
 
   whole(reply, model) {
-    const { tool } = reply
+    const { tool, search: state } = reply
     const text = textOf(reply)
     const content = [
+      ...(state ? search : []),
       ...(text ? [{ type: 'text', text, citations: null }] : []),
       ...(tool ? [{ type: 'tool_use', id: 'toolu_01', ...tool }] : []),
     ]
-    return message(reply, model, content, tool ? 'tool_use' : 'end_turn')
+    const reason = state === 'paused' ? 'pause_turn' : tool ? 'tool_use' : reasonOf(reply)
+    return message(reply, model, content, reason)
   },
 
-  refusal: (status, message) => ({
-    type: 'error',
-    error: { type: ERRORS[status] ?? 'api_error', message },
-    request_id: 'req_01',
-  }),
-
-  models: ids => ({
-    data: ids.map(id => ({ type: 'model', id, display_name: id, created_at: '2026-01-01T00:00:00Z' })),
+  models: models => ({
+    data: models.map(({ id }) => ({
+      type: 'model',
+      id,
+      display_name: id,
+      created_at: '2026-01-01T00:00:00Z',
+    })),
     has_more: false,
-    first_id: ids[0] ?? null,
-    last_id: ids.at(-1) ?? null,
+    first_id: models[0]?.id ?? null,
+    last_id: models.at(-1)?.id ?? null,
   }),
 }

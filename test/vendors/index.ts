@@ -17,7 +17,7 @@ const VENDORS = {
   google: ['google-generative', '/v1beta/openai/'],
   elevenlabs: ['elevenlabs', ''],
   deepseek: ['deepseek', '/v1'],
-  qwen: ['qwen', '/compatible-mode/v1'],
+  qwen: [null, '/compatible-mode/v1'],
   groq: ['groq', '/openai/v1'],
   mistral: ['mistral', '/v1'],
   xai: ['xai', '/v1'],

@@ -1,23 +1,24 @@
-import { chunksOf, textOf, type Wire } from './reply.ts'
+import { chunksOf, type Reply, textOf, type Wire } from './reply.ts'
 
-const record = (model: string, content: string, done: boolean, cutOff = false) => ({
-  model,
-  created_at: '2026-01-01T00:00:00.000000Z',
-  message: { role: 'assistant', content },
-  done,
-  ...(done && { done_reason: cutOff ? 'length' : 'stop', total_duration: 5_000_000, eval_count: 5 }),
-})
+function record(model: string, message: object, done?: Reply) {
+  return {
+    model,
+    created_at: '2026-01-01T00:00:00.000000Z',
+    message: { role: 'assistant', content: '', ...message },
+    done: done !== undefined,
+    ...(done && { done_reason: done.cutOff ? 'length' : 'stop', total_duration: 5_000_000, eval_count: 5 }),
+  }
+}
 
 const line = (...fields: Parameters<typeof record>) => `${JSON.stringify(record(...fields))}\n`
 
 export const ollamaWire: Wire = {
   type: 'application/x-ndjson',
   stream: (reply, model) => [
-    [],
-    chunksOf(reply).map(text => line(model, text, false)),
-    [line(model, '', true, reply.cutOff)],
+    chunksOf({ text: reply.thinking }).map(thinking => line(model, { thinking })),
+    chunksOf(reply).map(content => line(model, { content })),
+    [line(model, {}, reply)],
   ],
-  whole: (reply, model) => record(model, textOf(reply), true),
-  refusal: (_status, error) => ({ error }),
-  models: ids => ({ models: ids.map(name => ({ name, model: name, size: 1_000_000_000 })) }),
+  whole: (reply, model) => record(model, { content: textOf(reply) }, reply),
+  models: models => ({ models: models.map(({ id }) => ({ name: id, model: id, size: 1_000_000_000 })) }),
 }

@@ -1,4 +1,4 @@
-import { chunksOf, textOf, type Wire } from './reply.ts'
+import { chunksOf, endOf, type Reply, textOf, type Wire } from './reply.ts'
 
 const chunk = (model: string, delta: object, finish_reason: string | null = null) =>
   `data: ${JSON.stringify({
@@ -9,14 +9,32 @@ const chunk = (model: string, delta: object, finish_reason: string | null = null
     choices: [{ index: 0, delta, logprobs: null, finish_reason }],
   })}\n\n`
 
+const reasonOf = (reply: Reply) =>
+  endOf(reply, { whole: 'stop', length: 'length', refused: 'content_filter', full: 'length' })
+
+/** One vendor's models that think send lists of parts, where all others send a text. */
+const sendsParts = (model: string) => model.startsWith('magistral')
+
+const thought = (model: string, text: string) =>
+  sendsParts(model)
+    ? { content: [{ type: 'thinking', thinking: [{ type: 'text', text }] }] }
+    : { reasoning_content: text }
+
+const said = (model: string, text: string) => ({
+  content: sendsParts(model) ? [{ type: 'text', text }] : text,
+})
+
 /** The interface of chat completions, which most vendors share. */
 export const openAIWire: Wire = {
   type: 'text/event-stream; charset=utf-8',
 
   stream: (reply, model) => [
-    [chunk(model, { role: 'assistant', content: '' })],
-    chunksOf(reply).map(content => chunk(model, { content })),
-    [chunk(model, {}, reply.cutOff ? 'length' : 'stop'), 'data: [DONE]\n\n'],
+    [
+      chunk(model, { role: 'assistant', content: '' }),
+      ...chunksOf({ text: reply.thinking }).map(text => chunk(model, thought(model, text))),
+    ],
+    chunksOf(reply).map(text => chunk(model, said(model, text))),
+    [chunk(model, {}, reasonOf(reply)), 'data: [DONE]\n\n'],
   ],
 
   whole(reply, model) {
@@ -36,24 +54,15 @@ export const openAIWire: Wire = {
           index: 0,
           message: { role: 'assistant', content: textOf(reply) || null, ...(call && { tool_calls: [call] }) },
           logprobs: null,
-          finish_reason: tool ? 'tool_calls' : 'stop',
+          finish_reason: tool ? 'tool_calls' : reasonOf(reply),
         },
       ],
       usage: { prompt_tokens: usage?.input ?? 0, completion_tokens: usage?.output ?? 0 },
     }
   },
 
-  refusal: (status, message) => ({
-    error: {
-      message,
-      type: 'invalid_request_error',
-      param: null,
-      code: status === 401 ? 'invalid_api_key' : null,
-    },
-  }),
-
-  models: ids => ({
+  models: models => ({
     object: 'list',
-    data: ids.map(id => ({ id, object: 'model', created: 1_780_000_000, owned_by: 'system' })),
+    data: models.map(({ id }) => ({ id, object: 'model', created: 1_780_000_000, owned_by: 'system' })),
   }),
 }

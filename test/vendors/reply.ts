@@ -1,3 +1,5 @@
+import type { Model } from './models.ts'
+
 /** What a fake vendor does with one request for text. */
 export interface Reply {
   /** A text is sent word by word; of a list, each entry is one chunk. */
@@ -14,8 +16,10 @@ export interface Reply {
    * sent. Without a text, "silence" holds back the answer's head too.
    */
   readonly ending?: 'end' | 'break' | 'silence'
-  /** The answer has grown as long as it may, and says so. */
-  readonly cutOff?: true
+  /** The answer ends early, and says so: it has grown as long as it may, is refused, or its context is full. */
+  readonly cutOff?: true | 'refused' | 'full'
+  /** The vendor has searched the web for it, or pauses to be asked to go on. Where the vendor has such a search. */
+  readonly search?: 'done' | 'paused'
   /** Chunks a second; as fast as can be when absent. */
   readonly rate?: number
   /** Sends the answer in pieces of so many bytes, wherever that cuts it. */
@@ -26,6 +30,12 @@ export function chunksOf({ text = '' }: Reply): readonly string[] {
   return typeof text === 'string' ? (text.match(/\s*\S+\s*$|\s*\S+|\s+/g) ?? []) : text
 }
 
+/** A vendor's own word for how the reply ends. */
+export const endOf = (
+  { cutOff }: Reply,
+  words: Readonly<Record<'whole' | 'length' | 'refused' | 'full', string>>,
+): string => words[cutOff === true ? 'length' : (cutOff ?? 'whole')]
+
 export const textOf = (reply: Reply): string => chunksOf(reply).join('')
 
 /** How an interface puts a reply on the wire. */
@@ -35,6 +45,5 @@ export interface Wire {
   stream(reply: Reply, model: string): readonly [before: string[], text: string[], after: string[]]
   /** The answer to a request that wants it in one piece. */
   whole(reply: Reply, model: string): unknown
-  refusal(status: number, reason: string): unknown
-  models(ids: readonly string[]): unknown
+  models(models: readonly Model[]): unknown
 }

@@ -1,8 +1,10 @@
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
 import { anthropicWire } from './anthropic.ts'
+import { findModel, loaded, type Model, modelOf, OFFERED, type Offer, shown } from './models.ts'
 import { ollamaWire } from './ollama.ts'
 import { openAIWire } from './openai.ts'
+import { errorBody, type Refusal, refusalOf, wrongKey } from './refusals.ts'
 import type { Reply, Wire } from './reply.ts'
 import { sendJson, sendStream } from './send.ts'
 
@@ -21,6 +23,16 @@ export interface Asked {
   answeredAt?: number
 }
 
+/** All that a vendor answers by itself, whatever its address; a model can be asked for by its id. */
+const ENDPOINT =
+  /\/(api\/v1\/models|models|api\/tags|api\/show|auth\/key|messages|chat\/completions|api\/chat)(?:\/([^/?]+))?(?:\?.*)?$/
+
+/** A request that a model answers. */
+const CHAT = Symbol('chat')
+
+/** Those that ask for no key. */
+const OPEN = ['ollama', 'lmstudio', 'custom']
+
 /** A text stands for a reply that says it. */
 type Script = string | Reply | ((asked: Asked) => string | Reply)
 
@@ -33,7 +45,7 @@ export function vendorAt(name: string, baseUrl: string) {
   const routes = new Map<string, (asked: Asked) => Response | Promise<Response>>()
   let usual: Script = `Hello from ${name}.`
   let rightKey: string | undefined
-  let models: readonly string[] = [`${name}-small`, `${name}-large`]
+  let models: readonly Model[] = (OFFERED[name] ?? []).map(modelOf)
 
   async function serve(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = 'GET', headers } = request
@@ -46,13 +58,43 @@ export function vendorAt(name: string, baseUrl: string) {
     })
     const route = [...routes].find(([end]) => path.split('?')[0]?.endsWith(end))?.[1]
     if (route) return forward(await route(one), response)
-    if (!isOpen(path) && !hasRightKey(headers)) {
-      return sendJson(response, 401, wire.refusal(401, 'Incorrect API key provided.'))
+    const told = tell(one)
+    if (told === CHAT) return answer(one, response)
+    const [status, content] = told
+    sendJson(response, status, content)
+  }
+
+  /** The answer to all that isn't a request for text, and to one that the real vendor would refuse. */
+  function tell({
+    method,
+    path,
+    headers,
+    body,
+  }: Asked): typeof CHAT | readonly [status: number, body: unknown] {
+    const refuse = (refusal: Refusal) => [refusal[0], errorBody(name, refusal)] as const
+    const [, end = '', id] = ENDPOINT.exec(path) ?? []
+    if (!end || (end === 'models' && name === 'perplexity')) {
+      // One of them answers all other paths as if all were well.
+      return name === 'lmstudio'
+        ? [200, { error: `Unexpected endpoint or method. (${method} ${path})` }]
+        : refuse([404, 'not_found', `There is no ${path}.`])
     }
-    if (/\/(models|api\/tags)(\?|$)/.test(path)) return sendJson(response, 200, wire.models(models))
-    if (path.endsWith('/auth/key')) return sendJson(response, 200, { data: { limit: 10, usage: 4 } })
-    if (/\/(messages|chat\/completions|api\/chat)$/.test(path)) return answer(one, response)
-    sendJson(response, 404, wire.refusal(404, `There is no ${path}.`))
+    // This vendor shows its models to everyone.
+    if (!(name === 'openrouter' && end === 'models') && !hasRightKey(headers)) return refuse(wrongKey(name))
+    if (end === 'auth/key') return [200, { data: { limit: 10, usage: 4 } }]
+    if (end === 'api/v1/models') return [200, { models: models.map(loaded) }]
+    if (end === 'api/show' || id) {
+      const model = findModel(models, id ?? body.model)
+      return model
+        ? [200, { id, ...shown(model) }]
+        : refuse([404, 'not_found', `model '${id ?? body.model}' not found`])
+    }
+    if (end === 'models' || end === 'api/tags') {
+      const all = wire.models(models)
+      return [200, name === 'together' ? (all as { data: unknown }).data : all]
+    }
+    const refusal = refusalOf(name, body, models)
+    return refusal ? refuse(refusal) : CHAT
   }
 
   async function answer(one: Asked, response: ServerResponse): Promise<void> {
@@ -60,18 +102,21 @@ export function vendorAt(name: string, baseUrl: string) {
     const made = typeof script === 'function' ? script(one) : script
     const reply = typeof made === 'string' ? { text: made } : made
     const { model, stream } = one.body
-    if (reply.status)
-      sendJson(response, reply.status, wire.refusal(reply.status, String(reply.text ?? 'No.')))
-    else if (stream) await sendStream(response, wire, reply, model)
-    else if (reply.ending === 'break') response.destroy()
-    else if (reply.ending !== 'silence') sendJson(response, 200, wire.whole(reply, model))
+    if (reply.status) {
+      sendJson(response, reply.status, errorBody(name, [reply.status, '', String(reply.text ?? 'No.')]))
+    } else if (stream) {
+      await sendStream(response, wire, reply, model)
+    } else if (reply.ending === 'break') {
+      response.destroy()
+    } else if (reply.ending !== 'silence') {
+      sendJson(response, 200, wire.whole(reply, model))
+    }
   }
 
-  /** This vendor shows its models to everyone. */
-  const isOpen = (path: string) => name === 'openrouter' && path.endsWith('/models')
-
-  const hasRightKey = ({ authorization, 'x-api-key': key }: IncomingHttpHeaders) =>
-    rightKey === undefined || rightKey === (key ?? authorization?.replace('Bearer ', ''))
+  function hasRightKey({ authorization, 'x-api-key': key = authorization }: IncomingHttpHeaders): boolean {
+    const sent = String(key ?? '').replace('Bearer ', '')
+    return rightKey === undefined ? sent !== '' || OPEN.includes(name) : sent === rightKey
+  }
 
   return {
     /** What a provider's record holds as its address. */
@@ -89,8 +134,9 @@ export function vendorAt(name: string, baseUrl: string) {
     accept(key: string): void {
       rightKey = key
     },
-    offer(...ids: string[]): void {
-      models = ids
+    /** Has these models and no others from now on. */
+    offer(...offers: Offer[]): void {
+      models = offers.map(modelOf)
     },
     /** Answers a path that ends like this one, before anything else does. */
     on(path: string, route: (asked: Asked) => Response | Promise<Response>): void {

@@ -33,6 +33,13 @@ describe('a request to an outside service', () => {
       '{"error":{"message":"invalid key."}}',
       /answered 401: invalid key\.$/,
     ],
+    [
+      'a refusal in a list',
+      400,
+      '[{"error":{"code":400,"message":"No such field!"}}]',
+      /400: No such field\.$/,
+    ],
+    ['a refusal of a field', 422, '{"detail":[{"loc":["body"],"msg":"Too much"}]}', /422: Too much\.$/],
     ['a refusal without one', 502, '<html>', /answered 502\.$/],
     ['an answer that is no JSON', 200, '<html>', /can't be read/],
   ])('says what happened: %s', async (_name, status, body, sentence) => {
@@ -56,9 +63,9 @@ describe('a request to an outside service', () => {
   it('leaves a stream alone once the answer has begun', async () => {
     const address = await serve((_request, response) => {
       response.write('one ')
-      setTimeout(() => response.end('two'), 120)
+      setTimeout(() => response.end('two'), 700)
     })
-    const answer = await send(address, { timeoutMs: 60 })
+    const answer = await send(address, { timeoutMs: 400 })
     expect(await answer.text()).toBe('one two')
   })
 

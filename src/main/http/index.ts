@@ -1,6 +1,8 @@
 import { ExplainedError, withoutSecrets } from '../errors/index.ts'
 
 export interface Outgoing {
+  /** What the user calls the service. Without it, sentences name its host. */
+  readonly service?: string
   readonly method?: string
   readonly headers?: Readonly<Record<string, string>>
   /** Sent as JSON, with its content type. */
@@ -46,8 +48,8 @@ export async function getJson<T = unknown>(address: string, outgoing: Outgoing =
   try {
     const answer = await fetchWithin(address, outgoing, limit.signal)
     const text = await answer.text()
-    if (!answer.ok) throw refusal(address, answer.status, text)
-    return parse<T>(address, text)
+    if (!answer.ok) throw refusal(address, answer.status, text, outgoing.service)
+    return parse<T>(outgoing.service ?? host(address), text)
   } catch (error) {
     throw unreachable(address, error, outgoing)
   } finally {
@@ -56,10 +58,10 @@ export async function getJson<T = unknown>(address: string, outgoing: Outgoing =
 }
 
 /** What to say of an answer that is a refusal. */
-export function refusal(address: string, status: number, body: string): HttpError {
-  const reason = serviceMessage(body)
+export function refusal(address: string, status: number, body: string, service?: string): HttpError {
+  const reason = reasonIn(body)
   return new HttpError(
-    `${host(address)} answered ${status}${reason ? `: ${reason}` : ''}.`,
+    `${service ?? host(address)} answered ${status}${reason ? `: ${reason}` : ''}.`,
     status,
     body.slice(0, 2000),
   )
@@ -105,36 +107,49 @@ class TimeOut extends Error {
 /** Only the host is named: an address can carry a key. The caller's own abort stays what it is. */
 function unreachable(address: string, error: unknown, outgoing: Outgoing): unknown {
   if (outgoing.signal?.aborted || error instanceof HttpError) return error
+  const service = outgoing.service ?? host(address)
   if (error instanceof TimeOut) {
-    return new HttpError(
-      `${host(address)} did not answer within ${error.ms / 1000} seconds. Try again later.`,
-    )
+    return new HttpError(`${service} did not answer within ${error.ms / 1000} seconds. Try again later.`)
   }
   const code = (error as { cause?: { code?: string } }).cause?.code
   return new HttpError(
-    `${host(address)} can't be reached${code ? ` (${code})` : ''}. Check the connection and the address.`,
+    `${service} can't be reached${code ? ` (${code})` : ''}. Check the connection and the address.`,
     null,
     '',
     { cause: error },
   )
 }
 
-function parse<T>(address: string, text: string): T {
+function parse<T>(service: string, text: string): T {
   try {
     return JSON.parse(text) as T
   } catch {
-    throw new HttpError(`${host(address)} sent an answer that can't be read.`, null, text.slice(0, 2000))
+    throw new HttpError(`${service} sent an answer that can't be read.`, null, text.slice(0, 2000))
   }
 }
 
-function serviceMessage(body: string): string {
+interface Reasoned {
+  readonly message?: unknown
+  readonly msg?: unknown
+  readonly error?: unknown
+  readonly detail?: unknown
+}
+
+/** Why a service refuses, to stand inside a sentence. Each has its own place for it, some within lists. */
+export function reasonIn(body: string): string {
   try {
-    const { error, message } = JSON.parse(body) as { error?: string | { message?: string }; message?: string }
-    const text = typeof error === 'string' ? error : (error?.message ?? message)
-    return typeof text === 'string' ? text.trim().replace(/\.$/, '').slice(0, 300) : ''
+    return textIn(JSON.parse(body)).trim().replace(/[.!]$/, '').slice(0, 300)
   } catch {
     return ''
   }
+}
+
+function textIn(answer: unknown): string {
+  if (typeof answer === 'string') return answer
+  if (Array.isArray(answer)) return textIn(answer[0])
+  if (typeof answer !== 'object' || !answer) return ''
+  const { error, message, msg, detail }: Reasoned = answer
+  return textIn(error ?? message ?? msg ?? detail)
 }
 
 const host = (address: string): string => (URL.canParse(address) ? new URL(address).host : 'The address')

@@ -20,17 +20,13 @@ export type Capability = 'text' | 'tools' | 'vision' | keyof typeof MEDIA_MODELS
 export const mediaModels = (capability: Capability): Models | null =>
   capability in MEDIA_MODELS ? MEDIA_MODELS[capability as keyof typeof MEDIA_MODELS] : null
 
-/** The model that a chosen provider is asked for; vendors that are missing here use the record's default model. */
+/** The model that a chosen provider is asked for first; vendors that are missing here use the record's default model. */
 export const CAPABLE_MODELS: Models = {
   anthropic: 'claude-sonnet-4-6',
   openai: 'gpt-4o',
-  google: 'gemini-2.0-flash',
-  groq: 'llama-3.3-70b-versatile',
-  openrouter: 'anthropic/claude-sonnet-4-6',
-  deepseek: 'deepseek-chat',
+  openrouter: 'anthropic/claude-sonnet-4.6',
   mistral: 'mistral-large-latest',
-  xai: 'grok-3',
+  xai: 'grok-4.3',
   qwen: 'qwen-max',
   perplexity: 'sonar-pro',
-  together: 'meta-llama/Llama-3-70b-chat-hf',
 }

@@ -5,7 +5,7 @@ import { safeStorage } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { replaceAddresses, startVendors } from '../../../test/vendors/index.ts'
-import type { NewProviderInput } from '../../contract/index.ts'
+import type { NewProviderInput, ProviderType } from '../../contract/index.ts'
 
 const vendors = await startVendors()
 replaceAddresses(vendors.addresses)
@@ -39,21 +39,21 @@ test('a provider lives from its first key to its removal, and its key is nowhere
   expect(await request('provider:test', id)).toEqual({
     available: false,
     error: expect.stringMatching(/refused the key/),
+    reason: 'key',
   })
 
   expect(await request('provider:setKey', id, keys[1])).toBe(true)
   expect(await request('provider:test', id)).toEqual({ available: true })
-  expect(await request('provider:listModels', id)).toMatchObject([
-    { id: 'openai-small' },
-    { id: 'openai-large' },
-  ])
+  expect(await request('provider:listModels', id)).toMatchObject([{ id: 'gpt-4o' }, { id: 'gpt-6-luna' }])
   await expect(request('provider:setKey', id, ' ')).rejects.toThrow('Key is empty')
+  await expect(request('provider:setKey', id, keys[0])).rejects.toThrow(/refused the key.* former one stays/)
   expect(await request('provider:test', id)).toEqual({ available: true })
 
   await request('provider:update', id, { baseUrl: 'http://127.0.0.1:1/v1' })
   expect(await request('provider:test', id)).toEqual({
     available: false,
     error: expect.stringMatching(/can't be reached/),
+    reason: 'unreachable',
   })
 
   db.exec('PRAGMA wal_checkpoint(PASSIVE)')
@@ -91,18 +91,18 @@ test('the usage of each provider is read where its vendor tells it', async () =>
       ? Response.json({ data: [entry, { ...entry, n_requests: 4, n_generated_tokens_total: 20 }] })
       : Response.json({ error: { message: 'Unknown key.' } }, { status: 401 }),
   )
-  const add = (vendor: NewProviderInput['vendor'], key?: string) =>
-    request('provider:add', { ...openai, vendor, name: vendor }, key)
+  const add = (vendor: NewProviderInput['vendor'], key?: string, type: ProviderType = 'cloud') =>
+    request('provider:add', { ...openai, vendor, name: vendor, type, defaultModel: '' }, key)
   await add('openai', 'sk-1')
   await add('openai', 'sk-2')
   await add('openai')
   await add('openrouter', 'or-1')
   await add('anthropic', 'an-1')
-  await add('lmstudio')
+  await add('lmstudio', '', 'local')
 
   expect(await request('dashboard:getUsage')).toMatchObject([
     { status: 'live', requestsToday: 7, tokensToday: 220 },
-    { status: 'error', error: expect.stringMatching(/answered 401: Unknown key/) },
+    { status: 'error', error: expect.stringMatching(/^OpenAI answered 401: Unknown key/) },
     { status: 'error', error: 'No API key' },
     { status: 'live', creditsUsed: 4, creditsRemaining: 6, currency: 'USD' },
     { providerName: 'anthropic', status: 'console' },
@@ -110,6 +110,31 @@ test('the usage of each provider is read where its vendor tells it', async () =>
   ])
   const today = new Date().toISOString().slice(0, 10)
   expect(vendors.openai.asked.at(-1)?.path).toMatch(new RegExp(`/v1/usage\\?date=${today}$`))
+})
+
+test('a default model that the vendor doesn’t have is refused, when added and later', async () => {
+  vendors.openai.accept('sk-1')
+  const add = (defaultModel: string) => request('provider:add', { ...openai, defaultModel }, 'sk-1')
+  await expect(add('gpt-4oo')).rejects.toThrow(
+    /OpenAI has no model named gpt-4oo\. It has gpt-4o, gpt-6-luna/,
+  )
+  expect(listProviders()).toEqual([])
+
+  const { id } = await add('')
+  const choose = (model: string) => request('providers:setDefaultModel', { providerId: id, model })
+  expect(await choose('gpt-6')).toMatchObject({ ok: false, error: expect.stringMatching(/has no model/) })
+  expect(await choose('gpt-6-luna')).toEqual({ ok: true })
+  expect(listProviders()).toMatchObject([{ defaultModel: 'gpt-6-luna' }])
+})
+
+test('a server of the user’s own on this computer is local and needs no key', async () => {
+  const own = { ...openai, vendor: 'custom', defaultModel: '', baseUrl: vendors.custom.baseUrl } as const
+  const { id, type } = await request('provider:add', own)
+  expect(type).toBe('local')
+  expect(await request('provider:test', id)).toEqual({ available: true })
+  expect(await request('provider:update', id, { baseUrl: 'https://models.example.com/v1' })).toMatchObject({
+    type: 'cloud',
+  })
 })
 
 /** All that the application has written so far, in one text. */

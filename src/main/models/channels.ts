@@ -1,4 +1,4 @@
-import type { NewProviderInput, ProviderConfig } from '../../contract/index.ts'
+import type { NewProviderInput, ProviderConfig, ProviderPatch } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { addEvent } from '../events/index.ts'
 import { deleteApiKey, getApiKey, hasApiKey, setApiKey } from '../keys/index.ts'
@@ -13,7 +13,7 @@ import {
   updateProvider,
 } from '../providers/index.ts'
 import { DEFAULT_WS_ID } from '../storage/index.ts'
-import { PROVIDER_BASE_URLS } from './adapters/index.ts'
+import { getKnownModels, PROVIDER_BASE_URLS, type ProviderAdapter } from './adapters/index.ts'
 import { providerRegistry } from './registry.ts'
 import { fetchAllUsage } from './usage.ts'
 
@@ -23,14 +23,8 @@ export function registerProviderHandlers(): void {
   handle('provider:remove', remove)
   handle('provider:list', listProviders)
   handle('provider:listRemoved', listRemovedProviders)
-  handle('provider:update', (id, patch) => reloaded(updateProvider(id, patch)))
-  handle('provider:setKey', (id, apiKey) => {
-    const key = apiKey.trim()
-    if (!key) throw new ExplainedError('Key is empty')
-    setApiKey(id, key)
-    reloaded(getProvider(id))
-    return true
-  })
+  handle('provider:update', update)
+  handle('provider:setKey', setKey)
   handle('provider:hasKey', hasApiKey)
   handleOr(
     'provider:test',
@@ -43,8 +37,8 @@ export function registerProviderHandlers(): void {
     id => providerRegistry.get(id)?.listModels() ?? [],
   )
   handleOk('provider:reorder', reorderProviders)
-  handleOk('providers:setDefaultModel', ({ providerId, model }) => {
-    reloaded(updateProvider(providerId, { defaultModel: model }))
+  handleOk('providers:setDefaultModel', async ({ providerId, model }) => {
+    await update(providerId, { defaultModel: model })
   })
   handleOr(
     'dashboard:getUsage',
@@ -54,14 +48,47 @@ export function registerProviderHandlers(): void {
 }
 
 /** A key that can't be stored leaves the provider without one: it can be entered later. */
-function add(config: NewProviderInput, apiKey?: string): ProviderConfig {
-  const provider = addProvider({ ...config, baseUrl: config.baseUrl || PROVIDER_BASE_URLS[config.vendor] })
+async function add(input: NewProviderInput, apiKey?: string): Promise<ProviderConfig> {
+  const config = { ...input, baseUrl: input.baseUrl || PROVIDER_BASE_URLS[input.vendor] || null }
   const key = apiKey?.trim()
+  await requireModel(providerRegistry.buildAdapter({ ...config, id: '' }, key), config.defaultModel)
+  const provider = addProvider(config)
   if (key) setApiKey(provider.id, key)
   providerRegistry.register(providerRegistry.buildAdapter(provider))
   const { id: providerId, vendor, name } = provider
   addEvent({ workspaceId: DEFAULT_WS_ID, type: 'ProviderAdded', payload: { providerId, vendor, name } })
   return provider
+}
+
+async function update(id: string, patch: ProviderPatch): Promise<ProviderConfig | null> {
+  const provider = getProvider(id)
+  if (provider && patch.defaultModel) {
+    await requireModel(providerRegistry.buildAdapter({ ...provider, ...patch }), patch.defaultModel)
+  }
+  return reloaded(updateProvider(id, patch))
+}
+
+/** A mistyped name would fail with every request. One that is offered here may have ended; another model answers then. */
+async function requireModel(provider: ProviderAdapter, model: string): Promise<void> {
+  if (!model || getKnownModels(provider.vendor).some(({ id }) => id === model)) return
+  if (await provider.hasModel(model)) return
+  const models = (await provider.listModels()).slice(0, 3).map(({ id }) => id)
+  const choice = models.length > 0 ? ` It has ${models.join(', ')}, for example.` : ''
+  throw new ExplainedError(`${provider.name} has no model named ${model}.${choice}`)
+}
+
+/** The key that works stays until the vendor has taken the new one. One that can't be reached is not asked. */
+async function setKey(id: string, apiKey: string): Promise<true> {
+  const key = apiKey.trim()
+  if (!key) throw new ExplainedError('Key is empty')
+  const provider = getProvider(id)
+  if (provider) {
+    const { reason, error = '' } = await providerRegistry.buildAdapter(provider, key).probe()
+    if (reason === 'key') throw new ExplainedError(hasApiKey(id) ? `${error} The former one stays.` : error)
+  }
+  setApiKey(id, key)
+  reloaded(getProvider(id))
+  return true
 }
 
 function remove(id: string): boolean {

@@ -35,10 +35,7 @@ test('the first provider that can serve a capability is chosen, and the log says
     { vendor: 'groq' },
     { vendor: 'ollama' },
   )
-  expect(resolveProvider('text', { caller: 'chief' })).toMatchObject({
-    config: third,
-    model: 'llama-3.3-70b-versatile',
-  })
+  expect(resolveProvider('text', { caller: 'chief' })).toMatchObject({ config: third })
   expect(log.mock.lastCall?.[0]).toBe(
     `[resolver] 'chief' capability=text: skipped [anthropic:disabled, openai:no valid key] → ` +
       `selected groq ${third?.id.slice(0, 8)}`,

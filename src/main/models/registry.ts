@@ -7,6 +7,16 @@ import {
   OpenAICompatibleAdapter,
   type ProviderAdapter,
 } from './adapters/index.ts'
+import { withCurrentModel } from './currentModel.ts'
+
+type AdapterConfig = Pick<ProviderConfig, 'id' | 'vendor' | 'baseUrl' | 'defaultModel'>
+
+function adapterOf({ id, vendor, baseUrl }: AdapterConfig, newKey?: string): ProviderAdapter {
+  if (vendor === 'ollama') return new OllamaAdapter(id, baseUrl)
+  const key = newKey ?? getApiKey(id)
+  if (ANTHROPIC_VENDORS.includes(vendor)) return new AnthropicAdapter(id, key)
+  return new OpenAICompatibleAdapter(id, vendor, key ?? '', baseUrl)
+}
 
 /** The adapters of the providers in use, in the order of their registration. */
 export class ProviderRegistry {
@@ -40,12 +50,9 @@ export class ProviderRegistry {
     return this.list().find(adapter => adapter.vendor === vendor)
   }
 
-  /** A new adapter with the key as it is stored now; it is not registered yet. */
-  buildAdapter({ id, vendor, baseUrl }: ProviderConfig): ProviderAdapter {
-    if (vendor === 'ollama') return new OllamaAdapter(id, baseUrl)
-    const key = getApiKey(id)
-    if (ANTHROPIC_VENDORS.includes(vendor)) return new AnthropicAdapter(id, key)
-    return new OpenAICompatibleAdapter(id, vendor, key ?? '', baseUrl)
+  /** A new adapter with the key as it is stored now, or with another one to be tried; it is not registered yet. */
+  buildAdapter(config: AdapterConfig, newKey?: string): ProviderAdapter {
+    return withCurrentModel(adapterOf(config, newKey), config.defaultModel)
   }
 
   loadFromStorage(): void {

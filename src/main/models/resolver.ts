@@ -1,7 +1,7 @@
 import type { Agent, ProviderConfig, ProviderVendor } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { getApiKey } from '../keys/index.ts'
-import { getProvider, LOCAL_VENDORS, listProviders, listRemovedProviders } from '../providers/index.ts'
+import { getProvider, listProviders, listRemovedProviders } from '../providers/index.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 import { CAPABLE_MODELS, type Capability, mediaModels } from './capabilities.ts'
 import { providerRegistry } from './registry.ts'
@@ -99,11 +99,14 @@ function reasonToSkip(
   return reasonNotReady(config, capability)
 }
 
-function reasonNotReady({ id, vendor, enabled }: ProviderConfig, capability: Capability): string | null {
+function reasonNotReady(
+  { id, vendor, type, enabled }: ProviderConfig,
+  capability: Capability,
+): string | null {
   const models = mediaModels(capability)
   if (!enabled) return 'disabled'
   if (models && !models[vendor]) return `no ${capability} support`
-  if (!LOCAL_VENDORS.includes(vendor) && !getApiKey(id)) return 'no valid key'
+  if (type === 'cloud' && !getApiKey(id)) return 'no valid key'
   return null
 }
 

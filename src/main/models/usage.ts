@@ -2,11 +2,10 @@ import type { ProviderConfig, ProviderUsage, ProviderVendor } from '../../contra
 import { address } from '../addresses/index.ts'
 import { forUser } from '../errors/index.ts'
 import { getJson } from '../http/index.ts'
-import { LOCAL_VENDORS } from '../providers/index.ts'
 
 const TIMEOUT_MS = 15_000
 
-type Asked = Pick<ProviderConfig, 'id' | 'name' | 'vendor'> & { readonly apiKey?: string | null }
+type Asked = Pick<ProviderConfig, 'id' | 'name' | 'vendor' | 'type'> & { readonly apiKey?: string | null }
 type Live = Extract<ProviderUsage, { status: 'live' }>
 type Figures = Omit<Live, 'providerId' | 'providerName' | 'vendor' | 'status'>
 
@@ -21,9 +20,9 @@ export function fetchAllUsage(providers: readonly Asked[]): Promise<ProviderUsag
   return Promise.all(providers.map(fetchUsage))
 }
 
-async function fetchUsage({ id, name, vendor, apiKey }: Asked): Promise<ProviderUsage> {
+async function fetchUsage({ id, name, vendor, type, apiKey }: Asked): Promise<ProviderUsage> {
   const provider = { providerId: id, providerName: name, vendor }
-  if (LOCAL_VENDORS.includes(vendor)) return { ...provider, status: 'local' }
+  if (type === 'local') return { ...provider, status: 'local' }
   const read = READERS[vendor]
   if (!read) return { ...provider, status: 'console' }
   if (!apiKey) return { ...provider, status: 'error', error: 'No API key' }
@@ -45,6 +44,7 @@ interface OpenAIUsage {
 async function fetchOpenAIUsage(key: string): Promise<Figures> {
   const today = new Date().toISOString().slice(0, 10)
   const { data = [] } = await getJson<OpenAIUsage>(`${address('openai')}/v1/usage?date=${today}`, {
+    service: 'OpenAI',
     headers: { authorization: `Bearer ${key}` },
     timeoutMs: TIMEOUT_MS,
   })
@@ -64,6 +64,7 @@ interface OpenRouterKey {
 
 async function fetchOpenRouterUsage(key: string): Promise<Figures> {
   const { data = {} } = await getJson<OpenRouterKey>(`${address('openrouter')}/api/v1/auth/key`, {
+    service: 'OpenRouter',
     headers: { authorization: `Bearer ${key}`, 'http-referer': 'DuvevOV' },
     timeoutMs: TIMEOUT_MS,
   })

@@ -8,7 +8,7 @@ export async function writeText(request: ModelRequest, options: CallOptions): Pr
     isCutOff = true
   }
   const text = (await answerWithFailover('text', { ...request, onCutOff }, options)).trim()
-  if (isCutOff) throw new ExplainedError('The new text grew too long and broke off. Yours stays as it was.')
+  if (isCutOff) throw new ExplainedError('The new text broke off before its end. Yours stays as it was.')
   if (!text) throw new ExplainedError('The model gave no text. Try again.')
   return text
 }

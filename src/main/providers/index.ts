@@ -8,4 +8,4 @@ export {
   reorderProviders,
   updateProvider,
 } from './records.ts'
-export { ANTHROPIC_VENDORS, LOCAL_VENDORS, PROVIDER_DISPLAY_NAMES } from './vendors.ts'
+export { ANTHROPIC_VENDORS, LOCAL_VENDORS, PROVIDER_DISPLAY_NAMES, providerType } from './vendors.ts'

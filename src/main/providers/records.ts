@@ -8,7 +8,7 @@ import type {
 } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { db, flag, getAppPref, setAppPref, table, value } from '../storage/index.ts'
-import { PROVIDER_DISPLAY_NAMES } from './vendors.ts'
+import { PROVIDER_DISPLAY_NAMES, providerType } from './vendors.ts'
 
 const RANK_STEP = 10
 
@@ -29,13 +29,13 @@ const providers = table<ProviderConfig>('provider_configs', {
 
 /** Comes last in the order of preference. */
 export function addProvider(input: NewProviderInput): ProviderConfig {
-  const { vendor, name, type, baseUrl, defaultModel, enabled } = checked(input)
+  const { vendor, name, baseUrl, defaultModel, enabled } = checked(input)
   const now = new Date().toISOString()
   return providers.insert({
     id: randomUUID(),
     vendor,
     name,
-    type,
+    type: vendor === 'custom' ? providerType(vendor, baseUrl) : input.type,
     baseUrl: baseUrl || null,
     defaultModel,
     enabled,
@@ -50,14 +50,16 @@ export function updateProvider(id: string, patch: ProviderPatch): ProviderConfig
   const { name, baseUrl, defaultModel, enabled } = patch
   const vendor = getProvider(id)?.vendor
   if (vendor && baseUrl !== undefined) requireAddress(vendor, baseUrl)
+  const isMoved = vendor === 'custom' && baseUrl !== undefined
   const changes = {
     name: name ?? undefined,
     baseUrl: baseUrl === '' ? null : baseUrl,
+    type: isMoved ? providerType(vendor, baseUrl) : undefined,
     defaultModel: defaultModel ?? undefined,
     enabled,
     updatedAt: new Date().toISOString(),
   }
-  return providers.update(id, changes, ['name', 'baseUrl', 'defaultModel', 'enabled', 'updatedAt'])
+  return providers.update(id, changes, ['name', 'baseUrl', 'type', 'defaultModel', 'enabled', 'updatedAt'])
 }
 
 export const getProvider = (id: string): ProviderConfig | null => providers.get(id)
@@ -108,10 +110,13 @@ function checked(input: NewProviderInput): NewProviderInput {
   return input
 }
 
-/** Its key goes there and nowhere else. */
+/** These have no address that all their users share; the key goes to the user's own and nowhere else. */
+const ADDRESSED: readonly ProviderVendor[] = ['custom', 'qwen']
+
 function requireAddress(vendor: ProviderVendor, baseUrl: string | null | undefined): void {
-  if (vendor === 'custom' && !baseUrl?.trim())
-    throw new ExplainedError('A custom provider needs its base address.')
+  if (ADDRESSED.includes(vendor) && !baseUrl?.trim()) {
+    throw new ExplainedError('This provider needs its base address.')
+  }
 }
 
 function lastRank(): number {

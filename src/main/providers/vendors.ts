@@ -1,4 +1,4 @@
-import type { ProviderVendor } from '../../contract/index.ts'
+import type { ProviderType, ProviderVendor } from '../../contract/index.ts'
 
 export const PROVIDER_DISPLAY_NAMES: Readonly<Record<ProviderVendor, string>> = {
   anthropic: 'Anthropic',
@@ -21,3 +21,13 @@ export const PROVIDER_DISPLAY_NAMES: Readonly<Record<ProviderVendor, string>> = 
 export const LOCAL_VENDORS: readonly ProviderVendor[] = ['ollama', 'lmstudio']
 
 export const ANTHROPIC_VENDORS: readonly ProviderVendor[] = ['anthropic']
+
+/** A server of the user's own is local if it runs on this computer: it needs no key, and costs nothing. */
+export function providerType(vendor: ProviderVendor, baseUrl?: string | null): ProviderType {
+  if (LOCAL_VENDORS.includes(vendor)) return 'local'
+  const isHere = vendor === 'custom' && baseUrl && URL.canParse(baseUrl) && isThisComputer(new URL(baseUrl))
+  return isHere ? 'local' : 'cloud'
+}
+
+const isThisComputer = ({ hostname }: URL) =>
+  /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/.test(hostname)

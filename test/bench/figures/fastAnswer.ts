@@ -27,7 +27,7 @@ export default {
         vendor: 'lmstudio',
         name: 'Local',
         type: 'local',
-        defaultModel: 'm',
+        defaultModel: '',
         enabled: true,
       } as const
       const provider = await providers.add({ ...local, baseUrl })
@@ -46,7 +46,7 @@ export default {
           const { ai, tasks } = window.tavik
           const { id: agentId, name: agentName, color: agentColor, workspaceId } = agent
           const task = await tasks.create({ workspaceId, text: 'Compare', agentId, agentName, agentColor })
-          void ai.dispatch(task.id, agentId, 'Compare', providerId, 'm')
+          void ai.dispatch(task.id, agentId, 'Compare', providerId, '')
           return task.id
         }, chosen)
         await main.invoke(`app.detail-task.${id}`)

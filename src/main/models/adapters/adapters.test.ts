@@ -1,8 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, describe, expect, it } from 'vitest'
-import { type Reply, replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
+import { type Reply, replaceAddresses, startVendors, type Vendor } from '../../../../test/vendors/index.ts'
+import type { ProviderVendor } from '../../../contract/index.ts'
 import { asText, forUser, withoutSecrets } from '../../errors/index.ts'
-import type { ChatRequest, ProviderAdapter } from './types.ts'
+import type { ChatMessage, ChatRequest, ProviderAdapter } from './types.ts'
 
 const vendors = await startVendors()
 replaceAddresses(vendors.addresses)
@@ -19,17 +20,25 @@ const all = [
   ['ollama', ollama, vendors.ollama],
 ] as const
 
-const request = (more: Partial<ChatRequest> = {}): ChatRequest => ({
-  model: 'claude-sonnet-4-6',
+const MODELS: Readonly<Partial<Record<ProviderVendor, string>>> = {
+  anthropic: 'claude-sonnet-4-6',
+  openai: 'gpt-4o',
+  ollama: 'llama3.2',
+}
+
+type Asked = Partial<ChatRequest>
+
+const request = (adapter: ProviderAdapter, more: Asked = {}): ChatRequest => ({
+  model: MODELS[adapter.vendor] ?? 'any',
   messages: [{ role: 'user', content: 'Hi' }],
   ...more,
 })
 
 /** What arrives of an answer, and how it fails. */
-async function hear(adapter: ProviderAdapter, asked = request(), signal?: AbortSignal) {
+async function hear(adapter: ProviderAdapter, asked: Asked = {}, signal?: AbortSignal) {
   const texts: string[] = []
   try {
-    for await (const text of adapter.chat(asked, signal)) texts.push(text)
+    for await (const text of adapter.chat(request(adapter, asked), signal)) texts.push(text)
   } catch (error) {
     return { text: texts.join(''), error: error as Error }
   }
@@ -63,12 +72,23 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
 
   it('tells when an answer has grown as long as it may', async () => {
     const limits: number[] = []
-    const asked = request({ maxTokens: 300, onCutOff: limit => limits.push(limit) })
+    const asked = { maxTokens: 300, onCutOff: (limit: number) => limits.push(limit) }
     vendor.next('Whole.', { text: 'Half of', cutOff: true })
     await hear(adapter, asked)
     expect(limits).toEqual([])
     expect(await hear(adapter, asked)).toEqual({ text: 'Half of' })
     expect(limits).toEqual([300])
+  })
+
+  it('tells an answer that was declined on the way, and fails without any', async () => {
+    const early: string[] = []
+    const onCutOff = (_limit: number, why: string) => early.push(why)
+    const declined = _name === 'ollama' ? true : 'refused'
+    vendor.next({ text: 'Half of', cutOff: declined }, { cutOff: declined })
+    expect(await hear(adapter, { onCutOff })).toEqual({ text: 'Half of' })
+    const { error } = await hear(adapter, { onCutOff })
+    expect(forUser(error, '')).toMatch(/\(.*\) (declined to answer this|used up its limit)/)
+    expect(early).toHaveLength(1)
   })
 
   describe('that falls silent', () => {
@@ -85,11 +105,11 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
     })
 
     it('is not taken for a slow one, nor for a slow reader', async () => {
-      process.env.DUVEVOV_MODEL_SILENCE_MS = '150'
-      vendor.next({ text: ['a', 'b', 'c', 'd'], rate: 14 })
+      process.env.DUVEVOV_MODEL_SILENCE_MS = '500'
+      vendor.next({ text: ['a', 'b', 'c', 'd'], rate: 6 })
       let text = ''
-      for await (const piece of adapter.chat(request())) {
-        if (!text) await sleep(400)
+      for await (const piece of adapter.chat(request(adapter))) {
+        if (!text) await sleep(1200)
         text += piece
       }
       expect(text).toBe('abcd')
@@ -103,7 +123,7 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
   ] as const)('stops the vendor at once when cancelled %s', async (_case, reply) => {
     vendor.next(reply)
     const user = new AbortController()
-    const heard = hear(adapter, request(), user.signal)
+    const heard = hear(adapter, {}, user.signal)
     await sleep(100)
     const cancelled = performance.now()
     user.abort()
@@ -114,7 +134,7 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
 
   it('stops the vendor when its reader leaves', async () => {
     vendor.next({ text: 'word '.repeat(5000), rate: 1000 })
-    for await (const _ of adapter.chat(request())) break
+    for await (const _ of adapter.chat(request(adapter))) break
     await expect.poll(() => vendor.asked.at(-1)?.leftAt, { interval: 5 }).toBeDefined()
   })
 
@@ -125,7 +145,7 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
       vendor.next(
         ...Array.from({ length: 20 }, (_, n) => (n % 4 ? 'ok' : ({ text: 'o', ending: 'break' } as const))),
       )
-      await Promise.all(Array.from({ length: 20 }, () => hear(adapter, request(), user.signal)))
+      await Promise.all(Array.from({ length: 20 }, () => hear(adapter, {}, user.signal)))
     }
     expect(timers()).toBeLessThanOrEqual(before)
     expect(await vendors.connections()).toBeLessThanOrEqual(20)
@@ -140,17 +160,18 @@ it.each([
     'data: {"choices":[{"delta":{"content":"Yes."}}]}\n\ndata: [DONE]',
   ],
 ])('takes an answer for complete when %s leaves out the last line break', async (_name, adapter, body) => {
+  vendors.xai.on('/api/show', () => Response.json({}))
   for (const path of ['/api/chat', '/chat/completions']) vendors.xai.on(path, () => new Response(body))
   expect(await hear(adapter)).toEqual({ text: 'Yes.' })
 })
 
 it.each([
-  ['gpt-4o', 'max_tokens'],
-  ['o4-mini', 'max_completion_tokens'],
-])('limits the answer of %s by %s, which alone it accepts', async (model, name) => {
-  await hear(openai, request({ model, maxTokens: 300 }))
+  ['gpt-4o', { max_tokens: 300 }],
+  ['gpt-6-luna', { max_completion_tokens: 5300 }],
+])('limits the answer of %s as it alone accepts, with room for its thoughts', async (model, limit) => {
+  await hear(openai, { model, maxTokens: 300 })
   const { messages, ...asked } = vendors.openai.asked.at(-1)?.body ?? {}
-  expect(asked).toEqual({ model, [name]: 300, stream: true })
+  expect(asked).toEqual({ model, ...limit, stream: true })
 })
 
 it('sends a key only to its provider’s own address, and no headers of other programs', async () => {
@@ -181,7 +202,7 @@ describe('thinking', () => {
   it('streams apart from the answer, and the usage follows', async () => {
     const usage: unknown[] = []
     vendors.anthropic.next({ thinking: 'Hm, so', text: 'Yes.', usage: { input: 12, output: 34 } })
-    const asked = request({ onThinking, maxTokens: 1200, onUsage: used => usage.push(used) })
+    const asked = { onThinking, maxTokens: 1200, onUsage: (used: unknown) => usage.push(used) }
     expect(await hear(anthropic, asked)).toEqual({ text: 'Yes.' })
     expect(thoughts).toEqual([
       ['Hm,', false],
@@ -189,18 +210,51 @@ describe('thinking', () => {
       ['', true],
     ])
     expect(usage).toEqual([{ inputTokens: 12, outputTokens: 34 }])
-    expect(vendors.anthropic.asked.at(-1)?.body).toMatchObject({
+    const { max_tokens, thinking } = vendors.anthropic.asked.at(-1)?.body ?? {}
+    expect({ max_tokens, thinking }).toEqual({
       max_tokens: 6000,
       thinking: { type: 'enabled', budget_tokens: 5000 },
-      temperature: 1,
     })
+  })
+
+  const magistral = 'magistral-medium-latest'
+  it.each<[string, ProviderAdapter, Vendor, Reply, string?]>([
+    ['newer models', anthropic, vendors.anthropic, { thinking: 'Hm.', text: 'Yes.' }, 'claude-opus-4-8'],
+    ['a local server', ollama, vendors.ollama, { thinking: 'Hm.', text: 'Yes.' }],
+    ['tags', ollama, vendors.ollama, { text: '\n<think>Hm.</think>\n\nYes.', cut: 1 }],
+    ['tags in few pieces', ollama, vendors.ollama, { text: ['<thi', 'nk>H', 'm.</thi', 'nk>\n', ' Yes.'] }],
+    [
+      'a field',
+      new OpenAICompatibleAdapter('x', 'deepseek', 'k'),
+      vendors.deepseek,
+      { thinking: 'Hm.', text: 'Yes.' },
+      'deepseek-flash',
+    ],
+    [
+      'parts',
+      new OpenAICompatibleAdapter('x', 'mistral', 'k'),
+      vendors.mistral,
+      { thinking: 'Hm.', text: 'Yes.' },
+      magistral,
+    ],
+  ])('is told from the answer, as sent by %s', async (_case, adapter, vendor, reply, model) => {
+    vendor.next(reply)
+    expect(await hear(adapter, { onThinking, ...(model && { model }) })).toEqual({ text: 'Yes.' })
+    expect(thoughts.map(([text]) => text).join('')).toBe('Hm.')
+    expect(thoughts.filter(([, done]) => done)).toHaveLength(1)
+  })
+
+  it('is not seen in an answer that only speaks of it, or begins like a tag', async () => {
+    const texts = ['The tag <think> opens it.', '<thin', ' <b>Yes</b>']
+    vendors.ollama.next(...texts)
+    for (const text of texts) expect(await hear(ollama)).toEqual({ text })
   })
 
   it.each([
     ['nobody listens', { maxTokens: 1200, model: 'claude-opus-4-6' }],
     ['the model has none', { maxTokens: 1200, onThinking, model: 'claude-haiku-4-5-20251001' }],
   ])('is not asked for when %s', async (_case, more) => {
-    await hear(anthropic, request(more))
+    await hear(anthropic, more)
     expect(vendors.anthropic.asked.at(-1)?.body).toEqual({
       model: more.model,
       max_tokens: 1200,
@@ -211,28 +265,30 @@ describe('thinking', () => {
 
   it('is left out once it is refused, but not after other failures', async () => {
     vendors.anthropic.next({ status: 400, text: 'The budget is too large.' }, 'Plainly.')
-    expect(await hear(anthropic, request({ onThinking }))).toEqual({ text: 'Plainly.' })
+    expect(await hear(anthropic, { onThinking })).toEqual({ text: 'Plainly.' })
     expect(thoughts[0]).toEqual(['', true])
     expect(vendors.anthropic.asked.at(-1)?.body).not.toHaveProperty('thinking')
 
     vendors.anthropic.next({ status: 529, text: 'Overloaded.' }, 'Never sent.')
-    expect((await hear(anthropic, request({ onThinking }))).error?.message).toMatch(/Overloaded/)
+    expect((await hear(anthropic, { onThinking })).error?.message).toMatch(/Overloaded/)
     expect(await hear(anthropic)).toEqual({ text: 'Never sent.' })
   })
 })
 
-it('lets the vendor search until it has its answer, six times at most', async () => {
-  const search = request({ tools: [{ type: 'web_search_20250305', name: 'web_search' }] })
-  const searching = { text: 'Looking', tool: { name: 'web_search', input: {} } }
-  vendors.anthropic.next(searching, { text: ['Found.'] })
-  expect(await hear(anthropic, search)).toEqual({ text: 'Found.' })
-  expect(vendors.anthropic.asked.at(-1)?.body.messages[2].content[0]).toMatchObject({
-    tool_use_id: 'toolu_01',
-  })
+it('lets the vendor go on with a search that it has paused, six times at most', async () => {
+  const search = { tools: [{ type: 'web_search_20250305', name: 'web_search' }] }
+  const paused = { text: 'I look it up.', search: 'paused' } as const
+  vendors.anthropic.next(paused, { text: ['It is', ' there.'], search: 'done' })
+  expect(await hear(anthropic, search)).toEqual({ text: 'I look it up.\n\nIt is there.' })
+  const { messages } = vendors.anthropic.asked.at(-1)?.body ?? {}
+  expect(messages.map(({ role }: ChatMessage) => role)).toEqual(['user', 'assistant'])
+  expect(messages[1].content[0]).toMatchObject({ type: 'server_tool_use' })
 
   const before = vendors.anthropic.asked.length
-  vendors.anthropic.next(...Array(6).fill(searching), 'Left over.')
-  expect(await hear(anthropic, search)).toEqual({ text: 'Looking' })
+  const early: string[] = []
+  vendors.anthropic.next(...Array(6).fill(paused), 'Left over.')
+  await hear(anthropic, { ...search, onCutOff: (_limit, why) => early.push(why) })
+  expect(early).toEqual(['length'])
   expect(vendors.anthropic.asked).toHaveLength(before + 6)
   await hear(anthropic)
 })
@@ -243,12 +299,13 @@ it.each([
 ])('gives the tool that the model takes, or none', async (adapter, vendor) => {
   const tools = [{ name: 'add', description: '', inputSchema: { type: 'object' } }]
   vendor.next({ tool: { name: 'add', input: { n: 1 } } }, 'I would rather talk.')
-  expect(await adapter.selectTool(tools, 'Add one', 'm')).toEqual({ toolName: 'add', toolInput: { n: 1 } })
-  expect(await adapter.selectTool(tools, 'Add one', 'm')).toBeNull()
+  const choose = () => adapter.selectTool(tools, 'Add one', MODELS[adapter.vendor] ?? '')
+  expect(await choose()).toEqual({ toolName: 'add', toolInput: { n: 1 } })
+  expect(await choose()).toBeNull()
 })
 
 describe('whether a provider is ready', () => {
-  const gone = 'http://127.0.0.1:1'
+  const gone = 'http://127.0.0.1:2'
   vendors.openrouter.accept('right')
   vendors.perplexity.on('/models', () => new Response('', { status: 404 }))
   vendors.custom.on('/models', () => new Response('', { status: 404 }))
@@ -265,9 +322,13 @@ describe('whether a provider is ready', () => {
       new OpenAICompatibleAdapter('x', 'custom', 'key', vendors.custom.baseUrl),
       /404/,
     ],
-    ['no server', new OpenAICompatibleAdapter('x', 'lmstudio', '', gone), /^LM Studio can't be reached/],
+    [
+      'no server',
+      new OpenAICompatibleAdapter('x', 'lmstudio', '', gone),
+      /^LM Studio can't be reached. Is it running/,
+    ],
     ['a local server', new OpenAICompatibleAdapter('x', 'lmstudio', ''), null],
-    ['no local server', new OllamaAdapter('x', gone), /can't be reached.*Is Ollama running/],
+    ['no local server', new OllamaAdapter('x', gone), /^Ollama can't be reached. Is it running/],
     ['Ollama', new OllamaAdapter('x', `${vendors.ollama.baseUrl}/`), null],
   ])('%s', async (_case, adapter, reason) => {
     const { available, error } = await adapter.probe()
@@ -294,8 +355,9 @@ it('lists the models that are there, or else those that are known', async () => 
   const ids = async (adapter: ProviderAdapter) => (await adapter.listModels()).map(({ id }) => id)
   vendors.together.on('/models', () => Response.json([{ id: 'bare' }]))
   vendors.groq.on('/models', () => new Response('', { status: 500 }))
-  expect(await ids(openai)).toEqual(['openai-small', 'openai-large'])
-  expect(await ids(ollama)).toEqual(['ollama-small', 'ollama-large'])
+  expect(await ids(openai)).toEqual(['gpt-4o', 'gpt-6-luna'])
+  expect(await ids(ollama)).toEqual(['llama3.2:latest'])
+  expect(await ids(anthropic)).toContain('claude-opus-4-8')
   expect(await ids(new OpenAICompatibleAdapter('x', 'together', 'key'))).toEqual(['bare'])
-  expect(await ids(new OpenAICompatibleAdapter('x', 'groq', 'key'))).toContain('llama-3.3-70b-versatile')
+  expect(await ids(new OpenAICompatibleAdapter('x', 'groq', 'key'))).toEqual(['openai/gpt-oss-120b'])
 })

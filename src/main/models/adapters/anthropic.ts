@@ -1,21 +1,17 @@
 import type Anthropic from '@anthropic-ai/sdk'
 import type { MCPTool, ModelInfo, ProviderTest } from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
-import { forUser } from '../../errors/index.ts'
 import { withoutEnvironment } from './environment.ts'
-import { explained } from './failures.ts'
-import { checkKey } from './keys.ts'
+import { checkKey, explained, fetchOrRefuse, tested, type VendorFailure } from './failures.ts'
 import { getKnownModels } from './knownModels.ts'
 import { conversation, toolTask } from './messages.ts'
-import { type Answer, parseEvent, silenceLimit, streamAnswer } from './stream.ts'
-import type { ChatRequest, ProviderAdapter, ToolSelection } from './types.ts'
+import { type Answer, parseEvent, type Said, silenceLimit, streamAnswer, unanswered } from './stream.ts'
+import type { ChatRequest, EarlyEnd, ProviderAdapter, ToolSelection } from './types.ts'
 
 const WEB_SEARCH = 'web_search_20250305'
 const SEARCH_CALLS = 6
 const THINKING_TOKENS = 5000
-
-/** Words of a refusal that a request without thinking may escape. */
-const THINKING_REFUSED = /thinking|budget|authentication|temperature|invalid/
+const PROBE = { timeout: 10_000 }
 
 export const supportsThinking = (model: string) => /claude-(sonnet|opus)/.test(model)
 
@@ -40,20 +36,31 @@ export class AnthropicAdapter implements ProviderAdapter {
   }
 
   async listModels(): Promise<ModelInfo[]> {
-    return getKnownModels(this.vendor)
+    const known = getKnownModels(this.vendor)
+    try {
+      const { data } = await (await this.#connect()).models.list({ limit: 100 }, PROBE)
+      const common = { contextWindow: 200_000, supportsStreaming: true, supportsTools: true }
+      return data.map(
+        ({ id, display_name: name }) => known.find(model => model.id === id) ?? { ...common, id, name },
+      )
+    } catch {
+      return known
+    }
   }
 
   async isAvailable(): Promise<boolean> {
     return (await this.probe()).available
   }
 
-  async probe(): Promise<ProviderTest> {
-    try {
-      await (await this.#connect()).models.list({}, { timeout: 10_000 })
-      return { available: true }
-    } catch (error) {
-      return { available: false, error: forUser(explained(this.name, error), this.vendor) }
-    }
+  probe(): Promise<ProviderTest> {
+    return tested(this.name, async () => (await this.#connect()).models.list({}, PROBE))
+  }
+
+  async hasModel(model: string): Promise<boolean> {
+    const { reason } = await tested(this.name, async () =>
+      (await this.#connect()).models.retrieve(model, {}, PROBE),
+    )
+    return reason !== 'model'
   }
 
   async selectTool(
@@ -89,22 +96,13 @@ export class AnthropicAdapter implements ProviderAdapter {
     signal?: AbortSignal,
   ): AsyncGenerator<string, void, undefined> {
     const plain = bodyOf(request)
-    let answered = false
+    const max_tokens = Math.max(plain.max_tokens, THINKING_TOKENS + 1000)
     try {
-      const thinking = { type: 'enabled', budget_tokens: THINKING_TOKENS } as const
-      const max_tokens = Math.max(plain.max_tokens, THINKING_TOKENS + 1000)
-      for await (const text of this.#stream(
-        request,
-        { ...plain, max_tokens, thinking, temperature: 1 },
-        signal,
-      )) {
-        answered = true
-        yield text
-      }
+      yield* this.#stream(request, { ...plain, max_tokens, thinking: thinkingOf(request.model) }, signal)
     } catch (error) {
-      const { message } = error as Error
-      // A second answer after the beginning of a first would be neither of the two.
-      if (answered || signal?.aborted || !THINKING_REFUSED.test(message)) throw error
+      // A refusal comes before any text. Only one of the thinking is gone without it.
+      const { fault, message } = error as Partial<VendorFailure>
+      if (signal?.aborted || fault !== 'other' || !/^400.*(thinking|budget)/.test(message ?? '')) throw error
       console.warn('[Anthropic] Thinking failed, retrying without extended thinking:', message)
       onThinking('', true)
       yield* this.#stream(request, plain, signal)
@@ -112,32 +110,38 @@ export class AnthropicAdapter implements ProviderAdapter {
   }
 
   #stream(request: ChatRequest, body: Body, signal?: AbortSignal) {
+    const name = this.#asked(body.model)
     return streamAnswer({
-      name: this.name,
-      answer: messageStream(this.name, request),
-      onCutOff: () => request.onCutOff?.(body.max_tokens),
+      name,
+      request,
+      limit: body.max_tokens,
+      answer: messageStream(name, request),
       signal,
       ask: async call =>
         (await this.#connect()).messages.create({ ...body, stream: true }, { signal: call }).asResponse(),
     })
   }
 
-  /** The vendor searches by itself; each further call lets it go on with what it found. */
+  /** The vendor searches by itself. It pauses a long search, and goes on once it has its own words back. */
   async *#search(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
     const body = { ...bodyOf(request, 1000), tools: request.tools as Anthropic.ToolUnion[] }
-    const messages: Anthropic.MessageParam[] = [...body.messages]
-    let text = ''
-    let isCutOff = false
-    for (let calls = 0; calls < SEARCH_CALLS; calls++) {
-      const { content, stop_reason } = await this.#ask({ ...body, messages }, signal)
-      const texts = content.flatMap(block => (block.type === 'text' ? [block.text] : []))
-      if (texts.length > 0) text = texts.join('\n')
-      if (stop_reason === 'max_tokens') isCutOff = true
-      if (stop_reason !== 'tool_use') break
-      messages.push({ role: 'assistant', content }, { role: 'user', content: content.flatMap(searched) })
+    const found: Anthropic.ContentBlock[] = []
+    let reason: Anthropic.StopReason | null = 'pause_turn'
+    for (let calls = 0; calls < SEARCH_CALLS && reason === 'pause_turn'; calls++) {
+      const content = found as Anthropic.ContentBlockParam[]
+      const messages = [
+        ...body.messages,
+        ...(found.length > 0 ? [{ role: 'assistant' as const, content }] : []),
+      ]
+      const answer = await this.#ask({ ...body, messages }, signal)
+      found.push(...answer.content)
+      reason = answer.stop_reason
     }
+    const text = textOf(found)
+    const why = reason === 'pause_turn' ? 'length' : EARLY[reason ?? '']
+    if (why && !text) throw unanswered(this.#asked(body.model), why, body.max_tokens)
     if (text) yield text
-    if (isCutOff) request.onCutOff?.(body.max_tokens)
+    if (why) request.onCutOff?.(body.max_tokens, why)
   }
 
   async #ask(body: Body, signal?: AbortSignal): Promise<Anthropic.Message> {
@@ -146,23 +150,24 @@ export class AnthropicAdapter implements ProviderAdapter {
       return await client.messages.create(body, { signal, timeout: silenceLimit() })
     } catch (error) {
       signal?.throwIfAborted()
-      throw explained(this.name, error)
+      throw explained(this.#asked(body.model), error)
     }
   }
+
+  #asked = (model: string) => `${this.name} (${model})`
 
   /** The client's code is large, so it's loaded with the first request. */
   async #connect(): Promise<Anthropic> {
     this.requireKey()
-    const baseURL = address('anthropic')
+    const options = { apiKey: this.#key, baseURL: address('anthropic'), fetch: fetchOrRefuse }
     this.#client ??= import('@anthropic-ai/sdk').then(({ Anthropic }) =>
-      withoutEnvironment(() => new Anthropic({ apiKey: this.#key, baseURL, maxRetries: 0, logLevel: 'off' })),
+      withoutEnvironment(() => new Anthropic({ ...options, maxRetries: 0, logLevel: 'off' })),
     )
     return this.#client
   }
 }
 
-/** The models that think want the temperature said, which the client's types leave out. */
-type Body = Anthropic.MessageCreateParamsNonStreaming & { readonly temperature?: number }
+type Body = Anthropic.MessageCreateParamsNonStreaming
 
 function bodyOf(request: ChatRequest, defaultTokens = 8000): Body {
   const { model, maxTokens = defaultTokens, systemPrompt } = request
@@ -174,51 +179,53 @@ function bodyOf(request: ChatRequest, defaultTokens = 8000): Body {
   }
 }
 
-const searched = (block: Anthropic.ContentBlock): Anthropic.ToolResultBlockParam[] =>
-  block.type === 'tool_use'
-    ? [
-        {
-          type: 'tool_result',
-          tool_use_id: block.id,
-          content: 'Search executed. Continue with retrieved information.',
-        },
-      ]
-    : []
+/** From version 4.7 on, a model decides by itself how much to think, and refuses to be told. */
+function thinkingOf(model: string): Anthropic.ThinkingConfigParam {
+  const [, major, minor] = /-(\d{1,2})(?:-(\d{1,2}))?(?:-|$)/.exec(model) ?? []
+  const version = Number(major) * 100 + Number(minor ?? 0)
+  return version >= 407 ? { type: 'adaptive' } : { type: 'enabled', budget_tokens: THINKING_TOKENS }
+}
 
-function messageStream(name: string, { onThinking, onUsage }: ChatRequest): Answer {
+const EARLY: Readonly<Partial<Record<string, EarlyEnd>>> = {
+  max_tokens: 'length',
+  refusal: 'refused',
+  model_context_window_exceeded: 'full',
+}
+
+/** A sentence can go on from one text to the next; a search between two of them ends it. */
+function textOf(content: readonly Anthropic.ContentBlock[]): string {
+  const runs = content.map(block => (block.type === 'text' ? block.text : '\0')).join('')
+  return runs.split(/\0+/).filter(Boolean).join('\n\n')
+}
+
+function messageStream(name: string, { onUsage }: ChatRequest): Answer {
   let over = false
-  let isCutOff = false
-  let block = 'text'
+  let early: EarlyEnd | undefined
   let inputTokens = 0
   let outputTokens = 0
 
-  function take(line: string): string | undefined {
+  function take(line: string): Said | undefined {
     if (!line.startsWith('data:')) return undefined
     const event = parseEvent<Anthropic.RawMessageStreamEvent>(name, line.slice(5))
     switch (event.type) {
       case 'message_start':
         inputTokens = event.message.usage?.input_tokens ?? 0
         return undefined
-      case 'content_block_start':
-        block = event.content_block.type
-        return undefined
       case 'content_block_delta':
-        if (event.delta.type === 'text_delta' && block === 'text') return event.delta.text
-        if (event.delta.type === 'thinking_delta' && block === 'thinking' && event.delta.thinking) {
-          onThinking?.(event.delta.thinking, false)
-        }
-        return undefined
+        if (event.delta.type === 'text_delta') return { text: event.delta.text }
+        return event.delta.type === 'thinking_delta' ? { thinking: event.delta.thinking } : undefined
       case 'message_delta':
         outputTokens = event.usage?.output_tokens ?? outputTokens
-        isCutOff = event.delta.stop_reason === 'max_tokens'
+        early = EARLY[event.delta.stop_reason ?? '']
         return undefined
       case 'message_stop':
         over = true
-        onThinking?.('', true)
         if (inputTokens > 0 || outputTokens > 0) onUsage?.({ inputTokens, outputTokens })
+        return undefined
+      default:
         return undefined
     }
   }
 
-  return { take, state: () => (over ? 'over' : 'open'), isCutOff: () => isCutOff }
+  return { take, state: () => (over ? 'over' : 'open'), earlyEnd: () => early }
 }

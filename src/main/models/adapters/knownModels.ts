@@ -22,46 +22,39 @@ const KNOWN_MODELS: Readonly<Partial<Record<ProviderVendor, readonly ModelInfo[]
   openai: [
     model('gpt-4o', 'GPT-4o', 128_000, true, [0.005, 0.015]),
     model('gpt-4o-mini', 'GPT-4o Mini', 128_000, true, [0.00015, 0.0006]),
-    model('o3-mini', 'o3-mini', 200_000, true),
-    model('o4-mini', 'o4-mini', 200_000, true),
+    model('gpt-6-luna', 'GPT-6 Luna', 128_000, true),
   ],
-  google: [
-    model('gemini-2.5-pro', 'Gemini 2.5 Pro', 1_048_576, true),
-    model('gemini-2.5-flash', 'Gemini 2.5 Flash', 1_048_576, true),
-    model('gemini-2.0-flash', 'Gemini 2.0 Flash', 1_048_576, true),
-  ],
+  google: [model('gemini-3.8-flash', 'Gemini 3.8 Flash', 1_048_576, true)],
   deepseek: [
-    model('deepseek-chat', 'Deepseek Chat (V3)', 64_000, true, [0.00027, 0.0011]),
-    model('deepseek-reasoner', 'Deepseek R1', 64_000, false, [0.00055, 0.0022]),
+    model('deepseek-flash', 'Deepseek Flash', 64_000, true),
+    model('deepseek-v4-pro', 'Deepseek V4 Pro', 64_000, true),
   ],
   qwen: [
     model('qwen-max', 'Qwen Max', 32_000, true),
     model('qwen-plus', 'Qwen Plus', 131_072, true),
     model('qwen-turbo', 'Qwen Turbo', 1_000_000, true),
   ],
-  groq: [
-    model('llama-3.3-70b-versatile', 'Llama 3.3 70B', 128_000, true),
-    model('llama-3.1-8b-instant', 'Llama 3.1 8B', 128_000, true),
-    model('mixtral-8x7b-32768', 'Mixtral 8x7B', 32_768, true),
-  ],
+  groq: [model('openai/gpt-oss-120b', 'GPT-OSS 120B', 131_072, true)],
   mistral: [
     model('mistral-large-latest', 'Mistral Large', 128_000, true),
     model('mistral-small-latest', 'Mistral Small', 128_000, true),
     model('codestral-latest', 'Codestral', 256_000, false),
   ],
-  xai: [model('grok-3', 'Grok 3', 131_072, true), model('grok-3-mini', 'Grok 3 Mini', 131_072, true)],
+  xai: [model('grok-4.3', 'Grok 4.3', 131_072, true)],
   perplexity: [model('sonar-pro', 'Sonar Pro', 200_000, false), model('sonar', 'Sonar', 128_000, false)],
   openrouter: [
-    model('anthropic/claude-sonnet-4-6', 'Claude Sonnet 4.6', 200_000, true),
+    model('anthropic/claude-sonnet-4.6', 'Claude Sonnet 4.6', 200_000, true),
     model('openai/gpt-4o', 'GPT-4o', 128_000, true),
-    model('google/gemini-2.5-pro', 'Gemini 2.5 Pro', 1_048_576, true),
-    model('deepseek/deepseek-chat', 'Deepseek V3', 64_000, true),
-    model('meta-llama/llama-3.3-70b-instruct', 'Llama 3.3 70B', 131_072, false),
-    model('x-ai/grok-3', 'Grok 3', 131_072, true),
     model('mistralai/mistral-large', 'Mistral Large', 128_000, true),
   ],
-  lmstudio: [model('local-model', 'Local Model (LM Studio)', 8192, false)],
 }
+
+/** What lists name beside the models that can chat. */
+const OTHER_MODELS =
+  /embed|whisper|transcri|tts|speech|voice|audio|realtime|image|imagen|dall-e|veo|sora|video|lyria|gemini-omni|moderation|guard|rerank|ocr|babbage|davinci|turbo-instruct/i
+
+/** As far as its name tells. */
+export const isChatModel = (id: string): boolean => !OTHER_MODELS.test(id)
 
 /** What is known of a vendor's models without asking it. */
 export const getKnownModels = (vendor: ProviderVendor): ModelInfo[] => [...(KNOWN_MODELS[vendor] ?? [])]

@@ -1,3 +1,4 @@
+import { VendorFailure } from './failures.ts'
 import type { ChatMessage, ChatRequest } from './types.ts'
 
 export const conversation = ({ messages }: ChatRequest) =>
@@ -12,5 +13,34 @@ export function withSystemPrompt(request: ChatRequest): ChatMessage[] {
   ]
 }
 
+/** For a vendor that wants user and assistant to take turns. */
+export function inTurn(messages: readonly ChatMessage[]): ChatMessage[] {
+  const turns: ChatMessage[] = []
+  for (const { role, content } of messages) {
+    const last = turns.at(-1)
+    if (last?.role === role) turns[turns.length - 1] = { role, content: `${last.content}\n\n${content}` }
+    else turns.push({ role, content })
+  }
+  return turns
+}
+
 export const toolTask = (instruction: string) =>
   ({ role: 'user', content: `Use the available tools to complete this task: ${instruction}` }) as const
+
+/** About how many tokens the conversation takes. Hardly any language has more of them in its bytes. */
+export const tokensOf = (request: ChatRequest): number =>
+  Math.ceil(withSystemPrompt(request).reduce((sum, { content }) => sum + Buffer.byteLength(content), 0) / 3.5)
+
+/** A short answer must find room, too. */
+const SHORT_ANSWER = 500
+
+/** A server on this computer drops what doesn't fit without a word, beginning with the instructions. */
+export function requireRoom(name: string, request: ChatRequest, context: number): void {
+  const needed = tokensOf(request) + SHORT_ANSWER
+  if (needed <= context) return
+  const [holds, needs] = [context, needed].map(tokens => tokens.toLocaleString('en'))
+  throw new VendorFailure(
+    'length',
+    `${name} holds ${holds} tokens, and this needs about ${needs}. Choose a model that holds more, or load it with more room.`,
+  )
+}

@@ -1,21 +1,34 @@
 import type { ModelInfo, ProviderTest } from '../../../contract/index.ts'
-import { ExplainedError, forUser } from '../../errors/index.ts'
 import { getJson, refusal, send } from '../../http/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
-import { withSystemPrompt } from './messages.ts'
-import { type Answer, silenceLimit, streamAnswer } from './stream.ts'
+import { noModel, tested } from './failures.ts'
+import { isChatModel } from './knownModels.ts'
+import { requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
+import { type Answer, silenceLimit, streamAnswer, unfinished } from './stream.ts'
 import type { ChatRequest, ProviderAdapter } from './types.ts'
 
 interface Tags {
   readonly models?: readonly { readonly name: string }[]
 }
 
+/** What a model is, as far as it is read. Older servers leave most of it out. */
+interface Shown {
+  readonly capabilities?: readonly string[]
+  readonly model_info?: Readonly<Record<string, unknown>>
+}
+
 interface Piece {
-  readonly message?: { readonly content?: string }
+  readonly message?: { readonly content?: string; readonly thinking?: string }
   readonly done?: boolean
   readonly done_reason?: string
   readonly error?: string
 }
+
+/** Models that can think do so unasked, and it counts as a part of the answer. */
+const THINKING_TOKENS = 5000
+
+/** The room for a conversation grows in such steps: with each change the model is loaded anew. */
+const CONTEXT_STEP = 16_384
 
 export class OllamaAdapter implements ProviderAdapter {
   readonly id: string
@@ -23,6 +36,7 @@ export class OllamaAdapter implements ProviderAdapter {
   readonly name = 'Ollama'
   readonly type = 'local'
   readonly #base: string
+  readonly #shown = new Map<string, Shown>()
 
   constructor(id: string, baseUrl?: string | null) {
     this.id = id
@@ -30,72 +44,96 @@ export class OllamaAdapter implements ProviderAdapter {
   }
 
   async listModels(): Promise<ModelInfo[]> {
-    try {
-      const { models = [] } = await getJson<Tags>(`${this.#base}/api/tags`, { timeoutMs: 5000 })
-      return models.map(({ name }) => ({
-        id: name,
-        name,
-        contextWindow: 8192,
-        supportsStreaming: true,
-        supportsTools: false,
-      }))
-    } catch {
-      return []
-    }
+    return this.#askForModels(5000).catch(() => [])
   }
 
   async isAvailable(): Promise<boolean> {
     return (await this.probe()).available
   }
 
-  async probe(): Promise<ProviderTest> {
-    try {
-      await getJson(`${this.#base}/api/tags`, { timeoutMs: 3000 })
-      return { available: true }
-    } catch (error) {
-      return { available: false, error: `${forUser(error, 'ollama')} Is Ollama running?` }
-    }
-  }
-
-  chat(request: ChatRequest, signal?: AbortSignal) {
-    const { maxTokens = 1000 } = request
-    return streamAnswer({
-      name: this.name,
-      answer: ollamaAnswer(),
-      onCutOff: () => request.onCutOff?.(maxTokens),
-      signal,
-      ask: call => this.#ask(request, maxTokens, call),
+  probe(): Promise<ProviderTest> {
+    return tested(this.name, async () => {
+      const models = await this.#askForModels(3000)
+      if (models.length === 0) throw noModel(this.name)
     })
   }
 
-  async #ask(request: ChatRequest, maxTokens: number, signal: AbortSignal): Promise<Response> {
-    const address = `${this.#base}/api/chat`
+  async hasModel(model: string): Promise<boolean> {
+    const { reason } = await tested(this.name, () => this.#show(model))
+    return reason !== 'model'
+  }
+
+  chat(request: ChatRequest, signal?: AbortSignal) {
+    const { model, maxTokens = 1000 } = request
+    const name = `${this.name} (${model})`
+    return streamAnswer({
+      name,
+      request,
+      limit: maxTokens,
+      answer: ollamaAnswer(name),
+      signal,
+      ask: call => this.#ask(name, request, maxTokens, call),
+    })
+  }
+
+  async #ask(name: string, request: ChatRequest, maxTokens: number, signal: AbortSignal): Promise<Response> {
     const { model } = request
-    const response = await send(address, {
-      json: { model, messages: withSystemPrompt(request), stream: true, options: { num_predict: maxTokens } },
+    const shown = await this.#show(model, signal)
+    const context = contextOf(shown)
+    requireRoom(name, request, context)
+    const num_predict = maxTokens + (shown.capabilities?.includes('thinking') ? THINKING_TOKENS : 0)
+    const steps = Math.ceil((tokensOf(request) + num_predict) / CONTEXT_STEP)
+    const num_ctx = Math.min(steps * CONTEXT_STEP, context)
+    const url = `${this.#base}/api/chat`
+    const response = await send(url, {
+      json: { model, messages: withSystemPrompt(request), stream: true, options: { num_predict, num_ctx } },
       timeoutMs: silenceLimit(),
       signal,
     })
     if (response.ok) return response
-    const { status, statusText } = response
-    const { message } = refusal(address, status, await response.text())
-    throw new ExplainedError(`Ollama ${status}: ${statusText}`, message)
+    throw refusal(url, response.status, await response.text())
+  }
+
+  async #show(model: string, signal?: AbortSignal): Promise<Shown> {
+    const known = this.#shown.get(model)
+    if (known) return known
+    const shown = await getJson<Shown>(`${this.#base}/api/show`, { json: { model }, timeoutMs: 5000, signal })
+    this.#shown.set(model, shown)
+    return shown
+  }
+
+  /** The models that can chat; others are installed for other programs. */
+  async #askForModels(timeoutMs: number): Promise<ModelInfo[]> {
+    const { models = [] } = await getJson<Tags>(`${this.#base}/api/tags`, { timeoutMs })
+    const shown = await Promise.all(models.map(({ name }) => this.#show(name).catch((): Shown => ({}))))
+    return models.flatMap(({ name }, index) => {
+      const { capabilities, ...more } = shown[index] ?? {}
+      if (!(capabilities?.includes('completion') ?? isChatModel(name))) return []
+      const contextWindow = contextOf(more)
+      return [{ id: name, name, contextWindow, supportsStreaming: true, supportsTools: false }]
+    })
   }
 }
 
+/** How many tokens the model can hold, under a name that begins with its family's. */
+function contextOf({ model_info = {} }: Shown): number {
+  const limit = model_info[`${model_info['general.architecture']}.context_length`]
+  return typeof limit === 'number' ? limit : CONTEXT_STEP
+}
+
 /** One JSON record a line. */
-function ollamaAnswer(): Answer {
+function ollamaAnswer(name: string): Answer {
   let over = false
   let isCutOff = false
   return {
     state: () => (over ? 'over' : 'open'),
-    isCutOff: () => isCutOff,
+    earlyEnd: () => (isCutOff ? 'length' : undefined),
     take(line) {
       const piece = parse(line)
-      if (piece?.error) throw new ExplainedError(piece.error, `Ollama could not answer: ${piece.error}`)
+      if (piece?.error) throw unfinished(name, line)
       if (piece?.done) over = true
       if (piece?.done_reason === 'length') isCutOff = true
-      return piece?.message?.content
+      return { text: piece?.message?.content, thinking: piece?.message?.thinking }
     },
   }
 }

@@ -7,18 +7,20 @@ import type {
   ProviderVendor,
 } from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
-import { ExplainedError, forUser } from '../../errors/index.ts'
-import { LOCAL_VENDORS, PROVIDER_DISPLAY_NAMES } from '../../providers/index.ts'
+import { PROVIDER_DISPLAY_NAMES, providerType } from '../../providers/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { withoutEnvironment } from './environment.ts'
-import { explained } from './failures.ts'
-import { checkKey } from './keys.ts'
-import { getKnownModels } from './knownModels.ts'
-import { toolTask, withSystemPrompt } from './messages.ts'
+import { checkKey, explained, fetchOrRefuse, noModel, tested, VendorFailure } from './failures.ts'
+import { getKnownModels, isChatModel } from './knownModels.ts'
+import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
+import { inTurn, toolTask, withSystemPrompt } from './messages.ts'
 import { type Answer, parseEvent, silenceLimit, streamAnswer } from './stream.ts'
-import type { ChatRequest, ProviderAdapter, ToolSelection } from './types.ts'
+import type { ChatRequest, EarlyEnd, ProviderAdapter, ToolSelection } from './types.ts'
 
 const PROBE = { timeout: 10_000 }
+
+/** Room for the thoughts of models that can't be told apart from the answer when tokens are counted. */
+const THINKING_TOKENS = 5000
 
 const NO_ADDRESS =
   'This provider has no base address. Remove it in Settings → Providers and add it again with one.'
@@ -38,9 +40,9 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     this.id = id
     this.vendor = vendor
     this.name = PROVIDER_DISPLAY_NAMES[vendor] ?? vendor
-    this.type = LOCAL_VENDORS.includes(vendor) ? 'local' : 'cloud'
-    this.#key = key.trim() || (this.type === 'local' ? 'no-key-required' : '')
     this.#baseUrl = baseUrl || PROVIDER_BASE_URLS[vendor]
+    this.type = providerType(vendor, this.#baseUrl)
+    this.#key = key.trim() || (this.type === 'local' ? 'no-key-required' : '')
     this.#knownModels = getKnownModels(vendor)
   }
 
@@ -66,13 +68,26 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     return (await this.probe()).available
   }
 
+  /** By a request that needs the key. Where no list of models is to be had, the shortest answer will do. */
   async probe(): Promise<ProviderTest> {
-    try {
-      await this.#proveKey()
-      return { available: true }
-    } catch (error) {
-      return { available: false, error: forUser(explained(this.name, error), this.vendor) }
-    }
+    const listed = await tested(this.name, async () => {
+      // The list of models of this vendor is open to everyone.
+      if (this.vendor === 'openrouter') return (await this.#connect()).get('/auth/key', PROBE)
+      const models = await this.#askForModels()
+      if (models.length === 0 && this.type === 'local') throw noModel(this.name)
+      return models
+    })
+    const model = this.#knownModels[0]?.id
+    if (listed.available || listed.reason !== 'other' || !model) return listed
+    const answered = await tested(this.name, () => this.#sayLittle(model))
+    return answered.reason === 'model' ? { available: true } : answered
+  }
+
+  /** Names that answer are missing in some lists. */
+  async hasModel(model: string): Promise<boolean> {
+    const listed = await this.#askForModels().catch(() => [])
+    if (listed.some(({ id }) => id === model)) return true
+    return (await tested(this.name, () => this.#sayLittle(model))).reason !== 'model'
   }
 
   async selectTool(
@@ -81,11 +96,15 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     model: string,
   ): Promise<ToolSelection | null> {
     const client = await this.#connect()
+    const name = this.#asked(model)
     const { choices } = await client.chat.completions
       .create(
         {
           model,
           ...this.#atMost(1024, model),
+          // These models take no tools while they think.
+          ...(this.vendor === 'openai' &&
+            /^gpt-(5\.[6-9]|[6-9])/.test(model) && { reasoning_effort: 'none' }),
           tool_choice: 'required',
           tools: tools.map(({ name, description, inputSchema }) => ({
             type: 'function',
@@ -96,71 +115,72 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
         { timeout: silenceLimit() },
       )
       .catch(error => {
-        throw explained(this.name, error)
+        throw explained(name, error)
       })
     const call = choices[0]?.message.tool_calls?.[0]
     if (call?.type !== 'function') return null
-    return { toolName: call.function.name, toolInput: JSON.parse(call.function.arguments) }
+    return { toolName: call.function.name, toolInput: inputOf(name, call.function.arguments) }
   }
 
   chat(request: ChatRequest, signal?: AbortSignal) {
     const { model, maxTokens = 1000 } = request
+    const name = this.#asked(model)
+    const messages = withSystemPrompt(request)
     return streamAnswer({
-      name: this.name,
-      answer: completion(this.name),
-      onCutOff: () => request.onCutOff?.(maxTokens),
+      name,
+      request,
+      limit: maxTokens,
+      answer: completion(name),
       signal,
-      ask: async call =>
-        (await this.#connect()).chat.completions
+      ask: async call => {
+        const client = await this.#connect()
+        if (this.vendor === 'lmstudio') await requireLoadedRoom(name, request, client.baseURL)
+        return client.chat.completions
           .create(
             {
               model,
               ...this.#atMost(maxTokens, model),
-              messages: withSystemPrompt(request),
+              messages: this.vendor === 'perplexity' ? inTurn(messages) : messages,
               stream: true,
             },
             { signal: call },
           )
-          .asResponse(),
+          .asResponse()
+      },
     })
   }
 
-  /** One vendor's models that think refuse the name that all others know. */
+  #asked = (model: string) => `${this.name} (${model})`
+
+  /** One vendor's models that think refuse the name that all others know, and their thoughts count. */
   #atMost(tokens: number, model: string) {
-    const thinks = this.vendor === 'openai' && /^(o\d|gpt-5)/.test(model)
-    return thinks ? { max_completion_tokens: tokens } : { max_tokens: tokens }
+    const thinks = this.vendor === 'openai' && /^(o\d|gpt-[5-9])/.test(model)
+    return thinks ? { max_completion_tokens: tokens + THINKING_TOKENS } : { max_tokens: tokens }
   }
 
-  /** A request that needs the key. Where the list of models fails or is missing, the shortest answer will do. */
-  async #proveKey(): Promise<void> {
+  async #sayLittle(model: string): Promise<void> {
     const client = await this.#connect()
-    try {
-      // The list of models of this vendor is open to everyone.
-      if (this.vendor === 'openrouter') await client.get('/auth/key', PROBE)
-      else await this.#askForModels()
-    } catch (error) {
-      const model = this.#knownModels[0]?.id
-      if (!model) throw error
-      await client.chat.completions.create(
-        { model, max_tokens: 1, messages: [{ role: 'user', content: 'hi' }] },
-        PROBE,
-      )
-    }
+    const messages = [{ role: 'user' as const, content: 'hi' }]
+    await client.chat.completions.create({ model, ...this.#atMost(1, model), messages }, PROBE)
   }
 
+  /** Those that can chat, as far as their names tell. */
   async #askForModels(): Promise<ModelInfo[]> {
     const client = await this.#connect()
-    type Listed = readonly { readonly id: string }[]
-    const answer = await client.get<Listed | { readonly data?: Listed }>('/models', PROBE)
-    // One vendor sends the bare list.
-    const listed = 'data' in answer ? (answer.data ?? []) : (answer as Listed)
-    return listed.map(({ id }) => ({
-      id,
-      name: id,
-      contextWindow: 128_000,
-      supportsStreaming: true,
-      supportsTools: true,
-    }))
+    const local = this.vendor === 'lmstudio' && (await lmStudioModels(client.baseURL))
+    if (local) return local
+    const answer = await client.get<unknown>('/models', PROBE)
+    // One vendor sends the bare list. A server that answers every address sends none.
+    const listed = Array.isArray(answer) ? answer : (answer as { data?: unknown }).data
+    if (!Array.isArray(listed)) {
+      throw new VendorFailure('other', `${this.name} sent no list of models. Check the provider's address.`)
+    }
+    return (listed as { id: string }[]).flatMap(model => {
+      // One vendor's list has a folder before each name that its chat refuses.
+      const id = model.id.replace(/^models\//, '')
+      if (!isChatModel(id)) return []
+      return [{ id, name: id, contextWindow: 128_000, supportsStreaming: true, supportsTools: true }]
+    })
   }
 
   /** The client's code is large, so it's loaded with the first request. */
@@ -168,33 +188,49 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     this.requireKey()
     const baseURL = this.#baseUrl
     // The client would send the key to an address of its own.
-    if (!baseURL) throw new ExplainedError(NO_ADDRESS, NO_ADDRESS)
+    if (!baseURL) throw new VendorFailure('unreachable', NO_ADDRESS)
     const defaultHeaders =
       this.vendor === 'openrouter' ? { 'HTTP-Referer': address('website'), 'X-Title': 'DuvevOV' } : {}
+    const options = { apiKey: this.#key, baseURL, defaultHeaders, fetch: fetchOrRefuse }
     this.#client ??= import('openai').then(({ OpenAI }) =>
-      withoutEnvironment(
-        () => new OpenAI({ apiKey: this.#key, baseURL, maxRetries: 0, logLevel: 'off', defaultHeaders }),
-      ),
+      withoutEnvironment(() => new OpenAI({ ...options, maxRetries: 0, logLevel: 'off' })),
     )
     return this.#client
   }
 }
 
+/** Arguments are JSON as text, which can be cut off. */
+function inputOf(name: string, text: string): ToolSelection['toolInput'] {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new VendorFailure('other', `${name} broke off while it chose what to do. Try again.`)
+  }
+}
+
+type Content =
+  string | readonly { readonly type: string; readonly text?: string; readonly thinking?: Content }[]
+
 interface Chunk {
   readonly choices?: readonly {
-    readonly delta?: { readonly content?: string | null }
+    readonly delta?: {
+      readonly content?: Content | null
+      readonly reasoning_content?: string | null
+      readonly refusal?: string | null
+    }
     readonly finish_reason?: string | null
   }[]
-  readonly error?: unknown
 }
+
+const EARLY: Readonly<Partial<Record<string, EarlyEnd>>> = { length: 'length', content_filter: 'refused' }
 
 /** Some servers close without the last word "[DONE]", after a reason to finish. */
 function completion(name: string): Answer {
   let state: ReturnType<Answer['state']> = 'open'
-  let isCutOff = false
+  let early: EarlyEnd | undefined
   return {
     state: () => state,
-    isCutOff: () => isCutOff,
+    earlyEnd: () => early,
     take(line) {
       if (!line.startsWith('data:')) return undefined
       const data = line.slice(5).trim()
@@ -202,10 +238,24 @@ function completion(name: string): Answer {
         state = 'over'
         return undefined
       }
-      const choice = parseEvent<Chunk>(name, data).choices?.[0]
-      if (choice?.finish_reason) state = 'whole'
-      if (choice?.finish_reason === 'length') isCutOff = true
-      return choice?.delta?.content ?? undefined
+      const { delta = {}, finish_reason } = parseEvent<Chunk>(name, data).choices?.[0] ?? {}
+      const { content, reasoning_content, refusal } = delta
+      if (finish_reason) {
+        state = 'whole'
+        early ??= EARLY[finish_reason]
+      }
+      if (refusal) early = 'refused'
+      return {
+        text: textIn(content, 'text') || refusal,
+        thinking: reasoning_content || textIn(content, 'thinking'),
+      }
     },
   }
+}
+
+/** One vendor sends a list of parts in place of a text, where thinking holds such a list again. */
+function textIn(content: Content | null | undefined, type: 'text' | 'thinking'): string {
+  if (typeof content === 'string') return type === 'text' ? content : ''
+  const parts = (content ?? []).filter(part => part.type === type)
+  return parts.map(part => (type === 'text' ? part.text : textIn(part.thinking, 'text')) ?? '').join('')
 }

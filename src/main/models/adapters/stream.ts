@@ -1,21 +1,32 @@
 import { ExplainedError } from '../../errors/index.ts'
-import { explained } from './failures.ts'
+import { reasonIn } from '../../http/index.ts'
+import { explained, VendorFailure } from './failures.ts'
+import { thinkingApart } from './thinking.ts'
+import type { ChatRequest, EarlyEnd } from './types.ts'
+
+/** What a line adds to the answer, or to the thinking before it. */
+export interface Said {
+  readonly text?: string | null
+  readonly thinking?: string | null
+}
 
 /** How a vendor's stream is understood, one line after the other. */
 export interface Answer {
-  /** Takes a line in, and gives the text that it adds. */
-  readonly take: (line: string) => string | undefined
+  readonly take: (line: string) => Said | undefined
   /** "open": more has to come. "whole": more may come. "over": nothing will. */
   readonly state: () => 'open' | 'whole' | 'over'
-  /** Whether the vendor ended it because it had grown as long as it may. */
-  readonly isCutOff: () => boolean
+  /** Why the vendor ended it before its end, if it did. */
+  readonly earlyEnd: () => EarlyEnd | undefined
 }
 
 interface Asked {
+  /** The vendor's, with the model that is asked. */
   readonly name: string
+  readonly request: ChatRequest
+  /** How many tokens the answer may have. */
+  readonly limit: number
   readonly ask: (signal: AbortSignal) => Promise<Response>
   readonly answer: Answer
-  readonly onCutOff: () => void
   readonly signal?: AbortSignal
 }
 
@@ -26,8 +37,9 @@ const FAREWELL_MS = 100
 export const silenceLimit = () => Number(process.env.DUVEVOV_MODEL_SILENCE_MS) || 5 * 60_000
 
 /** Sends a request and yields the answer's text as it arrives. Only an answer that the vendor completed ends well. */
-export async function* streamAnswer({ name, ask, answer, onCutOff, signal }: Asked) {
+export async function* streamAnswer({ name, request, limit, ask, answer, signal }: Asked) {
   signal?.throwIfAborted()
+  const { think, take, end } = thinkingApart(request.onThinking)
   const call = new AbortController()
   let cancelled = false
   const cancel = () => {
@@ -35,17 +47,22 @@ export async function* streamAnswer({ name, ask, answer, onCutOff, signal }: Ask
     call.abort(signal?.reason)
   }
   signal?.addEventListener('abort', cancel)
-  const limit = silenceLimit()
+  const patience = silenceLimit()
   // Time that the reader takes for itself between two pieces is no silence of the vendor.
   let waiting = true
-  const silence = setTimeout(() => (waiting ? call.abort(silent(name, limit)) : silence.refresh()), limit)
+  const silence = setTimeout(
+    () => (waiting ? call.abort(silent(name, patience)) : silence.refresh()),
+    patience,
+  )
   try {
     const reader = (await ask(call.signal)).body?.getReader()
     const decoder = new TextDecoder()
     let rest = ''
+    let hasText = false
+    let hasNews = true
     while (reader && answer.state() !== 'over') {
       waiting = true
-      silence.refresh()
+      if (hasNews) silence.refresh()
       const { done, value } = await reader.read().catch(cause => {
         throw brokenOff(name, cause)
       })
@@ -56,20 +73,29 @@ export async function* streamAnswer({ name, ask, answer, onCutOff, signal }: Ask
       }
       const lines = (rest + decoder.decode(value, { stream: true })).split('\n')
       rest = lines.pop() ?? ''
+      hasNews = lines.length === 0 || lines.some(isNews)
       for (const line of lines) {
-        const text = answer.take(line)
+        const said = answer.take(line)
+        think(said?.thinking ?? '')
+        const text = take(said?.text ?? '')
         if (!text) continue
+        hasText = true
         yield text
         if (cancelled) throw signal?.reason
       }
     }
     if (answer.state() === 'open') throw brokenOff(name)
-    if (answer.isCutOff()) onCutOff()
+    const held = end()
+    if (held) yield held
+    const why = answer.earlyEnd()
+    if (why && !(hasText || held)) throw unanswered(name, why, limit)
+    if (why) request.onCutOff?.(limit, why)
     if (reader) await leave(reader, call)
   } catch (error) {
     if (call.signal.aborted) throw call.signal.reason
     throw explained(name, error)
   } finally {
+    end()
     clearTimeout(silence)
     signal?.removeEventListener('abort', cancel)
     call.abort()
@@ -87,11 +113,15 @@ function takeUnfinished(answer: Answer, line: string): void {
 
 /** The record of a server-sent event. An error that the vendor reports in its stream ends the call. */
 export function parseEvent<T>(name: string, data: string): T {
-  const event = parse<T & { readonly error?: { readonly message?: string } | string | null }>(name, data)
-  const { error } = event
-  if (!error) return event
-  const reason = typeof error === 'string' ? error : (error.message ?? JSON.stringify(error))
-  throw new ExplainedError(reason, `${name} could not finish its answer: ${reason}`)
+  const event = parse<T & { readonly error?: unknown }>(name, data)
+  if (event.error) throw unfinished(name, data)
+  return event
+}
+
+/** A vendor's report of a failure on the way, in whatever shape. */
+export function unfinished(name: string, report: string): ExplainedError {
+  const reason = reasonIn(report) || 'no reason given'
+  return new VendorFailure('other', reason, `${name} could not finish its answer: ${reason}.`)
 }
 
 function parse<T>(name: string, data: string): T {
@@ -102,6 +132,9 @@ function parse<T>(name: string, data: string): T {
     throw new ExplainedError(unreadable, unreadable, { cause })
   }
 }
+
+/** Some vendors send signs of life while they wait, which must not put off the limit for ever. */
+const isNews = (line: string) => line.trim() !== '' && !/^(:|event:)|"type": ?"ping"/.test(line)
 
 /** Reads on to the end of the body, so that the connection can serve the next call. The answer is complete already. */
 async function leave(reader: ReadableStreamDefaultReader, call: AbortController): Promise<void> {
@@ -120,6 +153,16 @@ const brokenOff = (name: string, cause?: unknown) =>
     `${name} broke off in the middle of its answer. Try again.`,
     { cause },
   )
+
+const UNANSWERED: Readonly<Record<EarlyEnd, (name: string, limit: number) => string>> = {
+  length: (name, limit) =>
+    `${name} used up its limit of ${limit} tokens before it wrote an answer. Allow it more, or choose another model.`,
+  refused: name => `${name} declined to answer this. Put it another way, or choose another model.`,
+  full: name => `This is too long for ${name}. Shorten it, or choose a model that holds more.`,
+}
+
+export const unanswered = (name: string, why: EarlyEnd, limit: number) =>
+  new VendorFailure(why === 'full' ? 'length' : 'other', UNANSWERED[why](name, limit))
 
 const silent = (name: string, ms: number) =>
   new ExplainedError(

@@ -16,6 +16,9 @@ export interface Usage {
   readonly outputTokens: number
 }
 
+/** Why an answer ended in the middle: it may not grow longer, the vendor declined to go on, or its context is full. */
+export type EarlyEnd = 'length' | 'refused' | 'full'
+
 export interface ChatRequest {
   readonly model: string
   /** Those of the role "system" are left out: `systemPrompt` takes their place. */
@@ -28,8 +31,10 @@ export interface ChatRequest {
   readonly onThinking?: (text: string, done: boolean) => void
   /** At most once a call. Without a report the usage is unknown, not zero. */
   readonly onUsage?: (usage: Usage) => void
-  /** After the last text of an answer that may not grow longer, and so ends in the middle: the tokens that it had. */
-  readonly onCutOff?: (limit: number) => void
+  /** After the last text of an answer that ends in the middle, with the tokens that it might have had. */
+  readonly onCutOff?: (limit: number, why: EarlyEnd) => void
+  /** The model that answers, if the vendor doesn't have the one that was asked for. */
+  readonly onOtherModel?: (model: string) => void
 }
 
 export interface ToolSelection {
@@ -43,7 +48,7 @@ export interface ProviderAdapter {
   readonly vendor: ProviderVendor
   readonly name: string
   readonly type: ProviderType
-  /** Never fails: without an answer it is the vendor's known models. */
+  /** Those that can chat. Never fails: without an answer it is the vendor's known models. */
   listModels(): Promise<ModelInfo[]>
   /** Never fails. */
   isAvailable(): Promise<boolean>
@@ -55,4 +60,6 @@ export interface ProviderAdapter {
   selectTool?(tools: readonly MCPTool[], instruction: string, model: string): Promise<ToolSelection | null>
   /** As `isAvailable`, and says what stood in the way. */
   probe(): Promise<ProviderTest>
+  /** Asks the vendor itself. False only if that one says so. */
+  hasModel(model: string): Promise<boolean>
 }

@@ -91,7 +91,7 @@ export function ProviderRow({
         </span>
       </div>
       <div className={styles.actions}>
-        {cloud && (
+        {(cloud || isCustom) && (
           <WorkButton
             regId={`settings.change-key.${id}`}
             surface="settings"
