@@ -4,7 +4,14 @@ import { db } from '../storage/index.ts'
 import { getAgentTrustStats } from '../trust/index.ts'
 import { AgentFileAccessError, canWriteGlobalMemory, checkAgentFileAccess } from './access.ts'
 import { pickAvatar, readAvatar } from './avatars.ts'
-import { appendToAgentFile, deleteAgentFile, listAgentFiles, readAgentFile, writeAgentFile } from './files.ts'
+import {
+  appendToAgentFile,
+  deleteAgentFile,
+  listAgentFiles,
+  normalizeLineEndings,
+  readAgentFile,
+  writeAgentFile,
+} from './files.ts'
 import { readGlobalMemory, writeGlobalMemory } from './globalMemory.ts'
 import { promoteToKnowledge } from './knowledge.ts'
 import { createAgent, deleteAgent, getAgent, listAgents, updateAgent, updateAgentStatus } from './store.ts'
@@ -91,7 +98,7 @@ function registerFiles(): void {
 
 /** The user's own editor: every file is theirs. */
 function registerUserFiles(): void {
-  handle('agentFile:adminRead', readAgentFile)
+  handle('agentFile:adminRead', (agentId, filename) => normalizeLineEndings(readAgentFile(agentId, filename)))
   handle('agentFile:adminWrite', (agentId, filename, content, baseline) =>
     writeAgentFile(agentId, filename, content, baseline),
   )

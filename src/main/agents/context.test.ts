@@ -8,8 +8,7 @@ const hire = () =>
   createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Ada', icon: '', color: '', systemPrompt: 'Be Ada.' }).id
 
 test('only what was written into the files goes into the prompt', () => {
-  const ada = hire()
-  const soul = readAgentFile(ada, 'Soul.md')
+  const soul = readAgentFile(hire(), 'Soul.md')
   const windows = soul.replaceAll('\n', '\r\n')
   const cases: [what: string, text: string, section: string | null][] = [
     ['the template', soul, null],
@@ -23,6 +22,7 @@ test('only what was written into the files goes into the prompt', () => {
     ['a heading of its own', '# Me\n\nKind.', '# Me\n\nKind.'],
   ]
   for (const [what, text, section] of cases) {
+    const ada = hire()
     writeAgentFile(ada, 'Soul.md', text)
     const prompt = section === null ? 'Be Ada.' : `Be Ada.\n\n## WHO YOU ARE\n${section}`
     const included = section === null ? [] : ['Soul.md']

@@ -62,6 +62,17 @@ test('hostile ids and file names reach nothing', () => {
   expect(markdown()).toEqual(before)
 })
 
+test('a file keeps its line ends, and the user’s editor sees none of them', async () => {
+  const path = join(agentFolderPath(ada), 'Windows.md')
+  writeFileSync(path, 'one\r\ntwo\r\n')
+  const text = await request('agentFile:adminRead', ada, 'Windows.md')
+  expect(text).toBe('one\ntwo\n')
+  await request('agentFile:adminWrite', ada, 'Windows.md', `${text}three\n`, text)
+  appendToAgentFile(ada, 'Windows.md', 'four')
+  expect(readFileSync(path, 'utf8')).toBe('one\r\ntwo\r\nthree\r\n\r\nfour\r\n')
+  rmSync(path)
+})
+
 test('a save never overwrites what changed on disk since the file was opened', async () => {
   const save = (text: string, baseline?: string | null) =>
     request('agentFile:adminWrite', ada, 'Plan.md', text, baseline)

@@ -31,8 +31,8 @@ export function writeAgentFile(
   expectedBaseline?: string | null,
 ): void {
   const path = agentFilePath(agentId, filename)
-  replaceFile(path, content, () => {
-    if (expectedBaseline === undefined || readText(path) === expectedBaseline) return
+  replaceFile(path, withLineEndsOf(path, content), () => {
+    if (expectedBaseline === undefined || isSameText(readText(path), expectedBaseline)) return
     throw new AgentFileChangedError(
       `"${filename}" changed on disk since it was opened — refusing to overwrite it.`,
     )
@@ -43,7 +43,7 @@ export function writeAgentFile(
 /** One blank line separates the entry from what comes before. */
 export function appendToAgentFile(agentId: string, filename: string, entry: string): void {
   const path = agentFilePath(agentId, filename)
-  appendFileSync(path, existsSync(path) ? `\n${entry}\n` : `${entry}\n`)
+  appendFileSync(path, withLineEndsOf(path, existsSync(path) ? `\n${entry}\n` : `${entry}\n`))
   markVaultDirty()
 }
 
@@ -62,6 +62,18 @@ export function deleteAgentFile(agentId: string, filename: string): void {
 export function listAgentFiles(agentId: string): string[] {
   const folder = agentFolderPath(agentId)
   return existsSync(folder) ? readdirSync(folder).filter(name => name.endsWith('.md')) : []
+}
+
+/** As text fields have it, whatever line ends the file has. */
+export const normalizeLineEndings = (text: string): string => text.replace(/\r\n?/g, '\n')
+
+const isSameText = (one: string | null, other: string | null) =>
+  (one && normalizeLineEndings(one)) === (other && normalizeLineEndings(other))
+
+/** A file from Windows keeps its kind, or other programs would see every line changed. */
+function withLineEndsOf(path: string, text: string): string {
+  const isFromWindows = /^[^\n]*\r\n/.test(readText(path) ?? '')
+  return isFromWindows ? normalizeLineEndings(text).replaceAll('\n', '\r\n') : text
 }
 
 const notFound = (filename: string) => new ExplainedError(`File not found: ${filename}`)

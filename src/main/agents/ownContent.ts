@@ -1,4 +1,4 @@
-import { readAgentFile } from './files.ts'
+import { normalizeLineEndings, readAgentFile } from './files.ts'
 import { scaffoldHeaderPrefix, scaffoldTemplateFor } from './templates.ts'
 
 /** What a file says beyond the template that it began with; empty when there is nothing, or no file. */
@@ -29,8 +29,6 @@ export function scaffoldPrefixLength(text: string, scaffold: string): number | n
   }
   return at
 }
-
-export const normalizeLineEndings = (text: string): string => text.replace(/\r\n?/g, '\n')
 
 function lineEndLength(text: string, at: number): number {
   if (text.startsWith('\r\n', at)) return 2

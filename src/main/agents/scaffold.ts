@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { createFile, makeFolder } from '../storage/index.ts'
 import { agentFilePath } from './folder.ts'
 import { GLOBAL_MEMORY_PATH } from './globalMemory.ts'
 import { FILE_TEMPLATES, GLOBAL_MEMORY_TEMPLATE, USER_FILE, userTemplate } from './templates.ts'
@@ -20,6 +21,6 @@ export function scaffoldChiefFiles(agentId: string, agentName: string): void {
 }
 
 function addFile(path: string, text: string): void {
-  mkdirSync(dirname(path), { recursive: true })
-  if (!existsSync(path)) writeFileSync(path, text, { flag: 'wx' })
+  makeFolder(dirname(path))
+  if (!existsSync(path)) createFile(path, text)
 }

@@ -1,5 +1,12 @@
 import { asText, ExplainedError, messageOf } from '../errors/index.ts'
-import { appLogPath, isDiskFull, logToDisk, storageFailure, WORKSPACE_DIR } from '../storage/index.ts'
+import {
+  appLogPath,
+  DEFAULT_ROOT,
+  isDiskFull,
+  logToDisk,
+  POINTER_FILE,
+  WORKSPACE_DIR,
+} from '../storage/index.ts'
 import { endWithMessage } from '../window/index.ts'
 
 /** A start that is refused; its message is written for the user. */
@@ -12,12 +19,15 @@ export function endStartUp(reason: unknown): void {
   endWithMessage('DuvevOV could not start', sentenceFor(reason))
 }
 
+const OTHER_WORKSPACE =
+  WORKSPACE_DIR === DEFAULT_ROOT ? '' : ` To use ${DEFAULT_ROOT} instead, delete ${POINTER_FILE} first.`
+
 function sentenceFor(reason: unknown): string {
-  const message = messageOf(reason)
-  if (reason instanceof StartRefused || reason === storageFailure()) return message
+  if (reason instanceof StartRefused) return reason.sentence
+  if (reason instanceof ExplainedError) return reason.sentence + OTHER_WORKSPACE
   const advice = isDiskFull(reason) ? 'Make room on the disk and start it again.' : 'Start it again.'
   return (
-    `DuvevOV could not get its workspace ${WORKSPACE_DIR} ready (${message}). ${advice} ` +
+    `DuvevOV could not get its workspace ${WORKSPACE_DIR} ready (${messageOf(reason)}). ${advice} ` +
     `If that does not help, the log says more: ${appLogPath()}`
   )
 }

@@ -1,7 +1,10 @@
 import './testing.ts'
 
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { db, flag, json, nullableFlag, table, value } from './index.ts'
+import { DB_PATH, db, flag, json, nullableFlag, openDatabase, table, value } from './index.ts'
 import type { SqlValue } from './sqlite.ts'
 
 test.each<[SqlValue, { i: unknown; r: unknown; t: unknown }]>([
@@ -46,6 +49,39 @@ test('a failed transaction leaves nothing, a failed part of one only takes its o
 test('a write that fails in its last moment is no success, although it has a row to show', () => {
   db.exec('CREATE TABLE links (id TEXT, "to" TEXT REFERENCES workspaces (id) DEFERRABLE INITIALLY DEFERRED)')
   expect(() => db.get("INSERT INTO links VALUES ('a', 'missing') RETURNING id")).toThrow('FOREIGN KEY')
+})
+
+test('a program that holds the database is named, and the application waits for it only once', () => {
+  const other = openDatabase(DB_PATH)
+  const write = () => db.run("REPLACE INTO app_prefs VALUES ('held', 'no')")
+  other.exec('BEGIN IMMEDIATE')
+  expect(write).toThrow('Another program holds')
+  const start = performance.now()
+  for (let count = 0; count < 20; count++)
+    expect(() => db.transaction(write)).toThrow('Another program holds')
+  expect(performance.now() - start).toBeLessThan(500)
+  other.exec('COMMIT')
+  expect(write()).toBe(1)
+  other.close()
+})
+
+test('what is wrong with a database is told with what helps', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'duvevov-'))
+  const path = join(folder, 'some.db')
+  const whole = openDatabase(path)
+  whole.exec('CREATE TABLE texts (text TEXT)')
+  whole.run('INSERT INTO texts VALUES (?)', ['x'.repeat(20_000)])
+  whole.close()
+
+  const readOnly = openDatabase(path, { readOnly: true })
+  expect(() => readOnly.exec('DELETE FROM texts')).toThrow('may not write to its database')
+  readOnly.close()
+
+  writeFileSync(path, readFileSync(path).fill(7, 4096))
+  const damaged = openDatabase(path)
+  expect(() => damaged.all('SELECT * FROM texts')).toThrow(/is damaged.*backup/)
+  damaged.close()
+  expect(() => openDatabase(folder)).toThrow('can’t reach its database')
 })
 
 interface Note {

@@ -1,8 +1,7 @@
-import { existsSync, mkdirSync } from 'node:fs'
 import { ExplainedError } from '../errors/index.ts'
+import { DatabaseFailure } from './databaseFailure.ts'
 import { isDiskFull } from './diskFull.ts'
-import { DEFAULT_ROOT, POINTER_FILE } from './pointer.ts'
-import { DB_PATH, REQUIRED_DIRS, WORKSPACE_DIR } from './root.ts'
+import { DB_PATH, makeFolder, REQUIRED_DIRS, WORKSPACE_DIR } from './root.ts'
 import { type Database, openDatabase } from './sqlite.ts'
 
 let failure: Error | null = null
@@ -17,7 +16,7 @@ export function storageFailure(): Error | null {
 
 function open(): Database {
   try {
-    for (const folder of REQUIRED_DIRS) createFolder(folder)
+    for (const folder of [WORKSPACE_DIR, ...REQUIRED_DIRS]) createFolder(folder)
     return openWorkspaceDatabase()
   } catch (error) {
     failure = error as Error
@@ -25,11 +24,10 @@ function open(): Database {
   }
 }
 
-/** For the user alone: what agents know of them isn't for the computer's other users. */
+/** What agents know of their user isn't for the computer's other users. */
 function createFolder(folder: string): void {
   try {
-    const created = mkdirSync(folder, { recursive: true, mode: 0o700 })
-    if (created) console.log(`[Storage] Created directory: ${folder}`)
+    if (makeFolder(folder)) console.log(`[Storage] Created directory: ${folder}`)
   } catch (error) {
     throw explained(`DuvevOV can't create the folder ${folder}`, error, 'Make sure that you may write there')
   }
@@ -44,24 +42,16 @@ function openWorkspaceDatabase(): Database {
     return opened
   } catch (error) {
     opened?.close()
-    // Its newest changes would be mixed into whatever database takes the place of this one.
-    const log = `${DB_PATH}-wal`
-    const replaced = existsSync(log) ? `in its place and delete ${log}` : 'in its place'
-    const advice = `Make sure that you may write to it, or put a copy from a backup ${replaced}`
+    const advice = 'Put a copy from a backup in its place'
     throw explained(`DuvevOV can't open its database ${DB_PATH}`, error, advice)
   }
 }
 
 function explained(what: string, cause: unknown, advice: string): Error {
+  if (cause instanceof DatabaseFailure) return cause
   const reason = cause instanceof Error ? cause.message : String(cause)
-  const elsewhere =
-    WORKSPACE_DIR === DEFAULT_ROOT ? '' : `, or delete ${POINTER_FILE} to use ${DEFAULT_ROOT} instead`
   const first = isDiskFull(cause) ? 'Make room on the disk' : advice
-  return new ExplainedError(
-    `${what} (${reason}). ${first}${elsewhere}, then start DuvevOV again.`,
-    undefined,
-    { cause },
-  )
+  return new ExplainedError(`${what} (${reason}). ${first}, then start DuvevOV again.`, undefined, { cause })
 }
 
 function unusable(error: Error): Database {

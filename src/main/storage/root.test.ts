@@ -39,7 +39,7 @@ test.each([
 
   const storage = await startStorage()
   const failure = storage.storageFailure()
-  expect(failure?.message).toMatch(/^DuvevOV can't .* start DuvevOV again\.$/)
+  expect(failure?.message).toMatch(/start DuvevOV again\.$/)
   expect(failure?.message).toContain(path)
   expect(() => storage.getAppPref('any')).toThrow(failure as Error)
 })

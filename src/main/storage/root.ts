@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATABASE, DEFAULT_ROOT, normalizeWorkspaceRoot, readPointer } from './pointer.ts'
 
@@ -28,6 +28,16 @@ export const REQUIRED_DIRS: readonly string[] = WORKSPACE_TREE.map(folder => joi
 
 /** The chief agent's name, whatever its records hold. */
 export const CHIEF_NAME = 'Kaelo'
+
+/**
+ * Makes a folder for the user alone, unless it is there; answers whether it wasn't. Not the folders that it lies in:
+ * nothing may take the place of a drive that is gone, and in some folders of the system that would never end.
+ */
+export function makeFolder(path: string): boolean {
+  if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return false
+  mkdirSync(path, { mode: 0o700 })
+  return true
+}
 
 /** The database of the workspace under any root, whether it exists or not. */
 export function databaseUnder(root: string): string {

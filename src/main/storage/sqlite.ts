@@ -1,4 +1,5 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
+import { DatabaseFailure, databaseFailure } from './databaseFailure.ts'
 
 export type SqlValue = string | number | boolean | null | Uint8Array
 
@@ -15,7 +16,8 @@ export interface Database {
   close(): void
 }
 
-const BUSY_TIMEOUT_MS = 5000
+/** For how long a statement waits for another program, and the whole application with it. */
+const PATIENCE_MS = 1000
 const KEPT_STATEMENTS = 300
 
 interface Prepared {
@@ -25,16 +27,35 @@ interface Prepared {
 }
 
 export function openDatabase(path: string, { readOnly = false } = {}): Database {
-  const connection = new DatabaseSync(path, { readOnly, timeout: BUSY_TIMEOUT_MS })
   const prepared = new Map<string, Prepared>()
+  let hasWaited = false
+  const connection = explained(() => new DatabaseSync(path, { readOnly, timeout: PATIENCE_MS }))
 
-  const exec = (sql: string) => explained(() => connection.exec(sql))
+  /** Once a program has been waited for in vain, nothing waits until a write succeeds again. */
+  function explained<T>(work: () => T, isWriting = false): T {
+    try {
+      const result = work()
+      if (hasWaited && isWriting) wait(PATIENCE_MS)
+      return result
+    } catch (error) {
+      const failure = databaseFailure(error as Error, path)
+      if (failure instanceof DatabaseFailure && failure.isHeld) wait(0)
+      throw failure
+    }
+  }
+
+  function wait(ms: number): void {
+    hasWaited = ms === 0
+    connection.exec(`PRAGMA busy_timeout = ${ms}`)
+  }
+
+  const exec = (sql: string) => explained(() => connection.exec(sql), true)
 
   function prepare(sql: string): Prepared {
     const known = prepared.get(sql)
     if (known) return known
     const fresh = {
-      statement: connection.prepare(sql),
+      statement: explained(() => connection.prepare(sql)),
       placeholders: countPlaceholders(sql),
       isWriting: /\bRETURNING\b/i.test(sql),
     }
@@ -57,17 +78,20 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
   return {
     run(sql, values = []) {
       const { statement, bound } = bind(sql, values)
-      return Number(explained(() => statement.run(...bound)).changes)
+      return Number(explained(() => statement.run(...bound), true).changes)
     },
     get<Row>(sql: string, values: readonly SqlValue[] = []) {
       const { statement, isWriting, bound } = bind(sql, values)
       // A write is complete after its last row only: the driver's `get` would hide that it failed in the end.
-      const row = explained(() => (isWriting ? statement.all(...bound)[0] : statement.get(...bound)))
+      const row = explained(
+        () => (isWriting ? statement.all(...bound)[0] : statement.get(...bound)),
+        isWriting,
+      )
       return row ? (withNumbers(row) as Row) : null
     },
     all<Row>(sql: string, values: readonly SqlValue[] = []) {
-      const { statement, bound } = bind(sql, values)
-      return explained(() => statement.all(...bound)).map(withNumbers) as Row[]
+      const { statement, isWriting, bound } = bind(sql, values)
+      return explained(() => statement.all(...bound), isWriting).map(withNumbers) as Row[]
     },
     exec,
     transaction<T>(work: () => T extends PromiseLike<unknown> ? never : T): T {
@@ -87,20 +111,6 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
       }
     },
     close: () => connection.close(),
-  }
-}
-
-/** No room in the database or its log (SQLITE_FULL), or for the file that goes with the log (SQLITE_IOERR_SHMSIZE). */
-const FULL: readonly unknown[] = [13, 4874]
-
-/** The driver gives all errors one code. That the disk is full is said as the system says it. */
-function explained<T>(work: () => T): T {
-  try {
-    return work()
-  } catch (error) {
-    if (FULL.includes((error as { errcode?: number }).errcode))
-      Object.assign(error as Error, { code: 'ENOSPC' })
-    throw error
   }
 }
 

@@ -1,3 +1,4 @@
+import { DatabaseFailure } from './databaseFailure.ts'
 import { isDiskFull } from './diskFull.ts'
 
 const RETRY_MS = 5000
@@ -7,8 +8,9 @@ const waiting = new Map<string, () => void>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /**
- * Writes at once or, while the disk is full, as soon as there is room: for what can't be had again. It takes the place
- * of an earlier write of the same name that still waits. Answers whether it is written.
+ * Writes at once or, while the disk is full or another program holds the database, as soon as that is over: for what
+ * can't be had again. It takes the place of an earlier write of the same name that still waits. Answers whether it is
+ * written.
  */
 export function writeWhenRoom(name: string, write: () => void): boolean {
   const hasWaited = waiting.delete(name)
@@ -16,13 +18,15 @@ export function writeWhenRoom(name: string, write: () => void): boolean {
     write()
     return true
   } catch (error) {
-    if (!isDiskFull(error)) throw error
-    if (!hasWaited) console.warn(`[Storage] The disk is full, so this waits: ${name}`)
+    if (!isPassing(error)) throw error
+    if (!hasWaited) console.warn(`[Storage] This waits until it can be written: ${name}.`, error)
     waiting.set(name, write)
     timer ??= setTimeout(writeWaiting, RETRY_MS).unref()
     return false
   }
 }
+
+const isPassing = (error: unknown) => isDiskFull(error) || (error instanceof DatabaseFailure && error.isHeld)
 
 /** Tries all of it again now. */
 export function writeWaiting(): void {

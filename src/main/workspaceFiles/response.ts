@@ -1,38 +1,40 @@
 export interface TavikFileResponse {
   readonly status: 200 | 206
   readonly headers: Readonly<Record<string, string>>
-  readonly body: Buffer
+  /** The first byte of the body and the one after its last. */
+  readonly start: number
+  readonly end: number
 }
 
-/** The answer to a request for a whole file or, as players ask when they seek, for one range of it. */
+/** The answer to a request for a whole file of this size or, as players ask when they seek, for one range of it. */
 export function buildTavikFileResponse(
-  content: Buffer,
+  total: number,
   mimeType: string,
   rangeHeader: string | null,
 ): TavikFileResponse {
-  const total = content.length
   const range = /bytes=(\d*)-(\d*)/.exec(rangeHeader ?? '')
-  if (!range) return answer(200, content, mimeType)
+  if (!range) return answer(200, 0, total, mimeType)
 
   const [, first = '', last = ''] = range
   const isSuffix = first === '' && last !== ''
   const start = isSuffix ? Math.max(0, total - Number(last)) : Number(first)
-  const end = isSuffix || last === '' ? total - 1 : Math.min(Number(last), total - 1)
-  const part = start > end ? content.subarray(0, 0) : content.subarray(start, end + 1)
-  return answer(206, part, mimeType, { 'Content-Range': `bytes ${start}-${end}/${total}` })
+  const lastByte = isSuffix || last === '' ? total - 1 : Math.min(Number(last), total - 1)
+  const end = Math.max(start, lastByte + 1)
+  return answer(206, start, end, mimeType, { 'Content-Range': `bytes ${start}-${lastByte}/${total}` })
 }
 
 function answer(
   status: 200 | 206,
-  body: Buffer,
+  start: number,
+  end: number,
   mimeType: string,
   more: Record<string, string> = {},
 ): TavikFileResponse {
   const headers = {
     'Content-Type': mimeType,
     ...more,
-    'Content-Length': String(body.length),
+    'Content-Length': String(end - start),
     'Accept-Ranges': 'bytes',
   }
-  return { status, headers, body }
+  return { status, headers, start, end }
 }

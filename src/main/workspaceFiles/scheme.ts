@@ -1,5 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { extname, sep } from 'node:path'
+import { Readable } from 'node:stream'
 import { protocol } from 'electron'
 import { WORKSPACE_DIR } from '../storage/index.ts'
 import { mimeTypeForExtension } from './mimeTypes.ts'
@@ -14,7 +16,7 @@ export function serveTavikFiles(): void {
 /** Paths follow the file system that the process really runs on, whatever system it presents itself as. */
 const PATH_STYLE = sep === '\\' ? 'win32' : 'posix'
 
-function answerFile(url: string, range: string | null): Response {
+async function answerFile(url: string, range: string | null): Promise<Response> {
   let path: string
   try {
     path = resolveTavikFileRequestPath(url, PATH_STYLE)
@@ -25,11 +27,15 @@ function answerFile(url: string, range: string | null): Response {
   console.log(`[tavik-file] url: ${url} → ${path}`)
   const file = pathUnderRoot(WORKSPACE_DIR, path)
   if (!file) return new Response('Forbidden', { status: 403 })
-  if (!existsSync(file)) return new Response('Not found', { status: 404 })
-  const { status, headers, body } = buildTavikFileResponse(
-    readFileSync(file),
-    mimeTypeForExtension(extname(file)),
-    range,
-  )
-  return new Response(new Uint8Array(body), { status, headers })
+  const found = await stat(file).catch(() => null)
+  if (!found) return new Response('Not found', { status: 404 })
+  const mimeType = mimeTypeForExtension(extname(file))
+  const { status, headers, start, end } = buildTavikFileResponse(found.size, mimeType, range)
+  return new Response(read(file, start, end), { status, headers })
+}
+
+/** Piece by piece, as fast as it is taken: a recording can be larger than the memory. */
+function read(file: string, start: number, end: number): ReadableStream<Uint8Array<ArrayBuffer>> | null {
+  if (start === end) return null
+  return Readable.toWeb(createReadStream(file, { start, end: end - 1 })) as ReadableStream
 }

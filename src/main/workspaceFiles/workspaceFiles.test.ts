@@ -4,8 +4,6 @@ import { pathUnderRoot, resolveTavikFileRequestPath } from './path.ts'
 import { buildTavikFileResponse } from './response.ts'
 
 describe('the range that a player asks for', () => {
-  const content = Buffer.from(Array.from({ length: 1000 }, (_, index) => index % 251))
-
   it.each([
     ['bytes=0-', 206, 'bytes 0-999/1000', 1000],
     ['bytes=-100', 206, 'bytes 900-999/1000', 100],
@@ -17,11 +15,11 @@ describe('the range that a player asks for', () => {
     ['items=0-10', 200, undefined, 1000],
     [null, 200, undefined, 1000],
   ])('%s', (range, status, contentRange, length) => {
-    const answer = buildTavikFileResponse(content, 'audio/mpeg', range)
+    const answer = buildTavikFileResponse(1000, 'audio/mpeg', range)
     const start = Number(contentRange?.match(/\d+/)?.[0] ?? 0)
     expect([answer.status, answer.headers['Content-Range']]).toEqual([status, contentRange])
     expect(answer.headers['Content-Length']).toBe(String(length))
-    expect(answer.body.equals(content.subarray(start, start + length))).toBe(true)
+    expect([answer.start, answer.end]).toEqual([start, start + length])
   })
 })
 

@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readdirSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, realpathSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { OkResult, WorkspaceRegistryEntry } from '../../contract/index.ts'
 import {
   databaseUnder,
   isPlainName,
+  makeFolder,
   normalizeWorkspaceRoot,
   WORKSPACE_DIR,
   WORKSPACE_TREE,
@@ -31,10 +32,19 @@ export function createWorkspace(parentDir: string, name: string): Registered {
   if (existsSync(root) && !isEmptyFolder(root)) {
     return refused(`Directory already exists and is not empty: ${root}`)
   }
-  for (const path of WORKSPACE_TREE) mkdirSync(join(root, path), { recursive: true, mode: 0o700 })
-  const entry = registerWorkspace(folder, root)
-  console.log(`[Workspace] created tree at ${root}`)
-  return { ok: true, entry }
+  const made: string[] = []
+  try {
+    for (const path of [root, ...WORKSPACE_TREE.map(inside => join(root, inside))]) {
+      if (makeFolder(path)) made.push(path)
+    }
+    const entry = registerWorkspace(folder, root)
+    console.log(`[Workspace] created tree at ${root}`)
+    return { ok: true, entry }
+  } catch (error) {
+    // Left behind, they would be in the way of the next try.
+    for (const path of made.reverse()) rmdirSync(path)
+    throw error
+  }
 }
 
 export function adoptWorkspace(path: string, name?: string): Registered {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync, renameSync } from 'node:fs'
+import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { WorkspaceRegistryEntry } from '../../contract/index.ts'
@@ -8,9 +8,10 @@ import { normalizeWorkspaceRoot, replaceFile } from '../storage/index.ts'
 /** Lists the workspaces of this computer's user. */
 export const REGISTRY_FILE = join(homedir(), '.duvevov-workspaces.json')
 
+/** A damaged entry hides no other. */
 export function loadRegistry(): WorkspaceRegistryEntry[] {
   try {
-    return readEntries()
+    return readEntries().filter(isEntry)
   } catch (error) {
     const reason = (error as Error).message
     console.error(`[Workspace] registry unreadable (${reason}) — treating as empty, file left untouched`)
@@ -64,24 +65,30 @@ export function removeFromRegistry(id: string): boolean {
   return true
 }
 
-function readEntries(): WorkspaceRegistryEntry[] {
+function readEntries(): unknown[] {
   if (!existsSync(REGISTRY_FILE)) return []
   const { workspaces } = JSON.parse(readFileSync(REGISTRY_FILE, 'utf8'))
-  if (!Array.isArray(workspaces) || !workspaces.every(isEntry)) throw new Error('no list of workspaces')
+  if (!Array.isArray(workspaces)) throw new Error('no list of workspaces')
   return workspaces
 }
 
-function isEntry(value: Partial<WorkspaceRegistryEntry> | null): value is WorkspaceRegistryEntry {
-  return [value?.id, value?.name, value?.root].every(field => typeof field === 'string')
+function isEntry(value: unknown): value is WorkspaceRegistryEntry {
+  const { id, name, root } = (value ?? {}) as Partial<WorkspaceRegistryEntry>
+  return [id, name, root].every(field => typeof field === 'string')
 }
 
-/** What can't be read may still be mended by hand, so it isn't written over. */
+/** What can't be read may still be mended by hand, so a copy of it stays. */
 function keepUnreadable(): void {
+  if (isReadable()) return
+  const kept = `${REGISTRY_FILE}.unreadable-${Date.now()}`
+  copyFileSync(REGISTRY_FILE, kept)
+  console.warn(`[Workspace] unreadable registry kept as ${kept}`)
+}
+
+function isReadable(): boolean {
   try {
-    readEntries()
+    return readEntries().every(isEntry)
   } catch {
-    const kept = `${REGISTRY_FILE}.unreadable-${Date.now()}`
-    renameSync(REGISTRY_FILE, kept)
-    console.warn(`[Workspace] unreadable registry kept as ${kept}`)
+    return false
   }
 }

@@ -49,19 +49,22 @@ test('the first start registers the workspace; a pointer to its inner folder is 
   expect(loadRegistry().map(({ name }) => name)).toEqual(['Default', 'acme'])
 })
 
-test.each(['{"workspaces": [{"id": "1"', '{"workspaces": [null]}', '{}'])(
-  'a registry of %s is kept beside the new one',
-  content => {
-    write('.duvevov-workspaces.json', content)
-    expect(loadRegistry()).toEqual([])
-    expect(readFileSync(REGISTRY_FILE, 'utf8')).toBe(content)
+const known = { id: '1', name: 'Known', root: '/known' }
 
-    ensureCurrentRegistered()
-    expect(loadRegistry()).toHaveLength(1)
-    const kept = readdirSync(homedir()).filter(name => name.includes('.unreadable-'))
-    expect(kept.map(name => readFileSync(inHome(name), 'utf8'))).toEqual([content])
-  },
-)
+test.each([
+  ['{"workspaces": [{"id": "1"', []],
+  ['{}', []],
+  [JSON.stringify({ workspaces: [null, 'x', known, { id: '2' }] }), [known]],
+])('of a registry of %s, what can be read stays, and a copy of the rest', (content, entries) => {
+  write('.duvevov-workspaces.json', content)
+  expect(loadRegistry()).toEqual(entries)
+  expect(readFileSync(REGISTRY_FILE, 'utf8')).toBe(content)
+
+  ensureCurrentRegistered()
+  expect(loadRegistry()).toHaveLength(entries.length + 1)
+  const kept = readdirSync(homedir()).filter(name => name.includes('.unreadable-'))
+  expect(kept.map(name => readFileSync(inHome(name), 'utf8'))).toEqual([content])
+})
 
 test('a new workspace has its folders and is known; its name is a plain one', async () => {
   mkdirSync(inHome('work/Acme'), { recursive: true })
@@ -87,6 +90,20 @@ test('a new workspace has its folders and is known; its name is a plain one', as
   }
   expect(readdirSync(homedir(), { recursive: true })).toEqual(before)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'one that can’t be made leaves nothing, and can be tried again',
+  async () => {
+    await expect(request('wsreg:create', '/proc', 'Acme')).rejects.toThrow()
+
+    mkdirSync(inHome('work/Acme'), { recursive: true })
+    mkdirSync(REGISTRY_FILE)
+    await expect(request('wsreg:create', inHome('work'), 'Acme')).rejects.toThrow()
+    expect(readdirSync(inHome('work/Acme'))).toEqual([])
+    rmSync(REGISTRY_FILE, { recursive: true })
+    expect(await request('wsreg:create', inHome('work'), 'Acme')).toMatchObject({ ok: true })
+  },
+)
 
 test('only a workspace can be adopted, and it keeps the name that it has', async () => {
   write('old/workspace/duvevov.db')
