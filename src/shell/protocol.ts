@@ -2,8 +2,8 @@ import type { Protocol } from 'electron'
 import { mainOrigin } from './pages.ts'
 import { type Answer, answerRequests, type PageRequest, stopAnswering } from './requests.ts'
 
-/** The most of a file that one answer carries. A player asks for the rest when it gets there. */
-const mostAtOnce = 8 * 2 ** 20
+/** The most of a file that one answer carries: everything else waits behind it. A player asks for the rest later. */
+const mostAtOnce = 2 ** 20
 
 const handled = new Set<string>()
 const standard = new Set<string>()
