@@ -1,3 +1,5 @@
+import { basename } from 'node:path'
+
 /** A database that can't do its work, in a sentence for the user that says what helps. */
 export class DatabaseFailure extends Error {
   /** By another program, which lets go of it sooner or later. */
@@ -8,6 +10,8 @@ export class DatabaseFailure extends Error {
     this.isHeld = isHeld
   }
 }
+
+const logged = new Set<string>()
 
 const HELD = 5
 
@@ -24,7 +28,11 @@ export function databaseFailure(error: Error & { errcode?: number }, path: strin
   // The higher bits only tell where it happened.
   const reason = errcode & 0xff
   const sentence = sentenceFor(reason, path)
-  return sentence ? new DatabaseFailure(sentence, reason === HELD, error) : error
+  if (!sentence) return error
+  // Once is enough: lists are read again and again.
+  if (!logged.has(sentence)) console.error('[Storage]', sentence, error)
+  logged.add(sentence)
+  return new DatabaseFailure(sentence, reason === HELD, error)
 }
 
 function sentenceFor(reason: number, path: string): string | undefined {
@@ -40,6 +48,6 @@ function sentenceFor(reason: number, path: string): string | undefined {
     case 11: // SQLITE_CORRUPT
     case 26: // SQLITE_NOTADB
       // The newest changes of the damaged one, which lie beside it, would be mixed into the copy.
-      return `DuvevOV’s database ${path} is damaged. Quit DuvevOV if it runs, put a copy from a backup in the place of this file and delete ${path}-wal if it is there, then start DuvevOV again.`
+      return `DuvevOV’s database ${path} is damaged. With DuvevOV closed, put a copy from a backup in its place and delete ${basename(path)}-wal beside it if it is there. Then start DuvevOV again.`
   }
 }

@@ -1,5 +1,5 @@
-import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createFile } from '../../storage/index.ts'
 
 /** Leaves room for a number and an extension in what file systems allow. */
 const LONGEST_NAME = 200
@@ -10,7 +10,7 @@ export function writeNewFile(folder: string, name: string, extension: string, te
   for (let copy = 1; ; copy++) {
     const path = join(folder, `${stem}${copy > 1 ? `-${copy}` : ''}${extension}`)
     try {
-      writeFileSync(path, text, { flag: 'wx' })
+      createFile(path, text)
       return path
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
