@@ -39,7 +39,7 @@ export function recordUsage(taskId: string, { inputTokens, outputTokens }: Usage
 }
 
 export const NOT_STORED =
-  'The disk is full. Make room on it before you quit DuvevOV, and the result of this task is stored.'
+  'This result isn’t stored yet: the disk is full, or another program holds the database. See to that before you quit DuvevOV, and it is stored.'
 
 export function recordResult(work: Work, result: string, cutOffAt?: number): void {
   const completedAt = now()

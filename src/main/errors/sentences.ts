@@ -4,6 +4,9 @@ const DISK_FULL = 'The disk is full. Make room on it and try again.'
 const NO_ACCESS =
   'DuvevOV has no access to this file or folder. Change its permissions or choose another one.'
 
+const NO_FILE =
+  'DuvevOV can’t reach this file or folder. Make sure that it is there and its drive connected, then try again.'
+
 /** The system's refusals that its user can do something about, by their codes. */
 const REFUSALS: Readonly<Record<string, string>> = {
   ENOSPC: DISK_FULL,
@@ -11,6 +14,9 @@ const REFUSALS: Readonly<Record<string, string>> = {
   EACCES: NO_ACCESS,
   EPERM: NO_ACCESS,
   EROFS: NO_ACCESS,
+  EIO: NO_FILE,
+  ENODEV: NO_FILE,
+  ENOENT: NO_FILE,
 }
 
 /**
@@ -30,7 +36,9 @@ export class ExplainedError extends Error {
 export function forUser(error: unknown, where: string): string {
   console.error(`[Failed] ${where}:`, error)
   if (error instanceof ExplainedError) return error.sentence
-  const refusal = REFUSALS[String((error as NodeJS.ErrnoException | undefined)?.code)]
+  const { code, syscall } = (error ?? {}) as NodeJS.ErrnoException
+  // What is missing is a program then.
+  const refusal = syscall?.startsWith('spawn') ? undefined : REFUSALS[String(code)]
   return refusal ?? `DuvevOV could not do this (${inWords(where)}). The application log says why.`
 }
 

@@ -1,5 +1,5 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
-import { DatabaseFailure, databaseFailure } from './databaseFailure.ts'
+import { DatabaseFailure, databaseError } from './databaseFailure.ts'
 
 export type SqlValue = string | number | boolean | null | Uint8Array
 
@@ -29,6 +29,7 @@ interface Prepared {
 export function openDatabase(path: string, { readOnly = false } = {}): Database {
   const prepared = new Map<string, Prepared>()
   let hasWaited = false
+  let lost: Error | undefined
   const connection = explained(() => new DatabaseSync(path, { readOnly, timeout: PATIENCE_MS }))
 
   /** Once a program has been waited for in vain, nothing waits until a write succeeds again. */
@@ -38,9 +39,12 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
       if (hasWaited && isWriting) wait(PATIENCE_MS)
       return result
     } catch (error) {
-      const failure = databaseFailure(error as Error, path)
-      if (failure instanceof DatabaseFailure && failure.isHeld) wait(0)
-      throw failure
+      const failure = databaseError(error as Error, path)
+      if (!(failure instanceof DatabaseFailure)) throw failure
+      if (failure.fault === 'held') wait(0)
+      if (failure.fault === 'lost') lost = failure
+      // What is left of a lost one looks damaged.
+      throw failure.fault === 'damaged' && lost ? lost : failure
     }
   }
 

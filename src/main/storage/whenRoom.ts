@@ -26,7 +26,8 @@ export function writeWhenRoom(name: string, write: () => void): boolean {
   }
 }
 
-const isPassing = (error: unknown) => isDiskFull(error) || (error instanceof DatabaseFailure && error.isHeld)
+const isPassing = (error: unknown) =>
+  isDiskFull(error) || (error instanceof DatabaseFailure && error.fault === 'held')
 
 /** Tries all of it again now. */
 export function writeWaiting(): void {
