@@ -39,7 +39,7 @@ export function recordUsage(taskId: string, { inputTokens, outputTokens }: Usage
 }
 
 export const NOT_STORED =
-  'This result isn’t stored yet: the disk is full, or another program holds the database. See to that before you quit DuvevOV, and it is stored.'
+  'The disk is full, or another program holds the database. See to that before you quit DuvevOV, and the result of this task is stored.'
 
 export function recordResult(work: Work, result: string, cutOffAt?: number): void {
   const completedAt = now()
