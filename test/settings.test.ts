@@ -35,21 +35,33 @@ story('providers are connected, tested and put in order in the settings', async 
   const [openai, ollama, custom] = (await listProviders(main)).map(({ id }) => id)
   await main.page.getByText(/OpenAI refused the key/).waitFor()
   await main.page.getByText(/Custom Provider can't be reached/).waitFor()
-  await main.click(`settings.change-key.${custom}`)
+  await main.click(`settings.edit-provider.${custom}`)
   await main.type(`settings.new-address.${custom}`, vendors.custom.baseUrl)
   await main.page.keyboard.press('Enter')
   await main.page.getByText(/can't be reached/).waitFor({ state: 'detached' })
   await main.page.getByText('ONLINE').first().waitFor()
   expect(vendors.custom.asked.at(-1)?.headers.authorization).toBe('Bearer sk-own')
 
+  // Escape closes the form alone, and what was entered is still there.
+  await main.click('settings.add-provider-2')
+  await main.type('settings.default-model', 'gpt-4oo')
+  await main.type('settings.api-key', 'sk-right')
+  await main.page.keyboard.press('Enter')
+  await main.page.getByText('OpenAI has no model named gpt-4oo').waitFor()
+  await main.page.keyboard.press('Escape')
+  await main.click('settings.add-provider-2')
+  expect(await main.read('settings.default-model')).toBe('gpt-4oo')
+  await main.click('settings.cancel-4')
+
   // The sentence outlives a look at another tab, and ends with the right key.
   await main.click('settings.sound')
   await main.click('settings.providers')
-  await main.click(`settings.change-key.${openai}`)
+  await main.click(`settings.edit-provider.${openai}`)
   await main.type(`settings.new-key.${openai}`, 'sk-right')
-  await main.click(`settings.save-key.${openai}`)
-  await main.page.getByText('ONLINE').first().waitFor()
-  expect(await main.page.getByText(/refused the key/).count()).toBe(0)
+  await main.type(`settings.new-model.${openai}`, 'gpt-6-luna')
+  await main.click(`settings.save-edit.${openai}`)
+  await main.page.getByText(/refused the key/).waitFor({ state: 'detached' })
+  await main.page.getByText('openai · gpt-6-luna').waitFor()
 
   await main.control(`settings.on-test.${custom}`).dragTo(main.control(`settings.on-test.${openai}`))
   const dragged = ['Custom Provider', 'OpenAI', 'Ollama (local)']

@@ -33,6 +33,9 @@ export interface ProviderConfig {
   readonly updatedAt: string
 }
 
+/** The host in the address of a server on this computer. One of the user's own is local then, and needs no key. */
+export const THIS_COMPUTER = /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/
+
 /** A provider that agents may still have on their lists. */
 export type RemovedProvider = Pick<ProviderConfig, 'id' | 'name'>
 

@@ -1,4 +1,5 @@
 import type { ProviderType, ProviderVendor } from '../../contract/index.ts'
+import { THIS_COMPUTER } from '../../contract/providers.ts'
 
 export const PROVIDER_DISPLAY_NAMES: Readonly<Record<ProviderVendor, string>> = {
   anthropic: 'Anthropic',
@@ -22,12 +23,9 @@ export const LOCAL_VENDORS: readonly ProviderVendor[] = ['ollama', 'lmstudio']
 
 export const ANTHROPIC_VENDORS: readonly ProviderVendor[] = ['anthropic']
 
-/** A server of the user's own is local if it runs on this computer: it needs no key, and costs nothing. */
+/** A server of the user's own is local if it runs on this computer. */
 export function providerType(vendor: ProviderVendor, baseUrl?: string | null): ProviderType {
   if (LOCAL_VENDORS.includes(vendor)) return 'local'
-  const isHere = vendor === 'custom' && baseUrl && URL.canParse(baseUrl) && isThisComputer(new URL(baseUrl))
-  return isHere ? 'local' : 'cloud'
+  const isHere = vendor === 'custom' && baseUrl && URL.canParse(baseUrl)
+  return isHere && THIS_COMPUTER.test(new URL(baseUrl).hostname) ? 'local' : 'cloud'
 }
-
-const isThisComputer = ({ hostname }: URL) =>
-  /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/.test(hostname)

@@ -4,7 +4,10 @@ import type { WebSearchOutcome } from './webSearch.ts'
 /** For how long nothing may arrive. */
 const SEARCH_TIMEOUT_MS = 10_000
 
-/** Sends one request and gives what `parse` makes of the answer. Whatever fails is an outcome. */
+/**
+ * Sends one request and gives what `parse` makes of the answer. Whatever fails is an outcome. It follows no redirect:
+ * the key, in a header of the vendor's own, would go along to the other host.
+ */
 export async function httpsJson(
   url: string,
   outgoing: Outgoing,
@@ -15,7 +18,7 @@ export async function httpsJson(
   let status: number
   const chunks: Uint8Array[] = []
   try {
-    const answer = await send(url, { ...outgoing, signal: stalled.signal })
+    const answer = await send(url, { ...outgoing, redirect: 'manual', signal: stalled.signal })
     status = answer.status
     for await (const chunk of answer.body ?? []) {
       timer.refresh()

@@ -21,7 +21,8 @@ async function serve(incoming: IncomingMessage, response: ServerResponse): Promi
     ? headers['x-subscription-token'] === KEYS.brave
     : headers.authorization === `Bearer ${KEYS.tavily}`
   const body = isBrave ? { type: 'search', web: { results: found } } : { results: found }
-  response.writeHead(isBrave || isTavily ? (known ? 200 : 401) : 404).end(JSON.stringify(body))
+  const refused = isBrave ? 422 : 401
+  response.writeHead(isBrave || isTavily ? (known ? 200 : refused) : 404).end(JSON.stringify(body))
 }
 
 const server = createServer((incoming, response) => void serve(incoming, response))
@@ -103,10 +104,17 @@ test.each([
   ['a fault there', () => fails(json(500, '{}')), 'x', /^Brave Search HTTP 500$/],
   ['another answer', () => fails(json(200, '<html>')), 'x', /^search provider returned unparseable JSON$/],
   ['a break', () => fails(response => response.write('{', () => response.destroy())), 'x', /broke off/],
-  ['no connection', () => fails(response => response.destroy()), 'x', /can't be reached/],
+  ['no connection', () => fails(response => response.destroy()), 'x', /^Brave Search can't be reached/],
 ])('a search that fails says why: %s', async (_name, prepare, query, error) => {
   prepare()
   expect(await webSearch(query)).toEqual({ success: false, error: expect.stringMatching(error) })
+})
+
+test('the key goes to no other host', async () => {
+  const elsewhere = `http://localhost:${new URL(url).port}/elsewhere`
+  fails(response => response.writeHead(302, { location: elsewhere }).end())
+  expect(await webSearch('x')).toEqual({ success: false, error: 'Brave Search HTTP 302' })
+  expect(asked).toHaveLength(1)
 })
 
 function fails(how: (response: ServerResponse) => void): void {

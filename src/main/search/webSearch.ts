@@ -20,6 +20,8 @@ export type WebSearchOutcome = SuccessResult<{ readonly results: readonly WebSea
 
 const DEFAULT_COUNT = 5
 const MAX_RESULTS = 8
+/** One vendor answers 422. */
+const REFUSED_KEY = [401, 403, 422]
 const SETTINGS = '(Settings → Connections → Web Search)'
 
 /** Asks the search provider that the user selected. A failure is an outcome, too. */
@@ -43,8 +45,8 @@ export function searchWith(
   count: number,
 ): Promise<WebSearchOutcome> {
   const { url, ...outgoing } = request(key, query, count)
-  return httpsJson(url, outgoing, (body, status) => {
-    if (status === 401 || status === 403) {
+  return httpsJson(url, { ...outgoing, service: label }, (body, status) => {
+    if (REFUSED_KEY.includes(status)) {
       return failed(
         `${label} HTTP ${status} — the API key was rejected; check it in Settings → Connections → Web Search`,
       )

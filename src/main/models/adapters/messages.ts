@@ -1,8 +1,9 @@
 import { VendorFailure } from './failures.ts'
 import type { ChatMessage, ChatRequest } from './types.ts'
 
+/** Without blank messages, which some vendors refuse. */
 export const conversation = ({ messages }: ChatRequest) =>
-  messages.flatMap(({ role, content }) => (role === 'system' ? [] : [{ role, content }]))
+  messages.flatMap(({ role, content }) => (role === 'system' || !content.trim() ? [] : [{ role, content }]))
 
 /** For vendors that take the system prompt as the first message. */
 export function withSystemPrompt(request: ChatRequest): ChatMessage[] {

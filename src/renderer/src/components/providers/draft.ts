@@ -1,4 +1,5 @@
-import type { ProviderConfig } from '../../../../contract/index.ts'
+import type { ProviderConfig, ProviderFault } from '../../../../contract/index.ts'
+import { THIS_COMPUTER } from '../../../../contract/providers.ts'
 import { messageOf } from '../../../shared/index.ts'
 import type { VendorChoice } from './vendors.ts'
 
@@ -17,7 +18,13 @@ export const draftFor = (vendor: VendorChoice): ProviderDraft => ({
   apiKey: '',
 })
 
-export const lacksKey = ({ vendor, apiKey }: ProviderDraft) => !vendor.local && !apiKey.trim()
+/** Whether its models run on this computer, as those of the user's own server may. */
+export function isLocal({ vendor, address }: Pick<ProviderDraft, 'vendor' | 'address'>): boolean {
+  if (vendor.id !== 'custom') return vendor.local === true
+  return URL.canParse(address.trim()) && THIS_COMPUTER.test(new URL(address.trim()).hostname)
+}
+
+export const lacksKey = (draft: ProviderDraft) => !isLocal(draft) && !draft.apiKey.trim()
 
 /** What is wrong with the address, if the vendor needs one. The key is sent there. */
 export function addressProblem({
@@ -31,12 +38,13 @@ export function addressProblem({
 }
 
 /** Stores the provider with its key. Whether it answers is for `testProvider` to say. */
-export function addProvider({ vendor, model, address, apiKey }: ProviderDraft): Promise<ProviderConfig> {
+export function addProvider(draft: ProviderDraft): Promise<ProviderConfig> {
+  const { vendor, model, address, apiKey } = draft
   return window.tavik.providers.add(
     {
       name: vendor.label,
       vendor: vendor.id,
-      type: vendor.local ? 'local' : 'cloud',
+      type: isLocal(draft) ? 'local' : 'cloud',
       defaultModel: model.trim(),
       enabled: true,
       ...(vendor.asksAddress && { baseUrl: address.trim() }),
@@ -47,10 +55,15 @@ export function addProvider({ vendor, model, address, apiKey }: ProviderDraft): 
 
 /** Asks the vendor itself. Answers why it can't be used, as a sentence, or null when it can. */
 export async function testProvider(id: string): Promise<string | null> {
+  return (await faultOf(id))?.error ?? null
+}
+
+/** As `testProvider`, and names the fault for what the page does about it. */
+export async function faultOf(id: string): Promise<{ error: string; reason?: ProviderFault } | null> {
   try {
-    const { available, error } = await window.tavik.providers.test(id)
-    return available ? null : error || 'The provider gave no answer. Try again later.'
+    const { available, error, reason } = await window.tavik.providers.test(id)
+    return available ? null : { error: error || 'The provider gave no answer. Try again later.', reason }
   } catch (error) {
-    return messageOf(error)
+    return { error: messageOf(error) }
   }
 }

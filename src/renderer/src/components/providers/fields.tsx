@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { RegField } from '../../../shared/index.ts'
 import { RegSelect } from '../controls/RegSelect.tsx'
-import { draftFor, type ProviderDraft } from './draft.ts'
+import { draftFor, isLocal, type ProviderDraft } from './draft.ts'
 import styles from './fields.module.css'
 import type { VendorChoice } from './vendors.ts'
 
@@ -82,7 +82,7 @@ export function AddressField({ draft, onChange, ...field }: FieldProps) {
 
 export function KeyField({ draft, onChange, ...field }: FieldProps & { placeholder: string }) {
   return (
-    <Captioned caption={draft.vendor.local ? 'API key (optional)' : 'API key'}>
+    <Captioned caption={isLocal(draft) ? 'API key (optional)' : 'API key'}>
       <RegField
         {...field}
         label="API key"

@@ -22,12 +22,17 @@ export const SETTINGS_VENDORS = [
   { id: 'xai', label: 'xAI (Grok)', defaultModel: 'grok-4.3' },
   { id: 'ollama', label: 'Ollama (local)', defaultModel: '', local: true },
   { id: 'lmstudio', label: 'LM Studio (local)', defaultModel: '', local: true },
+  { id: 'qwen', label: 'Qwen (Alibaba)', defaultModel: 'qwen-max', asksAddress: true },
   { id: 'custom', label: 'Custom Provider', defaultModel: '', asksAddress: true },
 ] as const satisfies readonly VendorChoice[]
 
 /** Whether its models run on this computer, without a key. */
 export const isLocalVendor = (id: ProviderVendor): boolean =>
   SETTINGS_VENDORS.some(vendor => vendor.id === id && 'local' in vendor)
+
+/** Whether the user gave its address, and can change it. */
+export const asksAddress = (id: ProviderVendor): boolean =>
+  SETTINGS_VENDORS.some(vendor => vendor.id === id && 'asksAddress' in vendor)
 
 type Offered = (typeof SETTINGS_VENDORS)[number]['id']
 

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { RegButton, useAction, useControl } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import {
@@ -27,11 +27,22 @@ interface AddProviderProps {
 
 /** The form for another provider, or the button that opens it. */
 export function AddProvider({ count, onAdded }: AddProviderProps) {
-  const [draft, setDraft] = useKept<ProviderDraft | null>('providers.new', null)
-  return draft ? (
-    <NewProvider draft={draft} onChange={setDraft} onAdded={onAdded} onClose={() => setDraft(null)} />
+  const [open, setOpen] = useKept('providers.adding', false)
+  const [draft, setDraft] = useKept('providers.new', blank)
+  const end = () => {
+    setOpen(false)
+    setDraft(blank)
+  }
+  // Escape can be a slip: what was entered waits for the next look.
+  const press = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return
+    event.preventDefault()
+    setOpen(false)
+  }
+  return open ? (
+    <NewProvider draft={draft} onChange={setDraft} onAdded={onAdded} onClose={end} onKeyDown={press} />
   ) : (
-    <Opener count={count} onClick={() => setDraft(blank)} />
+    <Opener count={count} onClick={() => setOpen(true)} />
   )
 }
 
@@ -56,9 +67,10 @@ interface NewProviderProps {
   onChange(draft: ProviderDraft): void
   onAdded(id: string): unknown
   onClose(): void
+  onKeyDown(event: KeyboardEvent): void
 }
 
-function NewProvider({ draft, onChange, onAdded, onClose }: NewProviderProps) {
+function NewProvider({ draft, onChange, onAdded, onClose, onKeyDown }: NewProviderProps) {
   const { providers } = useRecords()
   const form = useRef<HTMLFormElement>(null)
   useLostFocus(form)
@@ -95,7 +107,7 @@ function NewProvider({ draft, onChange, onAdded, onClose }: NewProviderProps) {
 
   const field = { surface: 'settings', draft, onChange }
   return (
-    <form ref={form} className={styles.form} onSubmit={event => event.preventDefault()}>
+    <form ref={form} className={styles.form} onSubmit={event => event.preventDefault()} onKeyDown={onKeyDown}>
       <ErrorLine>{add.error}</ErrorLine>
       <VendorField {...field} regId="settings.provider-vendor" vendors={SETTINGS_VENDORS} />
       <AddressField {...field} regId="settings.base-address" />

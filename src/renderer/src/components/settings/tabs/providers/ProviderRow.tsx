@@ -4,8 +4,9 @@ import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
+import { asksAddress } from '../../../providers/vendors.ts'
 import { useRecords } from '../../../records/useRecords.ts'
-import { NewKey } from './NewKey.tsx'
+import { EditProvider } from './EditProvider.tsx'
 import styles from './Providers.module.css'
 import type { ProviderTestState } from './useTests.ts'
 
@@ -39,10 +40,10 @@ export function ProviderRow({
   target,
   ...drag
 }: ProviderRowProps) {
-  const { id, name, type, vendor, baseUrl } = provider
+  const { id, name, type, vendor, baseUrl, defaultModel } = provider
   const { providers } = useRecords()
   const hasKey = useRequest(() => window.tavik.providers.hasKey(id), [id])
-  const [entering, setEntering] = useState(false)
+  const [editing, setEditing] = useState(false)
   const remove = useAction(async () => {
     await window.tavik.providers.remove(id)
     await providers.again()
@@ -50,10 +51,11 @@ export function ProviderRow({
 
   const cloud = type === 'cloud'
   const lacksKey = cloud && hasKey.value === false
-  const isCustom = vendor === 'custom'
   const problem = lacksKey ? 'API KEY MISSING — re-enter your key to use this provider' : test.error
-  // A vendor that is down needs no other key.
-  const asksForEntry = problem !== null && (isCustom || /\bkey\b/i.test(problem))
+  const wantsKey = lacksKey || test.reason === 'key'
+  // A vendor that is down needs no other entries; one at an address of the user's may.
+  const wantsEntry = wantsKey || test.reason === 'model' || (problem !== null && asksAddress(vendor))
+  const details = [vendor, defaultModel, (asksAddress(vendor) || !cloud) && baseUrl]
 
   const moveByKey = (event: KeyboardEvent) => {
     const by = { ArrowUp: -1, ArrowDown: 1 }[event.key] as -1 | 1 | undefined
@@ -65,7 +67,7 @@ export function ProviderRow({
   return (
     <li
       className={styles.row}
-      draggable={!entering}
+      draggable={!editing}
       data-dragged={dragged || undefined}
       data-target={target || undefined}
       data-lacks-key={lacksKey || undefined}
@@ -87,25 +89,24 @@ export function ProviderRow({
           <span className={`badge ${cloud ? styles.cloud : styles.local}`}>{type}</span>
         </div>
         <span className={`value ${styles.vendor}`} title={baseUrl ?? undefined}>
-          {baseUrl && (isCustom || !cloud) ? `${vendor} · ${baseUrl}` : vendor}
+          {details.filter(Boolean).join(' · ')}
         </span>
       </div>
       <div className={styles.actions}>
-        {(cloud || isCustom) && (
-          <WorkButton
-            regId={`settings.change-key.${id}`}
-            surface="settings"
-            label={isCustom ? `Edit the address and key of ${name}` : `Enter the key of ${name}`}
-            className={`button small ${asksForEntry ? '' : 'bare'}`}
-            underWay={entering}
-            onClick={() => setEntering(true)}
-          >
-            {isCustom ? 'Edit' : asksForEntry ? 'Enter key' : 'Key'}
-          </WorkButton>
-        )}
+        <WorkButton
+          regId={`settings.edit-provider.${id}`}
+          surface="settings"
+          label={`Edit ${name}`}
+          className={`button small ${wantsEntry ? '' : 'bare'}`}
+          underWay={editing}
+          onClick={() => setEditing(true)}
+        >
+          {wantsKey ? 'Enter key' : 'Edit'}
+        </WorkButton>
         <RegButton
           regId={`settings.on-test.${id}`}
           surface="settings"
+          label={`${TEST_TEXTS[test.state]} ${name}`}
           className="button small"
           data-state={test.state}
           onClick={onTest}
@@ -115,6 +116,7 @@ export function ProviderRow({
         <RegButton
           regId={`settings.remove-4.${id}`}
           surface="settings"
+          label={`REMOVE ${name}`}
           className="button small destructive bare"
           onClick={remove.run}
         >
@@ -127,13 +129,13 @@ export function ProviderRow({
           <ErrorLine>{problem}</ErrorLine>
         </div>
       )}
-      {entering && (
-        <NewKey
+      {editing && (
+        <EditProvider
           provider={provider}
-          hasKey={!lacksKey}
-          onClose={() => setEntering(false)}
+          wantsKey={wantsKey}
+          onClose={() => setEditing(false)}
           onStored={() => {
-            setEntering(false)
+            setEditing(false)
             void hasKey.again()
             void providers.again()
             void onTest()

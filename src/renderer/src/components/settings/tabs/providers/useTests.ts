@@ -1,4 +1,5 @@
-import { testProvider } from '../../../providers/draft.ts'
+import type { ProviderFault } from '../../../../../../contract/index.ts'
+import { faultOf } from '../../../providers/draft.ts'
 import { useKept } from '../../kept.tsx'
 
 const SHOWN_MS = 3000
@@ -7,6 +8,7 @@ export interface ProviderTestState {
   readonly state: 'idle' | 'testing' | 'ok' | 'fail'
   /** Why the last test failed. It stays until the next one. */
   readonly error: string | null
+  readonly reason?: ProviderFault
 }
 
 const untested: ProviderTestState = { state: 'idle', error: null }
@@ -17,8 +19,8 @@ export function useTests() {
 
   async function test(id: string) {
     setTests(last => ({ ...last, [id]: { state: 'testing', error: null } }))
-    const error = await testProvider(id)
-    const outcome: ProviderTestState = { state: error === null ? 'ok' : 'fail', error }
+    const fault = await faultOf(id)
+    const outcome: ProviderTestState = fault ? { state: 'fail', ...fault } : { state: 'ok', error: null }
     setTests(last => ({ ...last, [id]: outcome }))
     // Another test may have begun in the meantime.
     setTimeout(
@@ -26,7 +28,7 @@ export function useTests() {
         setTests(last => (last[id] === outcome ? { ...last, [id]: { ...outcome, state: 'idle' } } : last)),
       SHOWN_MS,
     )
-    return error === null ? undefined : { ok: false as const, error }
+    return fault ? { ok: false as const, error: fault.error } : undefined
   }
 
   return { test, testOf: (id: string) => tests[id] ?? untested }

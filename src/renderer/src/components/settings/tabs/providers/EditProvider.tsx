@@ -1,0 +1,115 @@
+import { type KeyboardEvent, useId, useState } from 'react'
+import type { ProviderConfig } from '../../../../../../contract/index.ts'
+import { RegButton, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { addressProblem } from '../../../providers/draft.ts'
+import { asksAddress, vendorChoice } from '../../../providers/vendors.ts'
+import styles from './Providers.module.css'
+
+interface EditProviderProps {
+  provider: ProviderConfig
+  /** The key is missing or refused, so it is what the user comes for. */
+  wantsKey: boolean
+  onClose(): void
+  onStored(): void
+}
+
+/** Takes another default model or key for a provider, and another address where the user has given it. */
+export function EditProvider({ provider, wantsKey, onClose, onStored }: EditProviderProps) {
+  const { id, name, vendor, type } = provider
+  const hasAddress = asksAddress(vendor)
+  const [address, setAddress] = useState(provider.baseUrl ?? '')
+  const [model, setModel] = useState(provider.defaultModel)
+  const [key, setKey] = useState('')
+  const models = useRequest(() => window.tavik.providers.listModels(id), [id])
+  const listId = useId()
+
+  const store = useAction(async () => {
+    const wrong = hasAddress && addressProblem({ vendor: vendorChoice('custom'), address })
+    if (wrong) throw new Error(wrong)
+    const { update, setKey: storeKey } = window.tavik.providers
+    const baseUrl = hasAddress && address.trim() !== provider.baseUrl ? address.trim() : undefined
+    const defaultModel = model.trim() === provider.defaultModel ? undefined : model.trim()
+    if (baseUrl !== undefined || defaultModel !== undefined) await update(id, { baseUrl, defaultModel })
+    if (key.trim()) await storeKey(id, key)
+    onStored()
+  })
+  // The drawer around it stays open.
+  const press = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    onClose()
+  }
+
+  const field = {
+    surface: 'settings',
+    autoComplete: 'off',
+    spellCheck: false,
+    className: 'field small',
+    onKeyDown: press,
+  }
+  return (
+    <form className={styles.edit} onSubmit={event => event.preventDefault()}>
+      {hasAddress && (
+        <RegField
+          {...field}
+          regId={`settings.new-address.${id}`}
+          label={`Base address of ${name}`}
+          placeholder="https://models.example.com/v1"
+          className={`field small ${styles.address}`}
+          value={address}
+          onChange={event => setAddress(event.target.value)}
+        />
+      )}
+      <RegField
+        {...field}
+        regId={`settings.new-model.${id}`}
+        label={`Default model of ${name}`}
+        placeholder="The first model that it has"
+        list={listId}
+        ref={wantsKey ? undefined : focus}
+        value={model}
+        onChange={event => setModel(event.target.value)}
+      />
+      <datalist id={listId}>
+        {models.value?.map(each => (
+          <option key={each.id} value={each.id} />
+        ))}
+      </datalist>
+      {(type === 'cloud' || hasAddress) && (
+        <RegField
+          {...field}
+          regId={`settings.new-key.${id}`}
+          label={`New API key of ${name}`}
+          placeholder={wantsKey ? 'API key' : 'New API key'}
+          type="password"
+          ref={wantsKey ? focus : undefined}
+          value={key}
+          onChange={event => setKey(event.target.value)}
+        />
+      )}
+      <ErrorLine>{store.error}</ErrorLine>
+      <div className={styles.buttons}>
+        <RegButton
+          regId={`settings.cancel-edit.${id}`}
+          surface="settings"
+          className="button"
+          onClick={onClose}
+        >
+          Cancel
+        </RegButton>
+        <RegButton
+          regId={`settings.save-edit.${id}`}
+          surface="settings"
+          type="submit"
+          className="button primary"
+          onClick={store.run}
+        >
+          Save
+        </RegButton>
+      </div>
+    </form>
+  )
+}
+
+const focus = (field: HTMLInputElement | null) => field?.focus()

@@ -1,0 +1,30 @@
+import { expect } from 'vitest'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+
+const { addresses, ollama } = await startVendors()
+const story = storyWith(() => ({ addresses }))
+
+story('a model on this computer answers the chief as it is added', async ({ app }) => {
+  const main = await app.window()
+  await main.click('app.openSettings')
+  await main.click('settings.add-provider-2')
+  await main.control('settings.provider-vendor').selectOption('ollama')
+  await main.click('settings.add-provider')
+  await main.page.getByText('ONLINE').waitFor()
+  await main.click('settings.close')
+
+  await main.click('chief.set-up')
+  await main.click('onboardingChief.handle-complete')
+  ollama.next('Good morning. What shall we do first?')
+  await main.type('chief.input', 'Good morning')
+  await main.page.keyboard.press('Enter')
+  await main.page.getByText('What shall we do first?').waitFor()
+
+  const { model, messages, options } = ollama.asked.at(-1)?.body ?? {}
+  expect(model).toBe('llama3.2:latest')
+  const [instructions] = messages
+  expect(instructions.content.length).toBeGreaterThan(10_000)
+  // A token is hardly ever shorter than three and a half characters.
+  expect(options.num_ctx).toBeGreaterThan(instructions.content.length / 3.5 + options.num_predict)
+})
