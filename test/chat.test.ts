@@ -32,6 +32,7 @@ async function say(main: AppWindow, text: string): Promise<void> {
 }
 
 const talk = ({ page }: AppWindow) => page.locator('main ol:visible')
+const question = ({ page }: AppWindow) => page.getByLabel('Proposal: Delete a project')
 const button = ({ page }: AppWindow, name: string) => page.locator(`[data-tvk-control^="${name}."]`)
 
 story(
@@ -64,7 +65,7 @@ story(
     ollama.next(`I can. ${action('project.delete', { project: 'Lamps' })}`)
     await say(main, 'Delete it')
     // The user decides about a name, not about an id.
-    await answered('Project: “Lamps”')
+    await question(main).getByText('Lamps').waitFor()
     await button(main, 'chief.decline').click()
     await answered('You declined. Nothing was done.')
 
@@ -91,7 +92,7 @@ story(
 
     const again = await (await start({ home, addresses })).window()
     await talk(again).getByText('And now?').waitFor()
-    await again.page.getByText('Project: “Lamps”').waitFor()
+    await question(again).getByText('Lamps').waitFor()
     expect(await read(again)).toBe(`${before} YOU And now?`)
     ollama.next('Now I answer.')
     await button(again, 'chief.send-again').click()

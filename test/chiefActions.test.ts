@@ -107,13 +107,16 @@ story('what a control refuses, or a window that goes away, is not reported as do
     evidence: expect.stringContaining('Enter a name first.'),
   })
 
-  const reading = act(app, 'memory.read', { note: 'no-such-note' })
+  // The control that it waits for is switched off.
+  await main.page.evaluate(() => localStorage.setItem('tavik:wandEnabled', 'false'))
+  const wand = 'app.optimize-prompt-with-ai-magic-wand'
+  const waiting = act(app, wand)
   await main.page.waitForTimeout(500)
   await main.page.close()
-  expect(await reading).toMatchObject({
+  expect(await waiting).toMatchObject({
     status: 'failed',
-    message: "'memory.read' did not complete on screen — treating as NOT done.",
-    evidence: "The main window was closed during 'memory.read'.",
+    message: `'${wand}' did not complete on screen — treating as NOT done.`,
+    evidence: `The main window was closed during '${wand}'.`,
   })
 })
 

@@ -48,7 +48,7 @@ story(
     const flag = (await app.call('trust', 'insertAnomalyFlag', {
       sourceAgentId: 'a',
       targetAgentId: 'b',
-      flaggedEntry: 'x',
+      flaggedEntry: 'The lamp is too yellow',
       reason: 'y',
     })) as string
     await app.call('conversations', 'insertChiefMessage', 'talk', 'user', 'Good morning')
@@ -89,7 +89,7 @@ story(
     await perform('agent.edit', { agent: 'Mira' })
     await perform('provider.add')
     await perform('provider.remove', { provider: 'lamp model' })
-    await perform('anomaly.resolve', { flag })
+    await perform('anomaly.resolve', { flag: 'too yellow' })
     await perform('project.create', { name: 'Lamps' })
     await perform('project.update', { project: 'lamps', name: 'Lights' })
     await perform('client.create', { name: 'Orrin & Vale' })
@@ -97,14 +97,14 @@ story(
     await perform('agent.assignProject', { agent: 'Mira', project: 'Lights' })
     await perform('conversation.rename', { conversation: 'Mornings', title: 'Dawn' })
     await perform('conversation.delete', { conversation: 'Dawn' })
-    await perform('task.flag', { task: film.id.slice(0, 8), reason: 'Too short' })
+    await perform('task.flag', { task: 'a film', reason: 'Too short' })
     await perform('task.read', { task: running.id })
     await perform('task.purge', { task: deleted.id })
     await perform('task.restore', { task: deleted.id })
     await perform('task.softDelete', { task: deleted.id })
     await perform('memory.write', { title: 'Lamps', text: 'Warm white' })
     const note = [...seen].find(id => id.startsWith('app.selected.'))?.replace('app.selected.', '') ?? ''
-    await perform('memory.delete', { note })
+    await perform('memory.delete', { note: 'lamps' })
     for (const view of ['workspace', 'dashboard', 'events']) {
       await main.invoke(`app.play-click-3.${view}`)
       await look()

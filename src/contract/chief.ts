@@ -40,8 +40,7 @@ export interface ChiefActionRecord {
 
 /** What a message of the chief stands for besides its words. */
 export type ChiefFact =
-  /** Those of a question that can't be answered any more have no token. */
-  | { readonly type: 'proposal'; readonly proposal: Omit<CapabilityProposal, 'token'> & { token?: string } }
+  | { readonly type: 'proposal'; readonly proposal: ToldProposal }
   /** The user has approved an action. Its title isn't kept. */
   | {
       readonly type: 'approved'
@@ -59,6 +58,13 @@ export type ChiefFact =
   | { readonly type: 'cutOff' }
   /** Skills were found, and wait in the approvals. */
   | { readonly type: 'acquisition'; readonly id: string }
+
+/** A question that can't be answered any more has no token. Of those of earlier versions only one line is known. */
+export type ToldProposal = Pick<CapabilityProposal, 'id' | 'gate' | 'title' | 'paramsSummary'> &
+  Partial<Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt'>> & {
+    /** The user has approved or declined it. */
+    readonly isDecided?: boolean
+  }
 
 export type ChiefEvent = ChiefFact & {
   /** Where the chief's own words end in the message. The rest says the same as this record, for the model. */
@@ -91,7 +97,18 @@ export interface CapabilityProposal {
   readonly id: string
   readonly gate: 'propose' | 'destructive'
   readonly title: string
+  /** What exactly the user is asked to approve, each thing by itself: no text can pass for another one. */
+  readonly details: readonly ProposalDetail[]
+  /** The same in one line, for the chief's model. */
   readonly paramsSummary: string
+  /** From this time on it can't be approved any more. */
+  readonly expiresAt: string
+}
+
+export interface ProposalDetail {
+  readonly label: string
+  /** Records by their names. */
+  readonly value: string
 }
 
 /** Ends the text of an answer that has grown as long as it may. */

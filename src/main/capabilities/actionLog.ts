@@ -1,5 +1,5 @@
 import { appendToAgentFile } from '../agents/index.ts'
-import { clip } from '../text/index.ts'
+import { clip, localMinute } from '../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from './catalogue/index.ts'
 import type { DispatchOutcome } from './dispatch/index.ts'
 
@@ -44,12 +44,6 @@ export function formatActionEntry(time: Date, title: string, params: CapabilityP
 function oneLine(value: unknown): string {
   const text = typeof value === 'string' ? value : JSON.stringify(value)
   return clip(text.replace(/\s+/g, ' ').trim(), MAX_VALUE)
-}
-
-function localMinute(time: Date): string {
-  const pad = (part: number) => String(part).padStart(2, '0')
-  const day = [time.getFullYear(), pad(time.getMonth() + 1), pad(time.getDate())].join('-')
-  return `${day} ${pad(time.getHours())}:${pad(time.getMinutes())}`
 }
 
 /** What the chief reads of it before each turn. */

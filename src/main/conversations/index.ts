@@ -1,6 +1,11 @@
 export { getCapabilityQuerySummary } from './capabilityQueries.ts'
 export { eventIn, tell } from './events.ts'
-export { insertChiefMessage, listChiefMessages, listChiefMessagesBefore } from './messages.ts'
+export {
+  insertChiefMessage,
+  listChiefMessages,
+  listChiefMessagesBefore,
+  noteDecision,
+} from './messages.ts'
 export {
   deleteChiefSession,
   getMostRecentChiefSession,

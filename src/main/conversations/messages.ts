@@ -65,6 +65,15 @@ export function listChiefMessagesBefore(
     .map(messageOf)
 }
 
+/** Notes in the message with a question that the user has answered it. */
+export function noteDecision(sessionId: string, token: string): void {
+  db.run(
+    `UPDATE chief_conversations SET event_json = json_set(event_json, '$.proposal.isDecided', json('true'))
+     WHERE session_id = ? AND json_extract(event_json, '$.proposal.token') = ?`,
+    [sessionId, token],
+  )
+}
+
 function messageOf({ event: stored, ...message }: Row): ChiefMessage {
   const isOld = stored === undefined && message.role === 'assistant'
   const event = isOld ? eventIn(message.content) : stored

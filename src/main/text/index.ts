@@ -9,3 +9,10 @@ export const firstWords = (text: string, length: number): string =>
 /** At most this many characters, the last of them an ellipsis where something was cut. */
 export const clip = (text: string, length: number): string =>
   text.length <= length ? text : `${firstPart(text, length - 1)}…`
+
+/** A time as this computer's clock shows it: "2026-03-04 09:05". */
+export function localMinute(time: Date): string {
+  const pad = (part: number) => String(part).padStart(2, '0')
+  const day = [time.getFullYear(), pad(time.getMonth() + 1), pad(time.getDate())].join('-')
+  return `${day} ${pad(time.getHours())}:${pad(time.getMinutes())}`
+}

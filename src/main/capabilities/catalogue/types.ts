@@ -1,3 +1,5 @@
+import type { TaskStatus } from '../../../contract/index.ts'
+
 /** The user approves before a row runs unless its gate is "none"; a "destructive" one they also finish themselves. */
 export type CapabilityGate = 'none' | 'propose' | 'destructive'
 
@@ -9,6 +11,8 @@ export type ReferenceType =
   | 'providerRef'
   | 'policyRef'
   | 'taskRef'
+  | 'noteRef'
+  | 'flagRef'
   | 'sessionRef'
   | 'connectionRef'
   | 'projectRef'
@@ -48,6 +52,10 @@ export interface DescriptorParam {
   readonly type: ParamType
   readonly required: boolean
   readonly enum?: readonly string[]
+  /** An empty text is a value, too. */
+  readonly mayBeEmpty?: true
+  /** Of a task: the states in which it can be meant. */
+  readonly among?: readonly TaskStatus[]
   readonly description: string
 }
 

@@ -1,8 +1,9 @@
 import '../../storage/testing.ts'
 import { afterEach, expect, test, vi } from 'vitest'
-import { createChiefAgent, readAgentFile } from '../../agents/index.ts'
+import { createChiefAgent, createHrAgent, readAgentFile } from '../../agents/index.ts'
 import { createProject } from '../../organisation/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
+import { createTask, updateTask } from '../../tasks/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { declineDescriptorToken, dispatchDescriptor, executeApprovedDescriptor } from './index.ts'
 
@@ -62,13 +63,42 @@ test('what can’t be done says why, changes nothing and isn’t remembered', as
   expect(log()).toBe(remembered)
 })
 
+test('what could only fail on the page is refused at once, and before any question', async () => {
+  const hr = createHrAgent('Ansel').name
+  const done = { status: 'done', agentId: '', agentName: '', agentColor: '' } as const
+  const task = createTask({ workspaceId: DEFAULT_WS_ID, text: 'On lamps', ...done })
+  updateTask(task.id, { flagged: true })
+  const refusals = await Promise.all([
+    act('agent.read', { agent: 'Kaelo' }),
+    act('agent.delete', { agent: 'kaelo' }),
+    act('agent.delete', { agent: hr }),
+    act('task.flag', { task: 'on lamps' }),
+    act('task.cancel', { task: 'on lamps' }),
+    act('workflow.delete', { workflow: 'Spring' }),
+    act('meeting.start'),
+  ])
+  expect(refusals.map(outcome => outcome.status === 'error' && outcome.message)).toEqual([
+    expect.stringMatching(/^Kaelo is you/),
+    expect.stringMatching(/^Kaelo is you/),
+    expect.stringMatching(/^Ansel is one of the system's own agents/),
+    expect.stringMatching(/flagged already/),
+    expect.stringMatching(/^That task is done/),
+    "The workflow editor is not available yet, so “Delete a workflow” can't be done. No action was taken.",
+    expect.stringMatching(/^Meeting Mode is not available yet/),
+  ])
+})
+
 test('a proposal holds for 15 minutes, for one decision', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { id } = createProject('Lamps')
   const propose = async () => {
     const proposal = await act('project.delete', { project: 'lamps' })
     if (proposal.status !== 'proposal') throw new Error(JSON.stringify(proposal))
-    expect(proposal).toMatchObject({ gate: 'destructive', paramsSummary: `project=${id}` })
+    expect(proposal).toMatchObject({
+      gate: 'destructive',
+      details: [{ label: 'Project', value: 'Lamps' }],
+      paramsSummary: `project=${id}`,
+    })
     return proposal.token
   }
   const expired = {

@@ -3,7 +3,7 @@ import { type CapabilityParams, getDescriptor } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
-import { branchLabelFault } from './branchLabel.ts'
+import { faultOf } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
@@ -37,7 +37,7 @@ async function dispatchDescriptorUnrecorded(
   if (unavailable) return refused(id, unavailable)
   const checked = validateAndResolve(descriptor, raw, context)
   if ('error' in checked) return refused(id, checked.error)
-  const fault = id === 'workflow.connectSteps' && branchLabelFault(checked.params)
+  const fault = faultOf(descriptor, checked.params)
   if (fault) return refused(id, fault)
 
   const { gate, emit } = descriptor

@@ -1,4 +1,7 @@
-import type { CapabilityParams } from '../catalogue/index.ts'
+import type { ProposalDetail } from '../../../contract/index.ts'
+import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+import { nameOfReference } from '../parameters/index.ts'
 
 /** Without the words in which references were given. */
 export const stripRefs = (params: CapabilityParams): CapabilityParams =>
@@ -10,4 +13,26 @@ export function summarize(params: CapabilityParams): string {
   return shown.join(', ') || '(no params)'
 }
 
-const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value))
+/** The same as the user reads it. */
+export const detailsOf = (
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): ProposalDetail[] =>
+  descriptor.params
+    .filter(({ name }) => params[name] !== undefined)
+    .map(param => ({
+      label: inWords(param.name),
+      value: nameOfReference(param, params, context) ?? asText(params[param.name]),
+    }))
+
+/** "moduleOrder" is "Module order". */
+function inWords(name: string): string {
+  const words = name.replace(/\B(?=[A-Z])/g, ' ').toLowerCase()
+  return words.charAt(0).toUpperCase() + words.slice(1)
+}
+
+function asText(value: unknown): string {
+  if (typeof value === 'string') return value
+  return JSON.stringify(value)
+}

@@ -20,12 +20,13 @@ function prune(): void {
   }
 }
 
-/** Keeps an action until the user decides, and answers the token that stands for it. */
-export function keepProposal(id: string, params: CapabilityParams, context: DispatchContext): string {
+/** Keeps an action until the user decides, and answers the token that stands for it until then. */
+export function keepProposal(id: string, params: CapabilityParams, context: DispatchContext) {
   prune()
   const token = randomUUID()
-  pending.set(token, { id, params, context, createdAt: Date.now() })
-  return token
+  const createdAt = Date.now()
+  pending.set(token, { id, params, context, createdAt })
+  return { token, expiresAt: new Date(createdAt + TTL_MS).toISOString() }
 }
 
 /** Hands it out once. */

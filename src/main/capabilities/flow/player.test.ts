@@ -66,7 +66,7 @@ test('pictures are numbered as they come, and their labels never leave the folde
 
 test('a page that stops answering ends the run with the step that it owes, and does no more of it', async () => {
   openWindow()
-  const run = runFlowOnRenderer(flow, folder, { timeoutMs: 800 })
+  const run = runFlowOnRenderer(flow, folder, { timeoutMs: 1500 })
   // As if it had still been loading.
   await nextRun(2)
   const { runId } = sent[1] as { runId: string }
@@ -74,7 +74,7 @@ test('a page that stops answering ends the run with the step that it owes, and d
     await request('player:checkpoint', { runId, label })
   }
   await expect(run).rejects.toThrow(
-    "Player run 'lamp.light' did not complete within 800ms: 'lamp.on' was not finished",
+    "Player run 'lamp.light' did not complete within 1500ms: 'lamp.on' was not finished",
   )
   expect(sent).toEqual([
     { flow, runId },

@@ -1,2 +1,2 @@
 export { matchByIdOrName } from './match.ts'
-export { validateAndResolve } from './validate.ts'
+export { nameOfReference, validateAndResolve } from './validate.ts'

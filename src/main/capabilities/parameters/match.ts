@@ -18,11 +18,10 @@ export function matchByIdOrName<Row>(
   kind: string,
 ): Resolution {
   const wanted = value.trim()
-  const ids = wanted ? [...new Set(rows.map(idOf))].filter(id => id.startsWith(wanted)) : []
+  const ids = idsFrom(wanted, rows.map(idOf))
   const [first] = ids
   if (ids.includes(wanted)) return { id: wanted }
   if (first !== undefined && ids.length === 1 && wanted.length >= ID_LIKE) return { id: first }
-
   const named = wanted && rowNamed(wanted, rows, nameOf)
   if (named) return { id: idOf(named) }
   if (first !== undefined && ids.length === 1) return { id: first }
@@ -33,12 +32,21 @@ export function matchByIdOrName<Row>(
   return { error: `No ${kind} named '${quoted(value)}' exists. Known ${kind}s: ${known}.` }
 }
 
-function rowNamed<Row>(wanted: string, rows: readonly Row[], nameOf: (row: Row) => string | null) {
-  const exact = rows.find(row => nameOf(row) === wanted)
-  if (exact) return exact
-  const alike = rows.filter(row => nameOf(row)?.toLowerCase() === wanted.toLowerCase())
-  return alike.length === 1 ? alike[0] : undefined
-}
+export const idsFrom = (beginning: string, ids: readonly string[]): readonly string[] =>
+  beginning ? [...new Set(ids)].filter(id => id.startsWith(beginning)) : []
 
 export const severalIds = (value: string, ids: readonly string[], kind: string): string =>
   `'${quoted(value)}' is the beginning of more than one ${kind} id: ${ids.slice(0, MOST_NAMED).join(', ')}. Give the whole id.`
+
+/** Two records can have the very same name, and the first of them is as good as the other. */
+function rowNamed<Row>(wanted: string, rows: readonly Row[], nameOf: (row: Row) => string | null) {
+  const exact = rows.find(row => nameOf(row) === wanted)
+  if (exact) return exact
+  const plain = fold(wanted)
+  const alike = rows.filter(row => fold(nameOf(row) ?? '') === plain)
+  return new Set(alike.map(nameOf)).size === 1 ? alike[0] : undefined
+}
+
+/** Text as it is compared: who repeats a name writes its capitals, blanks and apostrophes in their own way. */
+export const fold = (text: string): string =>
+  text.normalize('NFC').toLowerCase().replace(/[‘’]/g, "'").replace(/\s+/g, ' ').trim()

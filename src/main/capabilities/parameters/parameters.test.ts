@@ -27,6 +27,8 @@ test.for([
   [{ required: false }, { it: '' }, {}],
   [{}, { it: 7 }, "Param 'it' must be a string."],
   [{ type: 'number', enum: ['1', '2'] }, { it: 1 }, { it: 1 }],
+  [{ enum: ['on', 'off'] }, { it: 'ON' }, { it: 'on' }],
+  [{ mayBeEmpty: true }, { it: '' }, { it: '' }],
   [{ enum: ['on', 'off'] }, { it: 'dim' }, "Param 'it' must be one of [on, off]; got 'dim'."],
   [{ enum: ['on', 'off'] }, { it: ['on'] }, "Param 'it' must be a string."],
   [{ type: 'number' }, { it: ' 1.5 ' }, { it: 1.5 }],
@@ -101,18 +103,30 @@ test('an approved action never falls on another record than the approved one', (
   expect(check({ type: 'projectRef' }, { it: gone.id }, true)).toMatch(/no longer exists/)
 })
 
-test('a task goes by its id or an unmistakable beginning of it, wildcards being plain characters', () => {
-  for (const id of ['t%1-aaaa', 't_1-bbbb', 't_1-bbcc']) {
+test('a task goes by its id, by an unmistakable beginning of it or by a part of its text', () => {
+  const tasks = [
+    ['t%1-aaaa', 'Write about  Lamps', 'done'],
+    ['t_1-bbbb', 'Write about shades', 'done'],
+    ['t_1-bbcc', 'Жёлтые лампы', 'running'],
+    ['t_2-dddd', 'Жёлтые лампы', 'deleted'],
+  ] as const
+  for (const [id, text, status] of tasks) {
     db.run(
       `INSERT INTO tasks (id, workspace_id, text, status, agent_id, agent_name, agent_color, created_at)
-       VALUES (?, ?, '', 'done', '', '', '', '')`,
-      [id, DEFAULT_WS_ID],
+       VALUES (?, ?, ?, ?, '', '', '', '2026-03-01T10:00:00.000Z')`,
+      [id, DEFAULT_WS_ID, text, status],
     )
   }
-  const find = (it: string) => check({ type: 'taskRef' }, { it })
+  const find = (it: string, among?: DescriptorParam['among']) => check({ type: 'taskRef', among }, { it })
   expect(find('t%')).toMatchObject({ it: 't%1-aaaa' })
   expect(find('t_1-bbb')).toMatchObject({ it: 't_1-bbbb' })
-  expect(find('t_1')).toMatch(/more than one task id: t_1-bbbb, t_1-bbcc\./)
-  expect(find('%')).toBe("No task with id '%' exists.")
-  expect(find(' ')).toBe("No task with id ' ' exists.")
+  expect(find('t_1')).toMatch(/more than one task id: t_1-bbcc, t_1-bbbb\./)
+  expect(find('%')).toMatch(/^No task with id '%' exists/)
+  expect(find(' ')).toMatch(/^No task with id ' ' exists/)
+
+  expect(find('about lamps')).toMatchObject({ it: 't%1-aaaa' })
+  expect(find('WRITE')).toMatch(/more than one task: t_1-bbbb “Write about shades” \(done, .*\), t%1-aaaa /)
+  expect(find('the text on shades')).toMatch(/^No task .* The nearest: t_1-bbbb “Write about shades”/)
+  expect(find('жёлтые ЛАМПЫ', ['running'])).toMatchObject({ it: 't_1-bbcc' })
+  expect(find('about lamps', ['running'])).toMatch(/^That task is done/)
 })

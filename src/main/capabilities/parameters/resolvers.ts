@@ -6,86 +6,80 @@ import { listPolicies } from '../../governance/index.ts'
 import { listClients, listProjects } from '../../organisation/index.ts'
 import { listProviders } from '../../providers/index.ts'
 import { listInstalledSkills } from '../../skills/index.ts'
-import { db } from '../../storage/index.ts'
-import { getTask } from '../../tasks/index.ts'
 import { getWorkflowSteps, listWorkflows } from '../../workflows/index.ts'
 import { loadRegistry } from '../../workspaces/index.ts'
-import type { CapabilityParams, ReferenceType } from '../catalogue/index.ts'
+import type { CapabilityParams, DescriptorParam, ReferenceType } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { matchByIdOrName, quoted, type Resolution, severalIds } from './match.ts'
+import { matchByIdOrName, type Resolution } from './match.ts'
+import { matchByText } from './matchText.ts'
+import { notesInView, openFlags, stateOf, tasksIn } from './told.ts'
 
-/** `resolved` holds the parameters that are declared before this one. */
-type Resolver = (value: string, context: DispatchContext, resolved: CapabilityParams) => Resolution
+interface Named {
+  readonly id: string
+  readonly name: string
+}
+
+/** `resolved` holds the parameters that are declared before the one in question. */
+type List<Row extends Named = Named> = (
+  context: DispatchContext,
+  resolved: CapabilityParams,
+) => readonly Row[]
+
+interface Resolver {
+  /** The record that a call means. */
+  readonly find: (value: string, param: DescriptorParam, ...where: Parameters<List>) => Resolution
+  readonly list: List
+}
 
 /** How each kind of reference finds its record. */
 export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
-  agentRef: named('agent', ({ workspaceId }) => listAgents(workspaceId)),
-  workflowRef: named('workflow', listWorkflows),
-  stepRef: named('step', (_context, { workflow }) => getWorkflowSteps(String(workflow))),
-  providerRef: named('provider', listProviders),
-  policyRef: among(
-    'policy',
-    ({ workspaceId }) => listPolicies(workspaceId),
-    policy => policy.title,
+  agentRef: byName('agent', ({ workspaceId }) => listAgents(workspaceId)),
+  workflowRef: byName('workflow', listWorkflows),
+  stepRef: byName('step', (_context, { workflow }) => getWorkflowSteps(String(workflow))),
+  providerRef: byName('provider', listProviders),
+  policyRef: byName('policy', ({ workspaceId }) =>
+    listPolicies(workspaceId).map(({ id, title }) => ({ id, name: title })),
   ),
-  taskRef: resolveTask,
-  sessionRef: among('conversation', listChiefSessions, session => session.title ?? session.defaultTitle),
-  connectionRef: among(
-    'connection',
-    ({ workspaceId }) => listPlatformCredentials(workspaceId),
-    connection => connection.platformId,
+  taskRef: { find: findTask, list: ({ workspaceId }) => tasksIn(workspaceId) },
+  noteRef: { find: value => matchByText(value, notesInView(), 'note'), list: notesInView },
+  flagRef: { find: value => matchByText(value, openFlags(), 'flag'), list: openFlags },
+  sessionRef: byName('conversation', () =>
+    listChiefSessions().map(({ id, title, defaultTitle }) => ({ id, name: title ?? defaultTitle })),
   ),
-  projectRef: named('project', () => listProjects()),
-  clientRef: named('client', () => listClients()),
-  workspaceRef: named('workspace', loadRegistry),
-  curriculumRef: among(
-    'curriculum',
-    () => listCurricula(),
-    curriculum => curriculum.domain,
+  connectionRef: byName('connection', ({ workspaceId }) =>
+    listPlatformCredentials(workspaceId).map(({ id, platformId }) => ({ id, name: platformId })),
   ),
-  skillRef: (value, _context) =>
-    matchByIdOrName(
-      value,
-      listInstalledSkills(),
-      skill => skill.skillId,
-      skill => skill.skillId,
-      'installed skill',
-    ),
+  projectRef: byName('project', () => listProjects()),
+  clientRef: byName('client', () => listClients()),
+  workspaceRef: byName('workspace', loadRegistry),
+  curriculumRef: byName('curriculum', () => listCurricula().map(({ id, domain }) => ({ id, name: domain }))),
+  skillRef: byName('installed skill', () =>
+    listInstalledSkills().map(({ skillId }) => ({ id: skillId, name: skillId })),
+  ),
 }
 
-function among<Row extends { readonly id: string }>(
-  kind: string,
-  list: (context: DispatchContext, resolved: CapabilityParams) => readonly Row[],
-  nameOf: (row: Row) => string,
-): Resolver {
-  return (value, context, resolved) =>
-    matchByIdOrName(value, list(context, resolved), row => row.id, nameOf, kind)
+function byName(kind: string, list: List): Resolver {
+  return {
+    find: (value, _param, ...where) =>
+      matchByIdOrName(
+        value,
+        list(...where),
+        row => row.id,
+        row => row.name,
+        kind,
+      ),
+    list,
+  }
 }
 
-function named(
-  kind: string,
-  list: (
-    context: DispatchContext,
-    resolved: CapabilityParams,
-  ) => readonly { readonly id: string; readonly name: string }[],
-): Resolver {
-  return among(kind, list, row => row.name)
+/** Of tasks with the same words the one is meant with which something can be done. */
+function findTask(value: string, { among }: DescriptorParam, { workspaceId }: DispatchContext): Resolution {
+  const tasks = tasksIn(workspaceId)
+  if (!among) return matchByText(value, tasks, 'task')
+  const fitting = tasks.filter(task => among.includes(task.status))
+  const found = matchByText(value, fitting, 'task')
+  if ('id' in found) return found
+  const other = matchByText(value, tasks, 'task')
+  const task = 'id' in other && tasks.find(({ id }) => id === other.id)
+  return task ? { error: `That task is ${stateOf(task.status)}: this can't be done with it.` } : found
 }
-
-/** Tasks have no name, and there can be very many. */
-function resolveTask(value: string): Resolution {
-  const wanted = value.trim()
-  if (getTask(wanted)) return { id: wanted }
-  const begun = wanted ? taskIdsFrom(wanted) : []
-  const [id] = begun
-  if (id === undefined) return { error: `No task with id '${quoted(value)}' exists.` }
-  return begun.length === 1 ? { id } : { error: severalIds(value, begun, 'task') }
-}
-
-const taskIdsFrom = (beginning: string) =>
-  db
-    .all<{ id: string }>(
-      'SELECT id FROM tasks WHERE id BETWEEN ?1 AND ?1 || char(1114111) ORDER BY id LIMIT 5',
-      [beginning],
-    )
-    .map(task => task.id)

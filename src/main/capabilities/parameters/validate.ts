@@ -6,7 +6,7 @@ import type {
   ReferenceType,
 } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { quoted } from './match.ts'
+import { fold, quoted } from './match.ts'
 import { RESOLVERS } from './resolvers.ts'
 
 export type Validation = { readonly params: CapabilityParams } | { readonly error: string }
@@ -27,8 +27,8 @@ export function validateAndResolve(
   const checked: [string, unknown][] = []
   for (const param of descriptor.params) {
     const { name } = param
-    const value = raw[name]
-    if (value === undefined || value === null || value === '') {
+    const value = asOffered(param, raw[name])
+    if (value === undefined || value === null || (value === '' && !param.mayBeEmpty)) {
       if (param.required) return { error: `Missing required param '${name}' for '${descriptor.id}'.` }
       continue
     }
@@ -49,17 +49,34 @@ export function validateAndResolve(
   return { params: Object.fromEntries(checked) }
 }
 
+/** One of the offered values may be written in another case. */
+function asOffered({ enum: offered }: DescriptorParam, value: unknown): unknown {
+  if (typeof value !== 'string') return value
+  return offered?.find(each => fold(each) === fold(value)) ?? value
+}
+
+/** What people call the record that a checked parameter stands for; nothing when it stands for itself. */
+export function nameOfReference(
+  { name, type }: DescriptorParam,
+  params: CapabilityParams,
+  context: DispatchContext,
+): string | undefined {
+  if (!isReference(type)) return undefined
+  return RESOLVERS[type].list(context, params).find(({ id }) => id === params[name])?.name
+}
+
 const isReference = (type: ParamType): type is ReferenceType => type in RESOLVERS
 
 function convert(
-  { name, type }: DescriptorParam,
+  param: DescriptorParam,
   value: unknown,
   context: DispatchContext,
   resolved: CapabilityParams,
 ): Converted {
+  const { name, type } = param
   if (!isReference(type)) return CONVERTERS[type](value, name)
   if (typeof value !== 'string') return { error: `Param '${name}' must be a string reference.` }
-  const found = RESOLVERS[type](value, context, resolved)
+  const found = RESOLVERS[type].find(value, param, context, resolved)
   if ('error' in found) return found
   // What the user approved was this record, not one that fits its id by now.
   if (context.approved && found.id !== value) {

@@ -4,7 +4,7 @@ import {
   declineDescriptorToken,
   executeApprovedDescriptor,
 } from '../../capabilities/index.ts'
-import { insertChiefMessage, tell } from '../../conversations/index.ts'
+import { insertChiefMessage, noteDecision, tell } from '../../conversations/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { isChiefPaused } from '../pause.ts'
 import { recordOfApproved, stored } from '../turn/index.ts'
@@ -13,6 +13,7 @@ import { begin } from './underWay.ts'
 /** Carries out what the user has approved, and tells the conversation what came of it. */
 export async function approve(token: string, sessionId: string): Promise<CapabilityOutcome> {
   const work = begin(sessionId)
+  keep(() => noteDecision(sessionId, token))
   try {
     const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
     if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
@@ -40,15 +41,20 @@ function refusal(token: string): Extract<DispatchOutcome, { status: 'error' }> |
 
 export function decline(token: string, sessionId: string): { declined: boolean } {
   const declined = declineDescriptorToken(token)
+  keep(() => noteDecision(sessionId, token))
   if (declined) note(sessionId, { type: 'declined' })
   return { declined }
 }
 
-/** The decision itself is done, whether or not the conversation can keep it. */
 function note(sessionId: string, fact: ChiefFact, actions?: readonly ChiefActionRecord[]): void {
   const { content, event } = tell(fact)
+  keep(() => insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event))
+}
+
+/** The decision itself is done, whether or not the conversation can keep it. */
+function keep(store: () => unknown): void {
   try {
-    insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event)
+    store()
   } catch (error) {
     console.warn('[Chief] a decision is missing in its conversation:', error)
   }

@@ -40,8 +40,8 @@ export function awarenessSection({ workflowEvents, anomalyFlags }: AwarenessFeed
   const flags = anomalyFlags
     .slice(0, SHOWN)
     .map(
-      ({ targetAgentId, flaggedEntry, reason }) =>
-        `- Agent ${targetAgentId}: "${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)})`,
+      ({ id, targetAgentId, flaggedEntry, reason }) =>
+        `- Agent ${targetAgentId}: "${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)}) — id ${id.slice(0, 8)}`,
     )
   return [
     '## Live awareness feed',

@@ -5,7 +5,7 @@ const RULES = [
   'Never claim that an action succeeded: the engine reports DONE or FAILED from what the interface did.',
   'Everything is synchronous and visible. What is not in a [capability_result] did not happen.',
   'Actions that start longer work (a workflow run, a task dispatch, a curriculum module) report STARTED or RUNNING. Narrate them as running, never as complete.',
-  'Reference params take a name or an id and are resolved against the live workspace. A name that does not exist is a hard error, so never invent one.',
+  'Reference params take a name or an id and are resolved against the live workspace; a task, a note or a flag, which has no name, also goes by words of its text. A name that does not exist is a hard error, so never invent one.',
   'Never claim to have remembered, saved, learned, noted or configured anything unless a [capability_result] of this turn shows it. To remember something, call memory.write.',
   'Never describe an ability that no capability below gives you, and never invent a procedure (a consent flow, a browser step, a setting) to reach one. Say plainly that it cannot be done yet and name the closest thing that can. A connected account grants no ability by itself.',
   'Pick the id fresh every turn, from what this message asks, never because it was the last one used.',

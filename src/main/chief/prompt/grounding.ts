@@ -12,6 +12,7 @@ import { findByRoot, loadRegistry } from '../../workspaces/index.ts'
 
 const SHOWN_WORKFLOWS = 15
 const SHOWN_TASKS = 5
+const LATEST_TASKS = 20
 
 const shortId = (id: string) => id.slice(0, 8)
 
@@ -27,6 +28,7 @@ const BLOCKS: readonly Block[] = [
   connections,
   skills,
   runningTasks,
+  endedTasks,
   consent,
 ]
 
@@ -117,6 +119,18 @@ function runningTasks(workspaceId: string): readonly string[] {
     ({ id, text }) => `- ${shortId(id)}: ${firstWords(text, 80)}`,
   )
   return lines.length > 0 ? ['### Currently running tasks', ...lines] : []
+}
+
+/** The user speaks of a result as soon as it is there. */
+function endedTasks(workspaceId: string): readonly string[] {
+  const lines = listTasks(workspaceId, { limit: LATEST_TASKS, brief: true })
+    .filter(({ status }) => status === 'done' || status === 'error')
+    .slice(0, SHOWN_TASKS)
+    .map(
+      ({ id, text, status }) =>
+        `- ${shortId(id)}: ${firstWords(text, 80)} (${status === 'done' ? 'done' : 'failed'})`,
+    )
+  return lines.length > 0 ? ['### Tasks that ended lately', ...lines] : []
 }
 
 function consent(): readonly string[] {

@@ -17,9 +17,13 @@ export const CONVERSATION_ROWS: readonly CapabilityDescriptor[] = [
   {
     id: 'conversation.rename',
     title: 'Rename a conversation',
-    description: 'Opens the conversation list and gives a conversation a new title.',
+    description:
+      'Opens the conversation list and gives a conversation a new title. An empty title brings its automatic one back.',
     gate: 'none',
-    params: [conversation, param('title', 'string', 'the new title; empty for the automatic one')],
+    params: [
+      conversation,
+      { ...param('title', 'string', 'the new title; empty for the automatic one'), mayBeEmpty: true },
+    ],
     steps: [
       press('chief.conversations', 'log'),
       press('conversationLog.rename.${conversation}', 'editing'),

@@ -2,7 +2,7 @@
 import type { CapabilityDescriptor } from '../types.ts'
 import { fill, fillIfGiven, leaveToUser, optional, param, press } from './parts.ts'
 
-const note = param('note', 'string', "the note's id")
+const note = param('note', 'noteRef', 'the note, by its id, its title or a part of its text')
 
 export const MEMORY_ROWS: readonly CapabilityDescriptor[] = [
   {

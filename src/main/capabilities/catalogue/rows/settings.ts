@@ -18,7 +18,7 @@ export const SETTINGS_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Resolve an anomaly flag',
     description: 'Opens the anomaly flags in Settings → Memory and marks one of them as resolved.',
     gate: 'none',
-    params: [param('flag', 'string', "the flag's id, as the live awareness feed gives it")],
+    params: [param('flag', 'flagRef', 'the flag, by its id or a part of its text')],
     steps: [
       press('app.openSettings', 'settings'),
       press('settings.memory', 'memory'),

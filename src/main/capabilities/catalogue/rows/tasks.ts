@@ -1,8 +1,11 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: a call fills the placeholders in
-import type { CapabilityDescriptor } from '../types.ts'
+import type { TaskStatus } from '../../../../contract/index.ts'
+import type { CapabilityDescriptor, DescriptorParam } from '../types.ts'
 import { choice, fill, fillIfGiven, leaveToUser, optional, param, press } from './parts.ts'
 
-const task = param('task', 'taskRef', 'the task, by id or the beginning of it')
+const task = param('task', 'taskRef', 'the task, by its id or a part of its text')
+const among = (...states: readonly TaskStatus[]): DescriptorParam => ({ ...task, among: states })
+const deleted = among('deleted')
 
 const toDeletedTasks = [
   press('app.play-click-3.telemetry', 'telemetry'),
@@ -68,7 +71,7 @@ export const TASK_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Opens the task's detail in the telemetry view and flags its result as incorrect, which counts against the agent's trust.",
     gate: 'none',
-    params: [task, optional(param('reason', 'string', 'what is wrong with the result'))],
+    params: [among('done'), optional(param('reason', 'string', 'what is wrong with the result'))],
     steps: [
       ...toTaskDetail,
       press('taskDetail.flag', 'flag-ui'),
@@ -81,7 +84,7 @@ export const TASK_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Cancel a running task',
     description: "Opens the running task's detail in the telemetry view and aborts the task.",
     gate: 'none',
-    params: [task],
+    params: [among('running')],
     steps: [...toTaskDetail, press('taskDetail.abort-task', 'aborted')],
   },
   {
@@ -99,7 +102,19 @@ export const TASK_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Opens the telemetry view and stops at the task's delete button; the user confirms by pressing it. A deleted task can be restored.",
     gate: 'destructive',
-    params: [task],
+    params: [
+      among(
+        'pending',
+        'running',
+        'done',
+        'error',
+        'cancelled',
+        'draft',
+        'paused_approval',
+        'paused_decision',
+        'waiting_join',
+      ),
+    ],
     steps: [
       press('app.play-click-3.telemetry', 'telemetry'),
       leaveToUser('app.del.${task}', 'destructive — soft-deletes the task; you confirm'),
@@ -110,7 +125,7 @@ export const TASK_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Restore a deleted task',
     description: 'Opens the deleted tasks in the telemetry view and restores the task.',
     gate: 'none',
-    params: [task],
+    params: [deleted],
     steps: [...toDeletedTasks, press('app.restore.${task}', 'restored')],
   },
   {
@@ -119,7 +134,7 @@ export const TASK_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Opens the deleted tasks in the telemetry view and stops at the task's purge button; the user confirms by pressing it. The record is then gone for good.",
     gate: 'destructive',
-    params: [task],
+    params: [deleted],
     steps: [
       ...toDeletedTasks,
       leaveToUser('app.purge.${task}', 'destructive — permanently deletes the task record; you confirm'),

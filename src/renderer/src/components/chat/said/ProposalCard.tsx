@@ -1,10 +1,12 @@
+import { useEffect, useRef } from 'react'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton, useAction } from '../../../../shared/index.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
-import { approve, decline } from '../talk/decide.ts'
+import { uncover } from '../../layers/useLayer.ts'
+import { approve, decline, expire } from '../talk/decide.ts'
 import type { Proposal } from '../talk/entry.ts'
 import styles from './ProposalCard.module.css'
-import { useNamed } from './useNamed.ts'
+import { ProposalDetails } from './ProposalDetails.tsx'
 
 interface ProposalCardProps {
   conversation: string
@@ -14,22 +16,40 @@ interface ProposalCardProps {
 
 /** An action that the chief may carry out only once the user has said so. */
 export function ProposalCard({ conversation, entryId, proposal }: ProposalCardProps) {
-  const { token, title, isDestructive, isUnderWay } = proposal
-  const summary = useNamed(proposal.summary)
+  const { token, title, gate, isUnderWay, isDecided } = proposal
   const declining = useAction(() => decline(conversation, entryId, proposal))
+  const card = useRef<HTMLElement>(null)
   const isOpen = token !== undefined
+  const isDestructive = gate === 'destructive'
   const state = isUnderWay ? 'running' : isOpen ? 'waiting' : null
+  const isAsking = state === 'waiting'
+  // Earlier versions didn't keep whether a question was answered, nor what it was about.
+  const isExpired = !isOpen && !isDecided && proposal.details !== undefined
+
+  // The chief may have opened what lies over its question, and a press on Approve would only close that.
+  useEffect(() => {
+    if (isAsking && card.current?.checkVisibility()) uncover(card.current)
+  }, [isAsking])
+
+  useEffect(() => {
+    if (!isAsking || !proposal.expiresAt) return
+    const left = Date.parse(proposal.expiresAt) - Date.now()
+    const timer = setTimeout(expire, left, conversation, entryId, proposal)
+    return () => clearTimeout(timer)
+  }, [isAsking, conversation, entryId, proposal])
 
   return (
-    <section className={styles.card} data-state={state} aria-label={`Proposal: ${title}`}>
-      <p className={`caption ${styles.state}`}>
-        {state && <StateGlyph state={state} />}
-        {isUnderWay ? 'Under way' : isOpen ? 'Waits for you' : 'Proposed'}
-        {isDestructive && isOpen && <span className={`badge ${styles.destructive}`}>Destructive</span>}
-      </p>
-      <h3 className={styles.title}>{title}</h3>
-      {summary && <p className={styles.summary}>{summary}</p>}
-      {isOpen && !isUnderWay && (
+    <section ref={card} className={styles.card} data-state={state} aria-label={`Proposal: ${title}`}>
+      <header className={styles.head}>
+        <p className={`caption ${styles.state}`}>
+          {state && <StateGlyph state={state} />}
+          {isUnderWay ? 'Under way' : isOpen ? 'Waits for you' : isExpired ? 'Expired' : 'Proposed'}
+          {isDestructive && isOpen && <span className={`badge ${styles.destructive}`}>Destructive</span>}
+        </p>
+        <h3 className={styles.title}>{title}</h3>
+      </header>
+      <ProposalDetails id={entryId} proposal={proposal} />
+      {isAsking && (
         <div className={styles.answers}>
           <RegButton
             regId={`chief.approve.${token}`}
@@ -49,6 +69,9 @@ export function ProposalCard({ conversation, entryId, proposal }: ProposalCardPr
             Decline
           </RegButton>
         </div>
+      )}
+      {isExpired && (
+        <p className={`second ${styles.expired}`}>Nothing was done. Ask again if you still want it.</p>
       )}
       <ErrorLine>{declining.error}</ErrorLine>
     </section>

@@ -24,12 +24,16 @@ export async function decline(id: string, entryId: string, proposal: Proposal): 
   settle(id, entryId, proposal, answer.declined ? declined : expired)
 }
 
+/** Nobody has answered in time. */
+export const expire = (id: string, entryId: string, { token, ...proposal }: Proposal): void =>
+  changeSaid(id, entryId, { proposal })
+
 function settle(
   id: string,
   entryId: string,
-  { title, summary, isDestructive }: Proposal,
+  { token, isUnderWay, ...proposal }: Proposal,
   event: Omit<Event, 'id' | 'at' | 'by'>,
 ): void {
-  changeSaid(id, entryId, { proposal: { title, summary, isDestructive } })
+  changeSaid(id, entryId, { proposal: { ...proposal, isDecided: true } })
   add(id, { id: `${entryId}-decided`, at: new Date().toISOString(), by: null, ...event })
 }

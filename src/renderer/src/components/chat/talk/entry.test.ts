@@ -9,14 +9,13 @@ const proposal = {
   paramsSummary: 'project=p-1',
   gate: 'destructive',
 } as const
-const shownProposal = { title: 'Delete a project', summary: 'project=p-1', isDestructive: true }
 const approved = { type: 'approved', id: 'a.b', title: 'Do it', detail: 'So it was.' } as const
 
 test.each<[ChiefFact | undefined, object]>([
   [undefined, { by: 'chief', text: `${WORDS}\n\nAnd so on.` }],
   [
     { type: 'proposal', proposal },
-    { by: 'chief', text: WORDS, proposal: shownProposal },
+    { by: 'chief', text: WORDS, proposal },
   ],
   [
     { type: 'failure', sentence: 'The vendor is away.' },
@@ -43,6 +42,10 @@ test.each<[ChiefFact | undefined, object]>([
     { ...approved, ending: 'error' },
     { by: null, state: 'failed', text: 'Not done. So it was.' },
   ],
+  [
+    { ...approved, ending: 'stopped' },
+    { by: null, state: 'cancelled' },
+  ],
   [{ type: 'declined' }, { by: null, state: 'cancelled' }],
 ])('a message that stands for %j', (fact, shown) => {
   const event: ChiefEvent | undefined = fact && { ...fact, textEnd: WORDS.length }
@@ -65,6 +68,6 @@ test('a new proposal can be decided, and its sentence is not said twice', () => 
   } as const
   expect(saidIn({ response: `${WORDS}\n\nPlease confirm.`, actions: [], event })).toMatchObject({
     text: WORDS,
-    proposal: { ...shownProposal, token: 't' },
+    proposal: { ...proposal, token: 't' },
   })
 })

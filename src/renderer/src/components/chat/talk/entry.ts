@@ -4,6 +4,7 @@ import type {
   ChiefAnswer,
   ChiefEvent,
   ChiefMessage,
+  ToldProposal,
 } from '../../../../../contract/index.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
 
@@ -41,12 +42,7 @@ export interface Event extends Common {
   readonly detail?: string
 }
 
-export interface Proposal {
-  readonly title: string
-  readonly summary: string
-  readonly isDestructive: boolean
-  /** As long as the user can still decide. */
-  readonly token?: string
+export interface Proposal extends ToldProposal {
   readonly isUnderWay?: boolean
 }
 
@@ -130,10 +126,8 @@ function partsOf(
       return { text, acquisition: event.id }
     case 'failure':
       return { text, failure: event.sentence }
-    case 'proposal': {
-      const { token, title, paramsSummary: summary, gate } = event.proposal
-      return { text, proposal: { token, title, summary, isDestructive: gate === 'destructive' } }
-    }
+    case 'proposal':
+      return { text, proposal: event.proposal }
     default:
       return { text }
   }

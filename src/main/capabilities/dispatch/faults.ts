@@ -1,0 +1,45 @@
+import { getAgent } from '../../agents/index.ts'
+import { classifyArtifactKind } from '../../artifacts/index.ts'
+import { getTask } from '../../tasks/index.ts'
+import { getWorkflowSteps } from '../../workflows/index.ts'
+import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
+
+const FAULTS: Readonly<Record<string, (params: CapabilityParams) => string | undefined>> = {
+  'workflow.connectSteps': branchLabelFault,
+  'task.flag': ({ task }) =>
+    getTask(String(task))?.flagged ? 'That task is flagged already. Nothing was done.' : undefined,
+  'task.openInFinder': ({ task }) =>
+    classifyArtifactKind(getTask(String(task))?.artifactPath ?? '') === 'video'
+      ? undefined
+      : 'That task made no video. The user can open its result in the workspace view. Nothing was done.',
+}
+
+/**
+ * Why a call can't be carried out though all its parameters are right. On the page it would end only after a search
+ * for a control that never comes, and perhaps after the user has approved it.
+ */
+export const faultOf = (descriptor: CapabilityDescriptor, params: CapabilityParams): string | undefined =>
+  FAULTS[descriptor.id]?.(params) ?? agentFault(descriptor, params)
+
+/** The chief has no place among the agents on the page, and the settings list only those whom the user has hired. */
+function agentFault({ steps }: CapabilityDescriptor, params: CapabilityParams): string | undefined {
+  const agent = typeof params.agent === 'string' && steps.length > 0 ? getAgent(params.agent) : null
+  if (!agent || agent.privilegedRoles.length === 0) return undefined
+  if (agent.privilegedRoles.includes('chief')) {
+    return `${agent.name} is you, the chief. This works only with the agents who work for the user. Nothing was done.`
+  }
+  const isInSettings = steps.some(({ controlId }) => /^settings\..*\$\{agent\}$/.test(controlId))
+  return isInSettings
+    ? `${agent.name} is one of the system's own agents, which can't be read, changed or deleted this way. Nothing was done.`
+    : undefined
+}
+
+/** The canvas asks for a label exactly when a connection leaves a decision. So it has to be known before. */
+function branchLabelFault({ workflow, fromStep, label }: CapabilityParams): string | undefined {
+  const step = getWorkflowSteps(String(workflow)).find(each => each.id === fromStep)
+  const decides = step?.nodeType === 'decision'
+  if (decides && !label)
+    return `'${step.name}' is a decision: give the label of the branch. Nothing was connected.`
+  if (!decides && label) return `Only a connection that leaves a decision has a label. Nothing was connected.`
+  return undefined
+}

@@ -1,0 +1,73 @@
+import { clip } from '../../text/index.ts'
+import { fold, idsFrom, quoted, type Resolution, severalIds } from './match.ts'
+
+/** A record that people know by what it says, not by a name. */
+export interface Told {
+  readonly id: string
+  readonly name: string
+  /** What else it says. */
+  readonly text?: string
+  /** What tells it from others that say the same. */
+  readonly about?: string
+}
+
+const MOST_OFFERED = 5
+
+/**
+ * Finds the one record that the value means: by its id, by the beginning of that, or by a part of what it says. When
+ * none or several can be meant, the error offers the nearest with their ids.
+ */
+export function matchByText(value: string, rows: readonly Told[], kind: string): Resolution {
+  const wanted = value.trim()
+  const all = rows.map(row => row.id)
+  const ids = idsFrom(wanted, all)
+  const [first] = ids
+  if (ids.includes(wanted)) return { id: wanted }
+  if (first !== undefined && ids.length === 1) return { id: first }
+  if (ids.length > 1) return { error: severalIds(value, ids, kind) }
+
+  const plain = fold(wanted)
+  const known = rows.map(row => ({ row, name: fold(row.name), text: fold(row.text ?? '') }))
+  for (const fits of plain ? FITS : []) {
+    const fitting = known.filter(each => fits(each, plain)).map(({ row }) => row)
+    if (fitting.length === 1) return { id: String(fitting[0]?.id) }
+    if (fitting.length > 1) {
+      return {
+        error: `'${quoted(value)}' fits more than one ${kind}: ${offered(fitting)}. Give the id of the one that is meant.`,
+      }
+    }
+  }
+  const words = plain.match(/[\p{L}\p{N}]{3,}/gu) ?? []
+  const near = offered(nearest(words, known)) || '(none exist)'
+  return {
+    error: `No ${kind} with id '${quoted(value)}' exists, nor one with that text. The nearest: ${near}.`,
+  }
+}
+
+interface Known {
+  readonly row: Told
+  readonly name: string
+  readonly text: string
+}
+
+const FITS: readonly ((known: Known, wanted: string) => boolean)[] = [
+  ({ name }, wanted) => name === wanted,
+  ({ name }, wanted) => name.includes(wanted),
+  ({ text }, wanted) => text.includes(wanted),
+]
+
+/** Those that share most words, and among equals the first. */
+function nearest(words: readonly string[], known: readonly Known[]): Told[] {
+  const shared = ({ name, text }: Known) =>
+    words.filter(word => name.includes(word) || text.includes(word)).length
+  return known
+    .map(each => ({ row: each.row, score: shared(each) }))
+    .toSorted((a, b) => b.score - a.score)
+    .map(({ row }) => row)
+}
+
+const offered = (rows: readonly Told[]): string =>
+  rows
+    .slice(0, MOST_OFFERED)
+    .map(({ id, name, about }) => `${id} “${clip(name, 80)}”${about ? ` (${about})` : ''}`)
+    .join(', ')
