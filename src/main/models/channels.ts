@@ -63,7 +63,8 @@ async function add(input: NewProviderInput, apiKey?: string): Promise<ProviderCo
 async function update(id: string, patch: ProviderPatch): Promise<ProviderConfig | null> {
   const provider = getProvider(id)
   if (provider && patch.defaultModel) {
-    await requireModel(providerRegistry.buildAdapter({ ...provider, ...patch }), patch.defaultModel)
+    const baseUrl = patch.baseUrl ?? provider.baseUrl
+    await requireModel(providerRegistry.buildAdapter({ ...provider, baseUrl }), patch.defaultModel)
   }
   return reloaded(updateProvider(id, patch))
 }
@@ -85,6 +86,7 @@ async function setKey(id: string, apiKey: string): Promise<true> {
   if (provider) {
     const { reason, error = '' } = await providerRegistry.buildAdapter(provider, key).probe()
     if (reason === 'key') throw new ExplainedError(hasApiKey(id) ? `${error} The former one stays.` : error)
+    if (!getProvider(id)) throw new ExplainedError('This provider was removed in the meantime.')
   }
   setApiKey(id, key)
   reloaded(getProvider(id))

@@ -70,6 +70,12 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
     expect(vendor.asked).toHaveLength(before + 1)
   })
 
+  it('says whether there is a model', async () => {
+    const { [adapter.vendor]: model = '' } = MODELS
+    expect(await adapter.hasModel(model)).toBe(true)
+    expect(await adapter.hasModel(`${model}o`)).toBe(false)
+  })
+
   it('tells when an answer has grown as long as it may', async () => {
     const limits: number[] = []
     const asked = { maxTokens: 300, onCutOff: (limit: number) => limits.push(limit) }

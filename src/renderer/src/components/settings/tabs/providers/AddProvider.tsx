@@ -125,7 +125,7 @@ function NewProvider({ draft, onChange, onAdded, onClose, onKeyDown }: NewProvid
           aria-disabled={add.underWay}
           onClick={submit}
         >
-          Add Provider
+          {add.underWay ? 'Adding…' : 'Add Provider'}
         </RegButton>
       </div>
     </form>

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useId, useState } from 'react'
 import type { ProviderConfig } from '../../../../../../contract/index.ts'
 import { RegButton, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { addressProblem } from '../../../providers/draft.ts'
 import { asksAddress, vendorChoice } from '../../../providers/vendors.ts'
 import styles from './Providers.module.css'
@@ -98,15 +99,16 @@ export function EditProvider({ provider, wantsKey, onClose, onStored }: EditProv
         >
           Cancel
         </RegButton>
-        <RegButton
+        <WorkButton
           regId={`settings.save-edit.${id}`}
           surface="settings"
           type="submit"
           className="button primary"
+          underWay={store.underWay}
           onClick={store.run}
         >
-          Save
-        </RegButton>
+          {store.underWay ? 'Saving…' : 'Save'}
+        </WorkButton>
       </div>
     </form>
   )
