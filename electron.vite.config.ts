@@ -2,7 +2,10 @@ import { readFileSync } from 'node:fs'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'electron-vite'
 import type { Plugin } from 'vite'
+import { describeContract } from './scripts/setup/contract.ts'
 import { PAGE_CONNECTIONS } from './src/contract/addresses.ts'
+
+describeContract()
 
 const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
 const define = { __APP_VERSION__: JSON.stringify(version) }

@@ -2,6 +2,9 @@ import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
+import { describeContract } from './scripts/setup/contract.ts'
+
+describeContract()
 
 const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
 const define = { __APP_VERSION__: JSON.stringify(version) }

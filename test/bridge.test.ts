@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import type { Table } from '../src/bridge/members.ts'
 import { page as bridge } from '../src/bridge/page.ts'
+import { shapes } from '../src/main/messages/shapes.generated.ts'
 import { story } from './story.ts'
 import type { AppWindow } from './window.ts'
 
@@ -16,6 +17,8 @@ interface Request {
 interface Call {
   readonly member: string
   readonly args: readonly unknown[]
+  /** Sends a text of this length in their place. */
+  readonly length?: number
 }
 
 const PING: Call = { member: 'system.ping', args: [] }
@@ -70,6 +73,29 @@ story(
   },
 )
 
+story('junk and endless texts are refused at once, and leave nothing behind', async ({ start, home }) => {
+  const main = await (await start({ home })).window()
+  const handled = await handledChannels(main)
+  const stored = () =>
+    home
+      .query("SELECT name FROM sqlite_master WHERE type = 'table'")
+      .map(({ name }) => [name, home.query(`SELECT * FROM "${name}"`)])
+  const before = stored()
+  const taking = requests.filter(
+    ({ channel }) => handled.has(channel) && Object.keys(shapes.channels[channel] ?? {}).length > 0,
+  )
+  const calls = taking.flatMap(({ member }) => [
+    { member, args: [[7], [7], [7], [7]] },
+    { member, args: [], length: 300_000 },
+  ])
+  const outcomes = await ask(main, calls)
+
+  expect(calls.length).toBeGreaterThan(200)
+  expect(calls.filter((_, index) => outcomes[index] === 'no answer')).toEqual([])
+  expect(stored()).toEqual(before)
+  await main.show('memory')
+})
+
 function requestsIn(table: Table, path = ''): Request[] {
   return Object.entries(table).flatMap(([name, entry]) => {
     if (typeof entry.kind !== 'string') return requestsIn(entry as Table, `${path}${name}.`)
@@ -89,12 +115,13 @@ type Outcome = { readonly answer: unknown } | { readonly failure: string } | 'no
 function ask({ page }: AppWindow, calls: readonly Call[]): Promise<Outcome[]> {
   return page.evaluate(async list => {
     const outcomes: Outcome[] = []
-    for (const { member, args } of list) {
+    for (const { member, args, length } of list) {
       type Asking = (...values: readonly unknown[]) => Promise<unknown>
       const found = member
         .split('.')
         .reduce((object, name) => object[name] as Members, window.tavik as Members)
-      const asked = (found as unknown as Asking)(...args).then(
+      const sent = length ? ['x'.repeat(length)] : args
+      const asked = (found as unknown as Asking)(...sent).then(
         answer => ({ answer }),
         (error: Error) => ({ failure: error.message }),
       )

@@ -1,4 +1,5 @@
 import { runQuietly } from './command.ts'
+import { describeContract } from './contract.ts'
 
 const tsc = (name: string) => ['node_modules/typescript/bin/tsc', '-p', `tsconfig.${name}.json`]
 
@@ -13,6 +14,7 @@ const CHECKS: readonly (readonly [title: string, args: readonly string[]])[] = [
 
 /** Runs all of them side by side and reports them in order. */
 export async function checks(): Promise<boolean> {
+  describeContract()
   const running = CHECKS.map(([title, args]) => ({ title, result: runQuietly(process.execPath, args) }))
   let passed = true
   for (const { title, result } of running) {

@@ -1,8 +1,9 @@
 import type { OkResult } from './results.ts'
+import type { LongText, ShortText } from './texts.ts'
 
 export interface AgentRole {
-  readonly jobTitle: string
-  readonly department: string
+  readonly jobTitle: ShortText
+  readonly department: ShortText
   readonly primaryResponsibility: string
   readonly expertiseTags: readonly string[]
 }
@@ -12,7 +13,7 @@ export interface AgentProfile {
   readonly outputFormat: string
   readonly workStyle: string
   readonly systemPromptOverride?: string
-  readonly avatarUrl?: string
+  readonly avatarUrl?: LongText
 }
 
 export interface AIPermissions {
@@ -26,7 +27,7 @@ export type AccessLevel = 'none' | 'read' | 'partial' | 'full'
 /** What an agent may do with one desktop application. */
 export interface AppPermission {
   readonly appId: string
-  readonly appName: string
+  readonly appName: ShortText
   readonly bundleId: string
   readonly appCategory: string
   readonly accessLevel: AccessLevel
@@ -41,9 +42,9 @@ export type WebAccessLevel = 'read' | 'write' | 'admin'
 export interface WebPlatformPermission {
   readonly credentialId: string
   readonly platformId: string
-  readonly platformName: string
-  readonly platformIcon: string
-  readonly category: string
+  readonly platformName: ShortText
+  readonly platformIcon: ShortText
+  readonly category: ShortText
   readonly accessLevel: WebAccessLevel
   readonly requiresApproval: boolean
   readonly allowedActions: readonly string[]
@@ -60,9 +61,9 @@ export interface AgentMeta {
 export interface Agent {
   readonly id: string
   readonly workspaceId: string
-  readonly name: string
-  readonly icon: string
-  readonly color: string
+  readonly name: ShortText
+  readonly icon: ShortText
+  readonly color: ShortText
   readonly role: AgentRole
   readonly profile: AgentProfile
   readonly aiPermissions: AIPermissions
@@ -139,19 +140,19 @@ export interface AgentRequests {
     rejectionCategory?: RejectionCategory
   }) => OkResult
 
-  'agentFile:read': (requestingId: string, targetId: string, filename: string) => string
-  'agentFile:write': (requestingId: string, targetId: string, filename: string, content: string) => void
-  'agentFile:append': (requestingId: string, targetId: string, filename: string, entry: string) => void
+  'agentFile:read': (requestingId: string, targetId: string, filename: ShortText) => string
+  'agentFile:write': (requestingId: string, targetId: string, filename: ShortText, content: LongText) => void
+  'agentFile:append': (requestingId: string, targetId: string, filename: ShortText, entry: LongText) => void
   'agentFile:list': (requestingId: string, targetId: string) => string[]
-  'agentFile:delete': (requestingId: string, targetId: string, filename: string) => void
-  'agentFile:writeGlobalMemory': (requestingId: string, content: string) => void
-  'agentFile:promoteKnowledge': (agentId: string, entry: string) => 'promoted' | 'needs_confirmation'
-  'agentFile:adminRead': (agentId: string, filename: string) => string
+  'agentFile:delete': (requestingId: string, targetId: string, filename: ShortText) => void
+  'agentFile:writeGlobalMemory': (requestingId: string, content: LongText) => void
+  'agentFile:promoteKnowledge': (agentId: string, entry: LongText) => 'promoted' | 'needs_confirmation'
+  'agentFile:adminRead': (agentId: string, filename: ShortText) => string
   'agentFile:adminWrite': (
     agentId: string,
-    filename: string,
-    content: string,
-    expectedBaseline?: string | null,
+    filename: ShortText,
+    content: LongText,
+    expectedBaseline?: LongText | null,
   ) => void
   'agentFile:adminList': (agentId: string) => string[]
   'agentFile:adminReadGlobal': () => string

@@ -1,4 +1,5 @@
 import type { OkResult, SuccessResult } from './results.ts'
+import type { ShortText } from './texts.ts'
 import type { ArtifactSummary } from './workspace.ts'
 
 /** What the improvement of one field of an agent may lean on. */
@@ -103,7 +104,7 @@ export interface AiRequests {
     agentId: string,
     text: string,
     providerId: string,
-    model: string,
+    model: ShortText,
     tools?: readonly VendorTool[],
     projectId?: string | null,
   ) => SuccessResult<{ result: string }>
@@ -121,7 +122,7 @@ export interface AiRequests {
   'agent:executePlatformTask': (task: PlatformTaskRequest) => PlatformTaskResult
   'agent:routeTask': (payload: {
     instruction: string
-    connectedPlatforms: readonly { id: string; platformId: string; name: string }[]
+    connectedPlatforms: readonly { id: string; platformId: string; name: ShortText }[]
   }) => RouteDecision
   'agent:detectImageIntent': (text: string) => boolean
   'agent:generateImage': (request: MediaRequest) => MediaTaskResult

@@ -1,3 +1,4 @@
+import type { ShortText } from './texts.ts'
 /** What a notification is about; the same fields come back when it is clicked. */
 export interface NotificationTarget {
   readonly workflowId?: string
@@ -6,7 +7,7 @@ export interface NotificationTarget {
 }
 
 export interface NotificationRequest extends NotificationTarget {
-  readonly title: string
+  readonly title: ShortText
   readonly body: string
 }
 
@@ -41,8 +42,8 @@ export interface AppRequests {
   }
   'app:setBadgeCount': (count: number) => { ok: true }
 
-  'prefs:getAppPref': (key: string) => string | null
-  'prefs:setAppPref': (key: string, value: string) => void
+  'prefs:getAppPref': (key: ShortText) => string | null
+  'prefs:setAppPref': (key: ShortText, value: string) => void
 
   'event:list': (workspaceId: string, limit?: number) => AppEvent[]
   'event:clear': (workspaceId: string) => true

@@ -1,4 +1,5 @@
 import type { OkResult, SuccessResult } from './results.ts'
+import type { ShortText } from './texts.ts'
 
 /** The local operator as pages know them: nothing of the password leaves the main process. */
 export interface PublicUser {
@@ -36,11 +37,11 @@ export interface AuthRequests {
   'auth:hasUser': () => boolean
   'auth:getUser': () => PublicUser | null
   'auth:register': (
-    username: string,
-    password: string,
-    displayName?: string,
+    username: ShortText,
+    password: ShortText,
+    displayName?: ShortText,
   ) => SuccessResult<{ user: PublicUser }>
-  'auth:login': (username: string, password: string) => SuccessResult<{ session: LoginSession }>
+  'auth:login': (username: ShortText, password: ShortText) => SuccessResult<{ session: LoginSession }>
   'auth:biometricUnlock': () => BiometricVerification
   'auth:getBiometricUnlockEnabled': (userId: string) => boolean
   'auth:setBiometricUnlockEnabled': (payload: { userId: string; enabled: boolean }) => OkResult

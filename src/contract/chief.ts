@@ -1,11 +1,12 @@
 import type { AnomalyFlag } from './agents.ts'
 import type { CuTaskProposal } from './computerUse.ts'
 import type { SkillAcquisitionResult } from './skills.ts'
+import type { ShortText } from './texts.ts'
 
 export interface ChiefConfig {
   readonly id: string
   readonly agentId: string | null
-  readonly agentName: string
+  readonly agentName: ShortText
   readonly personality: string
   /** What the user answered while setting the chief up. */
   readonly seedAnswers: Readonly<Record<string, unknown>>
@@ -186,7 +187,7 @@ export interface ChiefRequests {
   /** The id of the turn that this conversation waits for. */
   'chief:getTurn': (sessionId: string) => string | null
   'chief:listSessions': () => ChiefSessionSummary[]
-  'chief:renameSession': (id: string, title: string) => { ok: true }
+  'chief:renameSession': (id: string, title: ShortText) => { ok: true }
   'chief:deleteSession': (id: string) => { ok: true; deletedMessages: number }
   'chief:getHistoryBefore': (sessionId: string, beforeCreatedAt: string, limit?: number) => ChiefMessage[]
   /** The chief's former name, told once after a rename. */

@@ -1,9 +1,10 @@
+import type { ShortText } from './texts.ts'
 export type ApprovalLevel = 'auto' | 'gate' | 'block'
 
 export interface Policy {
   readonly id: string
   readonly workspaceId: string
-  readonly title: string
+  readonly title: ShortText
   readonly scope: PolicyScope
   readonly content: PolicyContent
   readonly pros: readonly string[]
@@ -115,7 +116,7 @@ export interface GovernanceRequests {
   'governance:policy:render': (id: string) => string | null
   'governance:dispatch:check': (
     workspaceId: string,
-    category: string,
+    category: ShortText,
     platformId?: string | null,
   ) => ApprovalLevel
   'governance:findings:list': (
@@ -131,10 +132,10 @@ export interface GovernanceRequests {
   'governance:trust:evidenceForAgent': (agentId: string, limit?: number) => TrustEvidence[]
   'governance:trust:pattern': (
     workspaceId: string,
-    category: string,
+    category: ShortText,
     platformId?: string | null,
   ) => TrustPattern | null
-  'governance:trust:declinePromotion': (workspaceId: string, category: string, reason: string) => void
+  'governance:trust:declinePromotion': (workspaceId: string, category: ShortText, reason: string) => void
   'governance:computerUse:getEnabled': () => boolean
   'governance:computerUse:setEnabled': (enabled: boolean) => boolean
   'governance:computerUse:openPermissionSettings': (pane: 'accessibility' | 'screen') => void

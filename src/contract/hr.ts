@@ -1,10 +1,11 @@
 import type { Finding } from './governance.ts'
 import type { SuccessResult } from './results.ts'
+import type { ShortText } from './texts.ts'
 
 export interface HrConfig {
   readonly id: string
   readonly agentId: string | null
-  readonly agentName: string
+  readonly agentName: ShortText
   readonly onboardingComplete: boolean
   readonly createdAt: string
 }
@@ -12,10 +13,10 @@ export interface HrConfig {
 /** An account to be created for an agent on an outside suite. */
 export interface ProvisionProposal {
   readonly platform: 'gws' | 'm365' | 'zoho'
-  readonly identityName: string
-  readonly email: string
-  readonly firstName: string
-  readonly lastName: string
+  readonly identityName: ShortText
+  readonly email: ShortText
+  readonly firstName: ShortText
+  readonly lastName: ShortText
   readonly costNote?: string
   readonly platforms?: readonly string[]
 }

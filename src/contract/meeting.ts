@@ -1,4 +1,5 @@
 import type { OkResult } from './results.ts'
+import type { MediaText, ShortText } from './texts.ts'
 
 export interface MeetingConfig {
   readonly replyMode: 'speak' | 'text'
@@ -20,7 +21,7 @@ export interface MeetingRow {
 }
 
 export interface MeetingOptions {
-  readonly title?: string
+  readonly title?: ShortText
   /** The calendar meeting from whose card the start came. */
   readonly joinId?: string
   readonly mode?: MeetingMode
@@ -122,7 +123,7 @@ export interface MeetingRequests {
 }
 
 export interface MeetingReports {
-  'meeting:segment': (segment: { wavB64: string; startOffsetMs: number; endOffsetMs: number }) => void
+  'meeting:segment': (segment: { wavB64: MediaText; startOffsetMs: number; endOffsetMs: number }) => void
   'meeting:speechStart': () => void
   'meeting:speechEnd': () => void
   'meeting:replyPlaybackFailed': () => void

@@ -1,4 +1,5 @@
 import type { OkResult } from './results.ts'
+import type { ShortText } from './texts.ts'
 
 export interface MemoryEntry {
   readonly id: string
@@ -17,7 +18,7 @@ export interface MemoryEntry {
 
 export interface MemoryInput {
   readonly workspaceId: string
-  readonly key: string
+  readonly key: ShortText
   /** Any JSON value. */
   readonly value: unknown
   readonly scope: string
@@ -62,7 +63,7 @@ export interface MemoryStats {
 }
 
 export interface MemoryManagerConfig {
-  readonly agentName: string
+  readonly agentName: ShortText
   /** "concise", "narrative" or "analytical". */
   readonly personality: string
   readonly memoryPolicy: string
@@ -73,7 +74,7 @@ export interface MemoryRequests {
   'memory:set': (input: MemoryInput) => MemoryEntry
   'memory:get': (
     workspaceId: string,
-    key: string,
+    key: ShortText,
     scope?: string,
     agentId?: string | null,
   ) => MemoryEntry | null
@@ -88,12 +89,12 @@ export interface MemoryRequests {
   'memory:getStats': () => MemoryStats
   'memory:writeManual': (payload: {
     text: string
-    agentName?: string
+    agentName?: ShortText
     projectId?: string | null
   }) => OkResult<{ filePath: string }>
   'memory:writeRevision': (payload: {
     taskId: string
-    agentName: string
+    agentName: ShortText
     taskText: string
     revision: string
     projectId?: string | null

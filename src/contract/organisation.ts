@@ -1,9 +1,10 @@
 import type { OkResult } from './results.ts'
+import type { ShortText } from './texts.ts'
 
 export interface Client {
   readonly id: string
-  readonly name: string
-  readonly color: string | null
+  readonly name: ShortText
+  readonly color: ShortText | null
   readonly notes: string | null
   readonly createdAt: string
   readonly archived: boolean
@@ -12,9 +13,9 @@ export interface Client {
 export interface Project {
   readonly id: string
   readonly clientId: string | null
-  readonly name: string
+  readonly name: ShortText
   readonly description: string | null
-  readonly color: string | null
+  readonly color: ShortText | null
   readonly createdAt: string
   readonly archived: boolean
 }
@@ -35,14 +36,14 @@ export interface ActiveContext {
 }
 
 export interface OrganisationRequests {
-  'clients:create': (payload: { name: string; color?: string }) => OkResult<{ client: Client }>
+  'clients:create': (payload: { name: ShortText; color?: ShortText }) => OkResult<{ client: Client }>
   'clients:list': (includeArchived?: boolean) => Client[]
   'clients:update': (payload: { id: string; updates: ClientPatch }) => OkResult
 
   'projects:create': (payload: {
-    name: string
+    name: ShortText
     clientId?: string | null
-    color?: string
+    color?: ShortText
   }) => OkResult<{ project: Project }>
   'projects:list': (filter?: ProjectFilter) => Project[]
   'projects:update': (payload: { id: string; updates: ProjectPatch }) => OkResult

@@ -1,4 +1,5 @@
 import type { OkResult, SuccessResult } from './results.ts'
+import type { ShortText } from './texts.ts'
 
 export type PlatformCategory =
   | 'development'
@@ -59,11 +60,11 @@ export interface PlatformCredential {
   readonly id: string
   readonly workspaceId: string
   readonly platformId: string
-  readonly platformName: string
-  readonly platformIcon: string
-  readonly category: string
+  readonly platformName: ShortText
+  readonly platformIcon: ShortText
+  readonly category: ShortText
   readonly authType: PlatformAuthType
-  readonly alias: string
+  readonly alias: ShortText
   readonly mcpServerUrl: string | null
   readonly customBaseUrl: string | null
   readonly hasCredentials: boolean

@@ -1,3 +1,4 @@
+import type { LongText } from './texts.ts'
 /** A capability compiled into steps on the main window's controls. */
 export interface Flow {
   readonly id: string
@@ -30,7 +31,7 @@ export interface FlowRun {
   readonly steps: readonly FlowStepResult[]
   readonly status: 'completed' | 'failed' | 'handoff' | 'stopped'
   readonly stoppedAt?: string
-  readonly surfaceText?: string
+  readonly surfaceText?: LongText
 }
 
 export interface PlayerRequests {

@@ -1,4 +1,5 @@
 import type { OkResult, SuccessResult } from './results.ts'
+import type { ShortText } from './texts.ts'
 
 export type ProviderVendor =
   | 'anthropic'
@@ -21,11 +22,11 @@ export type ProviderType = 'cloud' | 'local'
 export interface ProviderConfig {
   readonly id: string
   readonly vendor: ProviderVendor
-  readonly name: string
+  readonly name: ShortText
   readonly type: ProviderType
   /** Null: the vendor's own address. */
   readonly baseUrl: string | null
-  readonly defaultModel: string
+  readonly defaultModel: ShortText
   readonly enabled: boolean
   /** The place in the order of preference, lower first. */
   readonly rank: number
@@ -118,7 +119,7 @@ export interface ProviderRequests {
   'provider:hasKey': (id: string) => boolean
   'provider:test': (id: string) => ProviderTest
   'provider:listModels': (id: string) => ModelInfo[]
-  'providers:setDefaultModel': (payload: { providerId: string; model: string }) => OkResult
+  'providers:setDefaultModel': (payload: { providerId: string; model: ShortText }) => OkResult
   'provider:reorder': (orderedIds: readonly string[]) => OkResult
 
   'dashboard:getUsage': () => ProviderUsage[]
@@ -127,7 +128,7 @@ export interface ProviderRequests {
     selectedId: string | null
     providers: readonly SearchProviderStatus[]
   }
-  'websearch:setKey': (providerId: string, key: string) => SuccessResult
+  'websearch:setKey': (providerId: string, key: ShortText) => SuccessResult
   'websearch:select': (providerId: string) => SuccessResult
   'websearch:clearKey': (providerId: string) => { success: true }
 }

@@ -1,4 +1,5 @@
 import type { OkResult } from './results.ts'
+import type { LongText, ShortText } from './texts.ts'
 
 export type TaskStatus =
   | 'pending'
@@ -35,9 +36,9 @@ export interface Task {
   readonly text: string
   readonly status: TaskStatus
   readonly agentId: string
-  readonly agentName: string
-  readonly agentColor: string
-  readonly result: string
+  readonly agentName: ShortText
+  readonly agentColor: ShortText
+  readonly result: LongText
   readonly error: string | null
   readonly artifactPath: string | null
   readonly pipeline: unknown

@@ -1,4 +1,5 @@
 import type { OkResult, SuccessResult } from './results.ts'
+import type { MediaText } from './texts.ts'
 
 export type VoiceMode = 'off' | 'ptt' | 'conversational'
 
@@ -50,7 +51,7 @@ export interface VoiceRequests {
   'voice:testTTS': (text: string, voice: string) => SuccessResult<{ audioB64: string }>
   'voice:speak': (text: string) => SuccessResult<{ deduped?: true }>
   'voice:stt': (
-    audioB64: string,
+    audioB64: MediaText,
     mimeType: string,
     language?: string,
   ) => SuccessResult<{ transcript: string }>

@@ -1,12 +1,13 @@
 import type { OkResult } from './results.ts'
 import type { Task } from './tasks.ts'
+import type { ShortText } from './texts.ts'
 
 export type StepOutputType = 'Text' | 'Code' | 'Image' | 'Audio' | 'Video' | 'PlatformAction' | 'None'
 export type StepNodeType = 'action' | 'decision'
 
 export interface Workflow {
   readonly id: string
-  readonly name: string
+  readonly name: ShortText
   readonly description: string
   readonly createdAt: string
   readonly status: 'active' | 'draft' | 'archived'
@@ -63,7 +64,7 @@ export interface PlatformStepConfig {
 export interface WorkflowStep {
   readonly id: string
   readonly workflowId: string
-  readonly name: string
+  readonly name: ShortText
   /** Counted from 1. */
   readonly stepOrder: number
   readonly agentId: string
@@ -95,7 +96,7 @@ export interface StepEdge {
   readonly toStepId: string | null
   readonly toWorkflowId: string | null
   /** The decision's answer that this way stands for. */
-  readonly branchLabel: string | null
+  readonly branchLabel: ShortText | null
 }
 
 /** An absent field keeps its value; null clears it. */
@@ -217,7 +218,7 @@ export interface PlanSummary {
 }
 
 export interface DraftStep {
-  readonly name: string
+  readonly name: ShortText
   readonly nodeType: StepNodeType
   readonly instructionTemplate: string
   readonly outputType: StepOutputType
@@ -299,7 +300,7 @@ export interface WorkflowRequests {
   'workflow:generatePlanSummary': (brief: string, context: GeneratorContext) => PlanSummary | Failure
   'workflow:generateDraft': (brief: string, context: GeneratorContext) => WorkflowDraft | Failure
   'workflow:persistDraft': (
-    name: string,
+    name: ShortText,
     brief: string,
     draft: WorkflowDraft,
     context: GeneratorContext,
@@ -307,14 +308,14 @@ export interface WorkflowRequests {
   'workflow:serializeWorkflowSeed': (workflowId: string) => string | Failure
   'workflow:persistFork': (
     originalId: string,
-    name: string,
+    name: ShortText,
     brief: string,
     draft: WorkflowDraft,
     context: GeneratorContext,
   ) => PersistedDraft | Failure
   'workflow:persistEnhancedDraft': (
     existingDraftId: string,
-    name: string,
+    name: ShortText,
     brief: string,
     draft: WorkflowDraft,
     context: GeneratorContext,

@@ -1,4 +1,5 @@
 import type { Dismissed, OkResult } from './results.ts'
+import type { ShortText } from './texts.ts'
 
 /** The one workspace of a database, whatever folder is the root. Channels that take a workspace id take this. */
 export const DEFAULT_WS_ID = 'ws-default'
@@ -13,11 +14,11 @@ export interface Workspace {
 
 export interface WorkspaceConfig {
   readonly workspaceId: string
-  readonly workspaceName: string
+  readonly workspaceName: ShortText
   readonly workspacePath: string
   readonly theme: string
   readonly defaultProviderId: string | null
-  readonly defaultModel: string | null
+  readonly defaultModel: ShortText | null
   readonly createdAt: string
   readonly updatedAt: string
 }
@@ -179,8 +180,8 @@ export interface WorkspaceRequests {
     activeRoot: string
     workspaces: readonly WorkspaceRegistryEntry[]
   }
-  'wsreg:create': (parentDir: string, name: string) => OkResult<{ entry: WorkspaceRegistryEntry }>
-  'wsreg:adopt': (root: string, name?: string) => OkResult<{ entry: WorkspaceRegistryEntry }>
+  'wsreg:create': (parentDir: string, name: ShortText) => OkResult<{ entry: WorkspaceRegistryEntry }>
+  'wsreg:adopt': (root: string, name?: ShortText) => OkResult<{ entry: WorkspaceRegistryEntry }>
   'wsreg:pickDirectory': () => string | null
   'wsreg:inventory': (id: string) => {
     entry: WorkspaceRegistryEntry
@@ -188,7 +189,7 @@ export interface WorkspaceRequests {
   } | null
   'wsreg:switch': (id: string) => OkResult<{ relaunching: true }>
   'wsreg:remove': (id: string) => OkResult<{ filesLeftAt: string }>
-  'wsreg:destroyFiles': (id: string, confirmName: string) => OkResult<{ deletedRoot: string }>
+  'wsreg:destroyFiles': (id: string, confirmName: ShortText) => OkResult<{ deletedRoot: string }>
 }
 
 export interface WorkspacePushes {

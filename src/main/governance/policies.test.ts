@@ -107,6 +107,6 @@ test('what is refused leaves nothing behind', async () => {
 
   const policies = await request('governance:policy:list', WS)
   const unreadable = { ...INPUT, scope: { actionCategories: 5 } } as unknown as PolicyInput
-  await expect(request('governance:policy:create', unreadable)).rejects.toThrow('have to be a list')
+  await expect(request('governance:policy:create', unreadable)).rejects.toThrow('must be a list')
   expect(await request('governance:policy:list', WS)).toEqual(policies)
 })

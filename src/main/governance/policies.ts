@@ -41,8 +41,7 @@ const audit = table<PolicyAuditEntry>('policy_audit', {
 
 /** Takes effect only once the user ratifies it. */
 export function createPolicy(input: PolicyInput): Policy {
-  requireCategoryList(input.scope?.actionCategories)
-  requireConstitutional(input.content ?? {})
+  requireConstitutional(input.content)
   const now = new Date().toISOString()
   return db.transaction(() => {
     const policy = policies.insert({
@@ -146,14 +145,6 @@ function record(
 function requireConstitutional(content: Partial<PolicyContent>): void {
   const validation = validatePolicyProposal({ content })
   if (!validation.valid) throw new ExplainedError(validation.message)
-}
-
-/** Every permission check reads the categories of all policies: one that it can't read would stop all work. */
-function requireCategoryList(categories: unknown = []): void {
-  if (Array.isArray(categories) && categories.every(category => typeof category === 'string')) return
-  throw new ExplainedError(
-    'The action categories of a policy have to be a list of names; an empty list covers all.',
-  )
 }
 
 /** A JSON record whose parts may be missing. */

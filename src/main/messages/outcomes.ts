@@ -1,4 +1,5 @@
-import { type Answer, type Channel, type Failures, type Handler, handleOr, type Sent } from './requests.ts'
+import type { Requests } from '../../contract/index.ts'
+import { type Answer, type Channel, type Failures, type Handler, handleOr } from './requests.ts'
 
 /** Serves a channel whose failure is the answer `{ ok: false, error }`. The handler may leave out `ok: true`. */
 export function handleOk<C extends ChannelFailing<{ ok: false; error: string }>>(
@@ -20,7 +21,9 @@ export function handleSuccess<C extends ChannelFailing<{ success: false; error: 
 type ChannelFailing<Failure> = { [C in Channel]: Failure extends Answer<C> ? C : never }[Channel]
 
 type Handlers<Key extends string> = {
-  [C in Channel]: (...args: Sent<C>) => Outcome<Answer<C>, Key> | Promise<Outcome<Answer<C>, Key>>
+  [C in Channel]: (
+    ...args: Parameters<Requests[C]>
+  ) => Outcome<Answer<C>, Key> | Promise<Outcome<Answer<C>, Key>>
 }
 
 type Outcome<Full, Key extends string> = Full | Details<Full, Key>
@@ -33,10 +36,10 @@ type Details<Full, Key extends string> =
 function handleOutcome<C extends Channel>(
   key: 'ok' | 'success',
   channel: C,
-  handler: (...args: Sent<C>) => unknown,
+  handler: (...args: Parameters<Requests[C]>) => unknown,
 ): void {
   const failed = (error: string) => ({ [key]: false, error })
-  const served = async (...args: Sent<C>) => {
+  const served = async (...args: Parameters<Requests[C]>) => {
     const details = (await handler(...args)) as object | undefined
     return { [key]: true, ...details }
   }

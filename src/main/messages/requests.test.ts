@@ -8,7 +8,6 @@ const client: Client = { id: 'c', name: 'Acme', color: null, notes: null, create
 
 test('a channel answers what its handler answers, and says that it went well', async () => {
   handle('clients:list', () => [client])
-  // @ts-expect-error: a page could name the database
   handle('projects:getAgentProjects', (_agentId: string, _database?: { path: string }) => [])
   handleOk('clients:create', ({ name }) => ({ client: { ...client, name } }))
   handleOk('clients:update', () => {})

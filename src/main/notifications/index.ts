@@ -4,10 +4,6 @@ import { showNotification } from './notify.ts'
 
 export function registerNotificationHandlers(): void {
   handle('app:sendNotification', request => {
-    const { title, body } = request
-    if (typeof title !== 'string' || typeof body !== 'string') {
-      throw new TypeError('A notification needs a title and a text')
-    }
     const badgeCount = getBadgeCount() + 1
     setBadgeCount(badgeCount)
     showNotification(request)

@@ -18,9 +18,7 @@ export function readProgress(): OnboardingProgress | null {
   }
 }
 
-export function saveProgress(steps: Steps): OnboardingProgress {
-  if (!areSteps(steps)) throw new TypeError('Progress needs an active step and the completed ones')
-  const { activeNode, completedNodes } = steps
+export function saveProgress({ activeNode, completedNodes }: Steps): OnboardingProgress {
   const progress = {
     activeNode,
     completedNodes,

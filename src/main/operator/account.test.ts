@@ -36,7 +36,6 @@ test('the operator registers once and signs in by name, however it is written', 
 test.each([
   [' r ', 'secret', 'Username must be at least 2 characters.'],
   ['rhea', '12345', 'Password must be at least 6 characters.'],
-  [undefined, undefined, 'Username must be at least 2 characters.'],
 ])('registration of %j with %j is refused', async (username, password, error) => {
   const answer = await request('auth:register', username as string, password as string)
   expect(answer).toEqual({ success: false, error })

@@ -15,10 +15,10 @@ export function registerAuthHandlers(): void {
   handle('auth:hasUser', hasUser)
   handle('auth:getUser', () => publicUser(getUser()))
   handleSuccess('auth:register', (username, password, displayName) => ({
-    user: publicUser(registerUser(text(username), text(password), text(displayName))),
+    user: publicUser(registerUser(username, password, displayName)),
   }))
   handleSuccess('auth:login', (username, password) => ({
-    session: loginUser(text(username), text(password)),
+    session: loginUser(username, password),
   }))
 
   handleOr('auth:getBiometricUnlockEnabled', () => false, getBiometricUnlockEnabled)
@@ -36,9 +36,6 @@ export function registerAuthHandlers(): void {
     () => requestBiometricVerification('unlock DuvevOV operator access'),
   )
 }
-
-/** A page can send anything; what isn't text is no name and no password. */
-const text = (sent: unknown) => (typeof sent === 'string' ? sent : '')
 
 function publicUser(user: User): PublicUser
 function publicUser(user: User | null): PublicUser | null

@@ -6,19 +6,12 @@ import { writeText } from './writeText.ts'
 export function registerPromptHandlers(): void {
   handleSuccess('ai:enhance', async (field, currentValue, context) => {
     const request = {
-      systemPrompt: fieldPrompt(field, currentValue, context ?? {}),
+      systemPrompt: fieldPrompt(field, currentValue, context),
       messages: [{ role: 'user', content: 'Improve the text as instructed.' }],
       maxTokens: 200,
     } as const
     return { value: await writeText(request, { caller: 'ai:enhance' }) }
   })
 
-  handle('ai:optimizePrompt', async request => {
-    const { content } = request
-    if (typeof content !== 'string') {
-      const error = 'There is no text to improve.'
-      return { success: false, error, original: content, optimized: content }
-    }
-    return { success: true, ...(await enhance(request)) }
-  })
+  handle('ai:optimizePrompt', async request => ({ success: true, ...(await enhance(request)) }))
 }

@@ -5,7 +5,7 @@ const MODEL = 'computer_use_model'
 const ITERATION_CAP = 'computer_use_iteration_cap'
 
 export const getComputerUseEnabled = (): boolean => getAppPref(ENABLED) === 'true'
-export const setComputerUseEnabled = (enabled: boolean): void => setAppPref(ENABLED, String(Boolean(enabled)))
+export const setComputerUseEnabled = (enabled: boolean): void => setAppPref(ENABLED, String(enabled))
 
 /** Null until one is chosen: the caller has its own default. */
 export const getCuModelId = (): string | null => getAppPref(MODEL)

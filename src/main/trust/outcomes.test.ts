@@ -48,7 +48,7 @@ test.each([
 test('a category that there is not changes nothing', async () => {
   const rejectionCategory = 'quality = 9, name' as 'quality'
   const answer = await request('agents:recordOutcome', { agentId, outcome: 'rejected', rejectionCategory })
-  expect(answer).toEqual({ ok: false, error: expect.stringContaining(rejectionCategory) })
+  expect(answer).toEqual({ ok: false, error: expect.stringContaining('must be one of quality') })
   expect(getAgentTrustStats(agentId).tasksRejected).toBe(0)
   expect(listAgentOutcomes(agentId)).toEqual([])
 })

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import type { RejectionCategory, TaskOutcome } from '../../contract/index.ts'
-import { ExplainedError } from '../errors/index.ts'
 import { db, table, value } from '../storage/index.ts'
 import { evaluateTrustSuggestion } from './suggestion.ts'
 
@@ -44,26 +43,17 @@ const COUNTERS = {
   workflow_skip: ['tasks_rejected', 'tasks_rejected_workflow_skip'],
 } as const satisfies Record<Exclude<TaskOutcome, 'rejected'> | RejectionCategory, readonly string[]>
 
-const CATEGORIES: readonly RejectionCategory[] = ['quality', 'wrong_intent', 'workflow_skip']
-
 let outcomeSeq = 0
 
 /** A rejection without a category is one of quality. */
 export function recordTaskOutcome(
   agentId: string,
-  given: TaskOutcome,
+  outcome: TaskOutcome,
   category?: RejectionCategory | null,
   context: TaskContext = {},
 ): void {
-  const counted = category ?? 'quality'
-  if (!CATEGORIES.includes(counted)) {
-    throw new ExplainedError(
-      `"${counted}" is no reason for a rejection. Choose one of ${CATEGORIES.join(', ')}.`,
-    )
-  }
-  const outcome = given === 'approved' || given === 'rejected' ? given : 'revised'
   log(agentId, outcome, category ?? null, context)
-  count(agentId, COUNTERS[outcome === 'rejected' ? counted : outcome])
+  count(agentId, COUNTERS[outcome === 'rejected' ? (category ?? 'quality') : outcome])
   evaluateTrustSuggestion(agentId)
 }
 

@@ -33,7 +33,7 @@ test('the user sets the mode, which settles the suggestion', async () => {
   const wrong = 'boss' as 'semi'
   expect(await request('agents:setTrustMode', { agentId: id, mode: wrong })).toEqual({
     ok: false,
-    error: 'Invalid trust mode: "boss"',
+    error: 'The mode must be one of autonomous, semi, supervised.',
   })
   expect(getAgentTrustStats(id)).toEqual(before)
   expect(await request('agents:setTrustMode', { agentId: id, mode: 'semi' })).toEqual({ ok: true })

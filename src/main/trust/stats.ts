@@ -1,5 +1,4 @@
 import type { AgentTrustStats, TrustMode, TrustSuggestion } from '../../contract/index.ts'
-import { ExplainedError } from '../errors/index.ts'
 import { type Column, db, table, value } from '../storage/index.ts'
 
 type TrustRecord = Omit<AgentTrustStats, 'approvalRate'>
@@ -46,7 +45,6 @@ export function getAgentTrustStats(agentId: string): AgentTrustStats {
 
 /** The user's decision, which settles whatever was suggested. */
 export function setTrustMode(agentId: string, trustMode: TrustMode): void {
-  if (!MODES.includes(trustMode)) throw new ExplainedError(`Invalid trust mode: "${trustMode}"`)
   const decided = { trustMode, trustSuggestion: null, trustSuggestedAt: null }
   records.update(agentId, decided, ['trustMode', 'trustSuggestion', 'trustSuggestedAt'])
 }

@@ -11,8 +11,9 @@ registerVoiceHandlers()
 
 test('the voice settings take what they know, and nothing else', async () => {
   const before = await request('voice:getConfig')
-  const wrong = ['ptt', { voiceMode: 'loud' }, { voiceCharacterId: 7 }, { volume: 11 }, null]
+  const wrong = ['ptt', { voiceMode: 'loud' }, { voiceCharacterId: 7 }, null]
   for (const patch of wrong) await expect(request('voice:setConfig', patch as object)).rejects.toThrow()
+  expect(await request('voice:setConfig', { volume: 11 } as object)).toEqual(before)
   expect(await request('voice:getConfig')).toEqual(before)
 
   const changed = {

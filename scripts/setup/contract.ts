@@ -1,0 +1,111 @@
+import { createHash } from 'node:crypto'
+import { existsSync, globSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { API, type Symbol as Declared, type Type, TypeFlags } from 'typescript/sync'
+import { LONGEST } from '../../src/contract/texts.ts'
+import type { Shape, Shapes } from '../../src/main/messages/received.ts'
+
+const CONTRACT = resolve('src/contract/index.ts')
+const SHAPES = 'src/main/messages/shapes.generated.ts'
+
+/** Writes down what each channel takes, for the main process to check it, unless that is written already. */
+export function describeContract(): void {
+  const sources = `// From ${fingerprint()}`
+  if (existsSync(SHAPES) && readFileSync(SHAPES, 'utf8').startsWith(sources)) return
+  const lines = [
+    sources,
+    "import type { Shapes } from './received.ts'",
+    `export const shapes: Shapes = ${JSON.stringify(readContract())}`,
+  ]
+  // Others may be reading it.
+  const written = `${SHAPES}.${process.pid}`
+  writeFileSync(written, lines.join('\n'))
+  renameSync(written, SHAPES)
+}
+
+function fingerprint(): string {
+  const hash = createHash('sha256')
+  for (const path of [...globSync('src/contract/*.ts').toSorted(), import.meta.filename]) {
+    hash.update(readFileSync(path))
+  }
+  return hash.digest('hex')
+}
+
+function readContract(): Shapes {
+  const compiler = new API()
+  try {
+    const options = { strict: true, allowImportingTsExtensions: true, noEmit: true, types: [] }
+    const program = compiler.createProgram([CONTRACT], options)
+    const { checker } = program.getProject()
+    const file = program.getSourceFile(CONTRACT)
+    const exported = file && checker.getSymbolAtLocation(file)?.getExports()
+    const records: Record<string, Shapes['records'][string]> = {}
+    const channels = [...(exported?.values() ?? [])]
+      .filter(({ name }) => name === 'Requests' || name === 'Reports')
+      .flatMap(table => checker.getDeclaredTypeOfSymbol(table).getProperties())
+      .map(channel => [channel.name, parametersOf(checker.getTypeOfSymbol(channel))] as const)
+    return { channels: Object.fromEntries(channels), records }
+
+    function parametersOf(channel: Type) {
+      const [signature] = channel.getCallSignatures()
+      return fieldsOf(signature?.getParameters() ?? [])
+    }
+
+    function fieldsOf(declared: readonly Declared[]) {
+      const fields = declared.map(
+        field => [field.name, shapeOf(checker.getTypeOfSymbol(field), longestOf(field))] as const,
+      )
+      return Object.fromEntries(fields)
+    }
+
+    function shapeOf(type: Type, longest: number): Shape {
+      const all = type.isUnionType() ? type.getTypes() : [type]
+      const types = all.filter(({ flags }) => !(flags & TypeFlags.Nullable))
+      return {
+        ...(all.some(({ flags }) => flags & TypeFlags.Undefined) && { absent: true }),
+        ...(all.some(({ flags }) => flags & TypeFlags.Null) && { empty: true }),
+        ...shapeOfAny(types, longest),
+      }
+    }
+
+    function shapeOfAny(types: readonly Type[], longest: number): Shape {
+      if (types.every(type => type.isLiteralType())) {
+        return { type: 'oneOf', values: types.map(({ value }) => value) }
+      }
+      // A record with more fields would also pass for one that has fewer, and lose them.
+      const shapes = types.map(type => shapeOfOne(type, longest)).toSorted((a, b) => sizeOf(b) - sizeOf(a))
+      return shapes.length > 1 ? { type: 'either', shapes } : (shapes[0] as Shape)
+    }
+
+    function shapeOfOne(type: Type, longest: number): Shape {
+      if (type.flags & TypeFlags.AnyOrUnknown) return { type: 'anything' }
+      if (type.flags & TypeFlags.StringLike) return { type: 'text', longest }
+      if (type.flags & TypeFlags.NumberLike) return { type: 'number' }
+      const [index] = type.getIndexInfos()
+      if (index && checker.isArrayLikeType(type))
+        return { type: 'list', of: shapeOf(index.valueType, longest) }
+      const record = String(type.id)
+      if (!records[record]) {
+        // It may hold itself.
+        records[record] = { fields: {} }
+        const others = index && shapeOf(index.valueType, longest)
+        records[record] = { fields: fieldsOf(type.getProperties()), ...(others && { others }) }
+      }
+      return { type: 'record', record }
+    }
+
+    function sizeOf(shape: Shape): number {
+      return shape.type === 'record' ? Object.keys(records[shape.record]?.fields ?? {}).length : 0
+    }
+  } finally {
+    compiler.close()
+  }
+}
+
+/** Ids are short. An alias of `string` is gone from the type, but still stands where the field is declared. */
+function longestOf(field: Declared): number {
+  if (/(?:^i|I)ds?$/.test(field.name)) return LONGEST.ShortText
+  const written = field.declarations[0]?.resolve()?.getText() ?? ''
+  const [alias = 'string'] = /\b(?:ShortText|LongText|MediaText)\b/.exec(written) ?? []
+  return LONGEST[alias as keyof typeof LONGEST]
+}
