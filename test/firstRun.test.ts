@@ -16,7 +16,11 @@ vendors.anthropic.accept(KEY)
 /** What a new user does at each step, and what it is called. */
 const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void>>> = {
   async DUVEVOV(main) {
-    await main.click('onboarding.begin')
+    await main.waitForControl('onboarding.begin')
+    await main.control('onboarding.begin').focus()
+    // Held down.
+    for (let times = 0; times < 5; times++) await main.page.keyboard.down('Enter')
+    await main.page.keyboard.up('Enter')
   },
   async WORKSPACE(main, app) {
     const parent = app.home.inside('Work')
@@ -40,7 +44,10 @@ const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void
   },
   async SECURITY(main) {
     await main.page.getByText('COMPUTER USE: OFF').waitFor()
+    // What impatient fingers press after the step before goes nowhere.
     await main.page.keyboard.press('Enter')
+    await main.page.keyboard.press('Enter')
+    await main.click('onboarding.go-online')
   },
   async CHIEF(main) {
     await main.click('onboarding.chief-personality.concise')
@@ -88,11 +95,14 @@ story(
 
     await main.waitForControl('onboarding.create-agent')
     await main.page.keyboard.press('Enter')
+    await main.control('onboarding.create-agent').dblclick()
     await main.waitForControl('onboarding.ctrl-3')
+    await app.kill()
+    ;({ app, main } = await begin())
     vendors.anthropic.next({ status: 529, text: 'Overloaded' }, ANSWER)
     await main.click('onboarding.ctrl-3')
     await main.page.getByText('Overloaded').waitFor()
-    await main.page.keyboard.press('Enter')
+    await main.click('onboarding.ctrl-3')
     await main.page.getByText('Digging through sources').waitFor()
     await main.click('onboarding.enter-cockpit')
     await main.waitForControl('app.openSettings')
@@ -105,8 +115,7 @@ story(
       const { chief, memoryManager } = window.tavik
       return [await chief.getConfig(), await memoryManager.getConfig()]
     })
-    // The name given before the application ended is forgotten, and the usual one stays.
-    expect(chosen).toMatchObject([{ personality: 'concise' }, { agentName: 'Dadoz' }])
+    expect(chosen).toMatchObject([{ personality: 'concise' }, { agentName: 'Lumen' }])
     await main.page.reload()
     await signIn(main, { firstRun: true })
     await main.waitForControl('app.openSettings')

@@ -1,7 +1,7 @@
 import { type ComponentPropsWithRef, type MouseEvent, useMemo, useRef } from 'react'
 import { accepted, contained, type Handler } from './answers.ts'
 import { mergeRefs } from './mergeRefs.ts'
-import { isStrayClick } from './strayClick.ts'
+import { isStrayClick } from './strayPress.ts'
 import { type ControlProps, useControl } from './useControl.ts'
 
 export type RegButtonProps = ControlProps &
@@ -50,7 +50,7 @@ export function RegButton({
       {...rest}
       type={type}
       ref={merged}
-      onClick={onClick && (event => isStrayClick(regId, event.detail) || contained(regId, onClick(event)))}
+      onClick={onClick && (event => isStrayClick(regId, event) || contained(regId, onClick(event)))}
       data-tvk-control={regId}
     >
       {children}

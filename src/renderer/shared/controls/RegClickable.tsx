@@ -7,6 +7,7 @@ import {
   useRef,
 } from 'react'
 import { accepted, contained, type Handler } from './answers.ts'
+import { isStrayClick } from './strayPress.ts'
 import { type ControlProps, useControl } from './useControl.ts'
 
 type Tag = keyof JSX.IntrinsicElements & keyof HTMLElementTagNameMap
@@ -45,7 +46,9 @@ export function RegClickable<T extends Tag = 'div'>(props: RegClickableProps<T>)
     ...rest,
     ...(onClick && !native && { onKeyDown: pressedByKey(rest.onKeyDown) }),
     ref: element,
-    onClick: onClick && ((event: MouseEvent<HTMLElement>) => contained(regId, onClick(event))),
+    onClick:
+      onClick &&
+      ((event: MouseEvent<HTMLElement>) => isStrayClick(regId, event) || contained(regId, onClick(event))),
     'data-tvk-control': regId,
   })
 }

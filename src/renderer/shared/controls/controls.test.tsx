@@ -72,18 +72,30 @@ function Shrinking({ onRemove }: { onRemove(name: string): void }) {
   return names.map(name => <RegButton key={name} regId={`t.remove.${name}`} onClick={() => remove(name)} />)
 }
 
+const click = (page: Element, detail: number) => {
+  const event = new MouseEvent('click', { bubbles: true, detail })
+  return act(async () => page.querySelector('button')?.dispatchEvent(event))
+}
+
 test('a double click stays with the button that it began on', async () => {
   const removed: string[] = []
   const { page } = await render(<Shrinking onRemove={name => removed.push(name)} />)
-  const click = (detail: number) => {
-    const event = new MouseEvent('click', { bubbles: true, detail })
-    return act(async () => page.querySelector('button')?.dispatchEvent(event))
-  }
-  await click(1)
-  await click(2)
+  await click(page, 1)
+  await click(page, 2)
   expect(removed).toEqual(['a'])
-  await click(1)
+  await click(page, 1)
   expect(removed).toEqual(['a', 'b'])
+})
+
+test('a double click presses once, quick clicks on purpose each time', async () => {
+  const pressed = vi.fn()
+  const { page } = await render(<RegButton regId="t.press" onClick={pressed} />)
+  await click(page, 1)
+  await click(page, 2)
+  expect(pressed).toHaveBeenCalledTimes(1)
+  await new Promise(resolve => setTimeout(resolve, 310))
+  await click(page, 3)
+  expect(pressed).toHaveBeenCalledTimes(2)
 })
 
 test('a refusal rejects for a driver and stays inside a plain click', async () => {

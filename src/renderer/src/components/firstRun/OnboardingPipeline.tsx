@@ -14,7 +14,7 @@ import { TeachStep } from './steps/TeachStep.tsx'
 import { VoiceOnboarding } from './steps/VoiceOnboarding.tsx'
 import { WorkspaceStep } from './steps/WorkspaceStep.tsx'
 import { useDevice } from './useDevice.ts'
-import { useSetup } from './useSetup.ts'
+import { type SavedStep, useSetup } from './useSetup.ts'
 
 interface OnboardingPipelineProps {
   initialProgress: SavedPosition | null
@@ -27,9 +27,8 @@ interface OnboardingPipelineProps {
 /** From a fresh installation to a first agent that has finished a first task, over the whole window. */
 export function OnboardingPipeline({ initialProgress, onProgress, onComplete }: OnboardingPipelineProps) {
   const [position, setPosition] = useState(() => resumed(initialProgress))
-  const [unsaved, setUnsaved] = useState<readonly string[]>([])
+  const [providerId, setProviderId] = useState<string>()
   const device = useDevice()
-  const setup = useSetup()
 
   function completeNode(id: NodeId) {
     const next = completed(position, id)
@@ -37,12 +36,13 @@ export function OnboardingPipeline({ initialProgress, onProgress, onComplete }: 
     setPosition(next)
   }
 
-  async function finalizeConfigs(includeHr: boolean) {
-    setUnsaved(await setup.save({ includeHr, biometric: device.biometricAvailable }))
-    completeNode('hr')
+  const { answers, change, save, unsaved } = useSetup()
+  /** Saved before it is ticked off: the application can end in between. */
+  function saveAndComplete(id: SavedStep) {
+    void save(id)
+    completeNode(id)
   }
 
-  const { answers, change } = setup
   const steps: Readonly<Record<NodeId, () => ReactNode>> = {
     core: () => <CoreStep onComplete={() => completeNode('core')} />,
     workspace: () => (
@@ -60,24 +60,38 @@ export function OnboardingPipeline({ initialProgress, onProgress, onComplete }: 
         wsRoot={device.wsRoot}
         answers={answers}
         change={change}
-        onComplete={() => completeNode('memory')}
+        onComplete={() => saveAndComplete('memory')}
       />
     ),
-    providers: () => <ProvidersStep onComplete={() => completeNode('providers')} />,
+    providers: () => (
+      <ProvidersStep
+        onComplete={id => {
+          setProviderId(id)
+          completeNode('providers')
+        }}
+      />
+    ),
     security: () => (
       <SecurityStep
         device={device}
         biometricEnabled={answers.biometricEnabled}
         onBiometricEnabled={biometricEnabled => change({ biometricEnabled })}
-        onComplete={() => completeNode('security')}
+        onComplete={() => saveAndComplete('security')}
       />
     ),
-    chief: () => <ChiefStep answers={answers} change={change} onComplete={() => completeNode('chief')} />,
+    chief: () => <ChiefStep answers={answers} change={change} onComplete={() => saveAndComplete('chief')} />,
     voice: () => (
       <VoiceOnboarding onComplete={() => completeNode('voice')} onSkip={() => completeNode('voice')} />
     ),
-    hr: () => <HrStep answers={answers} change={change} onFinish={finalizeConfigs} />,
-    online: () => <TeachStep unsaved={unsaved} onComplete={onComplete} />,
+    hr: () => (
+      <HrStep
+        answers={answers}
+        change={change}
+        onComplete={() => saveAndComplete('hr')}
+        onSkip={() => completeNode('hr')}
+      />
+    ),
+    online: () => <TeachStep unsaved={unsaved} providerId={providerId} onComplete={onComplete} />,
   }
 
   return (

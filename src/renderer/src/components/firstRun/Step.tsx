@@ -18,17 +18,19 @@ interface StepProps {
   after?: ReactNode
 }
 
-/** The panel of one step. Its first thing to fill in has the focus, or else the way on. */
+/**
+ * The panel of one step. It takes the focus itself, or gives it to what has to be filled in: whoever hurries through
+ * the last step with Enter must not get through this one unread.
+ */
 export function Step({ title, caption, before, children, error, actions, after }: StepProps) {
   const form = useRef<HTMLFormElement>(null)
   const entered = useRef(false)
   // Again whenever it was lost: a button that is switched off while it works gives it away.
   useLayoutEffect(() => {
-    const { activeElement, body } = document
-    if (entered.current && activeElement !== body && activeElement !== form.current) return
+    if (entered.current && document.activeElement !== document.body) return
+    const field = form.current?.querySelector<HTMLInputElement>('[data-first-focus]')
+    const first = field && (entered.current || !field.value) ? field : form.current
     entered.current = true
-    const find = (selector: string) => form.current?.querySelector<HTMLElement>(selector)
-    const first = find('[data-first-focus]') ?? find('[type=submit]:enabled') ?? form.current
     first?.focus({ preventScroll: true })
   })
 
@@ -142,7 +144,7 @@ export function Next({ good, children, onClick, ...props }: NextProps) {
       }}
       {...props}
     >
-      {text}
+      <span className="cut">{text}</span>
       {arrow !== undefined && <span className={styles.arrow}>→</span>}
     </RegButton>
   )

@@ -16,10 +16,13 @@ const workspaces = {
   switch: vi.fn(async (): Promise<object> => ({ ok: false, error: 'A task is running.' })),
 }
 const providers = {
-  stored: [] as { id: string }[],
+  stored: [] as { id: string; [field: string]: unknown }[],
   list: async () => [...providers.stored],
   hasKey: async () => false,
-  test: async () => ({ available: true }),
+  test: vi.fn(async (): Promise<object> => ({ available: true })),
+  update: vi.fn(async (id: string, patch: object) => {
+    providers.stored = providers.stored.map(each => (each.id === id ? { ...each, ...patch } : each))
+  }),
   async remove(id: string) {
     providers.stored = providers.stored.filter(each => each.id !== id)
   },
@@ -30,16 +33,25 @@ const providers = {
   }),
 }
 
+const agents = {
+  hired: [] as object[],
+  list: async () => agents.hired,
+  create: vi.fn(async (agent: object) => ({ agent })),
+}
+
 beforeEach(() => {
+  providers.stored = []
+  agents.hired = []
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.stubGlobal('tavik', {
     platform: 'darwin',
     workspaces,
     providers,
     auth: { isBiometricUnlockAvailable: async () => ({ available: false }), getUser: async () => null },
-    memoryManager: { getConfig: async () => null, saveConfig: refuse },
+    memoryManager: { getConfig: async () => null, saveConfig: async () => ({}) },
     chief: { getConfig: refuse, saveConfig: async () => ({}) },
-    hr: { getConfig: refuse, saveConfig: async () => ({}) },
+    hr: { getConfig: refuse, saveConfig: refuse },
+    agents,
     control: { diagPermissions: refuse },
     governance: { computerUse: { getEnabled: async () => false } },
   })
@@ -59,6 +71,7 @@ async function openAt(activeNode: string, completedNodes: string[] = []) {
     />,
   )
   return {
+    page,
     onProgress,
     alerts: () => [...page.querySelectorAll('[role=alert]')].map(each => each.textContent),
   }
@@ -103,9 +116,7 @@ test('what can’t be saved is said, and the rest goes on', async () => {
   await invoke('e-g-aria-clio-nova', 'Aria')
   await invoke('initialize-2')
   expect(onProgress.mock.lastCall).toEqual(['online', ['hr']])
-  expect(alerts()).toEqual([
-    expect.stringMatching(/^The memory manager could not be set up: The disk is full\./),
-  ])
+  expect(alerts()).toEqual([expect.stringMatching(/^The HR agent could not be set up: The disk is full\./)])
 })
 
 test('a provider whose key can’t be stored goes again, and no vendor gets the key of another', async () => {
@@ -120,10 +131,38 @@ test('a provider whose key can’t be stored goes again, and no vendor gets the 
   expect(providers.stored).toEqual([])
 
   await invoke('vendor', 'ollama')
-  await invoke('model', 'llama3.2')
+  expect(alerts()).toEqual([])
   await invoke('save')
   expect(providers.add.mock.lastCall).toEqual([expect.objectContaining({ vendor: 'ollama' }), undefined])
   expect(onProgress.mock.lastCall).toEqual(['security', ['providers']])
+})
+
+test('another model of the Ollama that is there takes the place of the old one, if it answers', async () => {
+  providers.stored = [{ id: 'local', vendor: 'ollama', defaultModel: 'old', enabled: true }]
+  const { onProgress, alerts } = await openAt('providers')
+  await invoke('vendor', 'ollama')
+  await invoke('model', 'missing')
+  providers.test.mockResolvedValueOnce({ available: false, error: 'It has no model “missing”.' })
+  await invoke('save')
+  expect(alerts()).toEqual(['It has no model “missing”.'])
+  expect(providers.stored).toMatchObject([{ defaultModel: 'old' }])
+  await invoke('model', 'new')
+  await invoke('save')
+  expect(providers.stored).toMatchObject([{ defaultModel: 'new' }])
+  expect(onProgress).toHaveBeenCalledOnce()
+})
+
+test('the last step makes one agent, and none where there is one', async () => {
+  await openAt('online')
+  await act(async () => {
+    getControl('onboarding.create-agent')?.invoke()
+    getControl('onboarding.create-agent')?.invoke()
+  })
+  expect(agents.create).toHaveBeenCalledOnce()
+
+  agents.hired = [{ id: 'otto', name: 'Otto', privilegedRoles: [] }]
+  const { page } = await openAt('online')
+  expect(page.textContent).toContain('Otto is in your workspace already.')
 })
 
 test('who leaves while a provider is still connecting has left', async () => {

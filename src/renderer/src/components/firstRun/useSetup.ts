@@ -1,7 +1,10 @@
 import { useEffect, useState } from 'react'
 import { failureSentence, messageOf } from '../../../shared/index.ts'
 
-/** What the steps ask about the system's agents, held until the last of them. */
+/** The steps whose answers are stored. */
+export type SavedStep = keyof typeof SAVED
+
+/** What the steps ask about the system's agents. */
 interface Answers {
   readonly mmName: string
   readonly mmPersonality: string
@@ -33,6 +36,7 @@ const NOTHING_SAID: Answers = {
 export function useSetup() {
   const [stored, setStored] = useState<Partial<Answers>>({})
   const [changed, setChanged] = useState<Partial<Answers>>({})
+  const [unsaved, setUnsaved] = useState<readonly string[]>([])
 
   useEffect(() => {
     for (const read of [memoryManager, chief, hr, biometricUnlock]) {
@@ -47,7 +51,14 @@ export function useSetup() {
   return {
     answers,
     change: (next: Partial<Answers>) => setChanged(last => ({ ...last, ...next })),
-    save: (what: Included) => save(answers, changed, what),
+    /** What could not be saved, a sentence each. It doesn't hold the user up. */
+    unsaved,
+    /** Called at the end of a step, whose answers then outlive the application. */
+    async save(step: SavedStep): Promise<void> {
+      const { what, request } = SAVED[step]
+      const reason = await request(answers, changed).then(failureSentence, messageOf)
+      if (reason) setUnsaved(last => [...last, `${what} could not be set up: ${reason}`])
+    },
   }
 }
 
@@ -73,50 +84,48 @@ async function biometricUnlock(): Promise<Partial<Answers>> {
   return user ? { biometricEnabled: await auth.getBiometricUnlockEnabled(user.id) } : {}
 }
 
-interface Included {
-  readonly includeHr: boolean
-  /** This computer can unlock by finger or face. */
-  readonly biometric: boolean
+interface Saved {
+  readonly what: string
+  request(answers: Answers, changed: Partial<Answers>): Promise<unknown>
 }
 
-/** One after the other, and on after a failure. Answers a sentence for each of those. */
-async function save(answers: Answers, changed: Partial<Answers>, { includeHr, biometric }: Included) {
-  const { auth, chief, hr, memoryManager } = window.tavik
-  const { mmName, mmPersonality, chiefPersonality, hrName, biometricEnabled } = changed
-  const { chiefQ1: q1, chiefQ2: q2, chiefQ3: q3 } = answers
-  const answered = [changed.chiefQ1, changed.chiefQ2, changed.chiefQ3].some(answer => answer !== undefined)
-  const onboardingComplete = true
+const onboardingComplete = true
 
-  const failures: string[] = []
-  async function attempt(what: string, request: () => Promise<unknown>) {
-    const reason = await request().then(failureSentence, messageOf)
-    if (reason) failures.push(`${what} could not be set up: ${reason}`)
-  }
-
-  await attempt('The memory manager', () =>
-    memoryManager.saveConfig({
-      ...(mmName?.trim() && { agentName: mmName }),
-      ...(mmPersonality && { personality: mmPersonality }),
-      onboardingComplete,
-    }),
-  )
-  await attempt('Kaelo', () =>
-    chief.saveConfig({
-      ...(chiefPersonality && { personality: chiefPersonality }),
-      ...(answered && { seedAnswers: { q1, q2, q3 } }),
-      onboardingComplete,
-    }),
-  )
-  if (includeHr) {
-    await attempt('The HR agent', () =>
-      hr.saveConfig({ ...(hrName?.trim() && { agentName: hrName }), onboardingComplete }),
-    )
-  }
-  if (biometric && biometricEnabled !== undefined) {
-    await attempt('Biometric unlock', async () => {
-      const user = await auth.getUser()
-      return user && auth.setBiometricUnlockEnabled({ userId: user.id, enabled: biometricEnabled })
-    })
-  }
-  return failures
-}
+const SAVED = {
+  memory: {
+    what: 'The memory manager',
+    request: (_, { mmName, mmPersonality }) =>
+      window.tavik.memoryManager.saveConfig({
+        ...(mmName && { agentName: mmName.trim() }),
+        ...(mmPersonality && { personality: mmPersonality }),
+        onboardingComplete,
+      }),
+  },
+  security: {
+    what: 'Biometric unlock',
+    async request(_, { biometricEnabled }) {
+      const { auth } = window.tavik
+      const user = biometricEnabled === undefined ? null : await auth.getUser()
+      return user && auth.setBiometricUnlockEnabled({ userId: user.id, enabled: biometricEnabled === true })
+    },
+  },
+  chief: {
+    what: 'Kaelo',
+    request({ chiefQ1: q1, chiefQ2: q2, chiefQ3: q3 }, changed) {
+      const { chiefPersonality } = changed
+      const answered = [changed.chiefQ1, changed.chiefQ2, changed.chiefQ3].some(
+        answer => answer !== undefined,
+      )
+      return window.tavik.chief.saveConfig({
+        ...(chiefPersonality && { personality: chiefPersonality }),
+        ...(answered && { seedAnswers: { q1, q2, q3 } }),
+        onboardingComplete,
+      })
+    },
+  },
+  hr: {
+    what: 'The HR agent',
+    request: (_, { hrName }) =>
+      window.tavik.hr.saveConfig({ ...(hrName && { agentName: hrName.trim() }), onboardingComplete }),
+  },
+} satisfies Readonly<Record<string, Saved>>

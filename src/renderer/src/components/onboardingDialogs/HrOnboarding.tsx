@@ -46,7 +46,9 @@ export function HrOnboarding({ onComplete }: { onComplete(): void }) {
         underWay={saving.underWay}
         onClick={complete}
       >
-        {saving.underWay ? 'INITIALIZING...' : `INITIALIZE ${agentName.toUpperCase() || 'HR'} →`}
+        <span className="cut">
+          {saving.underWay ? 'INITIALIZING...' : `INITIALIZE ${agentName.toUpperCase() || 'HR'} →`}
+        </span>
       </WorkButton>
     </div>
   )

@@ -25,7 +25,7 @@ async function start(own: object = {}) {
     register: vi.fn(async (): Promise<object> => ({ success: true, user: rhea })),
     ...own,
   }
-  vi.stubGlobal('tavik', { platform: 'darwin', auth })
+  vi.stubGlobal('tavik', { platform: 'darwin', auth, workspaces: { list: async () => ({ workspaces: [] }) } })
   const onAuthenticated = vi.fn()
   const { page } = await render(<AuthRing onAuthenticated={onAuthenticated} />)
   return {

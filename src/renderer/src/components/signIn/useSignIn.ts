@@ -7,6 +7,9 @@ const ERROR_MS = 1500
 const SUCCESS_MS = 700
 const SHORTEST_PASSWORD = 6
 
+/** Or the operator of another one might think that all is lost. */
+const NEW_WORKSPACE = 'THIS WORKSPACE IS NEW. EACH ONE HAS ITS OWN OPERATOR: REGISTER HERE, TOO'
+
 type Screen = 'biometric' | 'password' | 'error' | 'register'
 
 /** What the operator has typed. Both forms share the name and the password. */
@@ -24,7 +27,7 @@ export interface Entries {
 export function useSignIn(onAuthenticated: (name: string) => void) {
   const [screen, setScreen] = useState<Screen>('biometric')
   const [errorMsg, setErrorMsg] = useState('')
-  /** What to do about the last failure: it stays when the message has gone. */
+  /** What to do: it stays when the message has gone. */
   const [advice, setAdvice] = useState('')
   const [knownName, setKnownName] = useState('')
   const [operator, setOperator] = useState<string | null>(null)
@@ -43,7 +46,10 @@ export function useSignIn(onAuthenticated: (name: string) => void) {
       const { auth } = window.tavik
       if (!(await auth.hasUser())) {
         setHasExistingUser(false)
-        return setScreen('register')
+        setScreen('register')
+        const { workspaces } = await window.tavik.workspaces.list()
+        if (workspaces.length > 1) setAdvice(NEW_WORKSPACE)
+        return
       }
       const user = await auth.getUser()
       setKnownName(user?.username ?? '')

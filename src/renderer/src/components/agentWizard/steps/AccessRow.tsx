@@ -27,8 +27,8 @@ export function AccessRow({ icon, name, state, active, dimmed, approval, note, c
           {icon}
         </span>
         <div className={styles.grow}>
-          <p className={`title ${styles.cut}`}>{name}</p>
-          <p className={`value ${styles.cut}`}>{state}</p>
+          <p className="title cut">{name}</p>
+          <p className={`value cut ${styles.line}`}>{state}</p>
         </div>
         {children}
       </div>

@@ -105,7 +105,7 @@ export function Identity({ record, change }: StepProps) {
       <Group caption="Preview">
         <div className={styles.row}>
           {picture((avatarUrl ? styles.round : styles.square) ?? '')}
-          <span className={`title ${styles.named}`}>{name || 'Agent Name'}</span>
+          <span className="title cut">{name || 'Agent Name'}</span>
         </div>
       </Group>
     </div>

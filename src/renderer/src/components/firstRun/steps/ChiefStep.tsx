@@ -37,7 +37,7 @@ export function ChiefStep({ answers, change, onComplete }: AnswerProps & { onCom
         />
       </Group>
       <Group caption="A FEW THINGS TO GET STARTED (OPTIONAL)">
-        {QUESTIONS.map(({ answer, question }, index) => (
+        {QUESTIONS.map(({ answer, question }) => (
           <div key={answer} className={styles.question}>
             <span aria-hidden="true">{question}</span>
             <RegField
@@ -46,7 +46,6 @@ export function ChiefStep({ answers, change, onComplete }: AnswerProps & { onCom
               label={question}
               className="field"
               autoComplete="off"
-              data-first-focus={index === 0 || undefined}
               value={answers[answer]}
               onChange={event => change({ [answer]: event.target.value })}
             />

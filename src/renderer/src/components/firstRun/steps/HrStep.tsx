@@ -1,35 +1,29 @@
-import { RegButton, RegField, useAction } from '../../../../shared/index.ts'
+import { RegButton, RegField } from '../../../../shared/index.ts'
 import { Group, Next, Step, Text } from '../Step.tsx'
 import type { AnswerProps } from '../useSetup.ts'
 import styles from './steps.module.css'
 
 interface HrStepProps extends AnswerProps {
-  /** Saves what all steps have asked, with the HR agent or without it. */
-  onFinish(includeHr: boolean): Promise<void>
+  onComplete(): void
+  /** Leaves the HR agent for later. */
+  onSkip(): void
 }
 
-export function HrStep({ answers, change, onFinish }: HrStepProps) {
-  const finish = useAction(onFinish)
+export function HrStep({ answers, change, onComplete, onSkip }: HrStepProps) {
   const name = answers.hrName.trim()
   return (
     <Step
       title="HR AGENT SETUP"
-      error={finish.error}
       actions={
         <>
-          <Next
-            regId="onboarding.initialize-2"
-            disabled={!name || finish.underWay}
-            onClick={() => finish.run(true)}
-          >
+          <Next regId="onboarding.initialize-2" disabled={!name} onClick={onComplete}>
             {`INITIALIZE ${name.toUpperCase() || 'HR'} →`}
           </Next>
           <RegButton
             regId="onboarding.skip-hr-for-now-set-up-later-in-se"
             surface="onboarding"
             className={`button bare ${styles.lower}`}
-            disabled={finish.underWay}
-            onClick={() => finish.run(false)}
+            onClick={onSkip}
           >
             SKIP HR FOR NOW (SET UP LATER IN SETTINGS)
           </RegButton>

@@ -14,8 +14,13 @@ import { PIPELINE_VENDORS, vendorChoice } from '../../providers/vendors.ts'
 import { Next, Step, Text } from '../Step.tsx'
 import styles from './steps.module.css'
 
+interface ProvidersStepProps {
+  /** Gets the id of a provider that has just answered. */
+  onComplete(id: string): void
+}
+
 /** Goes on with one provider that is proven to answer, be it there already or new. */
-export function ProvidersStep({ onComplete }: { onComplete(): void }) {
+export function ProvidersStep({ onComplete }: ProvidersStepProps) {
   const [checked, setChecked] = useState(false)
   const [draft, setDraft] = useState<ProviderDraft>(() => draftFor(vendorChoice('anthropic')))
   const complete = useLatest(onComplete)
@@ -25,7 +30,7 @@ export function ProvidersStep({ onComplete }: { onComplete(): void }) {
     findProven().then(
       proven => {
         if (!here) return
-        if (proven) complete.current()
+        if (proven) complete.current(proven)
         else setChecked(true)
       },
       error => {
@@ -38,11 +43,12 @@ export function ProvidersStep({ onComplete }: { onComplete(): void }) {
     }
   }, [complete])
 
+  const [asked, setAsked] = useState(draft.vendor)
   const connect = useAction(async () => {
+    setAsked(draft.vendor)
     const wrong = problemOf(draft)
     if (wrong) throw new Error(wrong)
-    await connectProvider(draft)
-    complete.current()
+    complete.current(await connectProvider(draft))
   })
 
   if (!checked) {
@@ -55,16 +61,15 @@ export function ProvidersStep({ onComplete }: { onComplete(): void }) {
     )
   }
 
-  const { vendor, model } = draft
-  const incomplete = vendor.local ? !model.trim() : lacksKey(draft)
+  const { vendor } = draft
   const field = { surface: 'onboarding', draft, onChange: setDraft }
   return (
     <Step
       key="form"
       title="INTELLIGENCE PROVIDERS"
-      error={connect.error}
+      error={vendor === asked ? connect.error : null}
       actions={
-        <Next regId="onboarding.save" disabled={connect.underWay || incomplete} onClick={connect.run}>
+        <Next regId="onboarding.save" disabled={connect.underWay || lacksKey(draft)} onClick={connect.run}>
           {connect.underWay ? 'CONNECTING...' : 'CONNECT PROVIDER →'}
         </Next>
       }
@@ -91,48 +96,49 @@ export function ProvidersStep({ onComplete }: { onComplete(): void }) {
   )
 }
 
-/** Whether a provider with a key answers already. */
-async function findProven(): Promise<boolean> {
+/** The id of a provider with a key that answers already. */
+async function findProven(): Promise<string | null> {
   const { providers } = window.tavik
-  for (const { id, name } of await providers.list()) {
-    if (!(await providers.hasKey(id))) continue
+  for (const { id, name, enabled } of await providers.list()) {
+    if (!enabled || !(await providers.hasKey(id))) continue
     const { available, error } = await providers.test(id)
     if (available) {
       console.log(`[Onboarding] existing provider ${name} validated live — key handshake satisfied`)
-      return true
+      return id
     }
     console.warn(`[Onboarding] existing provider ${name} FAILED live validation: ${error || 'unavailable'}`)
   }
-  return false
+  return null
 }
 
 function problemOf(draft: ProviderDraft): string | null {
   if (lacksKey(draft)) return 'API key is required'
-  if (!draft.model.trim()) return 'Default model is required'
+  // Without one, a vendor that has no usual model answers with the first of its list.
+  if (draft.vendor.defaultModel && !draft.model.trim()) return 'Default model is required'
   return addressProblem(draft)
 }
 
-/** Keeps the provider only if it answers. */
-async function connectProvider(draft: ProviderDraft): Promise<void> {
+/** Answers the provider's id. It stays, or stays changed, only if it answers. */
+async function connectProvider(draft: ProviderDraft): Promise<string> {
   const { providers } = window.tavik
   const { vendor } = draft
   const before = await providers.list()
-  const known = before.find(each => isSameLocal(each, draft))
+  // One on this computer isn't found as proven, having no key, and a second run would add its twin.
+  const known = before.find(each => vendor.local && each.vendor === vendor.id)
   const { id } = known ?? (await addWhole(draft, before))
+  const defaultModel = draft.model.trim() || known?.defaultModel
+  if (known) await providers.update(id, { defaultModel, enabled: true })
   const refusal = await testProvider(id)
   if (refusal === null) {
     console.log(`[Onboarding] key validated live against ${vendor.label}`)
-    return
+    return id
   }
-  if (!known) await discard(id)
+  if (known) await providers.update(id, { defaultModel: known.defaultModel, enabled: known.enabled })
+  else await discard(id)
   // The settings can't be reached from here.
   const reason = refusal.replace(' in Settings → Providers', ' above')
   throw new Error(vendor.local ? reason : `KEY REJECTED BY ${vendor.label.toUpperCase()}: ${reason}`)
 }
-
-/** Without a key it isn't found as proven, and a second run would add its twin. */
-const isSameLocal = (present: ProviderConfig, { vendor, model }: ProviderDraft) =>
-  vendor.local && present.vendor === vendor.id && present.defaultModel === model.trim()
 
 /** With its key or not at all: one whose key can't be stored would stay, and every attempt would leave another. */
 async function addWhole(draft: ProviderDraft, before: readonly ProviderConfig[]): Promise<ProviderConfig> {

@@ -1,51 +1,55 @@
 import { useEffect, useRef, useState } from 'react'
 import type { Agent } from '../../../../../contract/index.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
-import { messageOf, RegField } from '../../../../shared/index.ts'
+import { messageOf, RegField, useRequest } from '../../../../shared/index.ts'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Group, Next, Skip, Step, Text } from '../Step.tsx'
-import { createFirstAgent, runFirstTask } from './firstTask.ts'
+import { createFirstAgent, findAgent, runFirstTask } from './firstTask.ts'
 import styles from './steps.module.css'
-
-type Phase = 'agent' | 'task' | 'running' | 'done'
 
 interface TeachStepProps {
   /** What the steps before could not save, a sentence each. */
   unsaved: readonly string[]
+  /** The provider that was connected on the way, unless the application has ended since. */
+  providerId: string | undefined
   onComplete(): void
 }
 
 /** A first agent does a first task, on the provider that the user has just connected. */
-export function TeachStep({ unsaved, onComplete }: TeachStepProps) {
-  const [phase, setPhase] = useState<Phase>('agent')
+export function TeachStep({ unsaved, providerId, onComplete }: TeachStepProps) {
+  const [phase, setPhase] = useState<'task' | 'running' | 'done'>('task')
   const [agentName, setAgentName] = useState('Researcher')
   const [purpose, setPurpose] = useState('Find, synthesize, and summarize information accurately.')
   const [taskText, setTaskText] = useState(
     'In three short bullet points: what kinds of work can I delegate to agents like you in this app?',
   )
-  const [agent, setAgent] = useState<Agent | null>(null)
+  const present = useRequest(findAgent)
+  const [created, setCreated] = useState<Agent>()
+  const agent = created ?? present.value
   const [result, setResult] = useState('')
   const [err, setErr] = useState('')
   const watching = useRef(new AbortController())
+  const atWork = useRef(false)
   useEffect(() => () => watching.current.abort(), [])
 
-  async function attempt(act: () => Promise<void>, whenItFails: Phase) {
+  async function attempt(act: () => Promise<void>) {
+    if (atWork.current) return
+    atWork.current = true
     setErr('')
     try {
       await act()
     } catch (error) {
       setErr(messageOf(error))
-      setPhase(whenItFails)
+      setPhase('task')
       return { ok: false, error: messageOf(error) }
+    } finally {
+      atWork.current = false
     }
   }
 
   const create = () =>
-    attempt(async () => {
-      setAgent(await createFirstAgent(agentName.trim(), purpose.trim()))
-      setPhase('task')
-    }, 'agent')
+    attempt(async () => setCreated(await createFirstAgent(agentName.trim(), purpose.trim())))
 
   const run = () =>
     attempt(async () => {
@@ -53,12 +57,13 @@ export function TeachStep({ unsaved, onComplete }: TeachStepProps) {
       setPhase('running')
       watching.current = new AbortController()
       try {
-        setResult(await runFirstTask(agent, taskText.trim(), watching.current.signal))
+        const { signal } = watching.current
+        setResult(await runFirstTask({ agent, text: taskText.trim(), providerId, signal }))
         setPhase('done')
       } finally {
         watching.current.abort()
       }
-    }, 'task')
+    })
 
   const title = 'PUT A REAL AGENT TO WORK'
   const problems = unsaved.map(sentence => (
@@ -70,7 +75,8 @@ export function TeachStep({ unsaved, onComplete }: TeachStepProps) {
     </Skip>
   )
 
-  if (phase === 'agent') {
+  if (present.underWay) return null
+  if (!agent) {
     return (
       <>
         <Step
@@ -151,7 +157,7 @@ export function TeachStep({ unsaved, onComplete }: TeachStepProps) {
             {running && (
               <p className={`second ${styles.working}`} role="status">
                 <StateGlyph state="running" />
-                {agent?.name} is at work
+                {agent.name} is at work
               </p>
             )}
             <Next regId="onboarding.ctrl-3" disabled={running} onClick={run}>
@@ -161,7 +167,11 @@ export function TeachStep({ unsaved, onComplete }: TeachStepProps) {
         }
       >
         {problems}
-        <Text>Agent created. Give it its first real task:</Text>
+        <Text>
+          {created
+            ? 'Agent created. Give it its first real task:'
+            : `${agent.name} is in your workspace already. Give it a real task:`}
+        </Text>
         <RegField
           multiline
           regId="onboarding.task-text"

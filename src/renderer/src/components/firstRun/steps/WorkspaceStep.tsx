@@ -57,13 +57,7 @@ export function WorkspaceStep({ wsRoot, onComplete, onFlushBeforeSwitch }: Works
     <Step
       title="WORKSPACE ROOT"
       actions={
-        <Next
-          regId="onboarding.use-this-workspace"
-          type="button"
-          data-first-focus
-          disabled={creating}
-          onClick={onComplete}
-        >
+        <Next regId="onboarding.use-this-workspace" type="button" disabled={creating} onClick={onComplete}>
           USE THIS WORKSPACE →
         </Next>
       }

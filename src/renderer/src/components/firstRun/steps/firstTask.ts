@@ -1,9 +1,15 @@
 import type { Agent } from '../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { sleep } from '../../../lib/sleep.ts'
+import { roster } from '../../records/roster.ts'
 import { LOOK_AGAIN_MS } from '../../work/work.ts'
 
 const COLOR = '#00b3cc'
+
+/** The agent that the user hired last: setup can be run again, and end before its first task. */
+export async function findAgent(): Promise<Agent | undefined> {
+  return roster(await window.tavik.agents.list(DEFAULT_WS_ID)).hired.at(-1)
+}
 
 export async function createFirstAgent(name: string, purpose: string): Promise<Agent> {
   if (!name || !purpose) throw new Error('Name and purpose are required.')
@@ -23,18 +29,28 @@ export async function createFirstAgent(name: string, purpose: string): Promise<A
   return agent
 }
 
-/** Runs the task on the user's first provider. Answers what the model wrote; `signal` ends the waiting only. */
-export async function runFirstTask(agent: Agent, text: string, signal: AbortSignal): Promise<string> {
+interface FirstTask {
+  readonly agent: Agent
+  readonly text: string
+  /** The provider that has just been connected, if any; otherwise the user's first one is asked. */
+  readonly providerId: string | undefined
+  /** Ends the waiting only. */
+  readonly signal: AbortSignal
+}
+
+/** Answers what the model wrote. */
+export async function runFirstTask({ agent, text, providerId, signal }: FirstTask): Promise<string> {
   const { ai, providers, tasks } = window.tavik
   const ranked = await providers.list()
-  const provider = ranked.find(({ enabled }) => enabled) ?? ranked[0]
+  const provider =
+    ranked.find(({ id }) => id === providerId) ?? ranked.find(({ enabled }) => enabled) ?? ranked[0]
   if (!provider) throw new Error('No provider available.')
   const task = await tasks.create({
     workspaceId: DEFAULT_WS_ID,
     text,
     agentId: agent.id,
     agentName: agent.name,
-    agentColor: COLOR,
+    agentColor: agent.color,
   })
   console.log(`[Onboarding] REAL task ${task.id} dispatched via ${provider.name} (${provider.defaultModel})`)
   return new Promise((resolve, reject) => {

@@ -1,0 +1,27 @@
+import type { MouseEvent } from 'react'
+
+/** Who presses a button several times on purpose takes longer between two clicks. */
+const DOUBLE_CLICK_MS = 300
+
+let last = { id: '', at: 0 }
+
+/**
+ * Whether a click is the second half of a double click. That must neither do the same twice nor press what has come
+ * under the pointer since: the list has moved up, or "Retry" has become "Abort".
+ */
+export function isStrayClick(id: string, { detail: clicksInPlace, timeStamp: at }: MouseEvent): boolean {
+  if (clicksInPlace > 1 && (id !== last.id || at - last.at < DOUBLE_CLICK_MS)) return true
+  last = { id, at }
+  return false
+}
+
+/** Enter that is held down goes on pressing, and what has the focus by then was never read. */
+document.addEventListener(
+  'keydown',
+  event => {
+    if (event.key !== 'Enter' || !event.repeat || event.target instanceof HTMLTextAreaElement) return
+    event.preventDefault()
+    event.stopPropagation()
+  },
+  true,
+)
