@@ -64,6 +64,7 @@ export const page = {
     permanentDelete: request('tasks:permanentDelete'),
     permanentDeleteAllDeleted: request('tasks:permanentDeleteAllDeleted'),
     flagIncorrect: request('tasks:flagIncorrect'),
+    onChanged: subscription('task:changed'),
   },
 
   memory: {

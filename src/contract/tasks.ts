@@ -108,6 +108,8 @@ export interface TaskRequests {
 }
 
 export interface TaskPushes {
+  /** Some have come, gone or changed in their records. */
+  'task:changed': () => void
   'task:streamChunk': (chunk: TaskStreamChunk) => void
   'task:thinkingChunk': (chunk: TaskStreamChunk) => void
 }

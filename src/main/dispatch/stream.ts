@@ -1,4 +1,3 @@
-import type { TaskPushes } from '../../contract/index.ts'
 import { broadcastToRenderer } from '../messages/index.ts'
 
 /** A fast model writes a thousand pieces a second: a message for each would choke the pages. */
@@ -11,7 +10,7 @@ export const broadcastStreamChunk = chunksTo('task:streamChunk')
 export const broadcastThinkingChunk = chunksTo('task:thinkingChunk')
 
 /** Passes on each task's text in order, several pieces at a time, and all of it before the closing message. */
-function chunksTo(channel: keyof TaskPushes) {
+function chunksTo(channel: 'task:streamChunk' | 'task:thinkingChunk') {
   const waiting = new Map<string, string>()
 
   function flush(taskId: string): void {

@@ -27,7 +27,7 @@ beforeEach(() => {
   vi.stubEnv('DUVEVOV_VIDEO_POLL_MS', '1')
   const webContents = {
     isDestroyed: () => false,
-    send: (_channel: string, chunk: TaskStreamChunk) => stream.push(chunk),
+    send: (_channel: string, chunk?: TaskStreamChunk) => chunk && stream.push(chunk),
   }
   const window = { isDestroyed: () => false, webContents } as unknown as BrowserWindow
   vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([window])

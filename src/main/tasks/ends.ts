@@ -1,5 +1,6 @@
 import type { Task } from '../../contract/index.ts'
 import { writeWaiting, writeWhenRoom } from '../storage/index.ts'
+import { tasksChanged } from './changes.ts'
 
 /** How tasks have ended whose records still say that they run, by their ids. */
 const ends = new Map<string, Partial<Task>>()
@@ -15,6 +16,7 @@ export function endTask(id: string, meanwhile: Partial<Task>, write: () => void)
       write()
     } catch (error) {
       ends.set(id, meanwhile)
+      tasksChanged()
       throw error
     }
   })

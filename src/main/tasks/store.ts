@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { NewTaskInput, Task, TaskFilter, TaskPatch, TaskStatus } from '../../contract/index.ts'
 import { getActiveContext } from '../organisation/index.ts'
 import { db, flag, json, table, value } from '../storage/index.ts'
+import { tasksChanged } from './changes.ts'
 import { withEnd } from './ends.ts'
 
 const NEW_META = { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0 }
@@ -43,6 +44,7 @@ const CHANGEABLE = [
 ] as const satisfies readonly (keyof TaskPatch)[]
 
 export function createTask(input: NewTaskInput): Task {
+  tasksChanged()
   const { projectId = getActiveContext().projectId } = input
   return tasks.insert({
     id: randomUUID(),
@@ -91,6 +93,7 @@ export function listTasks(
 export function updateTask(id: string, patch: TaskPatch): Task | null {
   const task = getTask(id)
   if (!task) return null
+  tasksChanged()
   const isDeleted = task.status === 'deleted'
   const status = patch.status ?? undefined
   const meta = patch.meta ?? undefined
@@ -103,7 +106,10 @@ export function updateTask(id: string, patch: TaskPatch): Task | null {
   return tasks.update(id, changes, CHANGEABLE)
 }
 
-export const deleteTask = (id: string): boolean => tasks.remove(id)
+export function deleteTask(id: string): boolean {
+  tasksChanged()
+  return tasks.remove(id)
+}
 
 /** The tasks that one workflow run has created, in the order of its steps. */
 export function getWorkflowRunTasks(runId: string): Task[] {
@@ -112,6 +118,7 @@ export function getWorkflowRunTasks(runId: string): Task[] {
 
 /** The record remembers what the task was. */
 export function softDeleteTask(id: string): void {
+  tasksChanged()
   db.run(
     `UPDATE tasks SET status = 'deleted', deleted_at = CURRENT_TIMESTAMP,
        meta = json_set(meta, '$.formerStatus', status)
@@ -124,6 +131,7 @@ export function softDeleteTask(id: string): void {
 export function restoreTask(id: string, originalStatus: TaskStatus = 'done'): void {
   const task = getTask(id)
   if (task?.status !== 'deleted') return
+  tasksChanged()
   db.run(
     "UPDATE tasks SET status = ?, deleted_at = NULL, meta = json_remove(meta, '$.formerStatus') WHERE id = ?",
     [statusAfter(task, task.meta.formerStatus ?? originalStatus), id],
@@ -142,11 +150,13 @@ function statusAfter({ error, result }: Task, former: TaskStatus): TaskStatus {
 
 /** Answers the path of the artifact that the task leaves behind, if any. */
 export function permanentlyDeleteTask(id: string): string | null {
+  tasksChanged()
   return artifactsOf(db.all('DELETE FROM tasks WHERE id = ? RETURNING artifact_path', [id]))[0] ?? null
 }
 
 /** Those of one project, with null those without a project, else all. Answers their artifacts' paths. */
 export function permanentlyDeleteAllDeletedTasks(projectId?: string | null): string[] {
+  tasksChanged()
   const [which, values] = projectId === undefined ? ['', []] : ['AND project_id IS ?', [projectId]]
   return artifactsOf(
     db.all(`DELETE FROM tasks WHERE status = 'deleted' ${which} RETURNING artifact_path`, values),

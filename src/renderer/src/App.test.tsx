@@ -55,6 +55,7 @@ beforeEach(() => {
       onActivity: () => () => {},
       onCuResult() {},
     },
+    tasks: { list: later, onChanged: () => () => {} },
     onTaskStream: () => () => {},
   })
 })

@@ -3,10 +3,16 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 /** Records the sources that sound and the levels that gains are given; everything else only has to exist. */
 class FakeAudio {
   static levels: number[] = []
-  static sources: { type?: string; start: number; stop: number | null }[] = []
+  static sources: { node?: { onended?: () => void }; start: number; stop: number | null }[] = []
+  static isOpen = false
   currentTime = 10
   sampleRate = 48_000
-  state = 'running'
+  resume = async () => {
+    FakeAudio.isOpen = true
+  }
+  suspend = async () => {
+    FakeAudio.isOpen = false
+  }
   destination = {}
   createBuffer = (_channels: number, length: number) => ({ getChannelData: () => new Float32Array(length) })
   createBiquadFilter = () => this.node({ frequency: {}, Q: {} })
@@ -30,7 +36,8 @@ class FakeAudio {
     const record: (typeof FakeAudio.sources)[number] = { start: Number.NaN, stop: null }
     FakeAudio.sources.push(record)
     const frequency = { setValueAtTime() {}, linearRampToValueAtTime() {} }
-    return this.node({
+    const node = this.node({
+      onended: undefined as (() => void) | undefined,
       frequency,
       start: (at: number) => {
         record.start = at
@@ -39,6 +46,8 @@ class FakeAudio {
         record.stop = at
       },
     })
+    record.node = node
+    return node
   }
 
   private node<T extends object>(members: T) {
@@ -83,6 +92,18 @@ test('one hum sounds at a time, and ends by itself', () => {
   expect(humming()).toHaveLength(1)
   vi.advanceTimersByTime(3000)
   expect(humming()).toEqual([])
+})
+
+test('the output is open only while something sounds', () => {
+  sounds.playClick()
+  sounds.playAuthSuccess()
+  const [click, ...tones] = FakeAudio.sources
+  click?.node?.onended?.()
+  expect(FakeAudio.isOpen).toBe(true)
+  for (const { node } of tones) node?.onended?.()
+  expect(FakeAudio.isOpen).toBe(false)
+  sounds.playClick()
+  expect(FakeAudio.isOpen).toBe(true)
 })
 
 test('a page without audio is silent, and whoever plays a sound goes on', () => {

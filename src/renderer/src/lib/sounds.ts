@@ -16,10 +16,22 @@ export function setMasterVolume(wanted: number): void {
   volume = Math.min(1, Math.max(0, wanted))
 }
 
+/** What sounds now. An open output costs time even in silence, and keeps the computer awake. */
+const playing = new Set<AudioScheduledSourceNode>()
+
+function follow(source: AudioScheduledSourceNode): void {
+  playing.add(source)
+  source.onended = () => {
+    playing.delete(source)
+    if (playing.size === 0) context?.suspend().catch(() => {})
+  }
+}
+
 /** The page's one audio context, made at the first sound. */
 export function getCtx(): AudioContext {
   context ??= new AudioContext()
-  if (context.state === 'suspended') context.resume().catch(() => {})
+  // Also while it runs: it may be about to be suspended.
+  context.resume().catch(() => {})
   return context
 }
 
@@ -127,12 +139,14 @@ function noise(ctx: AudioContext, seconds: number, decay: number): AudioBufferSo
   const samples = buffer.getChannelData(0)
   for (let i = 0; i < length; i++) samples[i] = (Math.random() * 2 - 1) * Math.exp(-i / (length * decay))
   const source = ctx.createBufferSource()
+  follow(source)
   source.buffer = buffer
   return source
 }
 
 function oscillator(ctx: AudioContext, type: OscillatorType, frequency: number): OscillatorNode {
   const node = ctx.createOscillator()
+  follow(node)
   node.type = type
   node.frequency.value = frequency
   return node

@@ -53,6 +53,7 @@ async function start(agents: readonly Agent[], tasks: readonly Partial<Task>[] =
     context: { get: async () => ({ projectId: null }) },
     tasks: {
       list: async (_: string, { status }: { status: string }) => tasks.filter(task => task.status === status),
+      onChanged: () => () => {},
     },
     governance: { listTrustEvidenceForAgent: async () => [] },
     clients: { list: async () => [] },

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { useTasksAtWork, WorkContext } from './work.ts'
 
-/** Stands alone, so that the look at the tasks each second draws only what shows them. */
+/** Stands alone, so that a task that changes draws only what shows it. */
 export function WorkProvider({ children }: { children: ReactNode }) {
   return <WorkContext value={useTasksAtWork()}>{children}</WorkContext>
 }

@@ -14,20 +14,41 @@ const WAITING: readonly TaskStatus[] = ['paused_approval', 'paused_decision']
 /** A task in one of these goes on by itself or with the user's word. */
 export const UNSETTLED: readonly TaskStatus[] = ['running', ...WAITING, 'waiting_join', 'pending']
 
-/** How often stored tasks are read again while they can change by themselves. */
+/** When tasks that could not be read are asked for again. */
 export const LOOK_AGAIN_MS = 1000
 
 const IDLE: Work = { since: null, waits: false }
 
-/** Asks for the tasks that aren't settled, never more than a second old. */
+/** Reads again whenever a task changes; in a rush of changes one reading after the other, so that each arrives. */
+export function useTaskChanges(again: () => Promise<void>, wanted = true): void {
+  useEffect(() => {
+    if (!wanted) return
+    let isReading = false
+    let hasChanged = false
+    return window.tavik.tasks.onChanged(async () => {
+      hasChanged = true
+      if (isReading) return
+      isReading = true
+      while (hasChanged) {
+        hasChanged = false
+        await again()
+      }
+      isReading = false
+    })
+  }, [again, wanted])
+}
+
+/** The tasks that aren't settled, asked for whenever any task changes. */
 export function useTasksAtWork() {
-  const { value, error, again } = useRequest(() =>
+  const { value, error, underWay, again } = useRequest(() =>
     Promise.all(UNSETTLED.map(status => window.tavik.tasks.list(DEFAULT_WS_ID, { status, brief: true }))),
   )
+  useTaskChanges(again)
   useEffect(() => {
-    const timer = setInterval(again, LOOK_AGAIN_MS)
-    return () => clearInterval(timer)
-  }, [again])
+    if (underWay || !error) return
+    const timer = setTimeout(again, LOOK_AGAIN_MS)
+    return () => clearTimeout(timer)
+  }, [underWay, error, again])
 
   return useMemo(() => {
     const tasks = value?.flat() ?? []

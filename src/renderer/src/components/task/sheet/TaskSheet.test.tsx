@@ -49,6 +49,7 @@ beforeEach(() => {
     tasks: {
       get: async () => stored,
       list: async () => [],
+      onChanged: () => () => {},
       flagIncorrect: answering('flagIncorrect', { ok: true }),
     },
     memoryVault: { recall: async () => [] },

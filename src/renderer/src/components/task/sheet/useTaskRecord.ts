@@ -1,11 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { useRequest } from '../../../../shared/index.ts'
-import { LOOK_AGAIN_MS } from '../../work/work.ts'
+import { useTaskChanges } from '../../work/work.ts'
 
-const SETTLED = ['done', 'error', 'cancelled', 'deleted']
-
-/** The stored record of a task, read again when its stream ends and, until it is settled, every second. */
+/** The stored record of a task, read again when its stream ends and whenever a task changes. */
 export function useTaskRecord(id: string | null) {
   const { value, again } = useRequest(() => (id === null ? null : window.tavik.tasks.get(id)), [id])
 
@@ -23,12 +21,7 @@ export function useTaskRecord(id: string | null) {
     })
   }, [id, isWritten, again])
 
-  const unsettled = status !== undefined && !SETTLED.includes(status)
-  useEffect(() => {
-    if (!unsettled) return
-    const timer = setInterval(again, LOOK_AGAIN_MS)
-    return () => clearInterval(timer)
-  }, [unsettled, again])
+  useTaskChanges(again, id !== null)
 
   return { task, again }
 }

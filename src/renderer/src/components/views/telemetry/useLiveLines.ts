@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { cutSentences } from '../../../lib/sentences.ts'
 import { liveTexts } from '../../task/liveTexts.ts'
+import { useWork } from '../../work/work.ts'
 
 /** As much of a text's end as one sentence needs. */
 const ENOUGH = 600
@@ -8,8 +9,10 @@ const ENOUGH = 600
 /** The last full sentence that each running task has written, renewed at a pace that one can read. */
 export function useLiveLines(): ReadonlyMap<string, string> {
   const [lines, setLines] = useState<ReadonlyMap<string, string>>(new Map())
+  const isWriting = useWork().running > 0
 
   useEffect(() => {
+    if (!isWriting) return
     const timer = setInterval(() => {
       setLines(last => {
         if (liveTexts.size === 0) return last.size === 0 ? last : new Map()
@@ -17,7 +20,7 @@ export function useLiveLines(): ReadonlyMap<string, string> {
       })
     }, 1000)
     return () => clearInterval(timer)
-  }, [])
+  }, [isWriting])
 
   return lines
 }

@@ -3,7 +3,7 @@ import type { Task, TaskFilter } from '../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { useLatest, useRequest } from '../../../../shared/index.ts'
 import { useOpenTask } from '../../task/openTask.ts'
-import { LOOK_AGAIN_MS, UNSETTLED, useWork } from '../../work/work.ts'
+import { LOOK_AGAIN_MS, UNSETTLED, useTaskChanges, useWork } from '../../work/work.ts'
 import { inOrder } from './taskState.ts'
 
 const PIECE = 500
@@ -13,8 +13,8 @@ const RECENT = 20
 type Changes = ReadonlyMap<string, Task | null>
 
 /**
- * All tasks in the order of the list. They are read once, piece by piece; then only the newest and those at work are
- * looked at every second, and a task whose stream ends at once.
+ * All tasks in the order of the list. They are read once, piece by piece; then, whenever a task changes, only the newest
+ * and those at work.
  */
 export function useTasks() {
   const [tasks, setTasks] = useState<readonly Task[]>()
@@ -37,10 +37,15 @@ export function useTasks() {
     setWhole(next.length < PIECE)
   })
   useEffect(() => {
-    if (underWay) return
-    const timer = setTimeout(again, whole || error ? LOOK_AGAIN_MS : 0)
+    if (underWay || (whole && !error)) return
+    const timer = setTimeout(again, error ? LOOK_AGAIN_MS : 0)
     return () => clearTimeout(timer)
   }, [underWay, whole, error, again])
+  useTaskChanges(again, whole)
+  // What has changed while the list was read.
+  useEffect(() => {
+    if (whole) void again()
+  }, [whole, again])
 
   // If reading a single one fails, the next look says why.
   useEffect(
