@@ -146,7 +146,9 @@ test('a failure of the second provider ends the call', async () => {
   setProviders(at('groq'), at('openai'), at('ollama'))
   groq.next({ status: 500 })
   openai.next({ status: 429, text: 'Slow down' })
-  await expect(answerWithFailover('text', HELLO)).rejects.toThrow('Slow down')
+  const error = await answerWithFailover('text', HELLO).catch(each => each)
+  expect(error.message).toBe('429 Slow down')
+  expect(forUser(error, '')).toMatch(/^Groq \(.*\) answered 500.* OpenAI \(gpt-4o\) takes no more requests/)
   expect(ollama.asked).toEqual([])
 })
 

@@ -1,5 +1,5 @@
 import type { ConsentRequired, ProviderConfig } from '../../contract/index.ts'
-import { ExplainedError, forUser } from '../errors/index.ts'
+import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
 import { push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import type { ChatRequest } from './adapters/index.ts'
@@ -56,7 +56,13 @@ export async function* callWithFailover(
     await agreeToSwitch(primary.config, fallback.config, caller, signal)
   }
   onNewAnswer?.()
-  yield* fallback.adapter.chat({ ...request, model: fallback.model }, signal)
+  try {
+    yield* fallback.adapter.chat({ ...request, model: fallback.model }, signal)
+  } catch (error) {
+    signal?.throwIfAborted()
+    const sentences = [forUser(failure, vendor), forUser(error, fallback.config.vendor)]
+    throw new ExplainedError(messageOf(error), sentences.join(' '), { cause: error })
+  }
 }
 
 interface AnswerOptions extends CallOptions {

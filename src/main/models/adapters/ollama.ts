@@ -97,7 +97,11 @@ export class OllamaAdapter implements ProviderAdapter {
   async #show(model: string, signal?: AbortSignal): Promise<Shown> {
     const known = this.#shown.get(model)
     if (known) return known
-    const shown = await getJson<Shown>(`${this.#base}/api/show`, { json: { model }, timeoutMs: 5000, signal })
+    const shown = await getJson<Shown>(`${this.#base}/api/show`, {
+      json: { model },
+      timeoutMs: 10_000,
+      signal,
+    })
     this.#shown.set(model, shown)
     return shown
   }
