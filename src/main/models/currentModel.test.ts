@@ -64,6 +64,11 @@ describe('a model that its vendor has no more', () => {
     expect(chats('groq')).toEqual(['ended', 'chosen', 'ended', 'ended too', 'first', 'first'])
   })
 
+  it('gives way to a usual one, wherever that stands on a long list', async () => {
+    vendors.groq.offer('a', 'b', 'c', 'd', 'e', 'f', 'openai/gpt-oss-120b')
+    expect(await ask(provider('groq'), 'ended')).toMatchObject({ others: ['openai/gpt-oss-120b'] })
+  })
+
   it('is named when no other one can take its place', async () => {
     vendors.groq.offer('whisper-large-v3')
     const { error } = await ask(provider('groq'), 'ended')

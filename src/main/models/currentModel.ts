@@ -1,5 +1,5 @@
 import { noModel, VendorFailure } from './adapters/failures.ts'
-import type { ChatRequest, ProviderAdapter } from './adapters/index.ts'
+import { type ChatRequest, getKnownModels, type ProviderAdapter } from './adapters/index.ts'
 
 /** Some vendors list models that they don't serve. */
 const MOST_TRIED = 5
@@ -16,7 +16,11 @@ export function withCurrentModel(provider: ProviderAdapter, defaultModel: string
     const named = new Set([chosen.get(wanted) ?? wanted, defaultModel].filter(Boolean))
     yield* named
     const listed = (await provider.listModels()).map(({ id }) => id).filter(id => !named.has(id))
-    yield* listed.slice(0, MOST_TRIED)
+    // Long lists begin with anything; the vendor's usual models are the better choice.
+    const usual = getKnownModels(provider.vendor).map(({ id }) => id)
+    yield* listed
+      .toSorted((a, b) => Number(usual.includes(b)) - Number(usual.includes(a)))
+      .slice(0, MOST_TRIED)
   }
 
   /** Only a refusal of the model itself has the next one asked. */
