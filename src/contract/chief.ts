@@ -83,6 +83,12 @@ export interface ChiefMessage {
   readonly event?: ChiefEvent
 }
 
+/** A reply that is being written, as far as it has been shown. */
+export interface ChiefLive {
+  text: string
+  actions: readonly { readonly id: string; readonly title: string; readonly isRunning: boolean }[]
+}
+
 export interface ChiefSessionSummary {
   readonly id: string
   readonly title: string | null
@@ -182,10 +188,10 @@ export interface ChiefRequests {
   'chief:newSession': () => string
   'chief:getMostRecentSession': () => string | null
   'chief:chat': (sessionId: string, message: string, turnId?: string) => ChiefAnswer
-  /** An action under way is finished first. Then the turn answers with what it has said, and that it was stopped. */
+  /** An action under way ends between two steps. The turn answers with what it has said, and how far it came. */
   'chief:stopTurn': (turnId: string) => { stopped: boolean }
-  /** The id of the turn that this conversation waits for. */
-  'chief:getTurn': (sessionId: string) => string | null
+  /** The turn that this conversation waits for. */
+  'chief:getTurn': (sessionId: string) => ({ turnId: string } & ChiefLive) | null
   'chief:listSessions': () => ChiefSessionSummary[]
   'chief:renameSession': (id: string, title: ShortText) => { ok: true }
   'chief:deleteSession': (id: string) => { ok: true; deletedMessages: number }

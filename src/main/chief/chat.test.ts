@@ -54,19 +54,18 @@ beforeEach(async () => {
   window.clear()
 })
 
-test('a promise without an action is corrected unseen, and what was then done is told', async () => {
-  ollama.next(
-    'Let me take care of that.',
-    `I'll note it. ${learn('Likes tea')} It is noted!`,
-    'I have noted that you like tea.',
-  )
+test('a promise without an action is corrected unseen, and what was then done is told below', async () => {
+  const promise = 'Let me take care of that.'
+  ollama.next(promise, `I'll note it. ${learn('Likes tea')} It is noted!`, 'I have noted that you like tea.')
   expect(await say('I like tea', 't')).toEqual({
-    response: "I'll note it.\n\nI have noted that you like tea.",
+    response: `${promise}\n\nI'll note it.\n\nI have noted that you like tea.`,
     actions: [expect.objectContaining({ id: 'profile.update', status: 'done' })],
   })
-  expect(window.shown('t')).toBe("I'll note it. \n\nI have noted that you like tea.")
+  expect(window.shown('t')).toBe(`${promise}\n\nI'll note it.\n\nI have noted that you like tea.`)
+  expect(window.hasWithdrawn('t')).toBe(false)
   expect(window.told()).toEqual([
     'chief:userTurn I like tea',
+    `chief:prose ${promise}`,
     "chief:prose I'll note it.",
     'chief:activity running',
     'chief:activity done',
@@ -81,10 +80,40 @@ test('a promise without an action is corrected unseen, and what was then done is
       .map(({ content }) => content),
   ).toEqual([
     expect.stringMatching(/^I like tea\n\n\[capability_result\] profile\.update DONE — replayed/),
-    "I'll note it.\n\nI have noted that you like tea.",
+    `${promise}\n\nI'll note it.\n\nI have noted that you like tea.`,
     'What do I like?',
   ])
   expect(asked()[0]?.content).toContain('Likes tea')
+})
+
+const PLAN = `Here is the plan:\n\n${'- A step of it, told at length\n'.repeat(20)}\n`
+
+test.each([
+  ['an offer is none', "Let me know if you'd like a list to print.", [], ''],
+  [
+    'a poorer answer in its place',
+    "I'll create the project now.",
+    [`A plan. ${'It has steps. '.repeat(30)}`],
+    '\n\nI have not carried anything out with this answer.',
+  ],
+  ['a question', "I'll create the project now.", ['What is it called?'], '\n\nWhat is it called?'],
+  [
+    'the same promise again',
+    "I've created the project.",
+    ["I've created the project.", "I've created the project."],
+    '\n\nI have not carried anything out with this answer.',
+  ],
+  [
+    'no answer to the correction',
+    "I'll create the project now.",
+    [{ status: 400, text: 'Odd.' }],
+    '\n\nI have not carried anything out with this answer.',
+  ],
+])('a long answer stays while it is read, whatever its last line brings: %s', async (_, end, next, added) => {
+  ollama.next(PLAN + end, ...next)
+  expect(await say('Plan it', 't')).toMatchObject({ response: PLAN + end + added })
+  expect(ollama.asked).toHaveLength(1 + next.length)
+  expect(window.hasWithdrawn('t')).toBe(false)
 })
 
 test('after four actions the chief sums up, and a fifth is not carried out', async () => {
@@ -112,7 +141,9 @@ test('with in-app control off nothing is done, and the user reads why', async ()
   expect(asked()[0]?.content).not.toContain('profile.update(')
 
   ollama.next("I'll open the page.", 'In-app control is off.')
-  expect(await say('Open the page')).toMatchObject({ response: 'In-app control is off.' })
+  expect(await say('Open the page')).toMatchObject({
+    response: "I'll open the page.\n\nIn-app control is off.",
+  })
   expect(lastAsked()).toMatch(/turned in-app control off/)
   expect(lastAsked()).not.toContain('emit the')
 })
@@ -214,12 +245,13 @@ test('a provider that fails half-way is a sentence, and neither message is lost'
   ollama.next(`Noting. ${learn('Likes jam')}`, { text: 'I have no', ending: 'break' })
   const answer = await say('I like jam')
   expect(answer).toMatchObject({
-    response: expect.stringMatching(/^Something went wrong on my end: .*broke off.*/),
+    response: expect.stringMatching(/^Noting\.\n\nI have no\n\nSomething went wrong on my end: .*broke off/),
+    event: { type: 'failure', textEnd: 'Noting.\n\nI have no'.length },
     actions: [{ id: 'profile.update', status: 'done' }],
   })
   expect(await contents()).toEqual([
     'user: I like jam',
-    expect.stringMatching(/^assistant: Something went wrong/),
+    expect.stringMatching(/^assistant: Noting\.\s+I have no\s+Something went wrong/),
   ])
 })
 
@@ -246,7 +278,11 @@ test('a turn that the user stops ends with what was said; one whose conversation
   ollama.next({ text: 'One two three', ending: 'silence' }, { text: 'One two three', ending: 'silence' })
   const stopped = say('Count', 'first')
   await untilShown('first')
-  expect(await request('chief:getTurn', SESSION)).toBe('first')
+  expect(await request('chief:getTurn', SESSION)).toEqual({
+    turnId: 'first',
+    text: 'One two three',
+    actions: [],
+  })
   expect(await request('chief:stopTurn', 'first')).toEqual({ stopped: true })
   expect(await stopped).toMatchObject({
     response: expect.stringMatching(/^One two.*\n\nI stopped here, as you asked\.$/),

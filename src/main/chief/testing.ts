@@ -21,11 +21,14 @@ export function openWindow() {
         if (channel === 'chief:activity') return `${channel} ${payload.state}`
         return channel === 'chief:userTurn' || channel === 'chief:prose' ? `${channel} ${payload.text}` : []
       }),
+    /** Whether the user may have read something of this turn that then went. */
+    hasWithdrawn: (turnId: string) =>
+      heard.some(([channel, piece]) => channel === 'chief:delta' && piece.turnId === turnId && piece.reset),
     /** What stands on screen of a turn's reply, as pages put it together. */
     shown: (turnId: string) =>
       heard.reduce((text, [channel, piece]) => {
         if (channel !== 'chief:delta' || piece.turnId !== turnId) return text
-        return piece.reset ? '' : text + piece.text
+        return piece.reset ? piece.text : text + piece.text
       }, ''),
   }
 }

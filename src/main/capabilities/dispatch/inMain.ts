@@ -24,7 +24,7 @@ export async function runInMain(
     if (result === STOPPED) {
       const message = `The user stopped '${id}' while it was under way — treating as NOT done.`
       const evidence = read ? 'nothing was read' : 'it may still take effect'
-      return { status: 'failed', ending: 'stopped', progress: { steps: 0, of: 1 }, id, message, evidence }
+      return { status: 'failed', ending: 'stopped', id, message, evidence }
     }
     const [did, ended] = whatHappened(emit, read)
     const evidence = `${emit} ${did} in the main process (no UI flow)`

@@ -6,7 +6,7 @@ import { broadcastToRenderer } from '../../messages/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import { type ChiefTurnResult, chiefChatFull, HISTORY, stored } from '../turn/index.ts'
-import { begin, turnIn } from './underWay.ts'
+import { turnIn, workFor } from './underWay.ts'
 
 /** One turn of a conversation. The message is stored before the turn, so that no failure loses it. */
 export async function chat(
@@ -24,14 +24,11 @@ export async function chat(
   else insertChiefMessage(sessionId, 'user', message)
   broadcastToRenderer('chief:userTurn', { sessionId, turnId, text: message })
 
-  const turn = begin(sessionId, turnId)
-  try {
-    const result = await chiefChatFull(agentId, sessionId, message, history, turnId, turn.signal)
-    if (turn.isWanted()) store(sessionId, result)
+  return workFor(sessionId, turnId, async turn => {
+    const result = await chiefChatFull(agentId, sessionId, message, history, turnId, turn)
+    if (turn.isWanted) store(sessionId, result)
     return answerOf(result)
-  } finally {
-    turn.end()
-  }
+  })
 }
 
 /** A message whose answer was lost, as when the application was killed, is there already. */

@@ -8,25 +8,21 @@ import { insertChiefMessage, noteDecision, tell } from '../../conversations/inde
 import { getChiefConfig } from '../../settings/index.ts'
 import { isChiefPaused } from '../pause.ts'
 import { recordOfApproved, stored } from '../turn/index.ts'
-import { begin } from './underWay.ts'
+import { workFor } from './underWay.ts'
 
 /** Carries out what the user has approved, and tells the conversation what came of it. */
-export async function approve(token: string, sessionId: string): Promise<CapabilityOutcome> {
-  const work = begin(sessionId)
-  keep(() => noteDecision(sessionId, token))
-  try {
+export const approve = (token: string, sessionId: string): Promise<CapabilityOutcome> =>
+  workFor(sessionId, undefined, async work => {
+    keep(() => noteDecision(sessionId, token))
     const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
     if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
     const { id, ending } = outcome
     const detail = outcome.status === 'done' ? outcome.evidence : outcome.message
     // What was read is in the record, from which the chief's next turn knows it. An expired proposal ran nothing.
     const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
-    if (work.isWanted()) note(sessionId, { type: 'approved', id, ending, detail }, actions)
+    if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail }, actions)
     return outcome
-  } finally {
-    work.end()
-  }
-}
+  })
 
 /** What was proposed before the user told the chief to rest, or to keep its hands off, isn't done either. */
 function refusal(token: string): Extract<DispatchOutcome, { status: 'error' }> | null {

@@ -1,40 +1,45 @@
+import type { ChiefLive } from '../../../contract/index.ts'
 import { CHIEF_NAME } from '../../storage/index.ts'
 import { doWork } from '../../work/index.ts'
 
 /** A turn, or an approved action, whose outcome goes into a conversation later. */
 export interface UnderWay {
   readonly signal: AbortSignal
+  readonly live: ChiefLive
   /** False once the conversation was deleted: writing to it would bring it back. */
-  readonly isWanted: () => boolean
-  readonly end: () => void
+  isWanted: boolean
 }
 
-interface Entry {
+interface Entry extends UnderWay {
   readonly sessionId: string
   readonly turnId: string | undefined
   readonly stop: AbortController
-  isWanted: boolean
 }
 
 const entries = new Set<Entry>()
 
-export function begin(sessionId: string, turnId?: string): UnderWay {
-  const entry: Entry = { sessionId, turnId, stop: new AbortController(), isWanted: true }
-  entries.add(entry)
-  const ended = Promise.withResolvers<void>()
-  void doWork({ name: `An answer of ${CHIEF_NAME}` }, () => ended.promise)
-  return {
-    signal: entry.stop.signal,
-    isWanted: () => entry.isWanted,
-    end() {
+/** Work for a conversation, which ends early when the user stops its turn or deletes the conversation. */
+export const workFor = <T>(
+  sessionId: string,
+  turnId: string | undefined,
+  run: (work: UnderWay) => Promise<T>,
+): Promise<T> =>
+  doWork({ name: `An answer of ${CHIEF_NAME}` }, async cancelled => {
+    const stop = new AbortController()
+    const signal = AbortSignal.any([cancelled, stop.signal])
+    const entry = { sessionId, turnId, stop, signal, live: { text: '', actions: [] }, isWanted: true }
+    entries.add(entry)
+    try {
+      return await run(entry)
+    } finally {
       entries.delete(entry)
-      ended.resolve()
-    },
-  }
-}
+    }
+  })
 
-export const turnIn = (sessionId: string): string | null =>
-  [...entries].findLast(entry => entry.sessionId === sessionId && entry.turnId)?.turnId ?? null
+export function turnIn(sessionId: string): ({ turnId: string } & ChiefLive) | null {
+  const { turnId, live } = [...entries].findLast(entry => entry.sessionId === sessionId && entry.turnId) ?? {}
+  return turnId && live ? { turnId, ...live } : null
+}
 
 /** Whether there was such a turn. */
 export function stopTurn(turnId: string): boolean {

@@ -4,7 +4,7 @@ const EDGE = /`+|~+|\n/g
 const isBlock = (open: string) => open.length >= 3
 
 /** The backticks or tildes that hold code open after this edge; none outside of code. */
-export function codeAfter(edge: string, open: string): string {
+function codeAfter(edge: string, open: string): string {
   if (edge === '\n') return isBlock(open) ? open : ''
   if (!open) return edge.startsWith('~') && !isBlock(edge) ? '' : edge
   const fits = isBlock(open) ? edge.length >= open.length : edge.length === open.length

@@ -1,27 +1,25 @@
-import { partsOf } from './code.ts'
-import { CALL_TAGS } from './tags.ts'
+import { beginsCall, CALL, CALL_TAGS, withoutTagFragment } from './calls.ts'
+import { type Part, partsOf } from './code.ts'
 
 const MARKER = /\[removed:[^\]]*\]/gi
 const CALL_TAG = new RegExp(`</?(?:${CALL_TAGS.join('|')})(?:\\s[^<>]*)?/?>`, 'gi')
-const TAG = /<\/?[a-z][\w:.-]*(?:\s[^<>]*)?\/?>/gi
 const BLANKS_BEFORE_BREAK = /(?<![ \t])[ \t]+\n/g
-const LAST_OPENING = /(?<!\w)<\/?([\w:.-]*)$/
+/** The marks of a block of code with nothing in it, such as an action that was taken out. */
+const EMPTY_CODE = /^([`~]{3,})[^`\n]*\s*\1?$/
 
 /**
- * Everything that is shown, spoken or stored as the chief's words has passed through here. Code stays as it was written,
- * but for the tags of calls.
+ * Everything that is shown, spoken or stored as the chief's words has passed through here. Only calls are taken out:
+ * any other tag is text, such as the "<name>" of a letter.
  */
 export const sanitizeForDisplay = (text: string): string =>
-  partsOf(withoutMarkers(text).replace(CALL_TAG, ''))
-    .map(part => (part.isCode ? part.text : asProse(part.text)))
-    .join('')
-    .trim()
+  tidied(tidied(withoutMarkers(text).replace(CALL_TAG, ''), withoutEmptyCode), withoutGaps).trim()
 
-const asProse = (text: string) =>
-  text
-    .replace(TAG, '')
-    .replace(BLANKS_BEFORE_BREAK, '\n')
-    .replace(/\n{3,}/g, '\n\n')
+const tidied = (text: string, tidy: (part: Part) => string) => partsOf(text).map(tidy).join('')
+
+const withoutEmptyCode = ({ text, isCode }: Part) => (isCode && EMPTY_CODE.test(text) ? '' : text)
+
+const withoutGaps = ({ text, isCode }: Part) =>
+  isCode ? text : text.replace(BLANKS_BEFORE_BREAK, '\n').replace(/\n{3,}/g, '\n\n')
 
 function withoutMarkers(text: string): string {
   // Beyond the last bracket every beginning of a marker would be followed to the end of the text in vain.
@@ -29,11 +27,37 @@ function withoutMarkers(text: string): string {
   return text.slice(0, end).replace(MARKER, '') + text.slice(end)
 }
 
-/** A reply can end in the middle of the name with which a call begins. */
-export function withoutTagFragment(text: string): string {
-  const name = LAST_OPENING.exec(text)?.[1]
-  return name !== undefined && beginsCall(name) ? text.replace(LAST_OPENING, '') : text
-}
+const LAST_NAME = /<\/?([\w:.-]*)$/
 
-/** Whether the name of a call can begin like this. */
-export const beginsCall = (name: string): boolean => CALL_TAGS.some(tag => tag.startsWith(name.toLowerCase()))
+/** Lets through what the user may see of a reply while it arrives: nothing from the first call on, and no part of one. */
+export function createScreen() {
+  /** Perhaps the beginning of a call, and the blanks at the end: whatever follows may begin anew. */
+  let held = ''
+  let before = ''
+  let isOver = false
+
+  return {
+    /** Takes the next piece in, and gives what can be shown by now. */
+    take(piece: string): string {
+      if (isOver) return ''
+      const text = held + piece
+      if (!piece.trim() && !held.includes('<')) {
+        held = text
+        return ''
+      }
+      const last = LAST_NAME.exec(text)
+      const known = (last && beginsCall(String(last[1])) ? text.slice(0, last.index) : text).trimEnd()
+      const call = known.search(CALL)
+      isOver = call >= 0
+      held = isOver ? '' : text.slice(known.length)
+      const shown = isOver ? known.slice(0, call).trimEnd() : known
+      before = shown.at(-1) ?? before
+      return shown
+    },
+    /** Gives the rest, once the reply is complete. */
+    end: (): string =>
+      withoutTagFragment(before + held)
+        .slice(before.length)
+        .trimEnd(),
+  }
+}

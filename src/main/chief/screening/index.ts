@@ -1,9 +1,11 @@
-export { findAction } from './action.ts'
-export { falselyDeniesCapability } from './denials.ts'
-export { sanitizeForDisplay, withoutTagFragment } from './display.ts'
-export type { Screened } from './fabricated.ts'
-export { shouldNudgeIntent } from './nudge.ts'
+export {
+  beforeCalls,
+  type FoundAction,
+  findAction,
+  type Screened,
+  screenReply,
+  withoutTagFragment,
+} from './calls.ts'
+export { createScreen, sanitizeForDisplay } from './display.ts'
+export { type Fault, faultIn } from './faults.ts'
 export { asData, isCalledIn, type Unquoted, unquoted } from './outside.ts'
-export { promisesActionWithoutBlock } from './promises.ts'
-export { screenReply } from './reply.ts'
-export { createScreen } from './streaming.ts'

@@ -1,4 +1,4 @@
-import { ACTION_TAG, CALL_TAGS, NAME_END } from './tags.ts'
+import { ACTION_TAG, CALL_TAGS, NAME_END } from './calls.ts'
 
 const SIGNS = new RegExp(
   `<(?=/?(?:${CALL_TAGS.join('|')})${NAME_END})|\\[(?=capability_result\\]|removed:)`,
@@ -42,15 +42,12 @@ export function unquoted(reply: string, given: readonly string[]): Unquoted {
 export const isCalledIn = (given: readonly string[], id: string): boolean =>
   given.flatMap(actionsIn).some(action => action.includes(`id:${bare(id)}`))
 
-/** The actions that stand in a text. */
+/** The actions that stand in a text, also those that were cut off with it. */
 const actionsIn = (text: string): string[] =>
   text
     .split(OPENED)
     .slice(1)
-    .flatMap(rest => {
-      const end = rest.search(CLOSED)
-      return end < 0 ? [] : bare(rest.slice(0, end))
-    })
+    .map(rest => bare(String(rest.split(CLOSED, 1)[0])))
 
 /** Without all that changes when a text is wrapped, indented, escaped or quoted. */
 const bare = (text: string) => text.replace(/&(?:quot|apos|#34|#39);|["'`“”>\\\s]/g, '')

@@ -1,18 +1,15 @@
 import { expect, test } from 'vitest'
-import { findAction } from './action.ts'
-import { falselyDeniesCapability } from './denials.ts'
-import { sanitizeForDisplay } from './display.ts'
-import { scrubFabricatedBlocks } from './fabricated.ts'
-import { asData, unquoted } from './outside.ts'
-import { promisesActionWithoutBlock } from './promises.ts'
-import { screenReply } from './reply.ts'
-import { createScreen } from './streaming.ts'
+import { findAction, scrubFabricatedBlocks } from './calls.ts'
+import { asData, createScreen, faultIn, sanitizeForDisplay, screenReply, unquoted } from './index.ts'
 
 const block = (json: string) => `Sure. <capability_action>${json}</capability_action> Done!`
 
 test.each([
   ['Just text.', null],
-  ['<capability_action kind="x">{"id":"x"}</capability_action>', null],
+  [
+    '<capability_action kind="x">{"id":"x"}</capability_action>',
+    { error: expect.stringContaining('exactly') },
+  ],
   [block('{"id":"x"}') + block('{"id":"y"}'), { id: 'x', params: {}, textBefore: 'Sure.' }],
   [block('\n{"id":"x","params":{"a":1}}\n'), { id: 'x', params: { a: 1 }, textBefore: 'Sure.' }],
   [block('{"params":{}}'), { error: 'capability_action block has no "id"' }],
@@ -27,19 +24,21 @@ test.each([
   ['<plan> [1, 2] </plan>', ['plan'], /^\[removed: unrecognized 'plan' block — nothing was executed\]$/],
   ['So </invoke> it is', ['invoke'], /^So {2}it is$/],
   [block('{"id":"x"}'), [], /^Sure\. <capability_action>/],
-  ['<b>x</b>', [], /^<b>x<\/b>$/],
+  ['Dear <name> [of <firm>], <b>x</b>', [], /^Dear <name> \[of <firm>\], <b>x<\/b>$/],
 ])('invented calls are taken out of %j', (reply, stripped, text) => {
   const screened = scrubFabricatedBlocks(reply)
   expect(screened).toEqual({ stripped, text: expect.stringMatching(text) })
-  expect(sanitizeForDisplay(screened.text)).not.toMatch(/removed|<\w/)
+  expect(sanitizeForDisplay(screened.text)).not.toMatch(/removed|<\/?(capability|tool|plan|invoke)/i)
 })
 
 test.each([
   ['```html\n<form action="/pay"><input></form>  \n\n\n\n<p>{x}</p>\n```', null],
   ['Use `Map<string, number>` or ``<b>`[1]`</b>``.', null],
-  ['~~~\n<plan>[1]</plan>\n~~~\n<plan>x</plan>', '~~~\n<plan>[1]</plan>\n~~~\nx'],
-  ['Not `code: <b>x</b> \n\n\n`<b>`', 'Not `code: x\n\n`<b>`'],
-  ['```xml\n<parameter>1</parameter>\n```', '```xml\n\n```'],
+  ['~~~\n<plan>[1]</plan>\n~~~\n<plan>x</plan>', null],
+  ['Not `code: <b>x</b> \n\n\n`<b>`', 'Not `code: <b>x</b>\n\n`<b>`'],
+  // The marks go with the call that they hold, and only these.
+  ['So:\n```xml\n<parameter>1</parameter>\n```\n\n```\na\n```', 'So:\n\n```\na\n```'],
+  ['```\na\n```\n```xml\n', '```\na\n```'],
 ])('code is kept as it was written: %j', (reply, kept) => {
   expect(sanitizeForDisplay(screenReply(reply).text)).toBe(kept ?? reply)
 })
@@ -67,14 +66,8 @@ test.each([
   for (let from = 0; from < reply.length; from += 20) screen.take(reply.slice(from, from + 20))
   screen.end()
   const { text } = screenReply(unquoted(reply, [reply]).reply)
-  for (const use of [
-    findAction,
-    sanitizeForDisplay,
-    promisesActionWithoutBlock,
-    falselyDeniesCapability,
-    asData,
-  ])
-    use(text)
+  for (const use of [findAction, sanitizeForDisplay, asData]) use(text)
+  faultIn(text, ['web.search'])
   expect(performance.now() - begun).toBeLessThan(3000)
 })
 
@@ -91,25 +84,41 @@ test('an action that the model has only read is a quote, however it is written d
   expect(unquoted(block(json) + own, [read]).reply).toContain(own)
 })
 
-test.each([
-  ['Let me check that.', true],
-  ['Well, I checked your calendar.', true],
-  ["I'll set the task up. Soon.", true],
-  ['It has been created.', true],
-  ['Approve it in the card.', true],
-  ['Here is the answer.', false],
-  ['I can. You run it.', false],
-  ['The illness is over; they do it.', false],
-  ['', false],
-])('%j announces an action: %s', (text, promises) => expect(promisesActionWithoutBlock(text)).toBe(promises))
+const FOUND = { type: 'promise' }
+const DENIED = { type: 'denial', ids: ['web.search'] }
 
-test.each([
-  ["I can't browse the web.", true],
-  ['I’m unable to see your screen.', true],
-  ["I can't browse the web until you turn the toggle on.", false],
-  ["I can't open the app. See Settings → Apps.", false],
-  ["I can't read the credentials page.", true],
-  ["I can't fly.", false],
-])('%j denies what the system can do: %s', (text, denies) =>
-  expect(falselyDeniesCapability(text)).toBe(denies),
-)
+test.each<[reply: string, fault: object | null]>([
+  ['Let me check that.', FOUND],
+  ["I'll set the task up. Soon.", null],
+  ["I'll now set up the task “Lamps”.", FOUND],
+  ["Here is the plan.\n\n- One\n\nI'll create the project now.", FOUND],
+  ["I'll create the project now.\n\n- One\n\nWhat do you think?", FOUND],
+  // What is announced follows at once.
+  ['Let me look at the numbers.\n\n- One\n\nThat is all.', null],
+  ["I'll start with the costs.", null],
+  ['Well, I checked your calendar.', null],
+  ["A plan:\n\n- One\n\nLet me know if you'd like a list to print.", null],
+  ['Once you approve, I will create the project.', null],
+  ['I can create a project for it. Shall I open one?', null],
+  ['Dear Ms Orr,\n\nI will send the lamps, and I cannot search the web.\n\nKind regards', null],
+  ['In English: “I will open the project.”', null],
+  ['```\nI will open the project.\n```', null],
+  ['Ich lege das Projekt jetzt an.', null],
+  ['', null],
+
+  ["Done! I've created the project.", { type: 'claim' }],
+  ['The project “Lamps” has been created.', { type: 'claim' }],
+  ["I've noted that you like tea.", { type: 'claim' }],
+  ["Yes, I've already created the project.", null],
+  ["I've created a list of projects for you:", null],
+
+  ["I can't browse the web.", DENIED],
+  ["I'm sorry, but I don't have access to real-time information.", DENIED],
+  ["I can't browse the web until you turn the toggle on.", null],
+  ['I cannot attend the online meeting.', null],
+  // Nothing that is there could do it.
+  ['I’m unable to see your screen.', null],
+  ["I can't do that yet.", null],
+])('what is wrong with %j', (reply, fault) => {
+  expect(faultIn(reply, ['web.search', 'project.create'])).toEqual(fault)
+})

@@ -1,35 +1,24 @@
 import { expect, test } from 'vitest'
-import { sanitizeForDisplay } from './display.ts'
-import { screenReply } from './reply.ts'
-import { createScreen } from './streaming.ts'
-import { CALL_TAGS } from './tags.ts'
+import { CALL_TAGS } from './calls.ts'
+import { createScreen, sanitizeForDisplay, screenReply } from './index.ts'
 
 const action = '<capability_action>\n{"id":"hidden","params":{"text":"a > b"}}\n</capability_action>'
 
 /** What the user may have read once the whole reply is there. */
 const REPLIES: readonly (readonly [reply: string, shown: string])[] = [
   ['Hello there.', 'Hello there.'],
-  [`Sure. ${action} hidden`, 'Sure. '],
-  ['Yes <tool_call>{"name":"hidden"}</tool_call> hidden', 'Yes '],
-  ['Yes <FUNCTION_CALLS>\n<invoke name="hidden"><parameter name="x">hidden', 'Yes '],
-  ['So </invoke> hidden', 'So '],
-  ['My plan: <plan>[{"step":"hidden"}]</plan>', 'My plan: '],
+  [`Sure. ${action} hidden`, 'Sure.'],
+  ['Yes <tool_call>{"name":"hidden"}</tool_call> hidden', 'Yes'],
+  ['Yes <FUNCTION_CALLS>\n<invoke name="hidden"><parameter name="x">hidden', 'Yes'],
+  ['So </invoke> hidden', 'So'],
   [
-    'Use <b>bold</b> words, <https://a.example> and a <tool_calls> tag.',
-    'Use bold words, <https://a.example> and a  tag.',
+    'Dear <name>, use <b>bold</b> words and <tool_calls>',
+    'Dear <name>, use <b>bold</b> words and <tool_calls>',
   ],
-  ['If 3 < 4 and a <b then 5 > 2, I <3 it. x<y', 'If 3 < 4 and a  2, I <3 it. x<y'],
-  ['Cut off <capability_act', 'Cut off '],
-  ['Cut off </inv', 'Cut off '],
-  ['Cut off <', 'Cut off '],
-  [
-    'Use `Array<string>[]`, not ``a`<b>``, <b>never</b> 5` <i>or</i>',
-    'Use `Array<string>[]`, not ``a`<b>``, never 5` <i>or</i>',
-  ],
-  [
-    'So:\n```jsx\n<p>{x}</p>\n\n<a b="``">\n```\n<i>Done</i>',
-    'So:\n```jsx\n<p>{x}</p>\n\n<a b="``">\n```\nDone',
-  ],
+  ['If 3 < 4 and a <b then 5 > 2, I <3 it. x<y', 'If 3 < 4 and a <b then 5 > 2, I <3 it. x<y'],
+  ['Cut off <capability_act', 'Cut off'],
+  ['Cut off </inv', 'Cut off'],
+  ['Cut off <', 'Cut off'],
   ['In `<invoke name="hidden">`', 'In `'],
 ]
 
@@ -47,7 +36,7 @@ test.each(REPLIES)('at no cut of a stream a part of a call or a tag is seen: %j'
     // The stream may also end here, and it may have come in one piece.
     expect(seenOf([reply.slice(0, end)]).last).toBe(last)
     expect(last).not.toMatch(/hidden/)
-    const fragment = /(?:^|\s)<\/?([\w:]*)$/.exec(last)?.[1]?.toLowerCase()
+    const fragment = /(?:^|\s)<\/?([\w:]+)$/.exec(last)?.[1]?.toLowerCase()
     expect(CALL_TAGS.filter(tag => fragment !== undefined && tag.startsWith(fragment))).toEqual([])
   }
   expect(seenOf(reply).last).toBe(expected)

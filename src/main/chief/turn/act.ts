@@ -1,3 +1,4 @@
+import type { ChiefLive } from '../../../contract/index.ts'
 import {
   type CapabilityParams,
   type DispatchContext,
@@ -12,12 +13,17 @@ export async function act(
   id: string,
   params: CapabilityParams,
   context: DispatchContext,
+  live: ChiefLive,
 ): Promise<DispatchOutcome> {
   const { sessionId } = context
-  broadcastToRenderer('chief:activity', { sessionId, id, title: titleOf(id), state: 'running' })
+  const title = titleOf(id)
+  const before = live.actions
+  live.actions = [...before, { id, title, isRunning: true }]
+  broadcastToRenderer('chief:activity', { sessionId, id, title, state: 'running' })
   try {
     return await dispatchDescriptor(id, params, context)
   } finally {
+    live.actions = [...before, { id, title, isRunning: false }]
     broadcastToRenderer('chief:activity', { sessionId, id, state: 'done' })
   }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { ChiefMessage } from '../../../contract/index.ts'
+import type { ChiefActionRecord, ChiefMessage } from '../../../contract/index.ts'
 import { tell } from '../../conversations/index.ts'
 import { forUser } from '../../errors/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
@@ -24,7 +24,7 @@ export async function chiefChatFull(
   userMessage: string,
   history: readonly ChiefMessage[],
   turnId: string = randomUUID(),
-  signal?: AbortSignal,
+  { live, signal }: Pick<Turn, 'live'> & Partial<Pick<Turn, 'signal'>> = { live: { text: '', actions: [] } },
 ): Promise<ChiefTurnResult> {
   broadcastChiefState('thinking', { intensity: 0.6, context: 'conversation' })
   setOverlayState('thinking')
@@ -42,7 +42,8 @@ export async function chiefChatFull(
         heard: prepared.heard,
       },
       actions: [],
-      speech: startSpeech(sessionId, turnId),
+      speech: startSpeech(sessionId, turnId, live),
+      live,
       signal,
     }
   } catch (error) {
@@ -56,16 +57,30 @@ export async function chiefChatFull(
   } catch (error) {
     rest()
     const { actions } = turn
-    if (signal?.aborted) return { type: 'text', content: sanitizeForDisplay(stopped(turn)), actions }
-    return { type: 'text', ...failed(error), actions }
+    const said = sanitizeForDisplay(turn.speech.told())
+    if (signal?.aborted) {
+      return { type: 'text', content: [said, howFar(actions)].filter(Boolean).join('\n\n'), actions }
+    }
+    const sentence = `Something went wrong on my end: ${forUser(error, 'chief:chat')}`
+    return { type: 'text', ...tell({ type: 'failure', sentence }, said), actions }
   }
 }
 
-const stopped = ({ speech }: Turn) =>
-  [...speech.narrations, speech.draft(), 'I stopped here, as you asked.'].join('\n\n')
-
-const failed = (error: unknown) =>
-  tell({ type: 'failure', sentence: `Something went wrong on my end: ${forUser(error, 'chief:chat')}` })
+/** What the user has to know who has stopped a turn. */
+function howFar(actions: readonly ChiefActionRecord[]): string {
+  const sentences = ['I stopped here, as you asked.']
+  const done = actions.filter(({ status }) => status === 'done').map(({ title }) => `“${title}”`)
+  if (done.length > 0) sentences.push(`Done by then: ${done.join(', ')}.`)
+  const stopped = actions.find(({ ending }) => ending === 'stopped')
+  if (stopped) {
+    const { title, progress, evidence } = stopped
+    const state = progress
+      ? `ended after ${progress.steps} of ${progress.of} steps`
+      : `was under way: ${evidence}`
+    sentences.push(`“${title}” ${state}.`)
+  }
+  return sentences.join(' ')
+}
 
 function rest(): void {
   broadcastChiefState('idle')

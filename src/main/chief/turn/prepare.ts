@@ -37,7 +37,7 @@ export function prepareTurn(chiefAgentId: string, userMessage: string, history: 
     systemPrompt,
     inAppControl,
     messages,
-    given: [userMessage],
+    given: [systemPrompt, userMessage],
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? content : [])),
     heard: {
       fromUser: [...history.flatMap(({ role, content }) => (role === 'user' ? content : [])), userMessage],

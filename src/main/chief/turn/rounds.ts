@@ -1,12 +1,20 @@
-import type { ChiefActionRecord, CuTaskProposal, SkillAcquisitionResult } from '../../../contract/index.ts'
-import type { DispatchContext, DispatchOutcome } from '../../capabilities/index.ts'
+import type {
+  ChiefActionRecord,
+  ChiefLive,
+  CuTaskProposal,
+  SkillAcquisitionResult,
+} from '../../../contract/index.ts'
+import { type DispatchContext, type DispatchOutcome, listAvailable } from '../../capabilities/index.ts'
 import { tell } from '../../conversations/index.ts'
 import type { ChatMessage } from '../../models/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import {
+  beforeCalls,
+  type Fault,
+  type FoundAction,
+  faultIn,
   findAction,
   isCalledIn,
-  sanitizeForDisplay,
   screenReply,
   type Unquoted,
   unquoted,
@@ -14,16 +22,18 @@ import {
 import { act } from './act.ts'
 import { isRead, recordOf, resultMessage, type SettledOutcome } from './actionRecord.ts'
 import { corrections } from './corrections.ts'
-import { faultOf } from './faults.ts'
 import { callChiefModel, type Reply } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import type { Speech } from './speech.ts'
 
 const MAX_ACTIONS_PER_TURN = 4
+const MAX_INTENT_NUDGES = 2
 
 const CONTROL_OFF =
   'I did not do anything: in-app control is off. You can turn it on in Settings → Governance.'
 const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.'
+const NOT_DONE = 'I have not carried anything out with this answer.'
+const NOTHING_TO_ADD = 'I have nothing to add.'
 const NOTHING_SAID = 'I have no answer to that. Please ask me again in other words.'
 
 type Answer = Reply & Unquoted
@@ -41,89 +51,139 @@ export interface Turn {
   readonly heard: { readonly fromOutside: string[] }
   readonly actions: ChiefActionRecord[]
   readonly speech: Speech
+  readonly live: ChiefLive
   readonly signal: AbortSignal | undefined
 }
 
 /** Asks the model, carries out what it asks for and tells it what came of that, until there is an answer. */
 export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
-  const { messages, actions, speech, context, signal } = turn
-  const maxRounds = MAX_ACTIONS_PER_TURN
+  const { messages, speech, signal } = turn
+  const ids = turn.inAppControl ? listAvailable().map(({ id }) => id) : []
+  /** What was wrong with the answer that stands, as long as nothing has come of it. */
+  let open: Fault | null = null
   let nudges = 0
 
   const answerWith = (reply: string, content: string) =>
     messages.push({ role: 'assistant', content: reply }, { role: 'user', content })
-  const correct = (reply: string, correction: string) => {
-    answerWith(reply, correction)
-    speech.withdraw()
+  const correct = (reply: string, words: string, correction: string) => {
+    speech.keep(words)
+    answerWith(reply, speech.told() ? correction + corrections.stays : correction)
   }
 
-  for (let round = 0; round <= maxRounds; round++) {
-    const answer = await ask(turn)
-    const { reply, isQuoting, isCutOff } = answer
+  for (let round = 0; round <= MAX_ACTIONS_PER_TURN; round++) {
+    const isLast = round === MAX_ACTIONS_PER_TURN
+    const answer: Answer | null = await ask(turn).catch(error => {
+      if (!open || signal?.aborted) throw error
+      console.warn('[Chief] the answer stands uncorrected:', error)
+      return null
+    })
+    if (!answer) return said(turn, ...leftUndone(turn, open))
+
+    const { reply, isQuoting } = answer
     const action = turn.inAppControl ? findAction(reply) : null
     if (!action) {
-      const screened = screenReply(reply)
-      // Told to act, the model would put the quoted action into words of its own.
-      const fault = isQuoting ? null : faultOf(screened, { isCutOff, actions, nudges, round, maxRounds })
-      if (!fault) return said(turn, answer, screened.text, speech.narrations)
-      console.warn(`[Chief] ${fault.warning}`)
-      if (fault.isNudge) nudges++
-      correct(reply, turn.inAppControl ? fault.correction : corrections.controlOff)
-      continue
+      const { text, stripped } = screenReply(reply)
+      const [invented] = isQuoting ? [] : stripped
+      if (invented !== undefined) {
+        const outcome = isLast ? 'stripped' : 'correcting'
+        console.warn(`[Chief] fabricated tool block(s) [${stripped.join(', ')}]: ${outcome}`)
+      }
+      if (invented !== undefined && !isLast) {
+        correct(reply, beforeCalls(reply), corrections.inventedTool(invented))
+        continue
+      }
+      const fault = faultOf(turn, answer, text, ids)
+      if (fault && nudges < MAX_INTENT_NUDGES && !isLast) {
+        console.warn(`[Chief] a ${fault.type} without a <capability_action>: correcting`)
+        nudges++
+        open = fault
+        correct(reply, text, turn.inAppControl ? corrections.fault(fault) : corrections.controlOff)
+        continue
+      }
+      return final(turn, answer, text, fault ?? (speech.isNews(text) ? null : open))
     }
     if ('error' in action) {
-      correct(reply, corrections.badBlock(action.error))
+      correct(reply, beforeCalls(reply), corrections.badBlock(action.error))
       continue
     }
-    if (round === maxRounds) {
+    if (isLast) {
+      speech.say(beforeCalls(reply))
       answerWith(reply, corrections.actionCap(MAX_ACTIONS_PER_TURN))
       const closing = await ask(turn)
-      return said(turn, closing, screenReply(closing.reply).text)
+      return final(turn, closing, screenReply(closing.reply).text, null)
     }
 
-    signal?.throwIfAborted()
-    speech.narrate(screenReply(action.textBefore).text)
-    if (isChiefPaused()) return spoken(turn, PAUSED, speech.narrations)
-    const mustAsk = isCalledIn([...turn.givenBefore, ...turn.given], action.id)
-    const outcome = await act(action.id, action.params, { ...context, mustAsk })
-    if (outcome.status === 'proposal') return proposed(turn, outcome)
-    const ending = handedOver(turn, outcome)
-    if (ending) return ending
-    actions.push(recordOf(outcome))
-    const result = resultMessage(outcome)
-    turn.given.push(result)
-    if (isRead(outcome)) turn.heard.fromOutside.push(result)
-    answerWith(reply, result)
+    open = null
+    const outcome = await carryOut(turn, action)
+    if ('type' in outcome) return outcome
+    answerWith(reply, outcome.result)
   }
-  return { type: 'text', content: 'I hit an internal loop limit — please try again.', actions }
+  return said(turn, 'I hit an internal loop limit — please try again.')
+}
+
+/** Answers what the model is told of the action, unless the turn ends with it. */
+async function carryOut(
+  turn: Turn,
+  { id, params, textBefore }: Exclude<FoundAction, { readonly error: string }>,
+): Promise<ChiefTurnResult | { readonly result: string }> {
+  const { speech, signal, context, live } = turn
+  signal?.throwIfAborted()
+  speech.say(screenReply(textBefore).text)
+  if (isChiefPaused()) return said(turn, PAUSED)
+  const mustAsk = isCalledIn([...turn.givenBefore, ...turn.given], id)
+  const outcome = await act(id, params, { ...context, mustAsk, signal }, live)
+  if (outcome.status === 'proposal') return proposed(turn, outcome)
+  const ending = handedOver(turn, outcome)
+  if (ending) return ending
+  turn.actions.push(recordOf(outcome))
+  signal?.throwIfAborted()
+  const result = resultMessage(outcome)
+  turn.given.push(result)
+  if (isRead(outcome)) turn.heard.fromOutside.push(result)
+  return { result }
 }
 
 async function ask({ systemPrompt, messages, given, speech, signal }: Turn): Promise<Answer> {
-  speech.begin()
   const { reply, isCutOff } = await callChiefModel(systemPrompt, messages, {
     onText: speech.write,
-    onNewAnswer: speech.withdraw,
+    onNewAnswer: speech.startAgain,
     signal,
   })
   return { ...unquoted(reply, given), isCutOff }
 }
 
-/** A user who is told nothing, or of an action that can't have happened, would wait for it. */
-function finalText({ inAppControl }: Turn, { reply, isQuoting }: Answer, text: string): string {
-  if (isQuoting) return `${text}\n\n${ONLY_QUOTED}`
-  if (!inAppControl && findAction(reply)) return `${text}\n\n${CONTROL_OFF}`
-  return sanitizeForDisplay(text) ? text : NOTHING_SAID
+/** What a reply without an action announces, claims or denies. What has been done in this turn may be told. */
+function faultOf(
+  { actions }: Turn,
+  { isQuoting, isCutOff }: Answer,
+  text: string,
+  ids: readonly string[],
+): Fault | null {
+  // Told to act, the model would put a quoted action into words of its own.
+  if (isQuoting || isCutOff) return null
+  const fault = faultIn(text, ids)
+  const hasActed = actions.some(({ status }) => status !== 'error')
+  return hasActed && fault?.type !== 'denial' ? null : fault
 }
 
-function said(turn: Turn, answer: Answer, text: string, before?: readonly string[]): ChiefTurnResult {
-  const result = spoken(turn, finalText(turn, answer, text), before)
-  return answer.isCutOff ? { ...result, ...tell({ type: 'cutOff' }, result.content) } : result
+/** A user who reads of something that doesn't happen would wait for it. */
+function leftUndone({ inAppControl }: Turn, fault: Fault | null): readonly string[] {
+  if (!fault || fault.type === 'denial') return []
+  return [inAppControl ? NOT_DONE : CONTROL_OFF]
 }
 
-function spoken({ speech, actions }: Turn, text: string, before: readonly string[] = []): ChiefTurnResult {
-  speech.commit(text)
-  const content = sanitizeForDisplay([before.join('\n'), text].filter(Boolean).join('\n\n'))
-  return { type: 'text', content, actions }
+function final(turn: Turn, answer: Answer, text: string, open: Fault | null): ChiefTurnResult {
+  const { reply, isQuoting, isCutOff } = answer
+  const isIgnored = !turn.inAppControl && findAction(reply) !== null
+  const remarks = isQuoting ? [ONLY_QUOTED] : isIgnored ? [CONTROL_OFF] : leftUndone(turn, open)
+  const result = said(turn, text, ...remarks)
+  return isCutOff ? { ...result, ...tell({ type: 'cutOff' }, result.content) } : result
+}
+
+function said({ speech, actions }: Turn, ...words: readonly string[]): ChiefTurnResult {
+  for (const part of words) speech.say(part)
+  if (!speech.told()) speech.say(actions.length > 0 ? NOTHING_TO_ADD : NOTHING_SAID)
+  return { type: 'text', content: speech.told(), actions }
 }
 
 /** The user decides, and the turn is over. */
@@ -132,8 +192,8 @@ function proposed(
   outcome: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): ChiefTurnResult {
   const { status, params, ...proposal } = outcome
-  const told = tell({ type: 'proposal', proposal }, speech.narrations.join('\n\n'))
-  speech.commit(told.content.slice(told.event.textEnd))
+  const told = tell({ type: 'proposal', proposal }, speech.told())
+  speech.speak(told.content.slice(told.event.textEnd).trim())
   return { type: 'proposal', ...told, proposal, actions }
 }
 
@@ -144,7 +204,7 @@ function handedOver({ speech, actions }: Turn, outcome: SettledOutcome): ChiefTu
   if (id === 'computer_use_task') {
     return {
       type: 'cu_task',
-      content: speech.narrations.join('\n\n'),
+      content: speech.told(),
       cuTask: result as CuTaskProposal,
       actions,
     }
@@ -152,7 +212,7 @@ function handedOver({ speech, actions }: Turn, outcome: SettledOutcome): ChiefTu
   if (id === 'search_skills') {
     const acquisition = result as SkillAcquisitionResult
     const { announcement: content } = acquisition
-    speech.commit(content)
+    speech.speak(content)
     return { type: 'skill_acquisition', content, acquisition, actions }
   }
   return null

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { useAction, useLatest, useRequest } from '../../../../shared/index.ts'
 import { conversations, drafts } from '../talk/conversations.ts'
-import { openAndFollow } from '../talk/elsewhere.ts'
+import { openAndFollow } from '../talk/follow.ts'
 import { closeConversation, forgetConversation, isEmpty } from '../talk/history.ts'
 import { keepShown, recallUnsent } from '../talk/unsent.ts'
 

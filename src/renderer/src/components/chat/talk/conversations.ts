@@ -1,3 +1,4 @@
+import type { ChiefLive } from '../../../../../contract/index.ts'
 import type { Entry, Said } from './entry.ts'
 import { createRecords } from './records.ts'
 import { keepUnsent } from './unsent.ts'
@@ -17,16 +18,10 @@ export interface Conversation {
   readonly next: string | null
 }
 
-/** A reply that is being written. */
-interface Live {
-  readonly text: string
-  readonly actions: readonly { readonly id: string; readonly title: string; readonly isRunning: boolean }[]
-}
-
 export const conversations = createRecords<Conversation>(unsentChanged)
 export const drafts = createRecords<string>(unsentChanged)
 /** By the id of the turn. */
-export const lives = createRecords<Live>()
+export const lives = createRecords<ChiefLive>()
 
 function unsentChanged(id: string): void {
   keepUnsent(id, joined(conversations.get(id)?.next, drafts.get(id)))

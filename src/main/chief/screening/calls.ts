@@ -1,0 +1,172 @@
+import { partsOf } from './code.ts'
+
+export const ACTION_TAG = 'capability_action'
+
+/** Tags with which models pretend to call tools that this system doesn't have. */
+const INVENTED_TAGS = [
+  'tool_call',
+  'tool_response',
+  'function_call',
+  'function_calls',
+  'function_response',
+  'tool_use',
+  'tool_result',
+  'invoke',
+  'antml:invoke',
+  'parameter',
+  'computer_use_task',
+  'skill_search',
+  'in_app_action',
+] as const
+
+/** All that stands for a call, and so is never shown. */
+export const CALL_TAGS: readonly string[] = [ACTION_TAG, ...INVENTED_TAGS]
+
+/** Where a tag's name ends, so that none is taken for a longer one. */
+export const NAME_END = '(?![\\w:.-])'
+
+export const CALL = new RegExp(`</?(?:${CALL_TAGS.join('|')})${NAME_END}`, 'i')
+
+const [OPENING, CLOSING] = [`<${ACTION_TAG}>`, `</${ACTION_TAG}>`]
+const ANY_ACTION_TAG = new RegExp(`</?${ACTION_TAG}${NAME_END}`, 'i')
+
+export type FoundAction =
+  | { readonly error: string }
+  | {
+      readonly id: string
+      readonly params: Readonly<Record<string, unknown>>
+      readonly textBefore: string
+    }
+
+/** The first action block of a reply, or what is wrong with it. Whatever follows it is ignored. */
+export function findAction(reply: string): FoundAction | null {
+  const start = reply.indexOf(OPENING)
+  const end = reply.indexOf(CLOSING, start)
+  if (start < 0) {
+    const error = `the block is written exactly as ${OPENING}{…}${CLOSING}, without anything else in its tags`
+    return ANY_ACTION_TAG.test(reply) ? { error } : null
+  }
+  if (end < 0) {
+    return { error: `${ACTION_TAG} block is cut off before its closing tag: keep the whole reply shorter` }
+  }
+  let block: { id?: unknown; params?: Record<string, unknown> | null }
+  try {
+    block = JSON.parse(reply.slice(start + OPENING.length, end).trim())
+    if (block === null) throw new Error('it is null')
+  } catch (error) {
+    return { error: `${ACTION_TAG} block is not valid JSON: ${(error as Error).message}` }
+  }
+  if (!block.id) return { error: `${ACTION_TAG} block has no "id"` }
+  return { id: String(block.id), params: block.params ?? {}, textBefore: reply.slice(0, start).trim() }
+}
+
+export interface Screened {
+  readonly text: string
+  /** The names of the tags that were removed, in this order. */
+  readonly stripped: readonly string[]
+}
+
+/** A reply without calls of any kind, whole or cut off: what is left is said to the user. */
+export function screenReply(reply: string): Screened {
+  const { text, stripped } = scrubFabricatedBlocks(reply)
+  return { text: withoutTagFragment(withoutActions(text)), stripped }
+}
+
+/** What a reply says before its first call. What follows one that didn't work speaks of a result that nobody has. */
+export function beforeCalls(reply: string): string {
+  const [words = ''] = reply.split(CALL, 1)
+  return String(scrubFabricatedBlocks(words).text.split('[removed:', 1)[0])
+}
+
+/** An action block that wasn't carried out means nothing to a reader. */
+const withoutActions = (text: string): string =>
+  text.replace(/<capability_action(?![\w:.-])[\s\S]*?(?:<\/capability_action\s*>|$)/gi, '')
+
+const LAST_OPENING = /(?<!\w)<\/?([\w:.-]*)$/
+
+/** A reply can end in the middle of the name with which a call begins. */
+export function withoutTagFragment(text: string): string {
+  const name = LAST_OPENING.exec(text)?.[1]
+  return name !== undefined && beginsCall(name) ? text.replace(LAST_OPENING, '') : text
+}
+
+/** Whether the name of a call can begin like this. */
+export const beginsCall = (name: string): boolean => CALL_TAGS.some(tag => tag.startsWith(name.toLowerCase()))
+
+const NAMES = INVENTED_TAGS.join('|')
+const INVENTED: Block = {
+  opening: new RegExp(`<(${NAMES})(?:\\s[^<>]*)?>`, 'gi'),
+  closing: new RegExp(`</(${NAMES})\\s*>`, 'gi'),
+}
+/** Anything else that wraps JSON is taken for a call, too, unless it stands in code. */
+const WITH_JSON: Block = {
+  opening: /<([a-z_]{3,40})(?:\s[^<>]*)?>\s*[[{](?=\s*["[{\]}\d-])/gi,
+  closing: /[\]}]\s*<\/([a-z_]{3,40})\s*>/gi,
+}
+/** A call that the model never finished. */
+const CUT_OFF = new RegExp(`<(${NAMES})${NAME_END}(?:[^<>]*|[^<>]*>\\s*[[{<][\\s\\S]*)$`, 'i')
+const STRAY = new RegExp(`</?(${NAMES})(?:\\s[^<>]*)?/?>`, 'gi')
+
+/** Takes out invented tool calls, leaving a marker where a whole one stood. */
+export function scrubFabricatedBlocks(reply: string): Screened {
+  const stripped: string[] = []
+  const note = (_stray: string, tag: string) => {
+    if (!stripped.includes(tag)) stripped.push(tag)
+    return ''
+  }
+  const withoutInvented = replaceBlocks(reply, reply, INVENTED, tag => {
+    stripped.push(tag)
+    return `[removed: I emitted a '${tag}' block, but the only way I execute anything is a ${ACTION_TAG} the engine verifies — no such tool ran, and any result I described alongside it did not happen]`
+  })
+  const prose = withoutTagsInCode(withoutInvented)
+  const text = replaceBlocks(withoutInvented, prose, WITH_JSON, (tag, block) => {
+    if (tag === ACTION_TAG) return block
+    stripped.push(tag)
+    return `[removed: unrecognized '${tag}' block — nothing was executed]`
+  })
+  return { text: text.replace(CUT_OFF, note).replace(STRAY, note), stripped }
+}
+
+/** The same text, as long as before. */
+const withoutTagsInCode = (text: string) =>
+  partsOf(text)
+    .map(part => (part.isCode ? part.text.replaceAll('<', ' ') : part.text))
+    .join('')
+
+interface Block {
+  readonly opening: RegExp
+  readonly closing: RegExp
+}
+
+/**
+ * Replaces each stretch from an opening to the next closing of the same name. One expression for both would look for
+ * each closing up to the end of the text, and take minutes for a text full of openings.
+ */
+function replaceBlocks(
+  text: string,
+  searched: string,
+  { opening, closing }: Block,
+  replacement: (tag: string, block: string) => string,
+): string {
+  const closings = new Map<string, { readonly start: number; readonly end: number }[]>()
+  for (const { 0: found, 1: tag = '', index } of [...searched.matchAll(closing)].reverse()) {
+    const name = tag.toLowerCase()
+    const ofName = closings.get(name) ?? []
+    closings.set(name, ofName)
+    ofName.push({ start: index, end: index + found.length })
+  }
+  if (closings.size === 0) return text
+
+  let replaced = ''
+  let from = 0
+  for (const { 0: found, 1: tag = '', index } of searched.matchAll(opening)) {
+    const ofName = closings.get(tag.toLowerCase())
+    if (!ofName || index < from) continue
+    while ((ofName.at(-1)?.start ?? Infinity) < index + found.length) ofName.pop()
+    const end = ofName.at(-1)?.end
+    if (end === undefined) continue
+    replaced += text.slice(from, index) + replacement(tag, text.slice(index, end))
+    from = end
+  }
+  return replaced + text.slice(from)
+}
