@@ -53,10 +53,10 @@ export type ChiefFact =
     }
   | { readonly type: 'declined' }
   | { readonly type: 'task'; readonly goal: string }
-  /** What kept the chief from answering, as a sentence. */
-  | { readonly type: 'failure'; readonly sentence: string }
-  /** The answer has grown as long as it may. */
-  | { readonly type: 'cutOff' }
+  /** What kept the chief from answering. */
+  | { readonly type: 'failure'; readonly reason: string; readonly isTooLong?: boolean }
+  /** The answer ends in the middle, since it may not grow longer or the model declined to go on. */
+  | { readonly type: 'cutOff'; readonly isDeclined?: boolean }
   /** Skills were found, and wait in the approvals. */
   | { readonly type: 'acquisition'; readonly id: string }
 
@@ -68,7 +68,7 @@ export type ToldProposal = Pick<CapabilityProposal, 'id' | 'gate' | 'title' | 'p
   }
 
 export type ChiefEvent = ChiefFact & {
-  /** Where the chief's own words end in the message. The rest says the same as this record, for the model. */
+  /** Where the chief's own words end in the message. The rest says the same as this record, in a sentence. */
   readonly textEnd: number
 }
 
@@ -117,9 +117,6 @@ export interface ProposalDetail {
   /** Records by their names. */
   readonly value: string
 }
-
-/** Ends the text of an answer that has grown as long as it may. */
-export const CUT_OFF = 'This answer reached its length limit and ends here.'
 
 /** The answer of a turn; the field that is present tells its form. */
 export type ChiefAnswer =

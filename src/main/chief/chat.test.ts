@@ -2,7 +2,6 @@ import '../storage/testing.ts'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
-import { CUT_OFF } from '../../contract/chief.ts'
 import type { ChiefAnswer } from '../../contract/index.ts'
 import { insertChiefMessage } from '../conversations/index.ts'
 import { setProviders } from '../models/testing.ts'
@@ -255,6 +254,17 @@ test('a provider that fails half-way is a sentence, and neither message is lost'
   ])
 })
 
+test('what is too long for the model is not sent along again, and of a long conversation it gets what it can hold', async () => {
+  const tooLong = { status: 400, text: 'the input length exceeds the context length' }
+  ollama.next(tooLong, 'Hi.', tooLong, 'Fine.')
+  expect(await say('Lamps. '.repeat(1000))).toMatchObject({ event: { type: 'failure', isTooLong: true } })
+  expect(await say('Hello')).toMatchObject({ response: 'Hi.' })
+  expect(asked().slice(1)).toEqual([{ role: 'user', content: 'Hello' }])
+
+  expect(await say('How are you?')).toMatchObject({ response: 'Fine.' })
+  expect(asked().slice(1)).toEqual([{ role: 'user', content: 'How are you?' }])
+})
+
 test('an answer that has grown too long says so, and the next turn knows it', async () => {
   ollama.next({ text: 'One, two, <capability_ac', cutOff: true }, 'three.')
   const response = 'One, two,\n\nThis answer reached its length limit and ends here.'
@@ -268,8 +278,7 @@ test('an answer without an end is ended', async () => {
   const pieces = Array<string>(21_000).fill('Lamps are fine, yes. ')
   ollama.next({ text: pieces, ending: 'silence' })
   const { response } = (await say('Go on', 'long')) as { response: string }
-  expect(response).toHaveLength(100_000 + '\n\n'.length + CUT_OFF.length)
-  expect(response.endsWith(CUT_OFF)).toBe(true)
+  expect(response.slice(100_000)).toBe('\n\nThis answer reached its length limit and ends here.')
   expect(window.shown('long')).toHaveLength(100_000)
 })
 

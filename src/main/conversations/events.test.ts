@@ -35,7 +35,7 @@ test.each<[fact: ChiefFact, said: string, sentence: string]>([
   [{ type: 'acquisition', id: 'set-1' }, SAID, '[[approval:set-1]]'],
   [{ type: 'cutOff' }, SAID, 'This answer reached its length limit and ends here.'],
   [
-    { type: 'failure', sentence: 'Something went wrong on my end: No key.\n\nAdd one.' },
+    { type: 'failure', reason: 'No key.\n\nAdd one.' },
     SAID,
     'Something went wrong on my end: No key.\n\nAdd one.',
   ],

@@ -1,4 +1,3 @@
-import { CUT_OFF } from '../../contract/chief.ts'
 import type { ActionEnding, ChiefEvent, ChiefFact, ChiefMessage } from '../../contract/index.ts'
 
 /**
@@ -12,6 +11,9 @@ export function tell(fact: ChiefFact, said = ''): Pick<ChiefMessage, 'content'> 
 }
 
 const DESTRUCTIVE = 'This is a destructive action — please confirm: '
+const FAILED = 'Something went wrong on my end: '
+const CUT_OFF = 'This answer reached its length limit and ends here.'
+const DECLINED_TO_GO_ON = 'The model declined to go on with this answer.'
 const DECLINED = '[Proposal declined — nothing was executed.]'
 
 function sentenceOf(fact: ChiefFact): string {
@@ -32,9 +34,9 @@ function sentenceOf(fact: ChiefFact): string {
     case 'task':
       return `[Computer-use task: ${fact.goal}]`
     case 'failure':
-      return fact.sentence
+      return FAILED + fact.reason
     case 'cutOff':
-      return CUT_OFF
+      return fact.isDeclined ? DECLINED_TO_GO_ON : CUT_OFF
     case 'acquisition':
       return `[[approval:${fact.id}]]`
   }
@@ -43,7 +45,7 @@ function sentenceOf(fact: ChiefFact): string {
 const APPROVED = /^\[Approved (?:& executed|but (\w+)): (\S+) — ([\s\S]*)\]$/
 const TASK = /^\[Computer-use task: ([\s\S]*)\]$/
 const ACQUISITION = /(?<!\s)\s*\[\[approval:([^\][]+)\]\]\s*$/
-const FAILURE = /(?:^|\n\n)(Something went wrong on my end: [\s\S]*)$/
+const FAILURE = /(?:^|\n\n)Something went wrong on my end: ([\s\S]*)$/
 const PROPOSAL = /(?:^|\n\n)(I'd like to run: |This is a destructive action — please confirm: )([\s\S]*)$/
 /** A title can have brackets of its own; parameters begin with the name of the first. */
 const PROPOSED = /^(.*?(?= \(\w+=| \(no params\))|.*?) \(([\s\S]*)\)\.(?: Approve\?)?$/
@@ -65,7 +67,7 @@ export function eventIn(content: string): ChiefEvent | undefined {
   const acquisition = ACQUISITION.exec(content)
   if (acquisition) return { type: 'acquisition', id: String(acquisition[1]), textEnd: acquisition.index }
   const failure = FAILURE.exec(content)
-  if (failure) return { type: 'failure', sentence: String(failure[1]), textEnd: failure.index }
+  if (failure) return { type: 'failure', reason: String(failure[1]), textEnd: failure.index }
   const proposal = PROPOSAL.exec(content)
   const [, title, paramsSummary = ''] = PROPOSED.exec(proposal?.[2] ?? '') ?? []
   if (!proposal || !title) return undefined

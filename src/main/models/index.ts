@@ -1,4 +1,5 @@
-export type { ChatMessage, ChatRequest, ProviderAdapter, Usage } from './adapters/index.ts'
+export type { ChatMessage, ChatRequest, EarlyEnd, ProviderAdapter, Usage } from './adapters/index.ts'
+export { isTooLong } from './adapters/index.ts'
 export { silenceLimit } from './adapters/stream.ts'
 export { MEDIA_MODELS } from './capabilities.ts'
 export { registerProviderHandlers } from './channels.ts'

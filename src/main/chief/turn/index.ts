@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ChiefActionRecord, ChiefMessage } from '../../../contract/index.ts'
 import { tell } from '../../conversations/index.ts'
 import { forUser } from '../../errors/index.ts'
+import { isTooLong } from '../../models/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { broadcastChiefState, setOverlayState, settleOrbAfterTurn } from '../../voice/index.ts'
 import { sanitizeForDisplay } from '../screening/index.ts'
@@ -61,8 +62,8 @@ export async function chiefChatFull(
     if (signal?.aborted) {
       return { type: 'text', content: [said, howFar(actions)].filter(Boolean).join('\n\n'), actions }
     }
-    const sentence = `Something went wrong on my end: ${forUser(error, 'chief:chat')}`
-    return { type: 'text', ...tell({ type: 'failure', sentence }, said), actions }
+    const failure = { reason: forUser(error, 'chief:chat'), isTooLong: isTooLong(error) }
+    return { type: 'text', ...tell({ type: 'failure', ...failure }, said), actions }
   }
 }
 

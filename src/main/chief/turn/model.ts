@@ -1,4 +1,4 @@
-import { type ChatMessage, callWithFailover } from '../../models/index.ts'
+import { type ChatMessage, callWithFailover, type EarlyEnd } from '../../models/index.ts'
 import { firstPart } from '../../text/index.ts'
 import { sendOverlayEvent } from '../../voice/index.ts'
 import { createScreen, withoutTagFragment } from '../screening/index.ts'
@@ -17,8 +17,8 @@ interface Listener {
 
 export interface Reply {
   readonly reply: string
-  /** It has grown as long as it may, and ends in the middle. */
-  readonly isCutOff: boolean
+  /** Why it ends in the middle, if it does. */
+  readonly cutOff: EarlyEnd | null
 }
 
 /** Asks the model for one reply, and answers it whole. */
@@ -29,9 +29,9 @@ export async function callChiefModel(
 ): Promise<Reply> {
   let reply = ''
   let screen = createScreen()
-  let isCutOff = false
-  const onCutOff = () => {
-    isCutOff = true
+  let cutOff: EarlyEnd | null = null
+  const onCutOff = (_limit: number, why: EarlyEnd) => {
+    cutOff = why
   }
   const show = (text: string) => {
     if (text) onText?.(text)
@@ -52,10 +52,10 @@ export async function callChiefModel(
     reply += next
     show(screen.take(next))
     if (text.length > room) {
-      onCutOff()
+      cutOff = 'length'
       break
     }
   }
   show(screen.end())
-  return { reply: isCutOff ? withoutTagFragment(reply.trim()) : reply.trim(), isCutOff }
+  return { reply: cutOff ? withoutTagFragment(reply.trim()) : reply.trim(), cutOff }
 }

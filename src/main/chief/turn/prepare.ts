@@ -37,6 +37,7 @@ export function prepareTurn(chiefAgentId: string, userMessage: string, history: 
     systemPrompt,
     inAppControl,
     messages,
+    earlier: messages.length - 1,
     given: [systemPrompt, userMessage],
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? content : [])),
     heard: {
@@ -47,11 +48,18 @@ export function prepareTurn(chiefAgentId: string, userMessage: string, history: 
 }
 
 function conversation(userMessage: string, history: readonly ChiefMessage[]): ChatMessage[] {
-  const recent = history.slice(-HISTORY).filter(({ role, content }) => role === 'user' || !ECHO.test(content))
+  const recent = history
+    .slice(-HISTORY)
+    .filter((message, index, all) => !isRefusal(message) && !isRefusal(all[index + 1]))
+    .filter(({ role, content }) => role === 'user' || !ECHO.test(content))
   const messages = [...historyForModel(recent), { role: 'user' as const, content: asData(userMessage) }]
   // Vendors refuse a conversation that the model begins.
   return messages.slice(messages.findIndex(({ role }) => role === 'user'))
 }
+
+/** The message before it was too long for the model, and would be again. */
+const isRefusal = (message: ChiefMessage | undefined): boolean =>
+  message?.event?.type === 'failure' && Boolean(message.event.isTooLong) && !message.actions
 
 function orElse<T>(read: () => T, otherwise: T): T {
   try {

@@ -6,7 +6,7 @@ import type {
 } from '../../../contract/index.ts'
 import { type DispatchContext, type DispatchOutcome, listAvailable } from '../../capabilities/index.ts'
 import { tell } from '../../conversations/index.ts'
-import type { ChatMessage } from '../../models/index.ts'
+import { type ChatMessage, isTooLong } from '../../models/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import {
   beforeCalls,
@@ -43,6 +43,8 @@ export interface Turn {
   readonly inAppControl: boolean
   readonly context: DispatchContext
   readonly messages: ChatMessage[]
+  /** How many of them were there before this turn. */
+  earlier: number
   /** What the user has said and the model has read in this turn: an action in it isn't the model's own. */
   readonly given: string[]
   /** The same of the conversation before. */
@@ -143,24 +145,31 @@ async function carryOut(
   return { result }
 }
 
-async function ask({ systemPrompt, messages, given, speech, signal }: Turn): Promise<Answer> {
-  const { reply, isCutOff } = await callChiefModel(systemPrompt, messages, {
-    onText: speech.write,
-    onNewAnswer: speech.startAgain,
-    signal,
-  })
-  return { ...unquoted(reply, given), isCutOff }
+async function ask(turn: Turn): Promise<Answer> {
+  const { systemPrompt, messages, given, speech, signal } = turn
+  const listener = { onText: speech.write, onNewAnswer: speech.startAgain, signal }
+  try {
+    const { reply, cutOff } = await callChiefModel(systemPrompt, messages, listener)
+    return { ...unquoted(reply, given), cutOff }
+  } catch (error) {
+    if (turn.earlier === 0 || !isTooLong(error)) throw error
+    // As much of the conversation as the model can hold is better than no answer.
+    const half = messages.findIndex(({ role }, index) => role === 'user' && index >= turn.earlier / 2)
+    messages.splice(0, half)
+    turn.earlier -= half
+    return ask(turn)
+  }
 }
 
 /** What a reply without an action announces, claims or denies. What has been done in this turn may be told. */
 function faultOf(
   { actions }: Turn,
-  { isQuoting, isCutOff }: Answer,
+  { isQuoting, cutOff }: Answer,
   text: string,
   ids: readonly string[],
 ): Fault | null {
   // Told to act, the model would put a quoted action into words of its own.
-  if (isQuoting || isCutOff) return null
+  if (isQuoting || cutOff) return null
   const fault = faultIn(text, ids)
   const hasActed = actions.some(({ status }) => status !== 'error')
   return hasActed && fault?.type !== 'denial' ? null : fault
@@ -173,11 +182,12 @@ function leftUndone({ inAppControl }: Turn, fault: Fault | null): readonly strin
 }
 
 function final(turn: Turn, answer: Answer, text: string, open: Fault | null): ChiefTurnResult {
-  const { reply, isQuoting, isCutOff } = answer
+  const { reply, isQuoting, cutOff } = answer
   const isIgnored = !turn.inAppControl && findAction(reply) !== null
   const remarks = isQuoting ? [ONLY_QUOTED] : isIgnored ? [CONTROL_OFF] : leftUndone(turn, open)
   const result = said(turn, text, ...remarks)
-  return isCutOff ? { ...result, ...tell({ type: 'cutOff' }, result.content) } : result
+  if (!cutOff) return result
+  return { ...result, ...tell({ type: 'cutOff', isDeclined: cutOff === 'refused' }, result.content) }
 }
 
 function said({ speech, actions }: Turn, ...words: readonly string[]): ChiefTurnResult {

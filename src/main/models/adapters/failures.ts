@@ -12,6 +12,11 @@ export class VendorFailure extends ExplainedError {
   }
 }
 
+/** Whether the model couldn't hold what it was given. */
+export const isTooLong = (error: unknown): boolean =>
+  error instanceof Error &&
+  ((error instanceof VendorFailure && error.fault === 'length') || isTooLong(error.cause))
+
 /** For the clients of the vendors, which lose the reason of a refusal that isn't worded as they expect. */
 export async function fetchOrRefuse(...request: Parameters<typeof fetch>): Promise<Response> {
   const response = await fetch(...request)

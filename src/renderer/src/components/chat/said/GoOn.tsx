@@ -5,7 +5,7 @@ import styles from './Said.module.css'
 
 /** Stands below the last answer when that ends in the middle. */
 export function GoOn({ last, conversation }: { last: Entry; conversation: string }) {
-  if (last.by !== 'chief' || !last.isCutOff) return null
+  if (last.by !== 'chief' || !last.cutOff?.canGoOn) return null
   return (
     <p className={`second ${styles.line}`}>
       <RegButton

@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { CUT_OFF } from '../../../../../contract/chief.ts'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { cards } from '../cards.ts'
@@ -18,7 +17,7 @@ interface SaidRowProps {
 /** What one of the two has said, with all that belongs to it. */
 export function SaidRow({ said, conversation }: SaidRowProps) {
   const live = lives.useRecord(said.isLive ? said.id : null)
-  const { text, actions = [], proposal, failure, isCutOff, acquisition, answer } = said
+  const { text, actions = [], proposal, failure, cutOff, acquisition, answer } = said
   if (said.by === 'user') {
     return (
       <Row said={said}>
@@ -46,7 +45,7 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
         />
       ))}
       {(live || text) && <Markdown text={live ? live.text : text} live={live !== undefined} />}
-      {isCutOff && <p className={`second ${styles.cutOff}`}>{CUT_OFF}</p>}
+      {cutOff && <p className={`second ${styles.cutOff}`}>{cutOff.why}</p>}
       <ErrorLine quiet>{failure}</ErrorLine>
       {acquisition && <p className="second">What it found waits for you in Approvals.</p>}
       {proposal && <ProposalCard conversation={conversation} entryId={said.id} proposal={proposal} />}

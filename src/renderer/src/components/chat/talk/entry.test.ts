@@ -18,10 +18,10 @@ test.each<[ChiefFact | undefined, object]>([
     { by: 'chief', text: WORDS, proposal },
   ],
   [
-    { type: 'failure', sentence: 'The vendor is away.' },
-    { by: 'chief', text: WORDS, failure: 'The vendor is away.' },
+    { type: 'failure', reason: 'The vendor is away.' },
+    { by: 'chief', text: WORDS, failure: 'And so on.' },
   ],
-  [{ type: 'cutOff' }, { text: WORDS, isCutOff: true }],
+  [{ type: 'cutOff' }, { text: WORDS, cutOff: { why: 'And so on.', canGoOn: true } }],
   [
     { type: 'acquisition', id: 'set-1' },
     { text: WORDS, acquisition: 'set-1' },

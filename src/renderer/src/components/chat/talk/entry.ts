@@ -24,7 +24,7 @@ export interface Said extends Common {
   /** What kept the chief from answering, as a sentence. */
   readonly failure?: string
   /** It ends in the middle. */
-  readonly isCutOff?: boolean
+  readonly cutOff?: { readonly why: string; readonly canGoOn: boolean }
   /** It speaks of skills that wait in the approvals. */
   readonly acquisition?: string
   /** For the cards; only what was said since the conversation was opened still has it. */
@@ -117,15 +117,16 @@ export function decided(action: string, ending: ActionEnding, detail = ''): Outc
 function partsOf(
   content: string,
   event?: ChiefEvent,
-): Pick<Said, 'text' | 'failure' | 'proposal' | 'acquisition' | 'isCutOff'> {
+): Pick<Said, 'text' | 'failure' | 'proposal' | 'acquisition' | 'cutOff'> {
   const text = content.slice(0, event?.textEnd)
+  const rest = content.slice(text.length).trim()
   switch (event?.type) {
     case 'cutOff':
-      return { text, isCutOff: true }
+      return { text, cutOff: { why: rest, canGoOn: !event.isDeclined } }
     case 'acquisition':
       return { text, acquisition: event.id }
     case 'failure':
-      return { text, failure: event.sentence }
+      return { text, failure: rest }
     case 'proposal':
       return { text, proposal: event.proposal }
     default:

@@ -105,7 +105,7 @@ test('after a failure nothing else goes out by itself, and the message can be se
   await vi.waitFor(() => expect(conversations.get('c')?.turns).toHaveLength(1))
   drafts.set('c', 'Second')
   await send('c')
-  const event = { type: 'failure', sentence: 'No key.', textEnd: 0 } as const
+  const event = { type: 'failure', reason: 'No key.', textEnd: 0 } as const
   first.resolve({ response: 'No key.', actions: [], event })
   await whole
   expect(drafts.get('c')).toBe('Second')
