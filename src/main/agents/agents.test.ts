@@ -40,6 +40,22 @@ test('an agent made from little more than a name has a prompt, and permissions o
   expect(getAgent(agent.id)).toEqual(agent)
 })
 
+test('an agent stored with half a role, or a damaged one, has what is missing filled in', () => {
+  const { id, role, profile } = createAgent({ ...look, name: 'Half' })
+  const store = (column: string, text: string) =>
+    db.run(`UPDATE agents SET ${column} = ? WHERE id = ?`, [text, id])
+  store('role_data', '{"jobTitle": "Cook", "department": 7, "expertiseTags": ["soup", null]}')
+  store('profile_data', '{"avatarUrl": "file:///a.png", "workStyle": null}')
+  store('meta', '{}')
+  expect(getAgent(id)).toMatchObject({
+    meta: { tasksCompleted: 0 },
+    role: { ...role, jobTitle: 'Cook', expertiseTags: ['soup'] },
+    profile: { ...profile, avatarUrl: 'file:///a.png' },
+  })
+  store('role_data', '{"jobTitle": "Co')
+  expect(listAgents(DEFAULT_WS_ID).find(agent => agent.id === id)?.role).toEqual(role)
+})
+
 test('an update makes the prompt anew unless it brings one, and keeps what it leaves out or nulls', () => {
   const agent = createAgent({ ...look, name: 'Ada', systemPrompt: 'Be Ada.' })
   expect(updateAgent(agent.id, { systemPrompt: 'Be brief.' })).toMatchObject({ systemPrompt: 'Be brief.' })

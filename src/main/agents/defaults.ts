@@ -20,14 +20,24 @@ export const defaultAIPerms = (): AIPermissions => ({
 })
 
 /** Takes what is of the right kind and leaves out everything else. */
-export function normalizeAIPerms(raw: unknown): AIPermissions {
-  const given = (raw ?? {}) as Partial<AIPermissions>
-  const { allowedTools, allowedProviderIds, maxTokensPerTask } = defaultAIPerms()
-  return {
-    allowedTools: Array.isArray(given.allowedTools) ? given.allowedTools : allowedTools,
-    allowedProviderIds: Array.isArray(given.allowedProviderIds)
-      ? given.allowedProviderIds
-      : allowedProviderIds,
-    maxTokensPerTask: typeof given.maxTokensPerTask === 'number' ? given.maxTokensPerTask : maxTokensPerTask,
-  }
+export const normalizeAIPerms = (raw: unknown): AIPermissions => filledIn(raw, defaultAIPerms())
+
+export const normalizeRole = (raw: unknown): AgentRole => filledIn(raw, defaultRole())
+
+export function normalizeProfile(raw: unknown): AgentProfile {
+  const texts = Object.entries(Object(raw)).filter(([, value]) => typeof value === 'string')
+  return { ...Object.fromEntries(texts), ...filledIn(raw, defaultProfile()) }
+}
+
+/** Each field of the defaults, as far as it is given in the same kind. Lists hold texts. */
+function filledIn<Fields extends object>(raw: unknown, defaults: Fields): Fields {
+  const given: Partial<Record<string, unknown>> = Object(raw)
+  const fields = Object.entries(defaults).map(([name, standard]) => {
+    const value = given[name]
+    if (typeof value !== typeof standard || Array.isArray(value) !== Array.isArray(standard)) {
+      return [name, standard]
+    }
+    return [name, Array.isArray(value) ? value.filter(entry => typeof entry === 'string') : value]
+  })
+  return Object.fromEntries(fields)
 }

@@ -3,7 +3,7 @@ import type { Agent, AgentPatch, NewAgentInput } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { db, json, table, value } from '../storage/index.ts'
 import { buildSystemPrompt } from './basePrompt.ts'
-import { defaultProfile, defaultRole, normalizeAIPerms } from './defaults.ts'
+import { defaultProfile, defaultRole, normalizeAIPerms, normalizeProfile, normalizeRole } from './defaults.ts'
 import { getAgentPrivilegedRoles, parseRoleList } from './roles.ts'
 import { scaffoldAgentFolder } from './scaffold.ts'
 
@@ -13,8 +13,18 @@ const agents = table<Agent>('agents', {
   name: value(),
   icon: value(),
   color: value(),
-  role: json('role_data'),
-  profile: json('profile_data'),
+  role: {
+    column: 'role_data',
+    read: stored => normalizeRole(JSON.parse(String(stored))),
+    write: JSON.stringify,
+    otherwise: defaultRole(),
+  },
+  profile: {
+    column: 'profile_data',
+    read: stored => normalizeProfile(JSON.parse(String(stored))),
+    write: JSON.stringify,
+    otherwise: defaultProfile(),
+  },
   aiPermissions: {
     read: stored => normalizeAIPerms(JSON.parse(String(stored))),
     write: given => JSON.stringify(normalizeAIPerms(given)),
@@ -26,7 +36,10 @@ const agents = table<Agent>('agents', {
   },
   systemPrompt: value(),
   status: value(),
-  meta: json(),
+  meta: {
+    read: stored => ({ tasksCompleted: 0, totalTokensUsed: 0, ...JSON.parse(String(stored)) }),
+    write: JSON.stringify,
+  },
   privilegedRoles: {
     read: stored => parseRoleList(stored as string | null),
     write: roles => (roles.length > 0 ? JSON.stringify(roles) : null),
@@ -53,8 +66,8 @@ export const getAgent = (id: string): Agent | null => agents.get(id)
 export const listAgents = (workspaceId: string): Agent[] => agents.where({ workspaceId }, 'ORDER BY rowid')
 
 export function createAgent(input: NewAgentInput): Agent {
-  const role = input.role ?? defaultRole()
-  const profile = input.profile ?? defaultProfile()
+  const role = normalizeRole(input.role)
+  const profile = normalizeProfile(input.profile)
   return addAgent({
     workspaceId: input.workspaceId,
     name: input.name,
@@ -90,8 +103,8 @@ export function updateAgent(id: string, patch: AgentPatch): Agent | null {
   refuseSystemAgent(id, 'update')
   const agent = getAgent(id)
   if (!agent) return null
-  const role = patch.role ?? agent.role
-  const profile = patch.profile ?? agent.profile
+  const role = normalizeRole(patch.role ?? agent.role)
+  const profile = normalizeProfile(patch.profile ?? agent.profile)
   const changes: Partial<Agent> = {
     name: patch.name ?? agent.name,
     icon: patch.icon ?? agent.icon,
