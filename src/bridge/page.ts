@@ -248,6 +248,8 @@ export const page = {
 
   memoryVault: {
     listVault: request('memory:listVault'),
+    listNotes: request('memory:listNotes'),
+    findNotes: request('memory:findNotes'),
     readNote: request('memory:readNote'),
     deleteNote: request('memory:deleteNote'),
     recall: request('memory:recall'),

@@ -45,6 +45,11 @@ export interface VaultNoteSummary {
   readonly preview: string
 }
 
+/** A note among those of all scopes; its id is its own among them. */
+export interface NoteSummary extends VaultNoteSummary {
+  readonly projectId: string | null
+}
+
 export interface RecallHit {
   readonly filePath: string
   readonly title: string
@@ -83,6 +88,9 @@ export interface MemoryRequests {
   'memory:getContext': (workspaceId: string, agentId?: string | null) => Readonly<Record<string, unknown>>
 
   'memory:listVault': (limit?: number, scope?: MemoryScope) => VaultNoteSummary[]
+  'memory:listNotes': () => NoteSummary[]
+  /** The paths of the notes that have every word of the query. */
+  'memory:findNotes': (query: string) => string[]
   'memory:readNote': (filePath: string) => string
   'memory:deleteNote': (filePath: string) => OkResult
   'memory:recall': (query: string, max?: number, scope?: MemoryScope) => RecallHit[]

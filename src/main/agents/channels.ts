@@ -1,17 +1,10 @@
 import { addEvent } from '../events/index.ts'
 import { handle, handleOr } from '../messages/index.ts'
-import { db } from '../storage/index.ts'
+import { db, normalizeLineEndings } from '../storage/index.ts'
 import { getAgentTrustStats } from '../trust/index.ts'
 import { AgentFileAccessError, canWriteGlobalMemory, checkAgentFileAccess } from './access.ts'
 import { pickAvatar, readAvatar } from './avatars.ts'
-import {
-  appendToAgentFile,
-  deleteAgentFile,
-  listAgentFiles,
-  normalizeLineEndings,
-  readAgentFile,
-  writeAgentFile,
-} from './files.ts'
+import { appendToAgentFile, deleteAgentFile, listAgentFiles, readAgentFile, writeAgentFile } from './files.ts'
 import { readGlobalMemory, writeGlobalMemory } from './globalMemory.ts'
 import { promoteToKnowledge } from './knowledge.ts'
 import { createAgent, deleteAgent, getAgent, listAgents, updateAgent, updateAgentStatus } from './store.ts'

@@ -1,6 +1,6 @@
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { ExplainedError } from '../errors/index.ts'
-import { replaceFile } from '../storage/index.ts'
+import { normalizeLineEndings, replaceFile } from '../storage/index.ts'
 import { agentFilePath, agentFolderPath, isSameFileName } from './folder.ts'
 import { PROTECTED_FILES } from './templates.ts'
 import { markVaultDirty } from './vaultFlag.ts'
@@ -63,9 +63,6 @@ export function listAgentFiles(agentId: string): string[] {
   const folder = agentFolderPath(agentId)
   return existsSync(folder) ? readdirSync(folder).filter(name => name.endsWith('.md')) : []
 }
-
-/** As text fields have it, whatever line ends the file has. */
-export const normalizeLineEndings = (text: string): string => text.replace(/\r\n?/g, '\n')
 
 const isSameText = (one: string | null, other: string | null) =>
   (one && normalizeLineEndings(one)) === (other && normalizeLineEndings(other))

@@ -1,4 +1,5 @@
-import { normalizeLineEndings, readAgentFile } from './files.ts'
+import { normalizeLineEndings } from '../storage/index.ts'
+import { readAgentFile } from './files.ts'
 import { scaffoldHeaderPrefix, scaffoldTemplateFor } from './templates.ts'
 
 /** What a file says beyond the template that it began with; empty when there is nothing, or no file. */

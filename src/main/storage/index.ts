@@ -3,8 +3,8 @@ export { installMainConsoleTee } from './consoleTee.ts'
 export { DatabaseFailure } from './databaseFailure.ts'
 export { db, storageFailure } from './db.ts'
 export { isDiskFull } from './diskFull.ts'
+export { normalizeLineEndings, oneLine } from './lineEnds.ts'
 export { appLogPath, LOGS_DIR, logToDisk } from './log.ts'
-export { oneLine } from './oneLine.ts'
 export { isPlainName } from './plainName.ts'
 export {
   activeRoot,

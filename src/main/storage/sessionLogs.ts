@@ -2,8 +2,8 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync } from '
 import { join } from 'node:path'
 import type { SessionLogEntry } from '../../contract/index.ts'
 import { ExplainedError, withoutSecrets } from '../errors/index.ts'
+import { oneLine } from './lineEnds.ts'
 import { LOGS_DIR } from './log.ts'
-import { oneLine } from './oneLine.ts'
 import { realPathInside } from './realPathInside.ts'
 
 /** Never throws: a log that can't be written costs the line and nothing else. */

@@ -1,9 +1,9 @@
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { readdirSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import type { MemoryScope } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { getProject } from '../../organisation/index.ts'
-import { isPlainName, WORKSPACE_DIR } from '../../storage/index.ts'
+import { isPlainName, makeFolder, WORKSPACE_DIR } from '../../storage/index.ts'
 
 export const MEMORY_DIR = join(WORKSPACE_DIR, 'memory')
 /** Results that wait for the memory manager. */
@@ -26,7 +26,7 @@ const FOLDERS = [
 ] as const
 
 export function ensureMemoryDirs(): void {
-  for (const folder of FOLDERS) mkdirSync(folder, { recursive: true })
+  for (const folder of FOLDERS) makeFolder(folder)
 }
 
 /** The notes of a task belong to its project. */
@@ -49,6 +49,33 @@ export function resolveVaultDir(scope: MemoryScope): string {
       return VAULT_DIR
   }
 }
+
+/** The same, once it is there. */
+export function makeVaultDir(scope: MemoryScope = { type: 'default' }): string {
+  ensureMemoryDirs()
+  const folder = resolveVaultDir(scope)
+  // A client's folder comes before that of its project.
+  if (scope.type === 'client') makeFolder(dirname(folder))
+  makeFolder(folder)
+  return folder
+}
+
+/** Where notes of any scope lie, with the project that they belong to. */
+export function noteFolders(): { folder: string; projectId: string | null }[] {
+  ensureMemoryDirs()
+  const agents = foldersIn(AGENT_SELF_DIR).map(folder => ({ folder, projectId: null }))
+  const projects = [PERSONAL_DIR, ...foldersIn(CLIENTS_DIR)].flatMap(foldersIn)
+  return [
+    { folder: VAULT_DIR, projectId: null },
+    ...agents,
+    ...projects.map(folder => ({ folder, projectId: basename(folder) })),
+  ]
+}
+
+const foldersIn = (folder: string) =>
+  readdirSync(folder, { withFileTypes: true })
+    .filter(entry => entry.isDirectory())
+    .map(({ name }) => join(folder, name))
 
 function folderName(id: string): string {
   if (!isPlainName(id)) throw new ExplainedError(`No memory can be kept under the id "${id}".`)

@@ -1,6 +1,6 @@
 import '../../storage/testing.ts'
 
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
@@ -161,7 +161,7 @@ test('recall counts words inside longer ones, repeated ones again, and sees ever
     [other, 1],
   ])
   expect(scores('zebra zebra quok-ka', 1)).toEqual([[one, 8]])
-  expect(scores('a an the')).toEqual([])
+  expect(scores('and a zebra')).toEqual(scores('zebra'))
   expect(recallMemory('unknownword quokka')).toMatchObject([
     {
       title: 'Other',
@@ -176,8 +176,30 @@ test('recall counts words inside longer ones, repeated ones again, and sees ever
 
   writeFileSync(one, 'rewritten by hand: aaaaaaaaa')
   await request('memory:deleteNote', other)
-  await vi.waitFor(() => expect(scores('zebra quokka')).toEqual([]))
-  expect(scores('aaaa')).toEqual([[one, 2]])
+  await vi.waitFor(() => expect(scores('aaaa quokka')).toEqual([[one, 2]]))
+})
+
+test('a note of any folder is found by any of its words, whatever their alphabet and length', async () => {
+  const middle = `${'word '.repeat(2000)}VAT, follow\u2011up, встречаемся, 会议记录, C++, 5 € ${'word '.repeat(2000)}`
+  const scope = resolveScopeForProject(createProject('Abroad', createClient('Far').id).id)
+  const note = remember('Long', middle, { scope })
+  const byHand = join(VAULT, 'Notes from Nürnberg.md')
+  writeFileSync(byHand, '---\r\nagent: Ana\r\n---\r\nMet the café owner')
+
+  for (const query of ['vat', '“VAT”', 'follow-up', 'встреча', '会议', 'c++', '€', 'up VAT research']) {
+    expect([query, await request('memory:findNotes', query)]).toEqual([query, [note]])
+  }
+  expect(await request('memory:findNotes', 'nurnberg cafe ana')).toEqual([byHand])
+  expect(await request('memory:findNotes', 'VAT otters')).toEqual([])
+  expect(recallMemory('VAT', 1, scope)).toMatchObject([{ relevantExcerpt: expect.stringContaining('VAT') }])
+
+  const listed = await request('memory:listNotes')
+  expect(listed.find(({ filePath }) => filePath === note)).toMatchObject({
+    id: expect.stringMatching(/^[\w-]+\/2026-03-05_research-bot_long$/),
+    projectId: scope.type === 'client' && scope.projectId,
+  })
+  expect(listed.find(({ filePath }) => filePath === byHand)).toMatchObject({ agentName: 'Ana' })
+  rmSync(byHand)
 })
 
 test('a manual note is titled by its text', async () => {

@@ -1,12 +1,13 @@
-import { readFileSync } from 'node:fs'
 import type { MemoryScope, RecallHit } from '../../../contract/index.ts'
-import { parseFrontmatter } from '../../artifacts/index.ts'
 import { ensureMemoryDirs, resolveVaultDir } from './folders.ts'
-import { extractTitle, toldIn } from './frontmatter.ts'
-import { knownFiles } from './knownFiles.ts'
-import { fold, SHORTEST, scoreOf, weigh, wordsOf } from './words.ts'
+import { toldIn } from './frontmatter.ts'
+import { notesIn, readNote } from './knownNotes.ts'
+import { fold, occurrences, wordsIn } from './words.ts'
 
-const indexed = knownFiles(path => wordsOf(readFileSync(path, 'utf8')))
+/** Shorter words say little about a text, and count only where a query has no longer ones. */
+const TELLING = 4
+/** Of a long query, the longest words say what it is about. */
+const MOST_KEYWORDS = 20
 
 /** The notes in which the query's words occur most often, of the default vault or another. */
 export function recallMemory(
@@ -15,36 +16,35 @@ export function recallMemory(
   scope: MemoryScope = { type: 'default' },
 ): RecallHit[] {
   const keywords = keywordsOf(query)
-  if (keywords.length === 0) return []
   ensureMemoryDirs()
-  const files = indexed(resolveVaultDir(scope))
-  const weights = weigh(keywords)
-  return files
-    .map(({ name, path, content }) => ({ name, path, score: scoreOf(content, weights) }))
+  return notesIn(resolveVaultDir(scope))
+    .map(({ summary, text }) => ({ summary, score: scoreOf(text, keywords) }))
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)
     .slice(0, maxResults)
-    .map(({ name, path, score }) => {
-      const text = readFileSync(path, 'utf8')
-      return {
-        filePath: path,
-        title: extractTitle(name, text),
-        agentName: parseFrontmatter(text).agent || 'Unknown',
-        relevantExcerpt: excerpt(text, keywords),
-        score,
-      }
+    .map(({ summary: { filePath, title, agentName }, score }) => {
+      const relevantExcerpt = excerpt(readNote(filePath), [...keywords.keys()])
+      return { filePath, title, agentName, relevantExcerpt, score }
     })
 }
 
-function keywordsOf(query: string): string[] {
-  const plain = fold(query).replace(/[^a-z0-9\s]/g, '')
-  return plain.split(/\s+/).filter(word => word.length >= SHORTEST)
+/** The words to look for, and how often the query says each. */
+function keywordsOf(query: string): ReadonlyMap<string, number> {
+  const words = wordsIn(query)
+  const telling = words.filter(word => word.length >= TELLING)
+  const times = new Map<string, number>()
+  for (const word of telling.length > 0 ? telling : words) times.set(word, (times.get(word) ?? 0) + 1)
+  return new Map([...times].sort(([a], [b]) => b.length - a.length).slice(0, MOST_KEYWORDS))
 }
+
+const scoreOf = (text: string, keywords: ReadonlyMap<string, number>) =>
+  [...keywords].reduce((score, [word, times]) => score + times * occurrences(text, word), 0)
 
 /** What stands around the first keyword that the note tells of; its beginning when they occur elsewhere. */
 function excerpt(text: string, keywords: readonly string[]): string {
-  const told = toldIn(text).normalize('NFC')
-  const folded = fold(told)
-  const at = folded.indexOf(keywords.find(word => folded.includes(word)) ?? '')
+  const told = toldIn(text)
+  const words = told.split(' ')
+  const found = words.findIndex(word => keywords.some(keyword => fold(word).includes(keyword)))
+  const at = words.slice(0, Math.max(0, found)).join(' ').length
   return `…${told.slice(Math.max(0, at - 60), at + 120)}…`
 }

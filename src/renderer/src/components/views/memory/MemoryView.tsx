@@ -1,9 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
+import type { NoteSummary } from '../../../../../contract/index.ts'
 import { onControlWanted, RegButton, RegField, useAction, useLatest } from '../../../../shared/index.ts'
 import { fileManagerLabel } from '../../../lib/platform.ts'
 import { grouped } from '../../../lib/wording.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { passFocus } from '../../controls/passFocus.ts'
+import { Older, PIECE } from '../Older.tsx'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { Composer } from './Composer.tsx'
@@ -12,7 +14,9 @@ import { EmptyMemory } from './EmptyMemory.tsx'
 import styles from './MemoryView.module.css'
 import { NoteRow } from './NoteRow.tsx'
 import { NoteSheet, type OpenNote } from './NoteSheet.tsx'
-import { linkedNote, matches, type Note, useNotes, useSearch } from './useNotes.ts'
+import { linkedNote, useNotes, useSearch } from './useNotes.ts'
+
+const NONE: readonly NoteSummary[] = []
 
 /** The notes that agents and the user keep: to find, read, write and delete. */
 export function MemoryView() {
@@ -24,17 +28,16 @@ export function MemoryView() {
   const [onlyProject, setOnlyProject] = useState(false)
   const [open, setOpen] = useState<OpenNote | null>(null)
   const folder = useAction(() => window.tavik.memoryVault.openFolder())
-  const read = useAction(async (note: Note) => {
+  const read = useAction(async (note: NoteSummary) => {
     setOpen({ ...note, file: await window.tavik.memoryVault.readNote(note.filePath) })
   })
 
-  const { project, notes = [], isCut } = value ?? {}
+  const { project, notes = NONE } = value ?? {}
   const narrowed = onlyProject && project !== undefined
-  const search = useSearch(query.trim(), project)
-  const wanted = search.query
-  const all = wanted ? notes.filter(note => matches(note, wanted, search.fullText)) : notes
-  const ofProject = all.filter(note => note.ofProject)
+  const { query: wanted, found: all = NONE, error: searchError } = useSearch(query.trim(), notes)
+  const ofProject = all.filter(note => note.projectId === project?.id)
   const found = narrowed ? ofProject : all
+  const [shown, setShown] = useState(PIECE)
 
   const showAll = () => {
     setOnlyProject(false)
@@ -43,16 +46,18 @@ export function MemoryView() {
   }
 
   /** The next one in the list takes its place, or the one before. */
-  const passOn = (note: Note) => {
+  const passOn = (note: NoteSummary) => {
     const at = found.findIndex(({ id }) => id === note.id)
     const heir = found[at + 1] ?? found[at - 1]
     passFocus(heir ? `app.selected.${heir.id}` : 'app.new-note')
   }
 
-  // The chief looks for a note that is filtered out, or too new for the list.
+  // The chief looks for a note that is filtered out, too old for what is shown or too new for the list.
   const bring = useLatest((controlId: string) => {
-    if (!controlId.startsWith('app.selected.')) return
+    const id = /^app\.selected\.(.+)$/.exec(controlId)?.[1]
+    if (id === undefined) return
     showAll()
+    setShown(Math.max(shown, notes.findIndex(note => note.id === id) + 1))
     void again()
   })
   useEffect(() => onControlWanted(id => bring.current(id)), [bring])
@@ -119,7 +124,7 @@ export function MemoryView() {
           {fileManagerLabel()}
         </RegButton>
       </div>
-      <ErrorLine className={rows.error}>{read.error ?? folder.error ?? search.error ?? error}</ErrorLine>
+      <ErrorLine className={rows.error}>{read.error ?? folder.error ?? searchError ?? error}</ErrorLine>
       {value && found.length === 0 && (
         <p className={`empty ${rows.empty}`}>
           {wanted ? (
@@ -132,15 +137,20 @@ export function MemoryView() {
       {found.length > 0 && (
         // Who reads the page as text gets the open note alone.
         <ul className={rows.list} aria-hidden={open !== null || undefined}>
-          {found.map(note => (
+          {found.slice(0, shown).map(note => (
             <li key={note.filePath}>
               <NoteRow note={note} onOpen={read.run} />
             </li>
           ))}
-          {isCut && (
-            <li className={`empty ${rows.empty}`}>
-              Older notes are in the folder, which {fileManagerLabel()} opens.
-            </li>
+          {found.length > shown && (
+            <Older
+              key={shown}
+              regId="app.older-notes"
+              surface="memory"
+              onMore={() => setShown(shown + PIECE)}
+            >
+              {`${grouped(found.length - shown)} older`}
+            </Older>
           )}
         </ul>
       )}

@@ -1,12 +1,12 @@
 import { memo } from 'react'
+import type { NoteSummary } from '../../../../../contract/index.ts'
 import { RegClickable } from '../../../../shared/index.ts'
 import { shortTitle, when } from '../../../lib/wording.ts'
 import rows from '../rows.module.css'
-import type { Note } from './useNotes.ts'
 
 interface NoteRowProps {
-  note: Note
-  onOpen(note: Note): unknown
+  note: NoteSummary
+  onOpen(note: NoteSummary): unknown
 }
 
 export const NoteRow = memo(function NoteRow({ note, onOpen }: NoteRowProps) {

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { NoteSummary } from '../../../../../contract/index.ts'
 import { RegButton } from '../../../../shared/index.ts'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { inFull, shortTitle } from '../../../lib/wording.ts'
@@ -9,19 +10,18 @@ import { Confirmation } from '../../layers/Confirmation.tsx'
 import { Sheet } from '../../layers/Sheet.tsx'
 import styles from './MemoryView.module.css'
 import { belowTitle, readableNote, withoutLinks } from './noteText.ts'
-import type { Note } from './useNotes.ts'
 
-export interface OpenNote extends Note {
+export interface OpenNote extends NoteSummary {
   readonly file: string
 }
 
 interface NoteSheetProps {
   note: OpenNote | null
   /** The note that a link means. */
-  noteOf(link: string): Note | undefined
-  onOpen(note: Note): unknown
+  noteOf(link: string): NoteSummary | undefined
+  onOpen(note: NoteSummary): unknown
   onClose(): void
-  onDeleted(note: Note): unknown
+  onDeleted(note: NoteSummary): unknown
 }
 
 export function NoteSheet({ note, noteOf, onOpen, onClose, onDeleted }: NoteSheetProps) {
@@ -104,8 +104,8 @@ export function NoteSheet({ note, noteOf, onOpen, onClose, onDeleted }: NoteShee
 interface NoteLinkProps {
   link: string
   /** Absent when it has been deleted. */
-  note: Note | undefined
-  onOpen(note: Note): unknown
+  note: NoteSummary | undefined
+  onOpen(note: NoteSummary): unknown
 }
 
 function NoteLink({ link, note, onOpen }: NoteLinkProps) {

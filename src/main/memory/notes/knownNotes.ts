@@ -1,0 +1,84 @@
+import { existsSync, readdirSync, readFileSync, statSync, watch } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { VaultNoteSummary } from '../../../contract/index.ts'
+import { parseFrontmatter } from '../../artifacts/index.ts'
+import { normalizeLineEndings } from '../../storage/index.ts'
+import { extractTitle, parseTagsFromFrontmatter, previewOf } from './frontmatter.ts'
+import { fold } from './words.ts'
+
+interface KnownNote {
+  readonly summary: VaultNoteSummary
+  readonly taskId: string | undefined
+  readonly isCorrection: boolean
+  /** All that a search looks at, folded. */
+  readonly text: string
+}
+
+/** The notes of the folders that have been looked into, by their names. */
+const folders = new Map<string, Map<string, KnownNote>>()
+
+/**
+ * The notes right in a folder. One is read again only after it has changed, whoever changed it: people edit their notes
+ * in other programs.
+ */
+export function notesIn(folder: string): readonly KnownNote[] {
+  if (!existsSync(folder)) return []
+  const known = folders.get(folder) ?? new Map<string, KnownNote>()
+  if (!folders.has(folder) && forgetChanged(folder, known)) folders.set(folder, known)
+  return readdirSync(folder)
+    .filter(name => name.endsWith('.md'))
+    .flatMap(name => {
+      const note = known.get(name) ?? read(join(folder, name))
+      if (note) known.set(name, note)
+      return note ?? []
+    })
+}
+
+export const readNote = (path: string): string => normalizeLineEndings(readFileSync(path, 'utf8'))
+
+/** Null once it is gone. One that can't be read is there all the same, and says why when it is opened. */
+function read(path: string): KnownNote | null {
+  const found = statSync(path, { throwIfNoEntry: false })
+  if (!found) return null
+  const name = basename(path)
+  const text = textOf(path)
+  const { taskId, agent, createdAt, outcomeType } = parseFrontmatter(text)
+  const summary = {
+    id: name.replace(/\.md$/, ''),
+    filePath: path,
+    title: extractTitle(name, text),
+    agentName: agent || 'Unknown',
+    tags: parseTagsFromFrontmatter(text),
+    createdAt: createdAt || found.mtime.toISOString(),
+    sizeBytes: found.size,
+    preview: previewOf(text),
+  }
+  // A copy, which doesn't hold on to the whole text.
+  const head = structuredClone({ summary, taskId, isCorrection: outcomeType !== undefined })
+  // A file from elsewhere is called by its name.
+  return { ...head, text: fold(text.includes(summary.title) ? text : `${summary.title}\n${text}`) }
+}
+
+function textOf(path: string): string {
+  try {
+    return readNote(path)
+  } catch (error) {
+    console.warn('[Memory] A note can’t be read:', error)
+    return ''
+  }
+}
+
+/** False when the system can't tell about changes; nothing may be kept then. */
+function forgetChanged(folder: string, known: Map<string, KnownNote>): boolean {
+  try {
+    const watcher = watch(folder, { persistent: false }, (_event, name) => {
+      if (name === null || name === basename(folder)) watcher.close()
+      else known.delete(name)
+    })
+    watcher.on('error', () => watcher.close()).on('close', () => folders.delete(folder))
+    return true
+  } catch (error) {
+    console.warn(`[Memory] The notes in ${folder} are read anew each time:`, error)
+    return false
+  }
+}

@@ -1,0 +1,38 @@
+import { useEffect, useRef } from 'react'
+import { RegButton, useLatest } from '../../../shared/index.ts'
+import rows from './rows.module.css'
+
+/** So many entries a long list shows at first, and so many come at a time. */
+export const PIECE = 200
+
+interface OlderProps {
+  regId: string
+  surface: string
+  /** What isn't shown yet. */
+  children: string
+  onMore(): unknown
+}
+
+/** The end of a list that isn't whole: more of it comes once the user has scrolled near, or presses this. */
+export function Older({ regId, surface, children, onMore }: OlderProps) {
+  const row = useRef<HTMLLIElement>(null)
+  const latest = useLatest(onMore)
+  useEffect(() => {
+    const end = row.current
+    if (!end) return
+    const observer = new IntersectionObserver(([seen]) => seen?.isIntersecting && latest.current(), {
+      root: end.parentElement,
+      rootMargin: '600px',
+    })
+    observer.observe(end)
+    return () => observer.disconnect()
+  }, [latest])
+
+  return (
+    <li ref={row} className={rows.older}>
+      <RegButton regId={regId} surface={surface} className="button small" onClick={onMore}>
+        {children}
+      </RegButton>
+    </li>
+  )
+}
