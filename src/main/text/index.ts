@@ -1,3 +1,5 @@
+export { fold, occurrences, wordsIn } from './search.ts'
+
 /** The first so many characters; never half an emoji, which vendors refuse. */
 export const firstPart = (text: string, length: number): string =>
   text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')

@@ -1,4 +1,4 @@
-import { clip } from '../../text/index.ts'
+import { clip, fold } from '../../text/index.ts'
 
 export type Resolution = { readonly id: string } | { readonly error: string }
 
@@ -46,7 +46,3 @@ function rowNamed<Row>(wanted: string, rows: readonly Row[], nameOf: (row: Row) 
   const alike = rows.filter(row => fold(nameOf(row) ?? '') === plain)
   return new Set(alike.map(nameOf)).size === 1 ? alike[0] : undefined
 }
-
-/** Text as it is compared: who repeats a name writes its capitals, blanks and apostrophes in their own way. */
-export const fold = (text: string): string =>
-  text.normalize('NFC').toLowerCase().replace(/[‘’]/g, "'").replace(/\s+/g, ' ').trim()

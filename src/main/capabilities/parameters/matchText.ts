@@ -1,5 +1,5 @@
-import { clip } from '../../text/index.ts'
-import { fold, idsFrom, quoted, type Resolution, severalIds } from './match.ts'
+import { clip, fold } from '../../text/index.ts'
+import { idsFrom, quoted, type Resolution, severalIds } from './match.ts'
 
 /** A record that people know by what it says, not by a name. */
 export interface Told {

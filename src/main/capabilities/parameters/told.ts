@@ -1,6 +1,5 @@
 import type { TaskStatus } from '../../../contract/index.ts'
-import { listVaultNotes, resolveScopeForProject } from '../../memory/index.ts'
-import { getActiveContext } from '../../organisation/index.ts'
+import { searchNotes } from '../../memory/index.ts'
 import { db } from '../../storage/index.ts'
 import { firstWords, localMinute } from '../../text/index.ts'
 import { listAnomalyFlags } from '../../trust/index.ts'
@@ -31,24 +30,14 @@ export const tasksIn = (workspaceId: string): readonly ToldTask[] =>
 export const stateOf = (status: TaskStatus): string =>
   status === 'error' ? 'failed' : status.replaceAll('_', ' ')
 
-const ALL = Number.MAX_SAFE_INTEGER
-
-/** What the memory view lists: everybody's, and those of the active project, by the ids that they have there. */
-export function notesInView(): readonly Told[] {
-  const scope = resolveScopeForProject(getActiveContext().projectId)
-  const shared = listVaultNotes(ALL)
-  const own = scope.type === 'default' ? [] : listVaultNotes(ALL, scope)
-  const taken = new Set(shared.map(note => note.id))
-  return [
-    ...shared,
-    ...own.map(note => (taken.has(note.id) ? { ...note, id: `project/${note.id}` } : note)),
-  ].map(({ id, title, tags, preview, agentName, createdAt }) => ({
+/** What the memory view lists, by the ids that they have there. */
+export const notesInView = (): readonly Told[] =>
+  searchNotes().map(({ id, title, text, agentName, createdAt }) => ({
     id,
     name: title,
-    text: [...tags, preview].join('\n'),
+    text,
     about: `${agentName}, ${localMinute(new Date(createdAt))}`,
   }))
-}
 
 export const openFlags = (): readonly Told[] =>
   listAnomalyFlags('open').map(({ id, flaggedEntry, reason }) => ({ id, name: flaggedEntry, text: reason }))

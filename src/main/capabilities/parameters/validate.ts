@@ -1,3 +1,4 @@
+import { fold } from '../../text/index.ts'
 import type {
   CapabilityDescriptor,
   CapabilityParams,
@@ -6,7 +7,7 @@ import type {
   ReferenceType,
 } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { fold, quoted } from './match.ts'
+import { quoted } from './match.ts'
 import { RESOLVERS } from './resolvers.ts'
 
 export type Validation = { readonly params: CapabilityParams } | { readonly error: string }

@@ -9,14 +9,7 @@ import { flagTaskIncorrect, writeRevisionNote } from './corrections.ts'
 import { ensureMemoryDirs, MEMORY_DIR, resolveScopeForProject } from './folders.ts'
 import { recallMemory } from './recall.ts'
 import { getMemoryStats, NO_STATS } from './stats.ts'
-import {
-  deleteVaultNote,
-  findNotes,
-  listNotes,
-  listVaultNotes,
-  readVaultNote,
-  writeManualNote,
-} from './vault.ts'
+import { deleteVaultNote, listVaultNotes, readVaultNote, searchNotes, writeManualNote } from './vault.ts'
 
 export function registerMemoryNoteHandlers(): void {
   handleOk('tasks:flagIncorrect', flagTaskIncorrect)
@@ -27,8 +20,8 @@ export function registerMemoryNoteHandlers(): void {
     () => [],
     (limit, scope) => listVaultNotes(limit ?? undefined, scope ?? undefined),
   )
-  handle('memory:listNotes', listNotes)
-  handle('memory:findNotes', query => findNotes(query))
+  handle('memory:listNotes', () => searchNotes().map(({ text, ...note }) => note))
+  handle('memory:findNotes', query => searchNotes(query).map(note => note.filePath))
   handle('memory:readNote', path => readVaultNote(existingNote(path)))
   handleOk('memory:deleteNote', path => {
     if (!isGone(path)) deleteVaultNote(existingNote(path))

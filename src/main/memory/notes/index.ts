@@ -1,4 +1,4 @@
 export { registerMemoryNoteHandlers } from './channels.ts'
-export { MEMORY_DIR, resolveScopeForProject } from './folders.ts'
+export { MEMORY_DIR } from './folders.ts'
 export { processWaitingNotes, rememberTask } from './processor.ts'
-export { listVaultNotes } from './vault.ts'
+export { searchNotes } from './vault.ts'

@@ -3,8 +3,8 @@ import { basename, join } from 'node:path'
 import type { VaultNoteSummary } from '../../../contract/index.ts'
 import { parseFrontmatter } from '../../artifacts/index.ts'
 import { normalizeLineEndings } from '../../storage/index.ts'
+import { fold } from '../../text/index.ts'
 import { extractTitle, parseTagsFromFrontmatter, previewOf } from './frontmatter.ts'
-import { fold } from './words.ts'
 
 interface KnownNote {
   readonly summary: VaultNoteSummary

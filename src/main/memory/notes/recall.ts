@@ -1,8 +1,8 @@
 import type { MemoryScope, RecallHit } from '../../../contract/index.ts'
+import { fold, occurrences, wordsIn } from '../../text/index.ts'
 import { ensureMemoryDirs, resolveVaultDir } from './folders.ts'
 import { toldIn } from './frontmatter.ts'
 import { notesIn, readNote } from './knownNotes.ts'
-import { fold, occurrences, wordsIn } from './words.ts'
 
 /** Shorter words say little about a text, and count only where a query has no longer ones. */
 const TELLING = 4

@@ -3,11 +3,11 @@ import { basename } from 'node:path'
 import type { MemoryScope, NoteSummary, VaultNoteSummary } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { replaceFile } from '../../storage/index.ts'
+import { wordsIn } from '../../text/index.ts'
 import { ensureMemoryDirs, makeVaultDir, noteFolders, resolveVaultDir, VAULT_DIR } from './folders.ts'
 import { notesIn, readNote } from './knownNotes.ts'
 import { writeNewFile } from './newFile.ts'
 import { type CorrectionNote, correctionNoteText, type VaultNote, vaultNoteText } from './noteText.ts'
-import { wordsIn } from './words.ts'
 
 const DEFAULT: MemoryScope = { type: 'default' }
 
@@ -52,24 +52,24 @@ export function listVaultNotes(limit = 100, scope = DEFAULT): VaultNoteSummary[]
   return newestFirst(notesIn(resolveVaultDir(scope)).map(({ summary }) => summary)).slice(0, limit)
 }
 
-/** The notes of all scopes, the newest first. Two folders can hold the same file name, but an id has to name one note. */
-export function listNotes(): NoteSummary[] {
-  const notes = noteFolders().flatMap(({ folder, projectId }) =>
-    notesIn(folder).map(({ summary }) => {
-      const id = folder === VAULT_DIR ? summary.id : `${basename(folder)}/${summary.id}`
-      return { ...summary, id, projectId }
-    }),
-  )
-  return newestFirst(notes)
+/** A note of any scope, with all that a search reads of it, folded. */
+export interface SearchedNote extends NoteSummary {
+  readonly text: string
 }
 
-/** The paths of the notes, of whatever scope, that have every word of the query somewhere in their text. */
-export function findNotes(query: string): string[] {
+/** Those that have every word of the query, or all; the newest first. */
+export function searchNotes(query = ''): SearchedNote[] {
   const words = wordsIn(query)
-  const found = noteFolders()
-    .flatMap(({ folder }) => notesIn(folder))
-    .filter(({ text }) => words.every(word => text.includes(word)))
-  return found.map(({ summary }) => summary.filePath)
+  const found = noteFolders().flatMap(({ folder, projectId }) =>
+    notesIn(folder)
+      .filter(({ text }) => words.every(word => text.includes(word)))
+      .map(({ summary, text }) => {
+        // Two folders can hold the same file name, but an id has to name one note.
+        const id = folder === VAULT_DIR ? summary.id : `${basename(folder)}/${summary.id}`
+        return { ...summary, id, projectId, text }
+      }),
+  )
+  return newestFirst(found)
 }
 
 const newestFirst = <Note extends VaultNoteSummary>(notes: Note[]) =>

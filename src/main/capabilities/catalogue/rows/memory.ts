@@ -27,7 +27,7 @@ export const MEMORY_ROWS: readonly CapabilityDescriptor[] = [
     id: 'memory.search',
     title: 'Search memory notes',
     description:
-      'Opens the memory view, filters its notes and reads the notes that match. The filter matches title, agent, tags and preview.',
+      'Opens the memory view, filters its notes and reads the notes that match. A note matches that has every word of the query.',
     gate: 'none',
     readsBack: true,
     params: [param('query', 'string', 'what to look for')],

@@ -1,4 +1,7 @@
-/** A text as a search compares it, in any alphabet: "Öztürk" is "ozturk", and every hyphen and apostrophe is alike. */
+/**
+ * Text as it is compared, in any alphabet: who repeats a word writes its capitals, accents, hyphens, apostrophes and
+ * blanks in their own way.
+ */
 export const fold = (text: string): string =>
   text
     .normalize('NFKD')
@@ -6,11 +9,13 @@ export const fold = (text: string): string =>
     .replace(/[\u2010-\u2015]/g, '-')
     .replace(/[‘’]/g, "'")
     .toLowerCase()
+    .replace(/\s+/g, ' ')
+    .trim()
 
-/** The words of a query, without the signs around them. */
+/** The words of a query as they are compared, without the signs around them. */
 export const wordsIn = (query: string): string[] =>
   fold(query)
-    .split(/\s+/)
+    .split(' ')
     .filter(Boolean)
     .map(word => word.replace(/^\p{P}+|\p{P}+$/gu, '') || word)
 
