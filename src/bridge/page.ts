@@ -202,6 +202,7 @@ export const page = {
   workspaceFs: {
     listArtifacts: request('workspace:listArtifacts'),
     listArtifactsScoped: request('workspace:listArtifactsScoped'),
+    listAllArtifacts: request('workspace:listAllArtifacts'),
     readArtifact: request('workspace:readArtifact'),
     getStats: request('workspace:getStats'),
     openInFinder: request('workspace:openInFinder'),

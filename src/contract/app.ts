@@ -11,20 +11,24 @@ export interface NotificationRequest extends NotificationTarget {
   readonly body: string
 }
 
-export type AppEventType =
-  | 'TaskQueued'
-  | 'TaskStarted'
-  | 'TaskCompleted'
-  | 'TaskFailed'
-  | 'TaskCancelled'
-  | 'AgentSpawned'
-  | 'AgentUpdated'
-  | 'AgentDeleted'
-  | 'MemorySet'
-  | 'MemoryDeleted'
-  | 'ProviderAdded'
-  | 'ProviderRemoved'
-  | 'ArtifactsMoved'
+/** What has happened, as users read it, by the event's type. */
+export const EVENT_TITLES = {
+  TaskQueued: 'Task queued',
+  TaskStarted: 'Task started',
+  TaskCompleted: 'Task done',
+  TaskFailed: 'Task failed',
+  TaskCancelled: 'Task cancelled',
+  AgentSpawned: 'Agent added',
+  AgentUpdated: 'Agent changed',
+  AgentDeleted: 'Agent deleted',
+  MemorySet: 'Memory kept',
+  MemoryDeleted: 'Memory deleted',
+  ProviderAdded: 'Provider added',
+  ProviderRemoved: 'Provider removed',
+  ArtifactsMoved: 'Results without a task set aside',
+} as const
+
+export type AppEventType = keyof typeof EVENT_TITLES
 
 /** One entry of the application's event log. */
 export interface AppEvent {
@@ -33,6 +37,8 @@ export interface AppEvent {
   readonly type: AppEventType
   readonly payload: Readonly<Record<string, unknown>>
   readonly timestamp: string
+  /** What its task is to do, while there is one. */
+  readonly request?: string
 }
 
 export interface AppRequests {
@@ -45,7 +51,8 @@ export interface AppRequests {
   'prefs:getAppPref': (key: ShortText) => string | null
   'prefs:setAppPref': (key: ShortText, value: string) => void
 
-  'event:list': (workspaceId: string, limit?: number) => AppEvent[]
+  /** With a query, the events that say every word of it. */
+  'event:list': (workspaceId: string, limit?: number, query?: string) => AppEvent[]
   'event:clear': (workspaceId: string) => true
 }
 

@@ -160,6 +160,7 @@ export interface WorkspaceRequests {
 
   'workspace:listArtifacts': (limit?: number) => ArtifactSummary[]
   'workspace:listArtifactsScoped': (projectId: string | null, limit?: number) => ScopedArtifactSummary[]
+  'workspace:listAllArtifacts': (limit?: number) => ScopedArtifactSummary[]
   'workspace:readArtifact': (filePath: string) => string
   'workspace:getStats': () => WorkspaceStats
   'workspace:openInFinder': (filePath: string) => boolean

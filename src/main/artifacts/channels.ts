@@ -1,6 +1,6 @@
 import { handle, handleOk, handleOr } from '../messages/index.ts'
 import { emptyDeletedArtifacts } from './deleted.ts'
-import { listArtifacts, listArtifactsScoped } from './list.ts'
+import { listAllArtifacts, listArtifacts, listArtifactsScoped } from './list.ts'
 import { getWorkspaceStats, readArtifact } from './read.ts'
 
 const NO_STATS = { artifactCount: 0, artifactBytes: 0, logCount: 0, logBytes: 0 }
@@ -8,6 +8,7 @@ const NO_STATS = { artifactCount: 0, artifactBytes: 0, logCount: 0, logBytes: 0 
 export function registerArtifactHandlers(): void {
   handleOr('workspace:listArtifacts', () => [], listArtifacts)
   handleOr('workspace:listArtifactsScoped', () => [], listArtifactsScoped)
+  handle('workspace:listAllArtifacts', limit => listAllArtifacts(limit))
   handle('workspace:readArtifact', readArtifact)
   handleOr('workspace:getStats', () => NO_STATS, getWorkspaceStats)
   handleOk('workspace:emptyDeletedArtifacts', () => ({ count: emptyDeletedArtifacts() }))

@@ -31,23 +31,44 @@ export function listArtifacts(limit = MOST): ArtifactSummary[] {
 }
 
 /** A project's artifacts of every kind, or those beside the texts of all, the newest first. */
-export function listArtifactsScoped(projectId?: string | null, limit = MOST): ScopedArtifactSummary[] {
-  const files = filesIn(
-    resolveArtifactScopeDir(projectId),
+export const listArtifactsScoped = (projectId?: string | null, limit = MOST): ScopedArtifactSummary[] =>
+  newest(summariesIn(resolveArtifactScopeDir(projectId), limit), limit)
+
+/** Those of all projects, also of projects that are gone, the newest first. */
+export function listAllArtifacts(limit = MOST): ScopedArtifactSummary[] {
+  const folders = existsSync(ARTIFACTS_DIR)
+    ? readdirSync(ARTIFACTS_DIR, { recursive: true, withFileTypes: true })
+        .filter(entry => entry.isDirectory())
+        .map(entry => join(entry.parentPath, entry.name))
+    : []
+  return newest(
+    [ARTIFACTS_DIR, ...folders].flatMap(folder => summariesIn(folder, limit)),
     limit,
-    name => classifyArtifactKind(name) !== 'other',
   )
-  const summaries = files.map(file => {
-    const kind = classifyArtifactKind(file.name)
-    return {
-      ...(kind === 'text' ? textSummary(file) : mediaSummary(file)),
-      taskId: '',
-      isImage: kind === 'image',
-      isAudio: kind === 'audio',
-      isVideo: kind === 'video',
-    }
+}
+
+/** As they were when they were last read, by their paths: long lists are read again and again. */
+const known = new Map<string, { readonly file: File; readonly summary: ScopedArtifactSummary }>()
+
+const summariesIn = (folder: string, limit: number) =>
+  filesIn(folder, limit, name => classifyArtifactKind(name) !== 'other').map(file => {
+    const last = known.get(file.path)
+    if (last?.file.size === file.size && last.file.mtime.getTime() === file.mtime.getTime())
+      return last.summary
+    const summary = scopedSummary(file)
+    known.set(file.path, { file, summary })
+    return summary
   })
-  return newest(summaries, limit)
+
+function scopedSummary(file: File): ScopedArtifactSummary {
+  const kind = classifyArtifactKind(file.name)
+  return {
+    ...(kind === 'text' ? textSummary(file) : mediaSummary(file)),
+    taskId: '',
+    isImage: kind === 'image',
+    isAudio: kind === 'audio',
+    isVideo: kind === 'video',
+  }
 }
 
 export function classifyArtifactKind(fileName: string): Kind {

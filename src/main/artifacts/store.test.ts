@@ -93,6 +93,18 @@ test('media belong to their project', () => {
   }
 })
 
+test('the results of all projects stand in one list, also when their project is gone', async () => {
+  const { id } = createProject('Short-lived', null)
+  const picture = writeBinaryArtifact(PICTURE, new Uint8Array(3), id)
+  db.run('DELETE FROM projects WHERE id = ?', [id])
+  const text = writeArtifact({ ...META, createdAt: '2026-03-06T00:00:00.000Z' }, 'Done.')
+  const paths = async () => (await request('workspace:listAllArtifacts')).map(({ filePath }) => filePath)
+  expect(await paths()).toEqual([text, picture])
+  expect(await request('workspace:listAllArtifacts', 1)).toMatchObject([{ filePath: text }])
+  rmSync(text)
+  expect(await paths()).toEqual([picture])
+})
+
 test('only an artifact can be read', async () => {
   const path = writeArtifact(META, 'Größe')
   expect(await request('workspace:readArtifact', path)).toMatch(/Größe$/)

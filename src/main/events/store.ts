@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import type { AppEvent } from '../../contract/index.ts'
+import { type AppEvent, EVENT_TITLES } from '../../contract/app.ts'
 import { db, json, table, value } from '../storage/index.ts'
+import { fold, wordsIn } from '../text/index.ts'
 
-const events = table<AppEvent>('app_events', {
+type StoredEvent = Omit<AppEvent, 'request'>
+
+const events = table<StoredEvent>('app_events', {
   id: value(),
   workspaceId: value(),
   type: value(),
@@ -17,14 +20,40 @@ export function addEvent(input: Pick<AppEvent, 'workspaceId' | 'type' | 'payload
   return event
 }
 
-/** The newest first. */
-export function listEvents(workspaceId: string, limit = 200): AppEvent[] {
-  return events.all('WHERE workspace_id = ? ORDER BY timestamp DESC, rowid DESC LIMIT ?', [
-    workspaceId,
-    limit,
-  ])
+const NEWEST_FIRST = 'WHERE workspace_id = ? ORDER BY timestamp DESC, rowid DESC'
+
+/** The newest first; with a query, those that say every word of it. */
+export function listEvents(workspaceId: string, limit = 200, query = ''): AppEvent[] {
+  const words = wordsIn(query)
+  if (words.length === 0) return withRequests(events.all(`${NEWEST_FIRST} LIMIT ?`, [workspaceId, limit]))
+  return withRequests(events.all(NEWEST_FIRST, [workspaceId]))
+    .filter(event => {
+      const text = told(event)
+      return words.every(word => text.includes(word))
+    })
+    .slice(0, limit)
 }
 
 export function clearEvents(workspaceId: string): void {
   db.run('DELETE FROM app_events WHERE workspace_id = ?', [workspaceId])
+}
+
+/** A request can be as long as a book. */
+const REQUEST_CHARS = 1000
+
+function withRequests(list: readonly StoredEvent[]): AppEvent[] {
+  const ids = list.map(({ payload }) => payload.taskId ?? null)
+  const tasks = db.all<{ id: string; text: string }>(
+    `SELECT id, substr(text, 1, ${REQUEST_CHARS}) AS text FROM tasks
+     WHERE id IN (SELECT value FROM json_each(?))`,
+    [JSON.stringify(ids)],
+  )
+  const requests = new Map<unknown, string>(tasks.map(({ id, text }) => [id, text]))
+  return list.map(event => ({ ...event, request: requests.get(event.payload.taskId) }))
+}
+
+/** What a person reads of it: ids say nothing. */
+function told({ type, payload, request }: AppEvent): string {
+  const details = Object.entries(payload).filter(([name]) => !name.endsWith('Id'))
+  return fold([EVENT_TITLES[type] ?? type, request, ...details.map(([, detail]) => detail)].join('\n'))
 }

@@ -9,14 +9,12 @@ import styles from './EventRow.module.css'
 
 interface EventRowProps {
   event: AppEvent
-  /** What its task is to do. */
-  request: string | undefined
   onOpenTask(id: string): unknown
 }
 
 /** One entry; that of a task opens the task. */
-export function EventRow({ event, request, onOpenTask }: EventRowProps) {
-  const { title, state, details, taskId } = describeEvent(event, request)
+export function EventRow({ event, onOpenTask }: EventRowProps) {
+  const { title, state, details, taskId } = describeEvent(event)
   const content = (
     <>
       {state ? <StateGlyph state={state} /> : <span className={styles.mark} />}

@@ -1,24 +1,29 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
-import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
+import { RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
 import { useRefresh } from '../../../lib/useRefresh.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 import { openTask } from '../../task/openTask.ts'
+import { Older, PIECE } from '../Older.tsx'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { EventRow } from './EventRow.tsx'
-import { requestsOf } from './requestsOf.ts'
 
 /** What happened in the workspace, the newest first. */
 export function EventsView() {
+  const [query, setQuery] = useState('')
+  const [limit, setLimit] = useState(PIECE)
   const { value, error, again } = useRequest(async () => {
-    const list = await window.tavik.events.list(DEFAULT_WS_ID)
-    return { list, requests: await requestsOf(list) }
+    const list = await window.tavik.events.list(DEFAULT_WS_ID, limit, query)
+    return { list, query, isWhole: list.length < limit }
   })
+  // The list stays until the next one is there.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what the question depends on
+  useEffect(() => void again(), [query, limit, again])
+  useRefresh(again, 3)
   const events = value?.list
   const [asking, setAsking] = useState(false)
-  useRefresh(again, 3)
   const task = useAction(async (id: string) => {
     if (!(await window.tavik.tasks.get(id))) throw new Error('This task has been deleted for good.')
     openTask(id)
@@ -35,29 +40,50 @@ export function EventsView() {
           regId="app.events-clear"
           surface="events"
           className="button small destructive"
-          disabled={!events?.length}
+          disabled={!events?.length && !value?.query}
           onClick={() => setAsking(true)}
         >
           Clear
         </RegButton>
       </ViewHead>
+      <div className={rows.search}>
+        <RegField
+          regId="app.search-events"
+          surface="events"
+          className="field"
+          placeholder="Search events"
+          value={query}
+          onChange={event => {
+            setQuery(event.target.value)
+            setLimit(PIECE)
+          }}
+        />
+      </div>
       <ErrorLine className={rows.error}>{task.error ?? error}</ErrorLine>
       {events?.length === 0 && (
         <p className={`empty ${rows.empty}`}>
-          Dispatch a task or add an agent, and what happens is listed here.
+          {value?.query.trim()
+            ? `No event matches “${value.query.trim()}”.`
+            : 'Dispatch a task or add an agent, and what happens is listed here.'}
         </p>
       )}
       {events && events.length > 0 && (
         <ul className={rows.list}>
           {events.map(event => (
             <li key={event.id}>
-              <EventRow
-                event={event}
-                request={value?.requests.get(event.payload.taskId as string)}
-                onOpenTask={task.run}
-              />
+              <EventRow event={event} onOpenTask={task.run} />
             </li>
           ))}
+          {!value?.isWhole && (
+            <Older
+              key={events.length}
+              regId="app.older-events"
+              surface="events"
+              onMore={() => setLimit(events.length + PIECE)}
+            >
+              Older events
+            </Older>
+          )}
         </ul>
       )}
       <Confirmation

@@ -1,33 +1,24 @@
-import type { AppEvent, AppEventType } from '../../../../../contract/index.ts'
+import { type AppEvent, type AppEventType, EVENT_TITLES } from '../../../../../contract/app.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
+import { shortTitle } from '../../../lib/wording.ts'
 
 /** Only an end has a sign: what has begun is seen elsewhere while it lasts. */
-const SENTENCES: Readonly<Record<AppEventType, readonly [title: string, state?: WorkState]>> = {
-  TaskQueued: ['Task queued'],
-  TaskStarted: ['Task started'],
-  TaskCompleted: ['Task done', 'done'],
-  TaskFailed: ['Task failed', 'failed'],
-  TaskCancelled: ['Task cancelled', 'cancelled'],
-  AgentSpawned: ['Agent added'],
-  AgentUpdated: ['Agent changed'],
-  AgentDeleted: ['Agent deleted'],
-  MemorySet: ['Memory kept'],
-  MemoryDeleted: ['Memory deleted'],
-  ProviderAdded: ['Provider added'],
-  ProviderRemoved: ['Provider removed'],
-  ArtifactsMoved: ['Results without a task set aside'],
+const STATES: Partial<Record<AppEventType, WorkState>> = {
+  TaskCompleted: 'done',
+  TaskFailed: 'failed',
+  TaskCancelled: 'cancelled',
 }
 
-/** They say nothing to a person. */
-const IDS = ['taskId', 'agentId', 'providerId']
-
-/** `request` is what the event's task is to do. */
-export function describeEvent({ type, payload }: AppEvent, request: string | undefined) {
-  const [title, state] = SENTENCES[type] ?? [type]
+export function describeEvent({ type, payload, request }: AppEvent) {
+  // Ids say nothing to a person.
   const told = Object.entries(payload)
-    .filter(([name, value]) => !IDS.includes(name) && ['string', 'number'].includes(typeof value))
+    .filter(([name, value]) => !name.endsWith('Id') && ['string', 'number'].includes(typeof value))
     .map(([, value]) => String(value))
   const { taskId } = payload
-  const details = [request, ...told]
-  return { title, state, details, taskId: typeof taskId === 'string' ? taskId : null }
+  return {
+    title: EVENT_TITLES[type] ?? type,
+    state: STATES[type],
+    details: [request && shortTitle(request), ...told],
+    taskId: typeof taskId === 'string' ? taskId : null,
+  }
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { NoteSummary } from '../../../../../contract/index.ts'
 import { onControlWanted, RegButton, RegField, useAction, useLatest } from '../../../../shared/index.ts'
 import { fileManagerLabel } from '../../../lib/platform.ts'
-import { grouped } from '../../../lib/wording.ts'
+import { counted, grouped } from '../../../lib/wording.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { passFocus } from '../../controls/passFocus.ts'
 import { Older, PIECE } from '../Older.tsx'
@@ -11,7 +11,6 @@ import { ViewHead } from '../ViewHead.tsx'
 import { Composer } from './Composer.tsx'
 import { beginDraft, isBlank, leaveDrafts, useDraft } from './drafts.ts'
 import { EmptyMemory } from './EmptyMemory.tsx'
-import styles from './MemoryView.module.css'
 import { NoteRow } from './NoteRow.tsx'
 import { NoteSheet, type OpenNote } from './NoteSheet.tsx'
 import { linkedNote, useNotes, useSearch } from './useNotes.ts'
@@ -83,7 +82,7 @@ export function MemoryView() {
         </RegButton>
       </ViewHead>
       {draft && <Composer ref={composer} draft={draft} onSaved={again} />}
-      <div className={styles.search}>
+      <div className={rows.search}>
         <RegField
           regId="app.search-notes"
           surface="memory"
@@ -149,7 +148,7 @@ export function MemoryView() {
               surface="memory"
               onMore={() => setShown(shown + PIECE)}
             >
-              {`${grouped(found.length - shown)} older`}
+              {counted(found.length - shown, 'older note')}
             </Older>
           )}
         </ul>

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import type { ScopedArtifactSummary } from '../../../../../contract/index.ts'
 import { RegButton, RegClickable, useAction, useRequest } from '../../../../shared/index.ts'
 import {
@@ -9,16 +10,23 @@ import { useRefresh } from '../../../lib/useRefresh.ts'
 import { counted, fileSize, shortTitle, when } from '../../../lib/wording.ts'
 import { openArtifact } from '../../artifact/openArtifact.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { Older, PIECE } from '../Older.tsx'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
-import { listResults } from './listResults.ts'
 import styles from './WorkspaceView.module.css'
 
 /** Where the workspace lies, and what the agents' tasks have left in it. */
 export function WorkspaceView() {
   const { value: root } = useRequest(async () => (await window.tavik.workspaces.list()).activeRoot)
   const { value: stats, again: count } = useRequest(() => window.tavik.workspaceFs.getStats())
-  const { value: results, error, again } = useRequest(listResults)
+  const [limit, setLimit] = useState(PIECE)
+  const { value, error, again } = useRequest(async () => {
+    const results = await window.tavik.workspaceFs.listAllArtifacts(limit)
+    return { results, isWhole: results.length < limit }
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list stays until the longer one is there
+  useEffect(() => void again(), [limit, again])
+  const results = value?.results
   const folder = useAction(() => window.tavik.workspaceFs.openFolder())
   const artifact = useAction(openArtifact)
   useRefresh(() => Promise.all([count(), again()]), 5)
@@ -63,6 +71,16 @@ export function WorkspaceView() {
               <Result result={result} onOpen={() => artifact.run(result.filePath, result)} />
             </li>
           ))}
+          {!value?.isWhole && (
+            <Older
+              key={results.length}
+              regId="app.older-results"
+              surface="workspace"
+              onMore={() => setLimit(results.length + PIECE)}
+            >
+              Older results
+            </Older>
+          )}
         </ul>
       )}
     </>
@@ -92,7 +110,7 @@ function Result({ result, onOpen }: { result: ScopedArtifactSummary; onOpen(): u
 }
 
 function kindOf({ isImage, isAudio, isVideo }: ScopedArtifactSummary): string {
-  if (isImage) return 'picture'
-  if (isAudio) return 'sound'
-  return isVideo ? 'film' : 'text'
+  if (isImage) return 'image'
+  if (isAudio) return 'audio'
+  return isVideo ? 'video' : 'text'
 }
