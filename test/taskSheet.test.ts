@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
+import { serveMedia } from './vendors/media.ts'
 import type { AppWindow } from './window.ts'
 
 const vendors = await startVendors()
@@ -70,6 +71,55 @@ story('a task is watched, read, flagged, retried and cancelled in its sheet', as
   await see('VOID')
   await see('Dear customer')
   await expect.poll(() => vendors.anthropic.asked.at(-1)?.leftAt).toBeDefined()
+})
+
+story('media are asked for one at a time, and each can be aborted', async ({ start }) => {
+  const app = await start({ addresses: vendors.addresses })
+  serveMedia(vendors)
+  await hireAgent(await app.window())
+  const main = await app.window()
+  await main.page.evaluate(async () => {
+    for (const vendor of ['openai', 'google'] as const) {
+      const defaultModel = vendor === 'openai' ? 'gpt-4o' : 'gemini-3.8-flash'
+      await window.tavik.providers.add(
+        { vendor, name: vendor, type: 'cloud', defaultModel, enabled: true },
+        'key',
+      )
+    }
+  })
+  const sheet = main.page.getByRole('dialog', { name: 'Task' })
+
+  await main.invoke('app.output-type', 'image')
+  await dispatch(main, 'A red lamp')
+  await sheet.getByRole('img', { name: 'Generated' }).waitFor()
+  await main.click('taskDetail.on-close-2')
+  expect(await main.read('app.output-type')).toMatchObject({ value: 'text' })
+
+  vendors.google.on('/v1beta/interactions', () => new Promise(() => {}))
+  await main.invoke('app.output-type', 'video')
+  await dispatch(main, 'Waves at sunset')
+  await sheet.getByText('Asking gemini-omni').waitFor()
+  await main.click('taskDetail.abort-task')
+  await sheet.getByText('VOID').first().waitFor()
+  await main.click('taskDetail.on-close-2')
+
+  vendors.anthropic.next({ text: 'A lamp', ending: 'silence' })
+  await main.invoke('app.output-type', 'audio')
+  await main.type('app.dispatch-a-task-to-your-agents-shi', 'Praise the lamp')
+  await main.click('app.draft-prompt')
+  await main.page.getByRole('button', { name: 'Praise the lamp' }).first().click()
+  await sheet.getByText('A lamp').waitFor()
+  await app.kill()
+
+  const again = await (await start({ home: app.home, addresses: vendors.addresses })).window()
+  await again.page.getByRole('button', { name: 'Praise the lamp' }).first().click()
+  await again.page.getByText('Task interrupted').first().waitFor()
+  vendors.anthropic.next('This lamp never goes out.')
+  await again.click('taskDetail.retry')
+  await again.page.getByRole('dialog').getByText('This lamp never goes out.').waitFor()
+  await again.click('taskDetail.generate')
+  await again.page.getByRole('dialog').getByText('Generated audio').first().waitFor()
+  expect(vendors.openai.asked.at(-1)?.body.input).toBe('This lamp never goes out.')
 })
 
 story('a result of a megabyte can be read to its last word', async ({ app }) => {

@@ -45,9 +45,11 @@ story('a request finds its agent and its model, and its row tells how it goes', 
   await main.show('telemetry')
 
   vendors.ollama.next({ text: 'The first five match. And so on', ending: 'silence' })
-  await dispatch(main, 'Do the bookkeeping for March')
+  await main.type(REQUEST, 'Do the bookkeeping for March')
+  await main.control('app.play-click-2').dblclick()
   await row(main, 'Tove · since').getByText('The first five match.').waitFor()
   expect(vendors.ollama.asked.at(-1)?.body.model).toBe('second-model')
+  expect(await rows(main).count()).toBe(1)
 
   vendors.ollama.next({ status: 400, text: 'Too much' })
   await dispatch(main, 'Research three lamps')
@@ -61,6 +63,49 @@ story('a request finds its agent and its model, and its row tells how it goes', 
   await row(main, 'Draw a picture').getByText('Done').waitFor()
   await expect(main.invoke('app.dispatch-agent', 'nobody')).rejects.toThrow('can’t be chosen here')
 })
+
+story(
+  'an agent with one provider reaches no other: not for a picture, nor again, nor once it is gone',
+  async ({ start }) => {
+    const app = await start({ addresses })
+    const main = await app.window()
+    await prepare(main)
+    await main.page.evaluate(async () => {
+      const paid = {
+        vendor: 'openai',
+        name: 'Paid',
+        type: 'cloud',
+        defaultModel: 'gpt-4o',
+        enabled: true,
+      } as const
+      await window.tavik.providers.add(paid, 'key')
+    })
+    await main.show('telemetry')
+    const refused = (reason: string) => main.page.getByRole('alert').filter({ hasText: reason }).waitFor()
+    const paidCalls = vendors.openai.asked.length
+
+    vendors.ollama.next({ status: 400, text: 'Too much' })
+    await dispatch(main, 'Do the bookkeeping for March')
+    await row(main, 'Tove').getByText('Too much').waitFor()
+
+    await main.invoke('app.output-type', 'image')
+    await main.type(REQUEST, 'Do the bookkeeping as a picture')
+    await main.click('app.play-click-2')
+    await refused('do this kind of work')
+
+    await main.page.evaluate(async () => {
+      const second = (await window.tavik.providers.list()).find(({ name }) => name === 'Second')
+      await window.tavik.providers.remove(second?.id ?? '')
+    })
+    await main.invoke('app.output-type', 'text')
+    await main.click('app.play-click-2')
+    await refused('Second was removed')
+    await row(main, 'March').getByRole('button').first().click()
+    await main.click('taskDetail.retry')
+    await main.page.getByRole('dialog').getByText('Second was removed').waitFor()
+    expect(vendors.openai.asked).toHaveLength(paidCalls)
+  },
+)
 
 story('a deleted task comes back as what it was', async ({ app }) => {
   const main = await app.window()

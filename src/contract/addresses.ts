@@ -4,7 +4,6 @@ export const ADDRESSES = {
   openai: 'https://api.openai.com',
   openrouter: 'https://openrouter.ai',
   'google-generative': 'https://generativelanguage.googleapis.com',
-  'google-video-access': 'https://ai.google.dev/gemini-api/docs/video',
   elevenlabs: 'https://api.elevenlabs.io',
   deepseek: 'https://api.deepseek.com',
   groq: 'https://api.groq.com',

@@ -16,6 +16,8 @@ export interface EnhanceRequest {
   readonly targetProvider: string
   readonly targetModel: string
   readonly outputType: 'Text' | 'Code' | 'Image' | 'Audio' | 'Video'
+  /** Whose work it is for: then only the providers that this agent may use are asked. */
+  readonly agentId?: string
   readonly purpose?: 'agent-handoff' | 'workflow-generation'
 }
 
@@ -56,6 +58,8 @@ export interface MediaRequest {
   readonly agentId: string
   readonly instruction: string
   readonly projectId?: string | null
+  /** The instruction is a released draft, and taken as it stands. */
+  readonly isDrafted?: boolean
 }
 
 /** What is absent follows the vendor's usual form: 8 seconds, wide. */
@@ -99,6 +103,7 @@ export interface VendorTool {
 }
 
 export interface AiRequests {
+  /** An empty provider or model is left to the application. */
   'ai:dispatch': (
     taskId: string,
     agentId: string,

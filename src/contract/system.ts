@@ -5,7 +5,11 @@ export type PauseState = '' | 'chief+hr' | 'all'
 
 export interface SystemRequests {
   'system:ping': () => { ok: true; timestamp: string; registeredChannels: string[] }
-  'system:testDispatch': (agentId: string) => OkResult<{
+  'system:testDispatch': (
+    agentId: string,
+    /** The one that the user chose by hand, if any. */
+    providerId?: string,
+  ) => OkResult<{
     agentName: string
     agentStatus: string
     systemPrompt: string

@@ -21,6 +21,8 @@ export interface TaskMeta {
   readonly tokensUsed: number
   /** What did the work, such as "image-generation" or "platform:github". */
   readonly providerUsed?: string
+  /** The provider whose model did it last. */
+  readonly askedProviderId?: string
   /** Of a result that ends in the middle: how many tokens it was allowed. */
   readonly cutOffAt?: number
   /** The kind of media that was asked for. */

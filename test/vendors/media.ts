@@ -1,4 +1,6 @@
 import type { Vendors } from './index.ts'
+import { errorBody, type Refusal } from './refusals.ts'
+import type { Asked } from './vendor.ts'
 
 export const PNG = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -13,37 +15,84 @@ export const MP3 = Buffer.concat(
 /** The head of a video without any pictures. */
 export const MP4 = Buffer.from('\0\0\0\x18ftypisom\0\0\x02\0isomiso2\0\0\0\x08free', 'latin1')
 
-const OPERATION = 'models/veo-3.0/operations/1'
+/** The models that make media today. */
+const ANSWERING = {
+  openai: ['gpt-image-2.6-flare', 'tts-1'],
+  openrouter: ['openai/tts-1'],
+  google: ['gemini-3.1-flash-image', 'gemini-omni-1.2-flash'],
+}
 
-/** Has the vendors make pictures, speech and videos. A video is done at the given question after it. */
-export function serveMedia({ openai, openrouter, elevenlabs, google }: Vendors, doneAt = 2): void {
+const OPERATION = 'models/veo-4.0/operations/1'
+
+/**
+ * Has the vendors make pictures, speech and videos with these models, and refuse all others. A video that is a job is done
+ * at the second question after it.
+ */
+export function serveMedia(
+  { openai, openrouter, elevenlabs, google }: Vendors,
+  models: Partial<typeof ANSWERING> = {},
+): void {
+  const answering = { ...ANSWERING, ...models }
   const image = PNG.toString('base64')
   const speech = () => new Response(MP3, { headers: { 'content-type': 'audio/mpeg' } })
-  openai.on('/images/generations', () => Response.json({ data: [{ b64_json: image }] }))
-  google.on(':predict', () => Response.json({ predictions: [{ bytesBase64Encoded: image }] }))
-  openai.on('/audio/speech', speech)
-  openrouter.on('/audio/speech', speech)
+
+  /** Answers unless the real vendor would refuse the request. */
+  const serve =
+    (vendor: keyof typeof ANSWERING, answer: () => Response, needed: (body: Asked['body']) => unknown) =>
+    ({ path, body }: Asked): Response => {
+      const model = body.model ?? /models\/([^:]+):/.exec(path)?.[1]
+      const refuse = (refusal: Refusal) => Response.json(errorBody(vendor, refusal), { status: refusal[0] })
+      if (!answering[vendor].includes(model))
+        return refuse([404, 'NOT_FOUND', `The model ${model} is not found.`])
+      return needed(body)
+        ? answer()
+        : refuse([400, 'INVALID_ARGUMENT', `Unknown name "${Object.keys(body)[0]}"`])
+    }
+
+  if (models.openai) openai.offer(...models.openai)
+  if (models.openrouter) openrouter.offer(...models.openrouter)
+  google.on('/v1beta/models', () =>
+    Response.json({ models: answering.google.map(id => ({ name: `models/${id}` })) }),
+  )
+
+  const png = () => Response.json({ data: [{ b64_json: image }] })
+  openai.on(
+    '/images/generations',
+    serve('openai', png, ({ prompt }) => prompt),
+  )
+  const spoken = ({ input }: Asked['body']) => input?.length > 0 && input.length <= 4096
+  openai.on('/audio/speech', serve('openai', speech, spoken))
+  openrouter.on('/audio/speech', serve('openrouter', speech, spoken))
   // Its addresses end in the voice.
   elevenlabs.on('', speech)
 
+  const drawn = () =>
+    Response.json({
+      candidates: [{ content: { parts: [{ inlineData: { mimeType: 'image/png', data: image } }] } }],
+    })
+  const filmed = () => Response.json({ output_video: { data: MP4.toString('base64') } })
+  google.on(
+    ':generateContent',
+    serve('google', drawn, ({ contents }) => contents?.[0].parts[0].text),
+  )
+  google.on(
+    '/v1beta/interactions',
+    serve('google', filmed, ({ input }) => input),
+  )
+
   const clip = new URL('/google/v1beta/files/clip:download', google.baseUrl).href
   let questions = 0
-  google.on('/v1beta/models', () =>
-    Response.json({
-      models: [
-        { name: 'models/gemini-2.0-flash', supportedGenerationMethods: ['generateContent'] },
-        { name: 'models/veo-3.0', supportedGenerationMethods: ['predictLongRunning'] },
-      ],
-    }),
-  )
-  google.on(':predictLongRunning', ({ body }) => {
+  const begun = () => {
     questions = 0
-    return body.instances
-      ? Response.json({ name: OPERATION })
-      : Response.json({ error: { message: 'Unknown name "contents".' } }, { status: 400 })
-  })
+    return Response.json({ name: OPERATION })
+  }
+  const filmable = ({ instances }: Asked['body']) => {
+    const { prompt, image = { bytesBase64Encoded: '', mimeType: '' } } = instances?.[0] ?? {}
+    return prompt && Object.keys(image).join() === 'bytesBase64Encoded,mimeType'
+  }
+  google.on(':predictLongRunning', serve('google', begun, filmable))
   google.on('/operations/1', () =>
-    ++questions < doneAt
+    ++questions < 2
       ? Response.json({ name: OPERATION })
       : Response.json({
           name: OPERATION,

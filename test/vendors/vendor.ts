@@ -72,7 +72,8 @@ export function vendorAt(name: string, baseUrl: string) {
     body,
   }: Asked): typeof CHAT | readonly [status: number, body: unknown] {
     const refuse = (refusal: Refusal) => [refusal[0], errorBody(name, refusal)] as const
-    const [, end = '', id] = ENDPOINT.exec(path) ?? []
+    const [, found = '', id] = ENDPOINT.exec(path) ?? []
+    const end = found === 'api/v1/models' && name !== 'lmstudio' ? 'models' : found
     if (!end || (end === 'models' && name === 'perplexity')) {
       // One of them answers all other paths as if all were well.
       return name === 'lmstudio'

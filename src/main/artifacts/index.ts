@@ -1,6 +1,11 @@
 export { registerArtifactHandlers } from './channels.ts'
 export { moveArtifactToDeleted } from './deleted.ts'
-export { classifyArtifactKind, listArtifacts, listArtifactsScoped } from './list.ts'
+export {
+  classifyArtifactKind,
+  findNewestPicture,
+  listArtifacts,
+  listArtifactsScoped,
+} from './list.ts'
 export { frontmatterLines, parseFrontmatter } from './markdown.ts'
 export { tidyArtifacts } from './orphans.ts'
 export { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR, stampOf } from './paths.ts'

@@ -71,6 +71,13 @@ function scopedSummary(file: File): ScopedArtifactSummary {
   }
 }
 
+/** The path of a project's newest picture, however many other results are newer. */
+export function findNewestPicture(projectId?: string | null): string | null {
+  const isPicture = (name: string) => classifyArtifactKind(name) === 'image'
+  const pictures = filesIn(resolveArtifactScopeDir(projectId), 1, isPicture).map(mediaSummary)
+  return newest(pictures, 1)[0]?.filePath ?? null
+}
+
 export function classifyArtifactKind(fileName: string): Kind {
   const [type = ''] = mimeTypeForExtension(extname(fileName)).split('/')
   return KINDS.includes(type) ? (type as Kind) : 'other'

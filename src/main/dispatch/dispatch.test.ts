@@ -136,7 +136,7 @@ test('an answer that comes to a full disk is there to read, and stored once ther
 
 test.each([
   ['agent', () => ['nobody'] as const, 'Agent nobody not found'],
-  ['provider', () => [agent.id, 'gone'] as const, 'Provider gone not loaded — check API key'],
+  ['provider', () => [agent.id, 'gone'] as const, expect.stringMatching(/^A provider was removed\. Choose/)],
 ])('without its %s a task stays as it was', async (_case, parties, error) => {
   const id = newTask()
   expect(await dispatch(id, ...parties())).toEqual({ success: false, error })

@@ -20,7 +20,14 @@ export interface Work extends AiDispatchRequest {
 export function recordStart(work: Work): void {
   const { taskId, agent, model, adapter } = work
   db.transaction(() => {
-    updateTask(taskId, { status: 'running', startedAt: now(), completedAt: null, error: null })
+    const meta = getTask(taskId)?.meta
+    updateTask(taskId, {
+      status: 'running',
+      startedAt: now(),
+      completedAt: null,
+      error: null,
+      meta: meta && { ...meta, askedProviderId: adapter.id },
+    })
     report(work, 'TaskStarted', { model, provider: adapter.name })
   })
   sessionLog('TASK_STARTED', { agent: agent.name, taskId: taskId.slice(0, 8) })

@@ -1,7 +1,7 @@
 import type { SuccessResult } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
 import { forUser } from '../errors/index.ts'
-import { type ChatRequest, providerRegistry } from '../models/index.ts'
+import { type ChatRequest, chooseProvider, type ProviderResolution } from '../models/index.ts'
 import { isEndWritten } from '../tasks/index.ts'
 import { isTaskUnderWay } from '../work/index.ts'
 import { atWork } from './atWork.ts'
@@ -10,7 +10,7 @@ import { broadcastStreamChunk, broadcastThinkingChunk } from './stream.ts'
 import { systemPromptFor } from './systemPrompt.ts'
 import { keepWritten, settleWritten } from './written.ts'
 
-/** A task for one agent, with the provider and the model that the caller chose. */
+/** A task for one agent. An empty provider or model is left to the application, at every run anew. */
 export interface AiDispatchRequest {
   readonly taskId: string
   readonly agentId: string
@@ -27,12 +27,18 @@ export async function runAiDispatch(request: AiDispatchRequest): Promise<Success
   const { taskId, agentId, text, providerId } = request
   const agent = getAgent(agentId)
   if (!agent) return failure(`Agent ${agentId} not found`)
-  const adapter = providerRegistry.get(providerId)
-  if (!adapter) return failure(`Provider ${providerId} not loaded — check API key`)
+  let chosen: ProviderResolution
+  try {
+    chosen = chooseProvider('text', { caller: 'ai:dispatch', agent, providerId })
+  } catch (error) {
+    return failure(forUser(error, 'ai:dispatch'))
+  }
   if (isTaskUnderWay(taskId)) return failure('This task is running already.')
   if (!isEndWritten(taskId)) return failure(NOT_STORED)
 
-  return atWork(agent, { id: taskId, text }, signal => run({ ...request, agent, adapter }, signal))
+  const model = request.model || chosen.config.defaultModel
+  const work = { ...request, agent, adapter: chosen.adapter, model }
+  return atWork(agent, { id: taskId, text }, signal => run(work, signal))
 }
 
 async function run(work: Work, signal: AbortSignal): Promise<SuccessResult<{ result: string }>> {

@@ -5,10 +5,10 @@ import { chooseProvider } from '../models/index.ts'
 
 /** Tells what would work for an agent, without asking a model. */
 export function registerDispatchCheckHandler(): void {
-  handleOk('system:testDispatch', agentId => {
+  handleOk('system:testDispatch', (agentId, providerId) => {
     const agent = getAgent(agentId)
     if (!agent) throw new ExplainedError(`Agent ${agentId} not found`)
-    const { adapter } = chooseProvider('text', { caller: 'system:testDispatch', agent })
+    const { adapter } = chooseProvider('text', { caller: 'system:testDispatch', agent, providerId })
     return {
       agentName: agent.name,
       agentStatus: agent.status,

@@ -1,21 +1,22 @@
-import type { OkResult, PromptDraftRequest } from '../../contract/index.ts'
+import type { Agent, OkResult, PromptDraftRequest } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
 import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
 import { forUser } from '../errors/index.ts'
 import { answerWithFailover } from '../models/index.ts'
 import { updateTask } from '../tasks/index.ts'
 import { newMediaTask } from './records.ts'
+import { withDetails } from './video/details.ts'
 
 const SYSTEM_PROMPTS: ReadonlyMap<string, string> = new Map([
   [
     'video',
-    `You are a creative director specializing in video generation prompts for AI video models (Google Veo).
+    `You are a creative director specializing in video generation prompts for AI video models.
 Expand the user's brief instruction into a detailed, vivid generation prompt. Include: camera angle, motion, lighting, atmosphere, style, duration context, color palette. Keep it under 200 words. Output ONLY the expanded prompt — no preamble, no explanation.`,
   ],
   [
     'audio',
-    `You are an audio director specializing in AI text-to-speech and audio generation prompts.
-Expand the user's brief instruction into a detailed narration or audio generation prompt. Include: tone, pacing, emotion, voice style, any key phrases. Keep it under 150 words. Output ONLY the expanded prompt — no preamble, no explanation.`,
+    `You write texts that a synthetic voice reads aloud, word for word.
+Expand the user's brief instruction into the complete text that listeners are to hear, with any key phrases. Set the tone by the choice of words alone: whatever else you write, such as directions for the voice, speakers' names, headings, sound effects or Markdown, would be read aloud too. Keep it under 150 words. Output ONLY the words to be spoken — no preamble, no explanation, no quotation marks.`,
   ],
   [
     'image',
@@ -25,16 +26,22 @@ Expand the user's brief instruction into a detailed, vivid generation prompt. In
 ])
 
 /** Has a model write the full prompt for media, and keeps it as a draft. Each refinement is a draft of its own. */
-export async function draftGenerationPrompt(request: PromptDraftRequest): Promise<Drafted> {
-  const agent = getAgent(request.agentId)
+export async function draftGenerationPrompt(asked: PromptDraftRequest): Promise<Drafted> {
+  const agent = getAgent(asked.agentId)
   if (!agent) return { ok: false, error: 'Agent not found' }
+  const request = asked.outputType === 'video' ? withDetails(asked) : asked
   const task = newMediaTask(agent, request, request.outputType, 'draft')
-  return atWork(agent, task, signal => draft(task.id, request, signal))
+  return atWork(agent, task, signal => draft(agent, task.id, request, signal))
 }
 
 type Drafted = OkResult<{ taskId: string }, { taskId?: string }>
 
-async function draft(taskId: string, request: PromptDraftRequest, signal: AbortSignal): Promise<Drafted> {
+async function draft(
+  agent: Agent,
+  taskId: string,
+  request: PromptDraftRequest,
+  signal: AbortSignal,
+): Promise<Drafted> {
   const { outputType, instruction, refinementContext } = request
   const content = refinementContext
     ? `Previous draft:\n${refinementContext}\n\nRefinement request: ${instruction}`
@@ -47,7 +54,12 @@ async function draft(taskId: string, request: PromptDraftRequest, signal: AbortS
         systemPrompt: SYSTEM_PROMPTS.get(outputType),
         maxTokens: 512,
       },
-      { caller: 'agent:draftExpand', signal, onText: text => broadcastStreamChunk(taskId, text, false) },
+      {
+        caller: 'agent:draftExpand',
+        agent,
+        signal,
+        onText: text => broadcastStreamChunk(taskId, text, false),
+      },
     )
     updateTask(taskId, { result: prompt.trim() })
     return { ok: true, taskId }

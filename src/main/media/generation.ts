@@ -3,55 +3,71 @@ import { getAgent } from '../agents/index.ts'
 import { writeBinaryArtifact } from '../artifacts/index.ts'
 import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
 import { forUser } from '../errors/index.ts'
-import type { KeyedProvider } from './keys.ts'
-import type { Media, MediaKind } from './kinds.ts'
-import { recordFailure, recordMedia, startWork, type Work } from './records.ts'
+import { getApiKey } from '../keys/index.ts'
+import { chooseProvider, type ProviderResolution, resolveProvider } from '../models/index.ts'
+import { isModelGone, withCurrentModel } from './currentModel.ts'
+import type { MediaKind } from './kinds.ts'
+import { type Media, recordFailure, recordMedia, startWork, type Work } from './records.ts'
+import type { MediaVendor } from './vendors.ts'
+import { withDetails } from './video/details.ts'
 
 /** Makes a picture, speech or a video as a task of one agent, and keeps it as the task's artifact. */
-export async function runMediaRequest(kind: MediaKind, request: VideoRequest): Promise<MediaTaskResult> {
-  const agent = getAgent(request.agentId)
+export async function runMediaRequest(kind: MediaKind, asked: VideoRequest): Promise<MediaTaskResult> {
+  const agent = getAgent(asked.agentId)
   if (!agent) return { ok: false, error: 'Agent not found' }
-  const providers = kind.findProviders()
-  if (providers.length === 0) return { ok: false, friendlyMessage: kind.noProvider }
-
+  const request = kind.name === 'video' ? withDetails(asked) : asked
+  let provider: ProviderResolution
+  try {
+    provider = chooseProvider(kind.making, { caller: `agent:${kind.name}`, agent })
+  } catch (error) {
+    return { ok: false, friendlyMessage: forUser(error, `${kind.name} generation`) }
+  }
   const work = startWork(kind, agent, request)
   const task = { id: work.taskId, text: request.instruction }
-  return atWork(agent, task, signal => make(work, request, providers, signal))
+  return atWork(agent, task, signal => run(work, provider, signal))
 }
 
-async function make(
-  work: Work,
-  request: VideoRequest,
-  providers: readonly KeyedProvider[],
-  signal: AbortSignal,
-): Promise<MediaTaskResult> {
+async function run(work: Work, provider: ProviderResolution, signal: AbortSignal): Promise<MediaTaskResult> {
   const { kind, taskId } = work
-  const onProgress = (message: string) => broadcastStreamChunk(taskId, `${message}\n`, false)
   try {
-    const media = await kind.generate(request, providers, onProgress)
-    signal.throwIfAborted()
-    if (!media.success) return failed(work, media.error)
-    const artifactPath = store(work, request, media)
+    const media = await make(work, provider, signal)
+    const artifactPath = store(work, media)
     recordMedia(work, media, artifactPath)
     return { ok: true, taskId, artifactPath }
-  } catch (error) {
-    return failed(work, forUser(error, `${kind.name} generation`))
+  } catch (failure) {
+    const error = forUser(failure, `${kind.name} generation`)
+    recordFailure(work, error, signal.aborted)
+    return { ok: false, taskId, error }
   }
 }
 
-function failed(work: Work, reason: string): MediaTaskResult {
-  const { name } = work.kind
-  const error = reason || `${name[0]?.toUpperCase()}${name.slice(1)} generation failed`
-  recordFailure(work, error)
-  return { ok: false, taskId: work.taskId, error }
+/** Another vendor takes over only from one that has no model for it any more. */
+async function make(
+  work: Work,
+  { config }: ProviderResolution,
+  signal: AbortSignal,
+  passed: readonly string[] = [],
+): Promise<Media> {
+  const { kind, agent, taskId, request } = work
+  const vendor = config.vendor as MediaVendor
+  const order = { vendor, apiKey: getApiKey(config.id) ?? '', signal }
+  const onProgress = (message: string) => broadcastStreamChunk(taskId, `${message}\n`, false)
+  try {
+    const made = await withCurrentModel(kind.making, order, one => kind.make(one, request, onProgress))
+    signal.throwIfAborted()
+    return { ...made, provider: vendor }
+  } catch (error) {
+    const excludeIds = [...passed, config.id]
+    const next =
+      isModelGone(error) && resolveProvider(kind.making, { caller: `agent:${kind.name}`, agent, excludeIds })
+    if (!next) throw error
+    return make(work, next, signal, excludeIds)
+  }
 }
 
-function store(
-  { kind, agent, taskId }: Work,
-  { instruction, projectId }: VideoRequest,
-  { bytes, provider, model }: Media,
-): string {
+function store({ kind, agent, taskId, request }: Work, { bytes, provider, model }: Media): string {
   const { extension } = kind
+  const { instruction, projectId } = request
   const createdAt = new Date().toISOString()
   const origin = { taskId, agentName: agent.name, agentId: agent.id, taskText: instruction }
   return writeBinaryArtifact({ ...origin, provider, model, createdAt, extension }, bytes, projectId)

@@ -1,4 +1,2 @@
 export { registerMediaHandlers } from './channels.ts'
-export { generateImage } from './image.ts'
-export type { KeyedProvider } from './keys.ts'
-export { generateChiefAudio } from './speech.ts'
+export { generateChiefAudio, type KeyedProvider } from './speech.ts'

@@ -16,12 +16,15 @@ test.each([
 test.each([
   ['Narrate: The quick brown fox.', 'The quick brown fox.'],
   ["Say: 'Welcome aboard'", 'Welcome aboard'],
+  ['Say good morning to the team', 'good morning to the team'],
+  ['Say it is 10:30', 'it is 10:30'],
+  ['Read this aloud, slowly:\nDear team,\nthe lamps are here.', 'Dear team,\nthe lamps are here.'],
   ['Generate speech for: Good morning', 'Good morning'],
-  ['Make an audio clip, or create audio recording of: rain', 'rain'],
-  ['Please narrate this for my team', 'this for my team'],
-  ['Read this aloud please', 'Read this aloud please'],
+  ['Make a voice recording of rain', 'rain'],
+  ['Please narrate this for my team', 'Please narrate this for my team'],
+  ['They say the old lamp never goes out', null],
+  ['Voice of the sea', null],
   ['Write an essay about dogs', null],
-  ['Send the invoice to Ann', null],
   ['Invoice this customer', null],
 ])('"%s" has %j spoken', (instruction, text) => {
   expect(detectAudioGenIntent(instruction)).toBe(text)
@@ -31,7 +34,9 @@ const recent = [{ filePath: '/artifacts/new.png' }, { filePath: '/artifacts/old.
 
 test.each([
   ['Animate this', recent, ['image-to-video', 8, '16:9', '/artifacts/new.png']],
+  ['Bring this picture to life, 5 seconds', recent, ['image-to-video', 5, '16:9', '/artifacts/new.png']],
   ['Animate this', [], null],
+  ['Make an animated video of lamps', recent, ['text-to-video', 8, '16:9', undefined]],
   ['Make a 5s vertical clip of waves', recent, ['text-to-video', 5, '9:16', undefined]],
   ['Create a 12 second video of a sunrise', [], ['text-to-video', 8, '16:9', undefined]],
   ['Create a 3 sec clip', [], ['text-to-video', 4, '16:9', undefined]],

@@ -10,57 +10,64 @@ export function detectImageGenIntent(instruction: string): boolean {
   return IMAGE.some(pattern => pattern.test(text))
 }
 
-/** What follows one of these, without its quotation marks, is the text to speak. The first that matches decides. */
-const SPEECH = [
-  'narrate|read aloud|speak|say|voice|text to speech|tts|convert to (?:speech|audio)',
-  '(?:generate|create|produce) (?:audio|speech|narration) (?:for|of)',
-  '(?:make|create) (?:a )?(?:voice|audio) (?:version|recording) of',
-].map(trigger => new RegExp(`\\b(?:${trigger})[:\\s]+["']?(.+?)["']?$`, 'i'))
+const OF =
+  '(?:generate|create|produce|make) (?:an? )?(?:audio|speech|narration|voice)(?: version| recording)?'
+
+/** Cut off at the beginning only: further on, such words belong to the text that is to be heard. */
+const TRIGGERS = [
+  // "Say in a calm voice: …", but not "Say it is 10:30".
+  `(?:narrate|read|speak|say|voice|text to speech|tts|convert to|${OF})\\b[^:\\n]{0,40}:(?=[\\s"'“])`,
+  `(?:narrate|read aloud|speak|say|convert to (?:speech|audio)|${OF} (?:for|of))\\s`,
+].map(trigger => new RegExp(`^\\s*(?:please )?${trigger}\\s*["'“]?(.+?)["'”]?\\s*$`, 'is'))
 
 const SPEAK_ALL = /\b(narrate this|read this aloud|speak this|voice this)\b/i
 
 /** The text to speak, or null when the instruction asks for no speech. */
 export function detectAudioGenIntent(instruction: string): string | null {
-  for (const pattern of SPEECH) {
-    const text = pattern.exec(instruction)?.[1]
-    if (text) return text.trim()
-  }
-  return SPEAK_ALL.test(instruction) ? instruction : null
+  const [afterColon, afterVerb] = TRIGGERS.map(trigger => trigger.exec(instruction)?.[1])
+  return afterColon ?? (SPEAK_ALL.test(instruction) ? instruction : (afterVerb ?? null))
 }
 
-const ANIMATION =
-  /animate|bring to life|make this image move|turn (this |the )?image into (a )?video|image to video|convert (this |the )?image to video|create (a )?video from (this |the )?image/
+const PICTURE = '(?:image|picture|photo|drawing)'
+/** Speaks of a picture that is there. To animate "a fox" is to make something new. */
+const ANIMATION = new RegExp(
+  [
+    '\\banimate\\b(?! an? )',
+    'bring (?:(?:this|that|it|the|my)\\b.*)?to life',
+    `make (?:this|that|the|my) ${PICTURE} move`,
+    `(?:turn|convert) (?:this |that |the |my )?${PICTURE} (?:in)?to (?:a )?video`,
+    `create (?:a )?video from (?:this |that |the |my )?${PICTURE}`,
+    `${PICTURE} to video`,
+  ].join('|'),
+)
 const MAKE = /generate|create|make|produce|render|shoot|film/
 const VIDEO = /video|clip|short film/
-const LENGTH = /(\d+)\s*(?:second|sec|s)\b/
+const LENGTH = /(\d+)[\s-]*(?:seconds?|secs?|s)\b/
 
-/** A picture is animated only when there is a recent one. */
+export const asksForAnimation = (instruction: string): boolean => ANIMATION.test(instruction.toLowerCase())
+
+/** How long a video is to be, and of which shape, by the words of the request. */
+export function videoForm(instruction: string): Pick<VideoGenIntent, 'durationSeconds' | 'aspectRatio'> {
+  const text = instruction.toLowerCase()
+  const seconds = Number(LENGTH.exec(text)?.[1] ?? 8)
+  return { durationSeconds: Math.min(Math.max(seconds, 4), 8), aspectRatio: shapeOf(text) }
+}
+
+/** Whether an instruction asks for a video. A picture is animated only when there is a recent one. */
 export function detectVideoGenIntent(
   instruction: string,
   recentImageArtifacts: readonly Pick<ArtifactSummary, 'filePath'>[],
 ): VideoGenIntent | null {
-  const text = instruction.toLowerCase()
   const image = recentImageArtifacts[0]
-  if (image && ANIMATION.test(text)) {
-    return {
-      type: 'image-to-video',
-      prompt: instruction,
-      sourceImagePath: image.filePath,
-      durationSeconds: 8,
-      aspectRatio: '16:9',
-    }
+  const video = { prompt: instruction, ...videoForm(instruction) }
+  if (image && asksForAnimation(instruction)) {
+    return { type: 'image-to-video', sourceImagePath: image.filePath, ...video }
   }
-  if (!MAKE.test(text) || !VIDEO.test(text)) return null
-  const seconds = Number(LENGTH.exec(text)?.[1] ?? 8)
-  return {
-    type: 'text-to-video',
-    prompt: instruction,
-    durationSeconds: Math.min(Math.max(seconds, 4), 8),
-    aspectRatio: shapeOf(text),
-  }
+  const text = instruction.toLowerCase()
+  return MAKE.test(text) && VIDEO.test(text) ? { type: 'text-to-video', ...video } : null
 }
 
 function shapeOf(text: string): VideoGenIntent['aspectRatio'] {
-  if (/vertical|portrait|tiktok|reels/.test(text)) return '9:16'
-  return /square|instagram/.test(text) ? '1:1' : '16:9'
+  if (/vertical|portrait|tiktok|reels|9:16/.test(text)) return '9:16'
+  return /square|instagram|1:1/.test(text) ? '1:1' : '16:9'
 }

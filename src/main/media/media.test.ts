@@ -1,9 +1,9 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { BrowserWindow } from 'electron'
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
-import { replaceAddresses, startVendors } from '../../../test/vendors/index.ts'
+import { type Asked, replaceAddresses, startVendors } from '../../../test/vendors/index.ts'
 import { MP3, MP4, PNG, serveMedia } from '../../../test/vendors/media.ts'
 import type { MediaTaskResult, ProviderVendor, TaskStreamChunk } from '../../contract/index.ts'
 
@@ -11,12 +11,14 @@ const vendors = await startVendors()
 replaceAddresses(vendors.addresses)
 await import('../storage/testing.ts')
 const { createAgent, getAgent } = await import('../agents/index.ts')
+const { registerDispatchHandlers } = await import('../dispatch/index.ts')
 const { ARTIFACTS_DIR } = await import('../artifacts/index.ts')
 const { setProviders } = await import('../models/testing.ts')
 const { DEFAULT_WS_ID } = await import('../storage/index.ts')
 const { getTask, listTasks, updateTask } = await import('../tasks/index.ts')
 const { generateChiefAudio, registerMediaHandlers } = await import('./index.ts')
 registerMediaHandlers()
+registerDispatchHandlers()
 afterAll(vendors.stop)
 
 const { openai, openrouter, elevenlabs, google } = vendors
@@ -78,17 +80,18 @@ test.each([
   [
     'refuses',
     () => Response.json({ error: { message: 'Not this prompt.' } }, { status: 400 }),
-    /^Not this prompt\.$/,
+    /^OpenAI \(gpt-image-2\.6-flare\) answered 400: Not this prompt\./,
   ],
-  ['answers an error page', () => new Response(page, { status: 502 }), /^OpenAI sent an answer .*status 502/],
+  ['answers an error page', () => new Response(page, { status: 502 }), /^OpenAI \(gpt-image.*answered 502\./],
   ['sends a page as the picture', pictureOf(page), /no whole picture/],
   ['sends half a picture', pictureOf(PNG.subarray(0, 40)), /no whole picture/],
   ['names a picture that is gone', pictureAt('/gone.png'), /answered 404/],
-  ['sends nothing', () => Response.json({ data: [] }), /^No image data returned$/],
+  ['sends nothing', () => Response.json({ data: [] }), /sent no picture$/],
   ['falls silent', silence, /did not answer within 0\.2 seconds/],
 ])('no picture is kept when the vendor %s', async (_how, route, reason) => {
   vi.stubEnv('DUVEVOV_MODEL_SILENCE_MS', '200')
   openai.on('/images/generations', route)
+  has('openai')
   const before = files()
   const answer = await request('agent:generateImage', { agentId, instruction: 'A red fox' })
   expect(answer).toMatchObject({ ok: false, error: expect.stringMatching(reason) })
@@ -100,22 +103,30 @@ test.each([
   expect(files()).toEqual(before)
 })
 
-test('a picture can come from an address, too', async () => {
+test('a picture can come from an address, and from Google, which says why it declines', async () => {
   openai.on('/images/generations', pictureAt('/fox.png'))
   openai.on('/fox.png', () => new Response(PNG))
-  const answer = await request('agent:generateImage', { agentId, instruction: 'A red fox' })
-  expect(outcome(answer)).toMatchObject({ status: 'done' })
+  const draw = () => request('agent:generateImage', { agentId, instruction: 'A red fox' })
+  expect(outcome(await draw())).toMatchObject({ status: 'done' })
+
+  has('google')
+  expect(outcome(await draw())).toMatchObject({ status: 'done' })
+  const parts = [{ text: 'I draw no foxes.' }]
+  google.on(':generateContent', () => Response.json({ candidates: [{ content: { parts } }] }))
+  expect(outcome(await draw())).toMatchObject({
+    error: 'Google AI (gemini-3.1-flash-image) sent no picture: I draw no foxes.',
+  })
 })
 
 test('without a provider that can do it nothing begins', async () => {
-  setProviders({ vendor: 'anthropic' }, { vendor: 'google', key: '' }, { vendor: 'google' })
+  setProviders({ vendor: 'anthropic' }, { vendor: 'google', key: '' })
   const tasks = listTasks(DEFAULT_WS_ID).length
   const instruction = 'A red fox'
   expect(await request('agent:generateAudio', { agentId, instruction })).toMatchObject({
     friendlyMessage: expect.stringMatching(/OpenAI or OpenRouter key/),
   })
   expect(await request('agent:generateVideo', { agentId, instruction })).toMatchObject({
-    friendlyMessage: expect.stringMatching(/Veo access/),
+    friendlyMessage: expect.stringMatching(/Google AI/),
   })
   expect(await request('agent:generateImage', { agentId: 'nobody', instruction })).toEqual({
     ok: false,
@@ -137,94 +148,141 @@ test('the chief speaks with the voice that its vendor knows', async () => {
 })
 
 test.each([
-  [() => Response.json({ detail: { message: 'No such voice.' } }, { status: 404 }), 'No such voice.'],
-  [() => Response.json({}, { status: 500 }), 'ElevenLabs TTS failed (500)'],
-  [() => new Response(page, { status: 502 }), 'ElevenLabs TTS failed: 502'],
-  [() => new Response(page), 'ElevenLabs sent a file that is no speech (24 bytes). Try again.'],
+  [
+    () => Response.json({ detail: { message: 'No such voice.' } }, { status: 404 }),
+    /^ElevenLabs \(eleven_multilingual_v2\) answered 404: No such voice\./,
+  ],
+  [() => new Response(page, { status: 502 }), /^ElevenLabs .* answered 502\./],
+  [() => new Response(page), /^ElevenLabs .* sent a file that is no speech \(24 bytes\)\. Try again\.$/],
 ])('speech that fails says why: %#', async (route, error) => {
   elevenlabs.on('', route)
-  expect(await generateChiefAudio('Hi', 'ash', [keyed('elevenlabs')])).toEqual({ success: false, error })
+  expect(await generateChiefAudio('Hi', 'ash', [keyed('elevenlabs')])).toEqual({
+    success: false,
+    error: expect.stringMatching(error),
+  })
 })
 
-test('a video shows its progress, and only its vendor receives the key', async () => {
-  const elsewhere = `${openai.baseUrl}/clip.mp4`.replace('127.0.0.1', 'localhost')
-  google.on('clip:download', () => new Response(null, { status: 302, headers: { location: elsewhere } }))
-  openai.on('/clip.mp4', () => new Response(MP4))
-  vi.stubEnv('DUVEVOV_VIDEO_POLL_MS', '50')
-  const details = { durationSeconds: 5, aspectRatio: '9:16' }
-  const answer = await request('agent:generateVideo', { agentId, instruction: 'Waves', ...details })
-  expect(outcome(answer)).toMatchObject({ status: 'done' })
-  expect(stream.map(({ chunk }) => chunk).join('')).toBe(
-    [
-      'Discovering available video models...',
-      'Submitting video generation job via models/veo-3.0...',
-      'Video generation in progress...',
-      'Generating video... 0:10 elapsed',
-      'Generating video... 0:20 elapsed',
-      'Downloading video...',
-      '',
-    ].join('\n'),
-  )
-  const job = google.asked.findLast(({ method }) => method === 'POST')
-  expect(job?.body).toEqual({ instances: [{ prompt: 'Waves' }], parameters: { ...details, sampleCount: 1 } })
-  expect(google.asked.at(-1)?.path).toBe('/v1beta/files/clip:download?key=key&alt=media')
-  expect(openai.asked.map(({ path }) => path)).toEqual(['/v1/clip.mp4'])
-})
+const film = (instruction: string, details: object = {}) =>
+  request('agent:generateVideo', { agentId, instruction, ...details })
 
-test('a picture that the vendor refuses is never left out of the video', async () => {
-  const sourceImagePath = join(ARTIFACTS_DIR, 'fox.jpg')
-  writeFileSync(sourceImagePath, PNG)
-  const answer = await request('agent:generateVideo', { agentId, instruction: 'Run', sourceImagePath })
-  expect(outcome(answer)).toMatchObject({ status: 'error', result: 'Unknown name "contents".' })
-  const jobs = google.asked.filter(({ method }) => method === 'POST')
-  expect(jobs).toHaveLength(2)
-  for (const { body } of jobs) {
-    const inlineData = { mimeType: 'image/jpeg', data: PNG.toString('base64') }
-    expect(body.contents[0].parts).toEqual([{ text: 'Run' }, { inlineData }])
-  }
+test('length and shape of a video are those that its words name', async () => {
+  expect(outcome(await film('Waves at sunset, 5 seconds, vertical'))).toMatchObject({
+    status: 'done',
+    meta: { durationSeconds: 5, aspectRatio: '9:16' },
+  })
+  expect(google.asked.at(-1)?.body).toEqual({
+    model: 'gemini-omni-1.2-flash',
+    input: 'Waves at sunset, 5 seconds, vertical\n\nLength: 5 seconds. Aspect ratio: 9:16.',
+  })
 })
 
 test.each([
-  [
-    'the file is none of the artifacts',
-    () => {},
-    { sourceImagePath: join(ARTIFACTS_DIR, '../../config/settings.json') },
-    /^Image not found: /,
-  ],
-  [
-    'the key is refused',
-    () => {
-      const refuse = () => Response.json({ error: { message: 'API key not valid.' } }, { status: 400 })
-      google.on('/v1beta/models', refuse)
-      google.on('/v1alpha/models', refuse)
-    },
-    {},
-    /answered 400: API key not valid/,
-  ],
-  [
-    'no model makes videos',
-    () => google.on('/v1beta/models', () => Response.json({ models: [{ name: 'models/gemini' }] })),
-    {},
-    /^No video generation model found\. .* visit https:\S+ to request access\.$/,
-  ],
-  [
-    'an error page comes in place of the video',
-    () => google.on('clip:download', () => new Response(page)),
-    {},
-    /^Downloaded video is not valid \(24 bytes\)\. URI: .* Response: <html>/,
-  ],
-  [
-    'it takes too long',
-    () => google.on('/operations/1', () => new Response(page, { status: 503 })),
-    {},
-    /^Video generation timed out after 10 minutes$/,
-  ],
-])('no video is kept when %s', async (_case, prepare, details, reason) => {
-  prepare()
-  const before = files()
-  const answer = await request('agent:generateVideo', { agentId, instruction: 'Run', ...details })
-  expect(outcome(answer)).toMatchObject({ status: 'error', result: expect.stringMatching(reason) })
-  expect(files()).toEqual(before)
+  ['picture', 'agent:generateImage', openai, '/images/generations'],
+  ['speech', 'agent:generateAudio', openai, '/audio/speech'],
+  ['video', 'agent:generateVideo', google, '/v1beta/interactions'],
+] as const)('a %s that the user cancels ends at its vendor', async (_, channel, vendor, path) => {
+  const asked = Promise.withResolvers<Asked>()
+  vendor.on(path, one => {
+    asked.resolve(one)
+    return silence()
+  })
+  const answer = request(channel, { agentId, instruction: 'A red fox' })
+  const one = await asked.promise
+  const [task] = listTasks(DEFAULT_WS_ID, { status: 'running' })
+  expect(await request('ai:cancel', task?.id ?? '')).toBe(true)
+  expect(outcome(await answer)).toMatchObject({ status: 'cancelled', error: null, result: '' })
+  await vi.waitFor(() => expect(one.leftAt).toBeDefined())
+})
+
+test('where a model has ended, the vendor’s next one answers, and without one the next vendor', async () => {
+  serveMedia(vendors, { openai: ['gpt-image-9', 'gpt-4o'], openrouter: ['openai/tts-9'] })
+  const ask = (kind: 'Image' | 'Audio') =>
+    request(`agent:generate${kind}`, { agentId, instruction: 'A red fox' })
+  for (const _ of ['asks for the list', 'remembers']) outcome(await ask('Image'))
+  expect(openai.asked.map(({ body }) => body?.model)).toEqual([
+    ...['gpt-image-2.6-flare', undefined, 'gpt-image-9'],
+    'gpt-image-9',
+  ])
+  const speech = outcome(await ask('Audio'))
+  expect(speech).toMatchObject({ status: 'done' })
+  expect(openrouter.asked.at(-1)?.body).toMatchObject({ model: 'openai/tts-9', input: 'A red fox' })
+})
+
+describe('a model that takes a video as a job', () => {
+  beforeEach(() => serveMedia(vendors, { google: ['veo-4.0'] }))
+
+  test('shows its progress, and only its vendor receives the key', async () => {
+    const elsewhere = `${openai.baseUrl}/clip.mp4`.replace('127.0.0.1', 'localhost')
+    google.on('clip:download', () => new Response(null, { status: 302, headers: { location: elsewhere } }))
+    openai.on('/clip.mp4', () => new Response(MP4))
+    const details = { durationSeconds: 5, aspectRatio: '9:16' }
+    expect(outcome(await film('Waves', details))).toMatchObject({ status: 'done' })
+    const told = stream.map(({ chunk }) => chunk).join('')
+    expect(told).toMatch(/via veo-4\.0\.\.\.\n.*\n.*0:10 elapsed\n.*0:20 elapsed\nDownloading video\.\.\.\n$/)
+    expect(google.asked.at(-1)?.path).toBe('/v1beta/files/clip:download?key=key&alt=media')
+    expect(openai.asked.map(({ path }) => path)).toEqual(['/v1/clip.mp4'])
+  })
+
+  test('gets the newest picture, however many texts are newer, or does nothing', async () => {
+    const paths = ['2026-01-01T00-00-01_fox', '2026-01-01T00-00-02_fox'].map(name =>
+      join(ARTIFACTS_DIR, `${name}.png`),
+    )
+    const pictures = files().filter(name => String(name).endsWith('.png'))
+    for (const name of pictures) rmSync(join(ARTIFACTS_DIR, String(name)))
+    const tasks = listTasks(DEFAULT_WS_ID).length
+    expect(await film('Animate this picture')).toEqual({
+      ok: false,
+      error: expect.stringMatching(/^There is no picture here to animate/),
+    })
+    expect(listTasks(DEFAULT_WS_ID)).toHaveLength(tasks)
+
+    for (const path of paths) writeFileSync(path, PNG)
+    for (let second = 10; second < 60; second++) {
+      writeFileSync(join(ARTIFACTS_DIR, `2026-01-02T00-00-${second}_text.md`), '')
+    }
+    expect(outcome(await film('Animate this picture'))).toMatchObject({
+      status: 'done',
+      meta: { sourceImagePath: paths[1] },
+    })
+    const job = google.asked.find(({ path }) => path.includes(':predictLongRunning'))
+    const image = { bytesBase64Encoded: PNG.toString('base64'), mimeType: 'image/png' }
+    expect(job?.body.instances).toEqual([{ prompt: 'Animate this picture', image }])
+  })
+
+  test.each([
+    [
+      'the file is none of the artifacts',
+      () => {},
+      { durationSeconds: 8, sourceImagePath: join(ARTIFACTS_DIR, '../../config/settings.json') },
+      /^Image not found: /,
+    ],
+    [
+      'an error page comes in place of the video',
+      () => google.on('clip:download', () => new Response(page)),
+      {},
+      /^Downloaded video is not valid \(24 bytes\)\. URI: .* Response: <html>/,
+    ],
+    [
+      'it takes too long',
+      () => google.on('/operations/1', () => new Response(page, { status: 503 })),
+      {},
+      /^Google AI \(veo-4\.0\) was not done after 10 minutes/,
+    ],
+    [
+      'no model makes videos',
+      () => serveMedia(vendors, { google: ['gemini-3.8-flash'] }),
+      {},
+      /^Google AI \(veo-4\.0\) is not available: .*not found/,
+    ],
+  ])('no video is kept when %s', async (_case, prepare, details, reason) => {
+    prepare()
+    const before = files()
+    expect(outcome(await film('Run', details))).toMatchObject({
+      status: 'error',
+      result: expect.stringMatching(reason),
+    })
+    expect(files()).toEqual(before)
+  })
 })
 
 test('a prompt is drafted, and refined as a draft of its own', async () => {

@@ -1,9 +1,10 @@
 import type { Agent, MediaRequest, Task, TaskStatus, VideoRequest } from '../../contract/index.ts'
+import { incrementAgentTaskCount } from '../agents/index.ts'
 import { broadcastStreamChunk } from '../dispatch/index.ts'
 import { addEvent } from '../events/index.ts'
 import { sessionLog } from '../storage/index.ts'
 import { createTask, endTask, updateTask } from '../tasks/index.ts'
-import type { Media, MediaKind } from './kinds.ts'
+import type { MediaKind } from './kinds.ts'
 
 /**
  * One request for media under way. The record of a video differs from the others': its live text shows the progress,
@@ -13,6 +14,13 @@ export interface Work {
   readonly kind: MediaKind
   readonly agent: Agent
   readonly taskId: string
+  readonly request: VideoRequest
+}
+
+export interface Media {
+  readonly bytes: Buffer
+  readonly provider: string
+  readonly model: string
 }
 
 const now = () => new Date().toISOString()
@@ -40,7 +48,7 @@ export function newMediaTask(
 export function startWork(kind: MediaKind, agent: Agent, request: VideoRequest): Work {
   const isVideo = kind.name === 'video'
   const { id: taskId } = newMediaTask(agent, request, kind.name, isVideo ? 'running' : 'pending')
-  const work = { kind, agent, taskId }
+  const work = { kind, agent, taskId, request }
   if (!isVideo) updateTask(taskId, { status: 'running', startedAt: now() })
   const type = request.sourceImagePath ? 'image-to-video' : 'text-to-video'
   log(work, 'STARTED', { taskId: taskId.slice(0, 8), ...(isVideo && { type }) })
@@ -48,13 +56,14 @@ export function startWork(kind: MediaKind, agent: Agent, request: VideoRequest):
 }
 
 export function recordMedia(work: Work, media: Media, artifactPath: string): void {
-  const { kind, agent, taskId } = work
-  const { provider, durationSeconds: duration } = media
+  const { kind, agent, taskId, request } = work
+  const { provider } = media
   const result = `[Generated ${kind.name}]`
   const line = { taskId: taskId.slice(0, 8) }
   end(work, { status: 'done', result, artifactPath })
+  incrementAgentTaskCount(agent.id)
   if (kind.name === 'video') {
-    log(work, 'COMPLETED', { ...line, duration })
+    log(work, 'COMPLETED', { ...line, duration: request.durationSeconds })
     broadcastStreamChunk(taskId, '', true)
     return
   }
@@ -64,10 +73,11 @@ export function recordMedia(work: Work, media: Media, artifactPath: string): voi
   broadcastStreamChunk(taskId, result, true)
 }
 
-export function recordFailure(work: Work, error: string): void {
+export function recordFailure(work: Work, error: string, isCancelled: boolean): void {
   const isVideo = work.kind.name === 'video'
-  end(work, { status: 'error', ...(isVideo ? { result: error } : { error }) })
-  if (!isVideo) log(work, 'FAILED', { error })
+  if (isCancelled) end(work, { status: 'cancelled' })
+  else end(work, { status: 'error', ...(isVideo ? { result: error } : { error }) })
+  if (!isVideo && !isCancelled) log(work, 'FAILED', { error })
   broadcastStreamChunk(work.taskId, '', true)
 }
 

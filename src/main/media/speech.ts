@@ -1,80 +1,68 @@
+import type { SuccessResult } from '../../contract/index.ts'
 import { address } from '../addresses/index.ts'
-import { ExplainedError } from '../errors/index.ts'
+import { ExplainedError, forUser } from '../errors/index.ts'
+import { withCurrentModel } from './currentModel.ts'
 import { isSpeech } from './formats.ts'
-import { httpsRequest, type VendorAnswer } from './httpsRequest.ts'
-import { type KeyedProvider, providerOf } from './keys.ts'
-import { resultOf, type SpeechGenResult } from './results.ts'
+import { fetchBytes, type Order } from './vendors.ts'
 
 /** The voices that OpenAI and OpenRouter share. */
-export const VALID_VOICES: readonly string[] = ['alloy', 'echo', 'fable', 'onyx', 'nova', 'shimmer']
+const VALID_VOICES: readonly string[] = ['alloy', 'echo', 'fable', 'onyx', 'nova', 'shimmer']
 const USUAL_VOICE = 'nova'
 
-const NO_PROVIDER = { success: false, error: 'NO_TTS_PROVIDER' } as const
-
-export async function generateAudio(
-  text: string,
-  providers: readonly KeyedProvider[],
-  voice = USUAL_VOICE,
-): Promise<SpeechGenResult> {
-  const openai = providerOf(providers, 'openai')
-  if (openai) return generateWithOpenAI(openai.apiKey, text, voice)
-  const openrouter = providerOf(providers, 'openrouter')
-  if (openrouter) return generateWithOpenRouter(openrouter.apiKey, text, voice)
-  return NO_PROVIDER
+/** A vendor with the key of the voice settings. */
+export interface KeyedProvider {
+  readonly id: string
+  readonly vendor: string
+  readonly apiKey: string
 }
 
-/** Speaks as the chief: ElevenLabs has voices of its own, the others fall back to the usual one. */
+type SpeechGenResult = SuccessResult<{ audioBuffer: Buffer; provider: string; model: string }>
+
+/** Speaks as the chief: ElevenLabs has voices of its own, the others fall back to the usual one. Never fails. */
 export async function generateChiefAudio(
   text: string,
   voice: string,
   providers: readonly KeyedProvider[],
 ): Promise<SpeechGenResult> {
-  const elevenlabs = providerOf(providers, 'elevenlabs')
-  if (elevenlabs) return generateWithElevenLabs(elevenlabs.apiKey, voice, text)
-  return generateAudio(text, providers, VALID_VOICES.includes(voice) ? voice : USUAL_VOICE)
+  const keyOf = (name: string) => providers.find(({ vendor }) => vendor.toLowerCase().includes(name))?.apiKey
+  const elevenlabs = keyOf('elevenlabs')
+  const vendor = (['openai', 'openrouter'] as const).find(keyOf)
+  const known = VALID_VOICES.includes(voice) ? voice : USUAL_VOICE
+  try {
+    if (elevenlabs) {
+      const model = 'eleven_multilingual_v2'
+      const audioBuffer = await speakWithElevenLabs(elevenlabs, model, text, voice)
+      return { success: true, audioBuffer, provider: 'elevenlabs', model }
+    }
+    if (!vendor) return { success: false, error: 'NO_TTS_PROVIDER' }
+    const order = { vendor, apiKey: keyOf(vendor) ?? '' }
+    const { bytes, model } = await withCurrentModel('tts', order, made => speak(made, text, known))
+    return { success: true, audioBuffer: bytes, provider: vendor, model }
+  } catch (error) {
+    return { success: false, error: forUser(error, 'speech') }
+  }
 }
 
-export function generateWithOpenAI(
-  apiKey: string,
+export function speak(
+  { vendor, apiKey, model, signal }: Order,
   text: string,
   voice = USUAL_VOICE,
-): Promise<SpeechGenResult> {
-  return speak({
-    vendor: 'OpenAI',
-    provider: 'openai',
-    model: 'tts-1',
-    url: `${address('openai')}/v1/audio/speech`,
-    headers: { authorization: `Bearer ${apiKey}` },
-    json: { model: 'tts-1', input: start(text, 4096), voice, response_format: 'mp3', speed: 1 },
-  })
+): Promise<Buffer> {
+  const isOpenAI = vendor === 'openai'
+  return speech(
+    isOpenAI ? `${address('openai')}/v1/audio/speech` : `${address('openrouter')}/api/v1/audio/speech`,
+    {
+      service: `${isOpenAI ? 'OpenAI' : 'OpenRouter'} (${model})`,
+      signal,
+      headers: { authorization: `Bearer ${apiKey}`, ...(!isOpenAI && { 'http-referer': 'DuvevOV' }) },
+      json: { model, input: start(text, 4096), voice, response_format: 'mp3', ...(isOpenAI && { speed: 1 }) },
+    },
+  )
 }
 
-export function generateWithOpenRouter(
-  apiKey: string,
-  text: string,
-  voice = USUAL_VOICE,
-): Promise<SpeechGenResult> {
-  return speak({
-    vendor: 'OpenRouter',
-    provider: 'openrouter',
-    model: 'tts-1',
-    url: `${address('openrouter')}/api/v1/audio/speech`,
-    headers: { authorization: `Bearer ${apiKey}`, 'http-referer': 'DuvevOV' },
-    json: { model: 'openai/tts-1', input: start(text, 4096), voice, response_format: 'mp3' },
-  })
-}
-
-export function generateWithElevenLabs(
-  apiKey: string,
-  voiceId: string,
-  text: string,
-): Promise<SpeechGenResult> {
-  const model = 'eleven_multilingual_v2'
-  return speak({
-    vendor: 'ElevenLabs',
-    provider: 'elevenlabs',
-    model,
-    url: `${address('elevenlabs')}/v1/text-to-speech/${encodeURIComponent(voiceId)}`,
+const speakWithElevenLabs = (apiKey: string, model: string, text: string, voiceId: string): Promise<Buffer> =>
+  speech(`${address('elevenlabs')}/v1/text-to-speech/${encodeURIComponent(voiceId)}`, {
+    service: `ElevenLabs (${model})`,
     headers: { 'xi-api-key': apiKey, accept: 'audio/mpeg' },
     json: {
       text: start(text, 5000),
@@ -82,37 +70,14 @@ export function generateWithElevenLabs(
       voice_settings: { stability: 0.5, similarity_boost: 0.75 },
     },
   })
-}
 
 /** As much as a vendor takes, without half a character at the end. */
 const start = (text: string, length: number) => text.slice(0, length).toWellFormed()
 
-interface Speech {
-  readonly vendor: string
-  readonly provider: string
-  readonly model: string
-  readonly url: string
-  readonly headers: Readonly<Record<string, string>>
-  readonly json: unknown
-}
-
-function speak({ vendor, provider, model, url, headers, json }: Speech): Promise<SpeechGenResult> {
-  return resultOf(`${vendor} speech`, async () => {
-    const answer = await httpsRequest(url, { headers, json })
-    if (answer.status !== 200) throw new ExplainedError(reasonOf(vendor, answer))
-    const { body } = answer
-    if (!isSpeech(body)) {
-      throw new ExplainedError(`${vendor} sent a file that is no speech (${body.length} bytes). Try again.`)
-    }
-    return { audioBuffer: body, provider, model }
-  })
-}
-
-function reasonOf(vendor: string, { status, body }: VendorAnswer): string {
-  try {
-    const { error, detail } = JSON.parse(body.toString())
-    return (error ?? detail)?.message || `${vendor} TTS failed (${status})`
-  } catch {
-    return `${vendor} TTS failed: ${status}`
-  }
+async function speech(...[url, request]: Parameters<typeof fetchBytes>): Promise<Buffer> {
+  const bytes = await fetchBytes(url, request)
+  if (isSpeech(bytes)) return bytes
+  throw new ExplainedError(
+    `${request.service} sent a file that is no speech (${bytes.length} bytes). Try again.`,
+  )
 }

@@ -1,4 +1,5 @@
 import type { EnhanceRequest, EnhanceResult } from '../../contract/index.ts'
+import { getAgent } from '../agents/index.ts'
 import { buildSystemPrompt } from './enhancerPrompts.ts'
 import { writeText } from './writeText.ts'
 
@@ -7,7 +8,7 @@ const START =
 
 /** Rewrites a text for the model or agent that receives it; without an answer the text stays as it is. */
 export async function enhance(request: EnhanceRequest): Promise<EnhanceResult> {
-  const { content } = request
+  const { content, agentId } = request
   try {
     const optimized = await writeText(
       {
@@ -15,7 +16,7 @@ export async function enhance(request: EnhanceRequest): Promise<EnhanceResult> {
         messages: [{ role: 'user', content: START }],
         maxTokens: 1024,
       },
-      { caller: 'enhancePrompt' },
+      { caller: 'enhancePrompt', agent: agentId ? getAgent(agentId) : null },
     )
     return { original: content, optimized, provider: 'resolved' }
   } catch (error) {

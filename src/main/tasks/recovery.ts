@@ -7,15 +7,15 @@ export function recoverInterruptedTasks(): void {
 }
 
 /**
- * Running tasks become errors, their agents idle, and workflow runs that waited for the user end with their tasks;
- * runs that were going on are the workflow engine's to restore. Answers the number of running tasks.
+ * Running tasks and drafts half written become errors, their agents idle, and workflow runs that waited for the user end with their tasks;
+ * runs that were going on are the workflow engine's to restore. Answers the number of the first.
  */
 export function resetStuckTasks(workspaceId: string): number {
   const now = new Date().toISOString()
   return db.transaction(() => {
     const interrupted = db.run(
       `UPDATE tasks SET status = 'error', error = 'Task interrupted — app was closed during execution.', completed_at = ?
-       WHERE workspace_id = ? AND status = 'running'`,
+       WHERE workspace_id = ? AND (status = 'running' OR (status = 'draft' AND result = ''))`,
       [now, workspaceId],
     )
     db.run("UPDATE agents SET status = 'idle' WHERE workspace_id = ? AND status = 'running'", [workspaceId])

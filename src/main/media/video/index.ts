@@ -1,112 +1,61 @@
-import { setTimeout as sleep } from 'node:timers/promises'
-import { address } from '../../addresses/index.ts'
+import { readFileSync, statSync } from 'node:fs'
+import type { VideoRequest } from '../../../contract/index.ts'
+import { ARTIFACTS_DIR } from '../../artifacts/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
-import { googleAddress, VERSIONS, type Version } from '../google.ts'
-import { httpsRequest, readJson, type VendorAnswer } from '../httpsRequest.ts'
-import { resultOf, type VideoGenResult } from '../results.ts'
-import { findVideoModel, type ModelChoice } from './models.ts'
-import { type VideoResponse, videoOf } from './result.ts'
-import { readSourceImage } from './sourceImage.ts'
+import { realPathInside } from '../../storage/index.ts'
+import { isValidVideoBuffer } from '../formats.ts'
+import { fetchRecord, googleAddress, type Order } from '../vendors.ts'
+import { filmAsJob } from './job.ts'
 
-export interface VideoOptions {
+/** What a video is made from, whoever makes it. */
+export interface Film {
   readonly prompt: string
-  /** The path of the picture that is to move; it has to be an artifact. */
-  readonly imageUrl?: string
-  readonly durationSeconds?: number
-  readonly aspectRatio?: string
+  readonly durationSeconds: number
+  readonly aspectRatio: string
+  readonly picture: { readonly mimeType: string; readonly data: string } | undefined
 }
 
-type OnProgress = (message: string) => void
-
-const POLLS = 60
-const POLL_SECONDS = 10
-const pollInterval = () => Number(process.env.DUVEVOV_VIDEO_POLL_MS) || POLL_SECONDS * 1000
-
-/** Google works on a video for minutes: the job is handed in, then asked after until it is done. */
-export function generateVideoWithVeo(
-  apiKey: string,
-  { prompt, imageUrl, durationSeconds = 8, aspectRatio = '16:9' }: VideoOptions,
-  onProgress: OnProgress,
-): Promise<VideoGenResult> {
-  return resultOf('Google video', async () => {
-    onProgress('Discovering available video models...')
-    const model = await findVideoModel(apiKey)
-    if (!model) {
-      throw new ExplainedError(
-        'No video generation model found. Veo access requires approval from Google — ' +
-          `visit ${address('google-video-access')} to request access.`,
-      )
-    }
-    onProgress(`Submitting video generation job via ${model.modelId}...`)
-    const image = imageUrl ? [{ inlineData: readSourceImage(imageUrl) }] : []
-    const forms: unknown[] = [
-      {
-        contents: [{ parts: [{ text: prompt }, ...image] }],
-        generationConfig: { responseModalities: ['video'], durationSeconds, aspectRatio },
-      },
-    ]
-    // The other form has no place for a picture, and a video without the user's picture isn't what was asked for.
-    if (!imageUrl) {
-      forms.push({ instances: [{ prompt }], parameters: { durationSeconds, aspectRatio, sampleCount: 1 } })
-    }
-    const { version, operation } = await submit(apiKey, model, forms)
-    onProgress('Video generation in progress...')
-    const response = await finished(apiKey, version, operation, onProgress)
-    const videoBuffer = await videoOf(response, apiKey, onProgress)
-    return { videoBuffer, provider: 'google', model: model.modelId, durationSeconds }
-  })
+/** Google's older models work on a video as a job, the others answer with it. */
+export function filmWithGoogle(
+  order: Order,
+  { instruction, sourceImagePath, durationSeconds = 8, aspectRatio = '16:9' }: VideoRequest,
+  onProgress: (message: string) => void,
+): Promise<Buffer> {
+  const picture = sourceImagePath ? readPicture(sourceImagePath) : undefined
+  const film = { prompt: instruction, durationSeconds, aspectRatio, picture }
+  return /veo/i.test(order.model) ? filmAsJob(order, film, onProgress) : filmAtOnce(order, film, onProgress)
 }
 
-/** Hands the job in, in the first form and to the first version that takes it. */
-async function submit(apiKey: string, { modelId, method }: ModelChoice, forms: readonly unknown[]) {
-  let refused: VendorAnswer | undefined
-  for (const json of forms) {
-    for (const version of VERSIONS) {
-      const answer = await httpsRequest(googleAddress(version, `${modelId}:${method}`, apiKey), { json })
-      if (answer.status !== 200) {
-        refused = answer
-        continue
-      }
-      const { name } = readJson<{ name?: string }>('Google', answer)
-      if (!name) throw new ExplainedError('No operation name returned from Veo API')
-      return { version, operation: name }
-    }
-  }
-  throw new ExplainedError(reasonOf(refused))
+/** Only artifacts leave this computer that way, whatever path a page names. */
+function readPicture(path: string): Film['picture'] {
+  const file = realPathInside(ARTIFACTS_DIR, path)
+  if (!file || !statSync(file).isFile()) throw new ExplainedError(`Image not found: ${path}`)
+  const mimeType = /\.jpe?g$/i.test(path) ? 'image/jpeg' : 'image/png'
+  return { mimeType, data: readFileSync(file, 'base64') }
 }
 
-function reasonOf(refused: VendorAnswer | undefined): string {
-  const otherwise = `Veo API error: ${refused?.status}`
-  try {
-    return JSON.parse(String(refused?.body)).error.message || otherwise
-  } catch {
-    return otherwise
-  }
+async function filmAtOnce(
+  { apiKey, model, signal }: Order,
+  { prompt, durationSeconds, aspectRatio, picture }: Film,
+  onProgress: (message: string) => void,
+): Promise<Buffer> {
+  onProgress(`Asking ${model} for the video. This can take some minutes...`)
+  const service = `Google AI (${model})`
+  // It takes the length and the shape by word.
+  const text = `${prompt}\n\nLength: ${durationSeconds} seconds. Aspect ratio: ${aspectRatio}.`
+  const input = picture
+    ? [
+        { type: 'text', text },
+        { type: 'image', data: picture.data, mime_type: picture.mimeType },
+      ]
+    : text
+  const answer = await fetchRecord<{ output_video?: { data?: string } }>(
+    googleAddress('interactions', apiKey),
+    { service, signal, json: { model, input } },
+  )
+  const video = Buffer.from(answer.output_video?.data ?? '', 'base64')
+  if (isValidVideoBuffer(video)) return video
+  throw new ExplainedError(
+    `${service} sent no video (${video.length} bytes). Try again, or word it differently.`,
+  )
 }
-
-interface Operation {
-  readonly done?: boolean
-  readonly error?: { readonly message?: string }
-  readonly response?: VideoResponse
-}
-
-async function finished(
-  apiKey: string,
-  version: Version,
-  operation: string,
-  onProgress: OnProgress,
-): Promise<VideoResponse> {
-  const url = googleAddress(version, operation, apiKey)
-  for (let poll = 1; poll <= POLLS; poll++) {
-    await sleep(pollInterval())
-    onProgress(`Generating video... ${clock(poll * POLL_SECONDS)} elapsed`)
-    const answer = await httpsRequest(url, { headers: { 'content-type': 'application/json' } })
-    if (answer.status !== 200) continue
-    const { done, error, response = {} } = readJson<Operation>('Google', answer)
-    if (error) throw new ExplainedError(error.message || 'Veo generation failed')
-    if (done) return response
-  }
-  throw new ExplainedError('Video generation timed out after 10 minutes')
-}
-
-const clock = (seconds: number) => `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`

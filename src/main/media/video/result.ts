@@ -1,7 +1,7 @@
 import { address } from '../../addresses/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { isValidVideoBuffer } from '../formats.ts'
-import { httpsRequest } from '../httpsRequest.ts'
+import { fetchWhole, type Order } from '../vendors.ts'
 
 interface Clip {
   readonly bytesBase64Encoded?: string
@@ -25,12 +25,12 @@ export interface VideoResponse {
 /** The video of a finished operation, downloaded where the response only names its address. */
 export async function videoOf(
   response: VideoResponse,
-  apiKey: string,
+  order: Order,
   onProgress: (message: string) => void,
 ): Promise<Buffer> {
   const download = (uri: string) => {
     onProgress('Downloading video...')
-    return downloadBuffer(uri, apiKey)
+    return downloadBuffer(uri, order)
   }
 
   const parts = response.candidates?.[0]?.content?.parts ?? []
@@ -82,17 +82,18 @@ const beginning = (bytes: Buffer, length: number) => bytes.toString('utf8', 0, l
 const REDIRECTS = [301, 302, 303, 307, 308]
 
 /** The whole body, whatever the status. Only Google's own server ever receives the key. */
-export async function downloadBuffer(uri: string, apiKey?: string, redirectsLeft = 10): Promise<Buffer> {
-  const url = withKey(uri, apiKey)
-  const { status, headers, body } = await httpsRequest(url)
+async function downloadBuffer(uri: string, order: Order, redirectsLeft = 10): Promise<Buffer> {
+  const url = withKey(uri, order.apiKey)
+  const { signal, model } = order
+  const { status, headers, body } = await fetchWhole(url, { service: `Google AI (${model})`, signal })
   const location = headers.get('location')
   if (!location || !REDIRECTS.includes(status)) return body
   if (redirectsLeft === 0) throw new ExplainedError('Too many redirects')
-  return downloadBuffer(new URL(location, url).href, apiKey, redirectsLeft - 1)
+  return downloadBuffer(new URL(location, url).href, order, redirectsLeft - 1)
 }
 
-function withKey(uri: string, apiKey: string | undefined): string {
+function withKey(uri: string, apiKey: string): string {
   const isGoogle = URL.canParse(uri) && new URL(uri).origin === new URL(address('google-generative')).origin
-  if (!apiKey || !isGoogle || uri.includes('key=')) return uri
+  if (!isGoogle || uri.includes('key=')) return uri
   return `${uri}${uri.includes('?') ? '&' : '?'}key=${encodeURIComponent(apiKey)}&alt=media`
 }

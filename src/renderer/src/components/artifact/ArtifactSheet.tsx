@@ -8,7 +8,7 @@ import { Facts } from '../controls/Facts.tsx'
 import { Sheet } from '../layers/Sheet.tsx'
 import styles from './ArtifactSheet.module.css'
 import { basename, toTavikFileUrl } from './artifactPath.ts'
-import { artifactText, asCode } from './artifactText.ts'
+import { asCode } from './artifactText.ts'
 import { closeArtifact, type OpenArtifact, useOpenArtifact } from './openArtifact.ts'
 import { revealFile } from './revealFile.ts'
 
@@ -17,8 +17,7 @@ export function ArtifactSheet() {
   const artifact = useOpenArtifact()
   const reveal = useAction(revealFile)
 
-  const { path = '', kind = 'text', text = '', origin } = artifact ?? {}
-  const parts = artifactText(text)
+  const { path = '', kind = 'text', text = '', parts, origin } = artifact ?? {}
   const { agent, createdAt, madeBy } = parts ?? { agent: origin?.agentName, createdAt: origin?.createdAt }
   const created = createdAt && inFull(createdAt)
   return (

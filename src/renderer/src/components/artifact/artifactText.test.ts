@@ -8,11 +8,17 @@ test('a stored result is taken apart, whatever it holds', () => {
   const result = '---\n## Task\n\n## Result\n\nDone'
   const stored = `${head}provider: Ollama\nmodel: small\n---\n\n## Task\n\nCompare\nlamps\n\n## Result\n\n${result}`
   expect(artifactText(stored)).toEqual({
+    taskId: '1',
     task: 'Compare\nlamps',
     result,
     agent: 'Mira',
     createdAt: '2026-03-05T14:07:09.123Z',
     madeBy: 'Ollama · small',
+  })
+  const request = 'Continue this report:\n\n## Result\n\nThe lamps'
+  expect(artifactText(stored.replace('Compare\nlamps', request), request)).toMatchObject({
+    task: request,
+    result,
   })
   expect(artifactText('# Notes\n\n## Task\n\nx\n\n## Result\n\ny')).toBeNull()
 })

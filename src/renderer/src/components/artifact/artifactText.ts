@@ -1,4 +1,5 @@
-interface ArtifactText {
+export interface ArtifactText {
+  readonly taskId: string
   readonly task: string
   readonly result: string
   readonly agent: string
@@ -9,14 +10,19 @@ interface ArtifactText {
 
 const RESULT = '\n\n## Result\n\n'
 
-/** The parts of a result as tasks store it; null for every other text. */
-export function artifactText(text: string): ArtifactText | null {
+/**
+ * The parts of a result as tasks store it; null for every other text. A request can hold the heading that ends it, so
+ * only `request`, the task's own text, tells for sure.
+ */
+export function artifactText(text: string, request?: string): ArtifactText | null {
   const [head, values = ''] = /^---\n([\s\S]*?)\n---\n\n## Task\n\n/.exec(text) ?? []
   if (head === undefined) return null
-  const end = text.indexOf(RESULT, head.length)
+  const isRequest = request !== undefined && text.startsWith(request + RESULT, head.length)
+  const end = isRequest ? head.length + request.length : text.indexOf(RESULT, head.length)
   if (end < 0) return null
   const value = (name: string) => new RegExp(`^${name}: (.*)$`, 'm').exec(values)?.[1]?.trim() ?? ''
   return {
+    taskId: value('taskId'),
     task: text.slice(head.length, end),
     result: text.slice(end + RESULT.length),
     agent: value('agent'),

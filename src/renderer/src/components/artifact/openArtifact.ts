@@ -1,12 +1,15 @@
 import type { ArtifactSummary } from '../../../../contract/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { classifyArtifactPath } from './artifactPath.ts'
+import { type ArtifactText, artifactText } from './artifactText.ts'
 
 export interface OpenArtifact {
   readonly path: string
   readonly kind: ReturnType<typeof classifyArtifactPath>
   /** Empty for a picture, a sound or a film. */
   readonly text: string
+  /** Of a task's result. */
+  readonly parts: ArtifactText | null
   readonly origin: Origin | undefined
 }
 
@@ -19,7 +22,13 @@ const open = createValue<OpenArtifact | null>(null)
 export async function openArtifact(path: string, origin?: Origin): Promise<void> {
   const kind = classifyArtifactPath(path)
   const text = kind === 'text' ? await window.tavik.workspaceFs.readArtifact(path) : ''
-  open.set({ path, kind, text, origin })
+  open.set({ path, kind, text, parts: await partsOf(text), origin })
+}
+
+async function partsOf(text: string): Promise<ArtifactText | null> {
+  const parts = artifactText(text)
+  const task = parts && (await window.tavik.tasks.get(parts.taskId))
+  return task ? artifactText(text, task.text) : parts
 }
 
 export const closeArtifact = (): void => open.set(null)

@@ -2,7 +2,7 @@ import { createValue } from '../../lib/value.ts'
 
 export interface ActiveTask {
   readonly taskId: string
-  readonly providerId: string
+  readonly providerId: string | undefined
 }
 
 const active = createValue<ActiveTask | null>(null)

@@ -9,7 +9,7 @@ import { dispatchTask, type Started } from './startTask.ts'
 export function repeatOf(task: Task): (() => Promise<Started>) | null {
   const { meta, workflowRunId } = task
   if (workflowRunId || meta.providerUsed?.startsWith('platform:')) return null
-  if (!meta.outputType) return meta.providerId && meta.model ? () => dispatchTask(task) : null
+  if (!meta.outputType) return () => dispatchTask(task)
   const kind = mediaKind(task)
   const order = mediaOrder(task)
   if (!meta.isDraft) return () => startMedia(kind, order)
@@ -19,8 +19,8 @@ export function repeatOf(task: Task): (() => Promise<Started>) | null {
 
 /** What a task for media was asked for with. */
 export function mediaOrder({ agentId, text: instruction, projectId, meta }: Task): MediaOrder {
-  const { sourceImagePath, durationSeconds, aspectRatio } = meta as unknown as MediaOrder
-  return { agentId, instruction, projectId, sourceImagePath, durationSeconds, aspectRatio }
+  const { isDrafted, sourceImagePath, durationSeconds, aspectRatio } = meta as unknown as MediaOrder
+  return { agentId, instruction, projectId, isDrafted, sourceImagePath, durationSeconds, aspectRatio }
 }
 
 /** Only media have an output type in their record. */

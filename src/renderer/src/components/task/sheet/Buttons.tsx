@@ -25,12 +25,12 @@ export function Buttons({ task, liveText, flagging, act, onFlagging, ...on }: Bu
       >
         COPY OUTPUT
       </RegButton>
-      {status === 'running' && (
+      {(status === 'running' || (status === 'draft' && !result)) && (
         <RegButton
           regId="taskDetail.abort-task"
           surface="taskDetail"
           className="button destructive"
-          onClick={() => act(() => abort(id))}
+          onClick={() => act(() => window.tavik.ai.cancel(id))}
         >
           ABORT TASK
         </RegButton>
@@ -58,11 +58,4 @@ export function Buttons({ task, liveText, flagging, act, onFlagging, ...on }: Bu
       )}
     </>
   )
-}
-
-/** Only what a model writes for an agent can be stopped. */
-async function abort(taskId: string) {
-  const { ai, tasks } = window.tavik
-  if ((await ai.cancel(taskId)) || (await tasks.get(taskId))?.status !== 'running') return
-  return { ok: false, error: 'This kind of work can’t be stopped. It ends by itself.' }
 }

@@ -115,11 +115,11 @@ test.each<[string, Partial<Task>, string]>([
   ['running', {}, 'abort-task'],
   ['done', { status: 'done' }, 'flag'],
   ['flagged', { status: 'done', flagged: true }, ''],
-  ['failed', { status: 'error', meta: { ...record.meta, providerId: 'p', model: 'm' } }, 'retry'],
+  ['failed', { status: 'error' }, 'retry'],
   ['failed in a workflow', { status: 'error', workflowRunId: 'r', meta: image }, ''],
   ['failed in a service', { status: 'error', meta: { ...record.meta, providerUsed: 'platform:x' } }, ''],
   ['drafted', { status: 'draft', result: 'A fox', meta: image }, 'generate refine ctrl'],
-  ['being drafted', { status: 'draft', meta: image }, ''],
+  ['being drafted', { status: 'draft', meta: image }, 'abort-task'],
   ['a video', { status: 'done', flagged: true, artifactPath: 'C:\\w\\a.MP4' }, 'open-in-finder'],
   ['a picture', { status: 'done', flagged: true, artifactPath: '/w/a.png' }, 'open-in-finder-3'],
 ])('what can be done with a task: %s', async (_, task, offered) => {
@@ -157,7 +157,9 @@ test('a released video prompt keeps the length and shape that were asked for', a
   const meta = { ...image, outputType: 'video', ...form }
   await show({ status: 'draft', result: 'Waves at dawn', meta })
   await press('generate')
-  expect(calls.mock.calls).toEqual([['generateVideo', { ...origin, instruction: 'Waves at dawn', ...form }]])
+  expect(calls.mock.calls).toEqual([
+    ['generateVideo', { ...origin, instruction: 'Waves at dawn', isDrafted: true, ...form }],
+  ])
 })
 
 test('a refusal is shown in the sheet, and told to whoever pressed the button', async () => {
@@ -165,7 +167,11 @@ test('a refusal is shown in the sheet, and told to whoever pressed the button', 
   await act(async () => {
     await expect(getControl('taskDetail.generate')?.invoke()).rejects.toThrow('Add a key first.')
   })
-  expect(calls).toHaveBeenCalledWith('generateImage', { ...origin, instruction: 'A red fox' })
+  expect(calls).toHaveBeenCalledWith('generateImage', {
+    ...origin,
+    instruction: 'A red fox',
+    isDrafted: true,
+  })
   expect(text()).toContain('Add a key first.')
 })
 

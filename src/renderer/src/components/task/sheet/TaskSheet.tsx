@@ -39,7 +39,7 @@ export function TaskSheet() {
       }}
       onDraftGenerate={async draft => {
         const instruction = await storedPrompt(draft)
-        return follow(startMedia(mediaKind(draft), { ...mediaOrder(draft), instruction }))
+        return follow(startMedia(mediaKind(draft), { ...mediaOrder(draft), instruction, isDrafted: true }))
       }}
       onDraftRefine={async (draft, instruction) => {
         const refinementContext = await storedPrompt(draft)

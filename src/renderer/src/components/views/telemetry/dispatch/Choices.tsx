@@ -4,7 +4,7 @@ import { roster } from '../../../records/roster.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import styles from './DispatchBar.module.css'
 import type { Order, OutputType } from './order.ts'
-import { agentFor, providerFor, usableProviders } from './send.ts'
+import { agentFor, allowedTo, providerFor, usableProviders } from './send.ts'
 
 interface ChoicesProps {
   order: Order
@@ -23,6 +23,7 @@ export function Choices({ order, onChange }: ChoicesProps) {
   const records = useRecords()
   const agents = records.agents.value ?? []
   const { hired, system } = roster(agents)
+  const chosenAgent = agents.find(({ id }) => id === order.agentId)
   const usable = useRequest(usableProviders, [records.providers.value]).value ?? []
 
   // Media have providers of their own.
@@ -55,7 +56,7 @@ export function Choices({ order, onChange }: ChoicesProps) {
         regId="app.dispatch-provider"
         label="Provider"
         value={order.providerId}
-        options={[auto('Auto provider'), ...(isText ? usable.map(named) : [])]}
+        options={[auto('Auto provider'), ...(isText ? allowedTo(chosenAgent, usable).map(named) : [])]}
         onChange={providerId => onChange({ providerId, model: '' })}
       />
       <Choice

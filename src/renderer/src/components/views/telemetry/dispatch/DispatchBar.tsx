@@ -6,7 +6,7 @@ import { useRecords } from '../../../records/useRecords.ts'
 import { Choices } from './Choices.tsx'
 import styles from './DispatchBar.module.css'
 import { afterSending, bar, changedByChief, changedByUser, EMPTY, type Order, shownIn } from './order.ts'
-import { send } from './send.ts'
+import { allowedTo, send } from './send.ts'
 import { useWand, useWandWanted } from './useWand.ts'
 
 /** Where the user, or the chief for them, gives the agents something to do. */
@@ -118,11 +118,15 @@ function useOrder(): Order {
   useEffect(() => () => bar.set({ ...EMPTY, own: bar.get().own }), [])
   const { agents, providers } = useRecords()
   const order = shownIn(bar.useValue())
+  const agent = agents.value?.find(({ id }) => id === order.agentId)
   const isGone = (id: string, records: readonly { id: string }[] | undefined) =>
     id !== '' && records !== undefined && !records.some(record => record.id === id)
   return {
     ...order,
     ...(isGone(order.agentId, agents.value) && { agentId: '' }),
-    ...(isGone(order.providerId, providers.value) && { providerId: '', model: '' }),
+    ...(isGone(order.providerId, providers.value && allowedTo(agent, providers.value)) && {
+      providerId: '',
+      model: '',
+    }),
   }
 }

@@ -14,10 +14,13 @@ const sent: Step = bar => afterSending(bar, shownIn(bar), true)
 const refused: Step = bar => afterSending(bar, shownIn(bar), false)
 
 const [mira, otto] = [{ agentId: 'mira' }, { agentId: 'otto' }]
+const [picture, plain] = [{ outputType: 'image' }, { outputType: 'text' }] as const
 const [lamps, bills] = [{ text: 'Compare lamps' }, { text: 'Sort the bills' }]
 
 test.each<[string, Step[], Partial<Order>]>([
   ['the user’s choice holds for the next request', [user(mira), user(lamps), sent], { ...mira, text: '' }],
+  ['but a picture is asked for once', [user(picture), user(lamps), sent], plain],
+  ['and again if it is refused', [user(picture), user(lamps), refused], picture],
   [
     'the chief’s request takes no choice of the user’s',
     [user(mira), chief(bills)],
@@ -37,7 +40,7 @@ test.each<[string, Step[], Partial<Order>]>([
   expect(shownIn(steps.reduce((bar, step) => step(bar), EMPTY))).toMatchObject(expected)
 })
 
-test('what was written while a request was on its way stays', () => {
-  const bar = user(lamps)(EMPTY)
-  expect(shownIn(afterSending(user(bills)(bar), shownIn(bar), true))).toMatchObject(bills)
+test('what was written while a request was on its way stays, and is no picture', () => {
+  const bar = user({ ...lamps, ...picture })(EMPTY)
+  expect(shownIn(afterSending(user(bills)(bar), shownIn(bar), true))).toMatchObject({ ...bills, ...plain })
 })

@@ -41,8 +41,11 @@ export function changedByChief(now: Bar, part: Partial<Order>): Bar {
   return { ...now, recent, chiefs: part.text === undefined ? { ...now.chiefs, ...part } : recent }
 }
 
+/** Media cost money, so whoever wants more of them says so again. */
 export function afterSending(now: Bar, sent: Order, isAccepted: boolean): Bar {
+  const { own, chiefs } = now
+  const isChiefs = chiefs.text !== undefined
   const wroteOn = shownIn(now).text !== sent.text
-  if (!isAccepted || wroteOn) return { ...now, recent: {} }
-  return { ...EMPTY, own: now.chiefs.text === undefined ? { ...now.own, text: '' } : now.own }
+  if (!isAccepted || (isChiefs && wroteOn)) return { ...now, recent: {} }
+  return { ...EMPTY, own: isChiefs ? own : { ...own, text: wroteOn ? own.text : '', outputType: 'text' } }
 }

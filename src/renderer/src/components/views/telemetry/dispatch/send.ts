@@ -1,6 +1,5 @@
 import type { Agent, ProviderConfig, VendorTool } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
-import { classifyArtifactPath } from '../../../artifact/artifactPath.ts'
 import { isLocalVendor } from '../../../providers/vendors.ts'
 import { isSystemAgent } from '../../../records/roster.ts'
 import { draftMedia, startMedia } from '../../../task/startMedia.ts'
@@ -21,19 +20,13 @@ export async function send(order: Order, projectId: string | null, asDraft = fal
   if (!agent) return refusal('There is no agent to do this yet. Hire one at the left, then send it again.')
 
   if (outputType !== 'text') {
-    const details = outputType === 'video' ? await videoOf(order, projectId) : {}
-    const request = { agentId: agent.id, instruction: text, projectId, ...details }
+    const request = { agentId: agent.id, instruction: text, projectId }
     return asDraft ? draftMedia({ ...request, outputType }) : startMedia(outputType, request)
   }
 
-  const provider = providerFor(order, agent, await usableProviders())
-  if (!provider) {
-    return refusal('No model provider is ready for this. Look at Settings → Providers, then send it again.')
-  }
-  const model = await modelFor(order, provider)
-  if (!model)
-    return refusal(`${provider.name} offers no model. Install one there, or choose another provider.`)
-  return startTask({ agent, text, providerId: provider.id, model, tools: toolsOf(agent), projectId })
+  const { providerId, model } = order
+  const ready = await window.tavik.system.testDispatch(agent.id, providerId)
+  return ready.ok ? startTask({ agent, text, providerId, model, tools: toolsOf(agent), projectId }) : ready
 }
 
 /** Without a choice the agent of the workforce that fits best; system agents have work of their own. */
@@ -45,14 +38,23 @@ export const agentFor = ({ agentId, text }: Order, agents: readonly Agent[]): Ag
         agents.filter(agent => !isSystemAgent(agent)),
       )
 
-/** Without a choice the first that the agent is allowed, or else the first of all. */
+/** The providers that an agent may use: with an empty list, all. */
+export function allowedTo(
+  agent: Agent | undefined,
+  providers: readonly ProviderConfig[],
+): readonly ProviderConfig[] {
+  const allowed = agent?.aiPermissions.allowedProviderIds ?? []
+  return allowed.length > 0 ? providers.filter(({ id }) => allowed.includes(id)) : providers
+}
+
+/** Whose models are on offer. Without a choice that is the one which the application is going to take. */
 export function providerFor(
   { providerId }: Order,
   agent: Agent | undefined,
   usable: readonly ProviderConfig[],
 ): ProviderConfig | undefined {
-  if (providerId) return usable.find(({ id }) => id === providerId)
-  return usable.find(({ id }) => agent?.aiPermissions.allowedProviderIds.includes(id)) ?? usable[0]
+  const offered = allowedTo(agent, usable)
+  return providerId ? offered.find(({ id }) => id === providerId) : offered[0]
 }
 
 /** In the user's order: switched on, and with the key that the vendor asks for. */
@@ -63,26 +65,8 @@ export async function usableProviders(): Promise<ProviderConfig[]> {
   return enabled.filter((_, index) => ready[index])
 }
 
-/** A provider on this computer often has no default: what is installed there counts. */
-const modelFor = async (
-  { model }: Order,
-  { id, defaultModel }: ProviderConfig,
-): Promise<string | undefined> =>
-  model || defaultModel || (await window.tavik.providers.listModels(id))[0]?.id
-
 /** Vendors without a search of their own overlook it. */
 const toolsOf = ({ aiPermissions }: Agent): VendorTool[] | undefined =>
   aiPermissions.allowedTools.includes('web_search')
     ? [{ type: 'web_search_20250305', name: 'web_search' }]
     : undefined
-
-/** Length, shape and the picture to be moved, as far as the request speaks of them. */
-async function videoOf({ text }: Order, projectId: string | null) {
-  const { trackB, workspaceFs } = window.tavik
-  const recent = await workspaceFs.listArtifactsScoped(projectId, 50)
-  const recentImageArtifacts = recent.filter(({ filePath }) => classifyArtifactPath(filePath) === 'image')
-  const intent = await trackB.detectVideoIntent({ text, recentImageArtifacts })
-  if (!intent) return {}
-  const { sourceImagePath, durationSeconds, aspectRatio } = intent
-  return { sourceImagePath, durationSeconds, aspectRatio }
-}

@@ -19,16 +19,14 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
   return useAction(async () => {
     const { text: content, outputType } = order
     if (!content.trim()) return { ok: false, error: 'Write what is to be done first.' }
-    const provider = providerFor(
-      order,
-      agentFor(order, await window.tavik.agents.list(DEFAULT_WS_ID)),
-      outputType === 'text' ? await usableProviders() : [],
-    )
+    const agent = agentFor(order, await window.tavik.agents.list(DEFAULT_WS_ID))
+    const provider = providerFor(order, agent, outputType === 'text' ? await usableProviders() : [])
     const answer = await window.tavik.ai.optimizePrompt({
       content,
       targetProvider: provider?.vendor ?? '',
       targetModel: order.model || provider?.defaultModel || '',
       outputType: OUTPUTS[outputType],
+      agentId: agent?.id,
     })
     if (!answer.success) return answer
     if (answer.provider === 'none' || !answer.optimized) {

@@ -1,0 +1,85 @@
+import { address } from '../addresses/index.ts'
+import { ExplainedError } from '../errors/index.ts'
+import { type Outgoing, refusal, send } from '../http/index.ts'
+import { explained, silenceLimit, VendorFailure } from '../models/index.ts'
+
+export type MediaVendor = 'openai' | 'openrouter' | 'google'
+
+/** Who is asked to make something, and how. */
+export interface Order {
+  readonly vendor: MediaVendor
+  readonly apiKey: string
+  readonly model: string
+  readonly signal?: AbortSignal
+}
+
+interface Request extends Outgoing {
+  /** The vendor, with the model that is asked. */
+  readonly service: string
+}
+
+export interface VendorAnswer {
+  readonly status: number
+  readonly headers: Headers
+  readonly body: Buffer
+}
+
+/** Google takes the key as part of the address, which therefore must never be shown. */
+export function googleAddress(
+  path: string,
+  key: string,
+  query: Readonly<Record<string, string>> = {},
+): string {
+  return `${address('google-generative')}/v1beta/${path}?${new URLSearchParams({ key, ...query })}`
+}
+
+/** The whole answer, whatever its status. It can take long, but not fall silent; redirects are the caller's matter. */
+export async function fetchWhole(url: string, request: Request): Promise<VendorAnswer> {
+  const limit = silenceLimit()
+  const silence = new AbortController()
+  const signal = AbortSignal.any([silence.signal, ...(request.signal ? [request.signal] : [])])
+  const outgoing = { ...request, redirect: 'manual', timeoutMs: limit, signal } as const
+  const { status, headers, body } = await send(url, outgoing)
+  const timer = setTimeout(() => silence.abort(), limit)
+  const pieces: Uint8Array[] = []
+  try {
+    for await (const piece of body ?? []) {
+      timer.refresh()
+      pieces.push(piece)
+    }
+  } catch (cause) {
+    request.signal?.throwIfAborted()
+    const end = silence.signal.aborted ? 'stopped sending' : 'broke off'
+    throw new ExplainedError(`${request.service} ${end} in the middle of its answer. Try again.`, undefined, {
+      cause,
+    })
+  } finally {
+    clearTimeout(timer)
+  }
+  return { status, headers, body: Buffer.concat(pieces) }
+}
+
+/** The body of an answer that is no refusal. */
+export async function fetchBytes(url: string, request: Request): Promise<Buffer> {
+  const { service } = request
+  const { status, body } = await fetchWhole(url, request)
+  if (status === 200) return body
+  const failure = explained(service, refusal(url, status, body.toString(), service))
+  // Where something is to be made, nothing can be missing but the model.
+  throw status === 404 && request.json
+    ? new VendorFailure('model', failure.message, failure.sentence)
+    : failure
+}
+
+/** The answer's record. An error page in its place is a failure that says so. */
+export async function fetchRecord<T extends object>(url: string, request: Request): Promise<T> {
+  return readRecord(request.service, await fetchBytes(url, request))
+}
+
+export function readRecord<T extends object>(service: string, body: Buffer): T {
+  try {
+    const answer: unknown = JSON.parse(body.toString())
+    if (typeof answer === 'object' && answer) return answer as T
+  } catch {}
+  throw new ExplainedError(`${service} sent an answer that can't be read. Try again later.`)
+}

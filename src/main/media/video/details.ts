@@ -1,0 +1,20 @@
+import type { VideoRequest } from '../../../contract/index.ts'
+import { findNewestPicture } from '../../artifacts/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { asksForAnimation, videoForm } from '../intents.ts'
+
+/**
+ * The request with its length, its shape and the picture that is to move, as its words say. A draft and another try have
+ * them already, and their words may be the model's.
+ */
+export function withDetails<R extends VideoRequest>(request: R): R {
+  if (request.durationSeconds !== undefined) return request
+  const { instruction, projectId } = request
+  const sourceImagePath = asksForAnimation(instruction) ? findNewestPicture(projectId) : undefined
+  if (sourceImagePath === null) {
+    throw new ExplainedError(
+      'There is no picture here to animate. Have one made first, then send this again.',
+    )
+  }
+  return { sourceImagePath, ...videoForm(instruction), ...request }
+}
