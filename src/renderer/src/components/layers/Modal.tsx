@@ -1,7 +1,8 @@
 import { AnimatePresence, domAnimation, LazyMotion, useIsPresent, useReducedMotion } from 'motion/react'
 import * as m from 'motion/react-m'
 import { type ReactNode, useRef } from 'react'
-import { RegClickable } from '../../../shared/index.ts'
+import { RegClickable, shouldShowWindowControls } from '../../../shared/index.ts'
+import { currentPlatform } from '../../lib/platform.ts'
 import styles from './Modal.module.css'
 import { useLayer } from './useLayer.ts'
 
@@ -55,6 +56,9 @@ function OpenModal({
     <div
       className={styles.layer}
       data-layer={layer}
+      data-below-window-buttons={
+        (layer !== 'dialog' && shouldShowWindowControls(currentPlatform())) || undefined
+      }
       data-opener={opener}
       data-decision={isDecision || undefined}
       inert={!present}
