@@ -23,8 +23,8 @@ export interface TaskMeta {
   readonly providerUsed?: string
   /** The provider whose model did it last. */
   readonly askedProviderId?: string
-  /** Of a result that ends in the middle: how many tokens it was allowed. */
-  readonly cutOffAt?: number
+  /** Of a result that ends in the middle: why, as a sentence. */
+  readonly cutOff?: string
   /** The kind of media that was asked for. */
   readonly outputType?: string
   /** Of a deleted task: what it was before. */

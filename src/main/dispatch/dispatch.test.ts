@@ -101,12 +101,15 @@ test('half an answer is called one in every place, until a whole one takes its p
   const id = newTask()
   await dispatch(id)
   const task = getTask(id)
-  expect(task).toMatchObject({ result: 'Half of', meta: { cutOffAt: agent.aiPermissions.maxTokensPerTask } })
+  expect(task).toMatchObject({
+    result: 'Half of',
+    meta: { cutOff: expect.stringContaining('limit of 1,000 tokens') },
+  })
   expect(readFileSync(task?.artifactPath ?? '', 'utf8')).toMatch(/## Result\n\n\*Incomplete: .*\n\nHalf of/)
   expect(stagedNotes().find(({ taskId }) => taskId === id)?.result).toMatch(/^\*Incomplete/)
 
   await dispatch(id)
-  expect(getTask(id)?.meta).not.toHaveProperty('cutOffAt')
+  expect(getTask(id)?.meta).not.toHaveProperty('cutOff')
 })
 
 test('an answer that comes to a full disk is there to read, and stored once there is room', async () => {

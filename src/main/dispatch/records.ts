@@ -4,7 +4,7 @@ import { incrementAgentTaskCount } from '../agents/index.ts'
 import { writeArtifact } from '../artifacts/index.ts'
 import { addEvent } from '../events/index.ts'
 import { rememberTask } from '../memory/index.ts'
-import type { ProviderAdapter, Usage } from '../models/index.ts'
+import type { EarlyEnd, ProviderAdapter, Usage } from '../models/index.ts'
 import { db, sessionLog } from '../storage/index.ts'
 import { endTask, getTask, updateTask } from '../tasks/index.ts'
 import { recordTaskOutcome } from '../trust/index.ts'
@@ -48,20 +48,20 @@ export function recordUsage(taskId: string, { inputTokens, outputTokens }: Usage
 export const NOT_STORED =
   'The disk is full, or another program holds the database. See to that before you quit DuvevOV, and the result of this task is stored.'
 
-export function recordResult(work: Work, result: string, cutOffAt?: number): void {
+export function recordResult(work: Work, result: string, cutOff?: string): void {
   const completedAt = now()
   const meanwhile = { status: 'error', error: NOT_STORED, result, completedAt } as const
-  endTask(work.taskId, meanwhile, () => storeResult(work, result, completedAt, cutOffAt))
+  endTask(work.taskId, meanwhile, () => storeResult(work, result, completedAt, cutOff))
 }
 
 /**
  * A finished task counts as approved work of its agent, until the user says otherwise. Tried again on a full disk, it
  * writes the same file.
  */
-function storeResult(work: Work, result: string, completedAt: string, cutOffAt?: number): void {
+function storeResult(work: Work, result: string, completedAt: string, cutOff?: string): void {
   const { taskId, agent, text } = work
   // Files and notes are read without the task's record.
-  const told = cutOffAt === undefined ? result : `${cutOffNote(cutOffAt)}\n\n${result}`
+  const told = cutOff ? `*Incomplete: ${cutOff}*\n\n${result}` : result
   const artifactPath = storeArtifact(work, told, completedAt)
   db.transaction(() => {
     const meta = getTask(taskId)?.meta
@@ -70,7 +70,7 @@ function storeResult(work: Work, result: string, completedAt: string, cutOffAt?:
       result,
       artifactPath,
       completedAt,
-      meta: meta && { ...meta, cutOffAt },
+      meta: meta && { ...meta, cutOff },
     })
     incrementAgentTaskCount(agent.id, getTask(taskId)?.meta.tokensUsed)
     try {
@@ -83,8 +83,20 @@ function storeResult(work: Work, result: string, completedAt: string, cutOffAt?:
   if (!isRefusalResponse(result)) remember(work, told)
 }
 
-const cutOffNote = (limit: number) =>
-  `*Incomplete: this answer reached its limit of ${limit} tokens and ends in the middle.*`
+/** What the user reads below an answer that ends in the middle. */
+export function whyCutOff(why: EarlyEnd, limit: number): string {
+  switch (why) {
+    case 'length':
+      return (
+        `The answer reached its limit of ${limit.toLocaleString('en')} tokens and ends here. For longer ones, set ` +
+        '“Max Tokens per Task” higher than that in Settings → Agents → Edit → AI Perms.'
+      )
+    case 'full':
+      return 'The model can hold no more, so the answer ends here. Ask for less at once, or choose a larger model.'
+    case 'refused':
+      return 'The model declined to go on. Word the request differently, or choose another model.'
+  }
+}
 
 /** What had been written by then is kept: it may be most of the answer, and has been paid for. */
 export function recordFailure(work: Work, written: string, message: string, isCancelled: boolean): void {

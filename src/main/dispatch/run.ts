@@ -5,7 +5,15 @@ import { type ChatRequest, chooseProvider, type ProviderResolution } from '../mo
 import { isEndWritten } from '../tasks/index.ts'
 import { isTaskUnderWay } from '../work/index.ts'
 import { atWork } from './atWork.ts'
-import { NOT_STORED, recordFailure, recordResult, recordStart, recordUsage, type Work } from './records.ts'
+import {
+  NOT_STORED,
+  recordFailure,
+  recordResult,
+  recordStart,
+  recordUsage,
+  type Work,
+  whyCutOff,
+} from './records.ts'
 import { broadcastStreamChunk, broadcastThinkingChunk } from './stream.ts'
 import { systemPromptFor } from './systemPrompt.ts'
 import { keepWritten, settleWritten } from './written.ts'
@@ -44,19 +52,25 @@ export async function runAiDispatch(request: AiDispatchRequest): Promise<Success
 async function run(work: Work, signal: AbortSignal): Promise<SuccessResult<{ result: string }>> {
   const { taskId } = work
   let result = ''
-  let cutOffAt: number | undefined
-  const onCutOff = (limit: number) => {
-    cutOffAt = limit
+  let cutOff: string | undefined
+  let answering = work
+  const notes: Notes = {
+    onCutOff(limit, why) {
+      cutOff = whyCutOff(why, limit)
+    },
+    onOtherModel(model) {
+      answering = { ...work, model }
+    },
   }
   try {
     recordStart(work)
-    for await (const piece of ask(work, onCutOff, signal)) {
+    for await (const piece of ask(work, notes, signal)) {
       result += piece
       keepWritten(taskId, result)
       broadcastStreamChunk(taskId, piece, false)
     }
     signal.throwIfAborted()
-    recordResult(work, result, cutOffAt)
+    recordResult(answering, result, cutOff)
     return { success: true, result }
   } catch (error) {
     const message = forUser(error, 'ai:dispatch')
@@ -68,11 +82,9 @@ async function run(work: Work, signal: AbortSignal): Promise<SuccessResult<{ res
   }
 }
 
-function ask(
-  { taskId, text, model, tools, agent, adapter }: Work,
-  onCutOff: ChatRequest['onCutOff'],
-  signal: AbortSignal,
-) {
+type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel'>>
+
+function ask({ taskId, text, model, tools, agent, adapter }: Work, notes: Notes, signal: AbortSignal) {
   const request: ChatRequest = {
     model,
     messages: [{ role: 'user', content: text }],
@@ -81,7 +93,7 @@ function ask(
     tools,
     onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
     onUsage: usage => recordUsage(taskId, usage),
-    onCutOff,
+    ...notes,
   }
   return adapter.chat(request, signal)
 }

@@ -5,8 +5,8 @@ import styles from './TaskDetailPanel.module.css'
 
 const PLATFORM = 'platform:'
 
-/** The limit at which the result of a finished task ends in the middle. */
-export const cutOffAt = ({ status, meta }: Task) => (status === 'done' ? meta.cutOffAt : undefined)
+/** Why the result of a finished task ends in the middle, if it does. */
+export const cutOffOf = ({ status, meta }: Task) => (status === 'done' ? meta.cutOff : undefined)
 
 /** How the task stands, which service did it, and what the user found wrong in it. */
 export function Marks({ task, C }: Pick<TaskDetailProps, 'C'> & { readonly task: Task }) {
@@ -17,7 +17,7 @@ export function Marks({ task, C }: Pick<TaskDetailProps, 'C'> & { readonly task:
         <span className={status === 'running' ? `${styles.dot} ${styles.glowing} pulse` : styles.dot} />
         {statusLabel(status)}
       </span>
-      {cutOffAt(task) !== undefined && <span className={`badge ${styles.incomplete}`}>INCOMPLETE</span>}
+      {cutOffOf(task) && <span className={`badge ${styles.incomplete}`}>INCOMPLETE</span>}
       {meta.providerUsed?.startsWith(PLATFORM) && (
         <span className="badge" style={{ color: C.blue }}>
           {meta.providerUsed.slice(PLATFORM.length).toUpperCase()}

@@ -1,5 +1,4 @@
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
-import { grouped } from '../../../lib/wording.ts'
 import { LiveText } from './LiveText.tsx'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
@@ -9,8 +8,8 @@ export interface Output {
   readonly isStreaming: boolean
 }
 
-/** `cutOffAt` is the limit that the text has reached, if it ends there. */
-export function OutputSection({ liveText, isStreaming, cutOffAt }: Output & { cutOffAt?: number }) {
+/** `cutOff` says why the text ends in the middle, if it does. */
+export function OutputSection({ liveText, isStreaming, cutOff }: Output & { cutOff?: string }) {
   return (
     <Section title="Output" mark={isStreaming && <Streaming />}>
       <LiveText isStreaming={isStreaming}>
@@ -19,12 +18,7 @@ export function OutputSection({ liveText, isStreaming, cutOffAt }: Output & { cu
         ) : (
           <p className="empty">NO OUTPUT YET</p>
         )}
-        {cutOffAt !== undefined && (
-          <p className={`second ${styles.cutOff}`}>
-            The answer reached its limit of {grouped(cutOffAt)} tokens and ends here. For longer ones, set
-            “Max Tokens per Task” higher than that in Settings → Agents → Edit → AI Perms.
-          </p>
-        )}
+        {cutOff && <p className={`second ${styles.cutOff}`}>{cutOff}</p>}
       </LiveText>
     </Section>
   )

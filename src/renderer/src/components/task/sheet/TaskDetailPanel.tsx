@@ -9,7 +9,7 @@ import { SheetContent } from '../../layers/Sheet.tsx'
 import { Buttons } from './Buttons.tsx'
 import { DraftSection } from './DraftSection.tsx'
 import { FlagReason } from './FlagReason.tsx'
-import { cutOffAt, Marks } from './Marks.tsx'
+import { cutOffOf, Marks } from './Marks.tsx'
 import { MediaSection, TextArtifact } from './MediaSection.tsx'
 import { OutputSection } from './OutputSection.tsx'
 import type { TaskDetailProps } from './props.ts'
@@ -80,7 +80,7 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
         <DraftSection task={task} output={output} act={act} {...on} />
       )}
       {status !== 'draft' && kind !== 'image' && kind !== 'video' && (
-        <OutputSection {...output} cutOffAt={cutOffAt(task)} />
+        <OutputSection {...output} cutOff={cutOffOf(task)} />
       )}
       {status === 'error' && task.error && (
         <Section title="Fault" colour="#FF3D00">

@@ -39,7 +39,7 @@ export function remarkOn({ status, flagged, meta }: Task): string | null {
   if (status === 'paused_approval') return 'needs your approval'
   if (status === 'paused_decision') return 'needs your decision'
   if (flagged) return 'flagged'
-  return status === 'done' && meta.cutOffAt ? 'incomplete' : null
+  return status === 'done' && meta.cutOff ? 'incomplete' : null
 }
 
 /** Why a task failed. A video tells it as its result. */
