@@ -103,11 +103,11 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
     })
 
     it.each(['', 'Well, '])('fails after "%s"', async text => {
-      process.env.DUVEVOV_MODEL_SILENCE_MS = '150'
+      process.env.DUVEVOV_MODEL_SILENCE_MS = '600'
       vendor.next({ text, ending: 'silence' })
       const heard = await hear(adapter)
       expect(heard.text).toBe(text)
-      expect(heard.error?.message).toMatch(/sent nothing for 0.15 seconds|did not answer within/)
+      expect(heard.error?.message).toMatch(/sent nothing for 0.6 seconds|did not answer within/)
     })
 
     it('is not taken for a slow one, nor for a slow reader', async () => {
