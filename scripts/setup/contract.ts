@@ -25,9 +25,8 @@ export function describeContract(): void {
 
 function fingerprint(): string {
   const hash = createHash('sha256')
-  for (const path of [...globSync('src/contract/*.ts').toSorted(), import.meta.filename]) {
-    hash.update(readFileSync(path))
-  }
+  const itself = 'scripts/setup/contract.ts'
+  for (const path of [...globSync('src/contract/*.ts').toSorted(), itself]) hash.update(readFileSync(path))
   return hash.digest('hex')
 }
 

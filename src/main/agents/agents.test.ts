@@ -56,10 +56,10 @@ test('an agent stored with half a role, or a damaged one, has what is missing fi
   expect(listAgents(DEFAULT_WS_ID).find(agent => agent.id === id)?.role).toEqual(role)
 })
 
-test('an update makes the prompt anew unless it brings one, and keeps what it leaves out or nulls', () => {
+test('an update makes the prompt anew unless it brings one, and keeps what it leaves out', () => {
   const agent = createAgent({ ...look, name: 'Ada', systemPrompt: 'Be Ada.' })
   expect(updateAgent(agent.id, { systemPrompt: 'Be brief.' })).toMatchObject({ systemPrompt: 'Be brief.' })
-  const renamed = updateAgent(agent.id, { name: 'Bea', systemPrompt: '', color: null as unknown as string })
+  const renamed = updateAgent(agent.id, { name: 'Bea', systemPrompt: '' })
   expect(renamed).toMatchObject({ name: 'Bea', color: '#112233', systemPrompt: DEFAULT_PROMPT })
 
   const profile = { ...agent.profile, systemPromptOverride: '  Speak in verse. ' }

@@ -29,7 +29,7 @@ const agents = table<Agent>('agents', {
     read: stored => normalizeAIPerms(JSON.parse(String(stored))),
     write: given => JSON.stringify(normalizeAIPerms(given)),
   },
-  appPermissions: json(),
+  appPermissions: json(undefined, []),
   webPlatformPermissions: {
     read: stored => JSON.parse(String(stored || '[]')),
     write: given => JSON.stringify(given),
@@ -45,20 +45,6 @@ const agents = table<Agent>('agents', {
     write: roles => (roles.length > 0 ? JSON.stringify(roles) : null),
   },
 })
-
-const CHANGEABLE = [
-  'name',
-  'icon',
-  'color',
-  'role',
-  'profile',
-  'aiPermissions',
-  'appPermissions',
-  'webPlatformPermissions',
-  'systemPrompt',
-  'status',
-  'meta',
-] as const satisfies readonly (keyof Agent)[]
 
 export const getAgent = (id: string): Agent | null => agents.get(id)
 
@@ -103,22 +89,13 @@ export function updateAgent(id: string, patch: AgentPatch): Agent | null {
   refuseSystemAgent(id, 'update')
   const agent = getAgent(id)
   if (!agent) return null
-  const role = normalizeRole(patch.role ?? agent.role)
-  const profile = normalizeProfile(patch.profile ?? agent.profile)
-  const changes: Partial<Agent> = {
-    name: patch.name ?? agent.name,
-    icon: patch.icon ?? agent.icon,
-    color: patch.color ?? agent.color,
-    role,
-    profile,
-    aiPermissions: patch.aiPermissions ?? agent.aiPermissions,
-    appPermissions: patch.appPermissions ?? agent.appPermissions,
-    webPlatformPermissions: patch.webPlatformPermissions ?? agent.webPlatformPermissions,
+  const role = patch.role ?? agent.role
+  const profile = patch.profile ?? agent.profile
+  return agents.update(id, {
+    ...patch,
     systemPrompt: patch.systemPrompt || buildSystemPrompt(role, profile),
-    status: patch.status ?? agent.status,
     meta: { ...agent.meta, updatedAt: new Date().toISOString() },
-  }
-  return agents.update(id, changes, CHANGEABLE)
+  })
 }
 
 /** Any agent's, system agents included. */
@@ -144,7 +121,7 @@ export function incrementAgentTaskCount(id: string, tokensUsed = 0): void {
     lastActiveAt: now,
     updatedAt: now,
   }
-  agents.update(id, { meta }, ['meta'])
+  agents.update(id, { meta })
 }
 
 function refuseSystemAgent(id: string, operation: 'update' | 'delete'): void {

@@ -49,22 +49,21 @@ export function listPlatformCredentials(workspaceId: string): PlatformCredential
 }
 
 export function renamePlatformCredential(id: string, alias: string): void {
-  credentials.update(id, { alias }, ['alias'])
+  credentials.update(id, { alias })
 }
 
 /** Without `isValid` the secrets count as untested. */
 export function markCredentialsStored(id: string, isValid: boolean | null = null): void {
-  const fields = ['hasCredentials', 'isValid', 'lastTestedAt'] as const
-  credentials.update(id, { hasCredentials: true, isValid, lastTestedAt: now() }, fields)
+  credentials.update(id, { hasCredentials: true, isValid, lastTestedAt: now() })
 }
 
 export function updatePlatformValidity(id: string, isValid: boolean): void {
-  credentials.update(id, { isValid, lastTestedAt: now() }, ['isValid', 'lastTestedAt'])
+  credentials.update(id, { isValid, lastTestedAt: now() })
 }
 
 export function updateMcpVerified(id: string, mcpVerified: boolean): void {
   const mcpVerifiedAt = mcpVerified ? now() : null
-  credentials.update(id, { mcpVerified, mcpVerifiedAt }, ['mcpVerified', 'mcpVerifiedAt'])
+  credentials.update(id, { mcpVerified, mcpVerifiedAt })
 }
 
 /** Takes the account's endpoints with it, not the file with its secrets. */

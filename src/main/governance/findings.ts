@@ -58,7 +58,7 @@ function setStatus(id: string, change: Partial<Pick<Finding, 'status' | 'surface
   const finding = getFinding(id)
   if (!finding) return
   refuseImmutable(finding)
-  findings.update(id, change, ['status', 'surfacedAt'])
+  findings.update(id, change)
 }
 
 function asFinding(

@@ -3,6 +3,7 @@ import '../storage/testing.ts'
 import { expect, test } from 'vitest'
 import { request } from '../../../test/request.ts'
 import type { PolicyContent, PolicyInput } from '../../contract/index.ts'
+import { db } from '../storage/index.ts'
 import { isConstitutionallyBannedTarget } from './bannedTargets.ts'
 import { registerGovernanceHandlers } from './channels.ts'
 import { validatePolicyProposal } from './validation.ts'
@@ -109,4 +110,13 @@ test('what is refused leaves nothing behind', async () => {
   const unreadable = { ...INPUT, scope: { actionCategories: 5 } } as unknown as PolicyInput
   await expect(request('governance:policy:create', unreadable)).rejects.toThrow('must be a list')
   expect(await request('governance:policy:list', WS)).toEqual(policies)
+})
+
+test('a policy that can’t be read any more stops no decision', async () => {
+  const { id } = await request('governance:policy:create', INPUT)
+  const others = (await request('governance:policy:list', WS)).filter(policy => policy.id !== id)
+  for (const scope of [{ actionCategories: 5 }, 'x'.repeat(10_000_000)]) {
+    db.run('UPDATE policies SET scope = ? WHERE id = ?', [JSON.stringify(scope), id])
+    expect(await request('governance:policy:list', WS)).toEqual(others)
+  }
 })

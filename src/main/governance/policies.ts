@@ -120,8 +120,7 @@ function existing(id: string): Policy {
   return policy
 }
 
-const change = (id: string, patch: Partial<Policy>) =>
-  policies.update(id, patch, ['status', 'ratifiedAt', 'revokedAt', 'content']) as Policy
+const change = (id: string, patch: Partial<Policy>) => policies.update(id, patch) as Policy
 
 function record(
   policyId: string,
@@ -147,13 +146,22 @@ function requireConstitutional(content: Partial<PolicyContent>): void {
   if (!validation.valid) throw new ExplainedError(validation.message)
 }
 
-/** A JSON record whose parts may be missing. */
+/** A JSON record whose parts may be missing. One of another kind is damaged: filled in, it could allow more than it did. */
 function jsonOver<Value extends object>(defaults: Value): Column<Value> {
   return {
     read(stored) {
-      const given = Object.entries(JSON.parse(String(stored))).filter(([, part]) => part !== null)
-      return { ...defaults, ...Object.fromEntries(given) }
+      const given: unknown = JSON.parse(String(stored))
+      if (kindOf(given) !== 'object') throw new TypeError('There is no record')
+      const parts = Object.entries(given as object).filter(([, part]) => part !== null)
+      const whole: Value = { ...defaults, ...Object.fromEntries(parts) }
+      for (const part in defaults) {
+        if (kindOf(whole[part]) !== kindOf(defaults[part]))
+          throw new TypeError(`'${part}' is of another kind`)
+      }
+      return whole
     },
     write: given => JSON.stringify(given),
   }
 }
+
+const kindOf = (part: unknown) => (Array.isArray(part) ? 'list' : typeof part)

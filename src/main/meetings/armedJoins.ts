@@ -38,5 +38,5 @@ export const listArmedJoins = (status: ArmedJoin['status']): ArmedJoin[] =>
   joins.where({ status }, 'ORDER BY starts_at DESC')
 
 export function updateArmedJoinStatus(id: string, status: ArmedJoin['status']): void {
-  joins.update(id, { status }, ['status'])
+  joins.update(id, { status })
 }

@@ -27,7 +27,7 @@ export function setMemory({ workspaceId, key, scope, agentId = null, ...input }:
     updatedAt: now,
   }
   const known = getMemory(workspaceId, key, scope, agentId)
-  const changed = known && entries.update(known.id, content, ['value', 'valueType', 'tags', 'updatedAt'])
+  const changed = known && entries.update(known.id, content)
   return (
     changed ??
     entries.insert({ id: randomUUID(), workspaceId, key, scope, agentId, ...content, createdAt: now })

@@ -14,6 +14,13 @@ test.each([
   ['memory:listVault', [5, { type: 'client', clientId: 'c', projectId: 'p' }], 'the same'],
   ['memory:set', [{ ...memory, value: { deep: [1, null] } }], 'the same'],
   ['task:update', ['t', { result: 'x'.repeat(1_000_000) }], 'the same'],
+  ['task:update', ['t', { status: null, error: null, id: 'u', projectId: 'p' }], ['t', { error: null }]],
+  ['agent:update', ['a', { name: 'Bea', color: null }], ['a', { name: 'Bea' }]],
+  [
+    'workspace:updateConfig',
+    [{ theme: null, defaultModel: null, workspacePath: '/' }],
+    [{ defaultModel: null }],
+  ],
   ['platform:setCredentials', ['c', { token: 'a', ['__proto__']: 'b' }], 'the same'],
 ] as const)('%s takes what it should (%#)', (channel, sent, taken) => {
   expect(received(channel, sent)).toEqual(taken === 'the same' ? sent : taken)

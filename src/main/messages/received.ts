@@ -2,7 +2,10 @@ import { LONGEST } from '../../contract/texts.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { shapes } from './shapes.generated.ts'
 
-/** What a value from a page has to be. With `absent` it may also be undefined, with `empty` null. */
+/**
+ * What a value from a page has to be. With `empty` it may also be null, with `absent` undefined; null then means the same
+ * where it can't mean itself.
+ */
 export type Shape = { readonly absent?: true; readonly empty?: true } & (
   | { readonly type: 'text'; readonly longest: number }
   | { readonly type: 'number' | 'anything' }
@@ -38,7 +41,8 @@ export function received(channel: string, args: readonly unknown[]): unknown[] {
 }
 
 function read(value: unknown, shape: Shape, name: string): unknown {
-  if ((value === undefined && shape.absent) || (value === null && shape.empty)) return value
+  if (value === null && shape.empty) return null
+  if ((value ?? undefined) === undefined && shape.absent) return undefined
   switch (shape.type) {
     case 'text':
       if (typeof value !== 'string') throw refusal(name, 'a text')

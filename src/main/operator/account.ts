@@ -51,7 +51,7 @@ export function loginUser(username: string, password: string): LoginSession {
     throw new ExplainedError('Invalid username or password.')
   }
   const loginAt = new Date().toISOString()
-  users.update(user.id, { lastLoginAt: loginAt }, ['lastLoginAt'])
+  users.update(user.id, { lastLoginAt: loginAt })
   return { userId: user.id, username: user.username, displayName: user.displayName, loginAt }
 }
 
@@ -64,4 +64,4 @@ export const hashPassword = (password: string, salt: string) =>
 export const getBiometricUnlockEnabled = (userId: string) => biometricUnlock.get(userId)?.enabled ?? false
 
 export const setBiometricUnlockEnabled = (userId: string, enabled: boolean) =>
-  void biometricUnlock.update(userId, { enabled }, ['enabled'])
+  void biometricUnlock.update(userId, { enabled })

@@ -22,5 +22,5 @@ export function listClients(includeArchived = false): Client[] {
 }
 
 export function updateClient(id: string, updates: ClientPatch): void {
-  clients.update(id, updates, ['name', 'color', 'notes', 'archived'])
+  clients.update(id, updates)
 }

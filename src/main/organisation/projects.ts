@@ -23,5 +23,5 @@ export function listProjects({ clientId, includeArchived }: ProjectFilter = {}):
 }
 
 export function updateProject(id: string, updates: ProjectPatch): void {
-  projects.update(id, updates, ['name', 'description', 'color', 'archived'])
+  projects.update(id, updates)
 }

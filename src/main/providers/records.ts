@@ -59,7 +59,7 @@ export function updateProvider(id: string, patch: ProviderPatch): ProviderConfig
     enabled,
     updatedAt: new Date().toISOString(),
   }
-  return providers.update(id, changes, ['name', 'baseUrl', 'type', 'defaultModel', 'enabled', 'updatedAt'])
+  return providers.update(id, changes)
 }
 
 export const getProvider = (id: string): ProviderConfig | null => providers.get(id)
@@ -72,7 +72,7 @@ export function reorderProviders(orderedIds: readonly string[]): void {
   const updatedAt = new Date().toISOString()
   db.transaction(() => {
     orderedIds.forEach((id, index) => {
-      providers.update(id, { rank: index * RANK_STEP, updatedAt }, ['rank', 'updatedAt'])
+      providers.update(id, { rank: index * RANK_STEP, updatedAt })
     })
   })
 }

@@ -108,7 +108,7 @@ test('pages save what the memory manager has, one field at a time, and learn whe
   const before = getMemoryManagerConfig()
   const patch = { memoryPolicy: 'Keep it short.', id: 'other' }
   expect(await request('memoryManager:saveConfig', patch)).toEqual({ ok: true })
-  const nameless = { agentName: null } as unknown as { agentName: string }
+  const nameless = { agentName: 7 } as unknown as { agentName: string }
   expect(await request('memoryManager:saveConfig', nameless)).toMatchObject({ ok: false })
   const saved = await request('memoryManager:getConfig')
   expect(saved).toEqual({ ...before, memoryPolicy: 'Keep it short.' })

@@ -1,5 +1,5 @@
 import type { ChiefConfig, HrConfig, MemoryManagerConfig } from '../../contract/index.ts'
-import { CHIEF_NAME, flag, json, type Table, table, value } from '../storage/index.ts'
+import { CHIEF_NAME, flag, json, table, value } from '../storage/index.ts'
 
 /** What can be saved; null keeps a value, as leaving it out does. */
 type Changes<Config> = { readonly [Field in keyof Config]?: Config[Field] | null }
@@ -46,38 +46,24 @@ export function getMemoryManagerConfig(): MemoryManagerConfig {
 }
 
 export function saveMemoryManagerConfig(patch: Partial<MemoryManagerConfig>): void {
-  memoryManager.update(THE_ROW, patch, ['agentName', 'personality', 'memoryPolicy', 'onboardingComplete'])
+  memoryManager.update(THE_ROW, patch)
 }
 
 export const getChiefConfig = (): ChiefConfig => existing('chief_config', chief.get(THE_ROW))
 
 /** The chief's name can't be changed. Seed answers are replaced as a whole. */
 export function saveChiefConfig(patch: ChiefSettings): ChiefConfig {
-  const fields = [
-    'agentId',
-    'agentName',
-    'personality',
-    'seedAnswers',
-    'onboardingComplete',
-    'inAppControl',
-  ] as const
-  return existing('chief_config', save(chief, patch, fields))
+  return existing('chief_config', chief.update(THE_ROW, given(patch)))
 }
 
 export const getHrConfig = (): HrConfig => existing('hr_config', hr.get(THE_ROW))
 
 export function saveHrConfig(patch: HrSettings): HrConfig {
-  return existing('hr_config', save(hr, patch, ['agentId', 'agentName', 'onboardingComplete']))
+  return existing('hr_config', hr.update(THE_ROW, given(patch)))
 }
 
-function save<Config>(
-  configs: Table<Config>,
-  patch: Changes<NoInfer<Config>>,
-  fields: readonly (keyof Config)[],
-) {
-  const given = Object.entries(patch).filter(([, setting]) => setting !== null)
-  return configs.update(THE_ROW, Object.fromEntries(given) as Partial<Config>, fields)
-}
+const given = <Config>(patch: Changes<Config>) =>
+  Object.fromEntries(Object.entries(patch).filter(([, setting]) => setting !== null)) as Partial<Config>
 
 function existing<Config>(name: string, config: Config | null): Config {
   if (!config) throw new Error(`${name} singleton missing — runMigrations() not called`)

@@ -93,7 +93,7 @@ interface Note {
   readonly createdAt: string
 }
 
-test('a table turns records into rows and back, and a patch changes the allowed fields that it carries', () => {
+test('a table turns records into rows and back, and a patch changes the fields that it carries', () => {
   db.exec(`CREATE TABLE notes
     (id TEXT PRIMARY KEY, pinned INTEGER, read INTEGER, tag_list TEXT, "order" INTEGER, created_at TEXT DEFAULT 'now')`)
   const notes = table<Note>('notes', {
@@ -115,10 +115,10 @@ test('a table turns records into rows and back, and a patch changes the allowed 
     createdAt: 'now',
   })
 
-  const patch = { id: 'b', pinned: false, read: true, tags: null, order: undefined }
-  const updated = notes.update('a', patch, ['pinned', 'read', 'tags', 'order'])
-  expect(notes.update('a', {}, ['pinned'])).toEqual(updated)
-  expect(notes.update('none', patch, ['pinned'])).toBe(null)
+  const patch = { pinned: false, read: true, tags: null, order: undefined }
+  const updated = notes.update('a', patch)
+  expect(notes.update('a', {})).toEqual(updated)
+  expect(notes.update('none', patch)).toBe(null)
   expect(notes.all()).toEqual([updated])
   expect(updated).toEqual({ id: 'a', pinned: false, read: true, tags: null, order: 3, createdAt: 'now' })
 

@@ -12,6 +12,9 @@ export interface Column<Value> {
   readonly otherwise?: Value
 }
 
+/** A field that the table doesn't keep is a mistake. */
+type WithoutOthers<Given, Row> = { readonly [Field in Exclude<keyof Given, keyof Row>]: never }
+
 export interface Table<Row> {
   get(key: string): Row | null
   /**
@@ -23,12 +26,12 @@ export interface Table<Row> {
   /** Those whose fields are the given ones, null included; undefined matches any. `rest` may order and limit them. */
   where(fields: Partial<Row>, rest?: string, values?: readonly SqlValue[]): Row[]
   /** Answers the record as stored: fields that are left out take the column's default. */
-  insert(record: Partial<Row>): Row
+  insert<Given extends Partial<Row>>(record: Given & WithoutOthers<Given, Row>): Row
   /**
-   * Writes those of the listed fields that the patch carries, null included; undefined keeps. Answers the record as
-   * it is then, or null where there is none.
+   * Writes what the patch carries, null included; undefined keeps. Answers the record as it is then, or null where
+   * there is none.
    */
-  update(key: string, patch: Partial<Row>, fields: readonly (keyof Row)[]): Row | null
+  update<Given extends Partial<Row>>(key: string, patch: Given & WithoutOthers<Given, Row>): Row | null
   /** Whether there was one. */
   remove(key: string): boolean
 }
@@ -108,8 +111,8 @@ export function table<Row extends object>(
     return record as Row
   }
 
-  function carried(record: Partial<Row>, among: readonly Field[]) {
-    const present = among.filter(field => record[field] !== undefined)
+  function carried(record: Partial<Row>) {
+    const present = fields.filter(field => record[field] !== undefined)
     return { present, values: present.map(field => columns[field].write(record[field] as Row[Field])) }
   }
 
@@ -136,18 +139,18 @@ export function table<Row extends object>(
     first: (rest, values) => first(`${select} ${rest}`, values),
     all,
     where(match, rest = '', more = []) {
-      const { present, values } = carried(match, fields)
+      const { present, values } = carried(match)
       const conditions = present.map(field => `${columnOf(field)} IS ?`).join(' AND ') || 'TRUE'
       return all(`WHERE ${conditions} ${rest}`, [...values, ...more])
     },
     insert(record) {
-      const { present, values } = carried(record, fields)
+      const { present, values } = carried(record)
       const places = present.map(() => '?').join(', ')
       const into = `${name} (${present.map(columnOf).join(', ')})`
       return first(`INSERT INTO ${into} VALUES (${places}) RETURNING ${everything}`, values) as Row
     },
-    update(id, patch, allowed) {
-      const { present, values } = carried(patch, allowed as readonly Field[])
+    update(id, patch) {
+      const { present, values } = carried(patch)
       if (present.length === 0) return get(id)
       const changes = present.map(field => `${columnOf(field)} = ?`).join(', ')
       return first(`UPDATE ${name} SET ${changes} ${isKey} RETURNING ${everything}`, [...values, id])

@@ -49,18 +49,11 @@ export function getWorkspaceConfig(): WorkspaceConfig | null {
   return configs.first('LIMIT 1')
 }
 
-/** Null clears the default provider and model, and keeps the rest. Answers null where there are no settings. */
+/** Answers null where there are no settings. */
 export function updateWorkspaceConfig(patch: WorkspaceConfigPatch): WorkspaceConfig | null {
   const config = getWorkspaceConfig()
   if (!config) return null
-  const changes = {
-    ...patch,
-    workspaceName: patch.workspaceName ?? undefined,
-    theme: patch.theme ?? undefined,
-    updatedAt: new Date().toISOString(),
-  }
-  const fields = ['workspaceName', 'theme', 'defaultProviderId', 'defaultModel', 'updatedAt'] as const
-  return configs.update(config.workspaceId, changes, fields)
+  return configs.update(config.workspaceId, { ...patch, updatedAt: new Date().toISOString() })
 }
 
 type Times = Pick<Workspace, 'createdAt' | 'updatedAt'>

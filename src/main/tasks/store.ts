@@ -30,19 +30,6 @@ const tasks = table<Task>('tasks', {
   flagReason: value(),
 })
 
-const CHANGEABLE = [
-  'text',
-  'status',
-  'result',
-  'error',
-  'artifactPath',
-  'startedAt',
-  'completedAt',
-  'meta',
-  'flagged',
-  'flagReason',
-] as const satisfies readonly (keyof TaskPatch)[]
-
 export function createTask(input: NewTaskInput): Task {
   tasksChanged()
   const { projectId = getActiveContext().projectId } = input
@@ -86,24 +73,14 @@ export function listTasks(
   return brief ? found.map(task => ({ ...task, result: task.result.slice(0, BRIEF_LENGTH) })) : found
 }
 
-/**
- * Null clears a field that can be empty and keeps any other. A deleted task stays deleted, though its agent may still
- * be at work: it remembers what it would be.
- */
+/** A deleted task stays deleted, though its agent may still be at work: it remembers what it would be. */
 export function updateTask(id: string, patch: TaskPatch): Task | null {
   const task = getTask(id)
   if (!task) return null
   tasksChanged()
-  const isDeleted = task.status === 'deleted'
-  const status = patch.status ?? undefined
-  const meta = patch.meta ?? undefined
-  const changes = {
-    ...patch,
-    result: patch.result ?? undefined,
-    status: isDeleted ? undefined : status,
-    meta: isDeleted ? { ...(meta ?? task.meta), formerStatus: status ?? task.meta.formerStatus } : meta,
-  }
-  return tasks.update(id, changes, CHANGEABLE)
+  if (task.status !== 'deleted') return tasks.update(id, patch)
+  const { status = task.meta.formerStatus, meta = task.meta, ...changes } = patch
+  return tasks.update(id, { ...changes, meta: { ...meta, formerStatus: status } })
 }
 
 export function deleteTask(id: string): boolean {

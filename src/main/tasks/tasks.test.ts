@@ -58,19 +58,17 @@ test('what the creator gives of a task is kept, the rest has its defaults', () =
   })
 })
 
-test.each<[TaskPatch | Record<string, unknown>, Partial<Task>]>([
+test.each<[TaskPatch, Partial<Task>]>([
   [{}, {}],
   [
     { error: null, artifactPath: null },
     { error: null, artifactPath: null },
   ],
-  [{ status: null, result: null, meta: null }, {}],
   [{ flagged: false }, { flagged: false }],
   [
     { status: 'running', result: '' },
     { status: 'running', result: '' },
   ],
-  [{ agentName: 'Eve', workspaceId: 'other', projectId: 'p', id: 'x' }, {}],
 ])('the patch %j changes no more than it may', (patch, changed) => {
   const { id } = create()
   const before = updateTask(id, {

@@ -31,5 +31,5 @@ export function listAnomalyFlags(status?: AnomalyFlagStatus): AnomalyFlag[] {
 }
 
 export function resolveAnomalyFlag(id: string): void {
-  flags.update(id, { status: 'resolved' }, ['status'])
+  flags.update(id, { status: 'resolved' })
 }

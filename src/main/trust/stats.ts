@@ -46,7 +46,7 @@ export function getAgentTrustStats(agentId: string): AgentTrustStats {
 /** The user's decision, which settles whatever was suggested. */
 export function setTrustMode(agentId: string, trustMode: TrustMode): void {
   const decided = { trustMode, trustSuggestion: null, trustSuggestedAt: null }
-  records.update(agentId, decided, ['trustMode', 'trustSuggestion', 'trustSuggestedAt'])
+  records.update(agentId, decided)
 }
 
 export function storeSuggestion(agentId: string, suggestion: TrustSuggestion | null): void {
