@@ -9,7 +9,6 @@ const CHECKS = [
   'vault-migrations',
   'provider-registry',
   'ipc-handlers',
-  'cu-selfcheck',
   'renderer-forwarders',
 ]
 
@@ -25,13 +24,13 @@ story('starts in an empty home folder and reports what it checked', async ({ app
 })
 
 story('waits for the user when a check failed', async ({ start }) => {
-  const app = await start({ moving: true, env: { TAVIK_BOOT_FAIL: 'cu-selfcheck' } })
+  const app = await start({ moving: true, env: { TAVIK_BOOT_FAIL: 'ipc-handlers' } })
   const { page } = await app.window()
   const failed = page.locator('[data-boot-ok="false"]')
   await page.locator('[data-boot-summary]').waitFor()
 
   expect(await page.locator('[data-boot-line]').count()).toBe(CHECKS.length)
-  expect(await failed.getAttribute('data-boot-line')).toBe('cu-selfcheck')
+  expect(await failed.getAttribute('data-boot-line')).toBe('ipc-handlers')
   expect(await failed.textContent()).toContain('FORCED FAILURE for verification (real result: ok')
   await sleep(1500)
   expect(await failed.isVisible()).toBe(true)

@@ -1,12 +1,13 @@
 import { app } from 'electron'
-import { appLogPath, installMainConsoleTee } from '../storage/index.ts'
+import { appLogPath, db, installMainConsoleTee, writeWaiting } from '../storage/index.ts'
 import { getMainWindow, openMainWindow } from '../window/index.ts'
 import { bootState } from './bootChecks.ts'
 import { installCrashHooks } from './crashHooks.ts'
-import { keepDatabaseFileWhole } from './databaseFile.ts'
 import { endStartUp } from './failure.ts'
 import { runSteps } from './steps.ts'
 import { whenReady } from './whenReady.ts'
+
+const CHECKPOINT_MS = 5 * 60_000
 
 /** The process's life before the desktop shell is ready; `whenReady.ts` goes on from there. */
 export function run(): void {
@@ -24,4 +25,20 @@ export function run(): void {
     .whenReady()
     .then(() => runSteps(whenReady))
     .catch(endStartUp)
+}
+
+/** The newest changes lie in a log beside the database: a copy of its file alone, as backups make it, lacks them. */
+function keepDatabaseFileWhole(): void {
+  setInterval(() => {
+    try {
+      db.exec('PRAGMA wal_checkpoint(PASSIVE)')
+    } catch (error) {
+      console.warn('[Storage] The database file could not be brought up to date:', error)
+    }
+  }, CHECKPOINT_MS).unref()
+  // After everything that still writes as the application quits.
+  process.once('exit', () => {
+    writeWaiting()
+    db.close()
+  })
 }

@@ -8,14 +8,19 @@ export interface Step {
 }
 
 export async function runSteps(steps: readonly Step[]): Promise<void> {
-  for (const { run, warning } of steps) {
+  const times: string[] = []
+  for (const { name, run, warning } of steps) {
     if (!run) continue
+    const begun = performance.now()
     try {
       const result = run()
       if (result instanceof Promise) await result
     } catch (error) {
+      console.warn(warning ?? `[Start] The step '${name}' failed:`, error)
       if (!warning) throw error
-      console.warn(warning, error)
     }
+    const took = Math.round(performance.now() - begun)
+    if (took > 0) times.push(`${name} ${took}`)
   }
+  console.log(`[Start] Milliseconds: ${times.join(', ')}`)
 }

@@ -1,8 +1,11 @@
-import { app, globalShortcut } from 'electron'
+import { existsSync } from 'node:fs'
+import { app, globalShortcut, session } from 'electron'
+import { messageOf } from '../errors/index.ts'
 import { registerHandlers } from '../ipc/index.ts'
 import { push } from '../messages/index.ts'
 import { registerOnboardingIpc } from '../onboarding/index.ts'
-import { DB_PATH, logToDisk, storageFailure } from '../storage/index.ts'
+import { countProviders } from '../providers/index.ts'
+import { activeRoot, DB_PATH, logToDisk, storageFailure, WORKSPACE_DIR } from '../storage/index.ts'
 import { startUpdater } from '../updates/index.ts'
 import {
   createWindow,
@@ -15,15 +18,15 @@ import { askBeforeTheEnd } from '../work/index.ts'
 import { serveTavikFiles } from '../workspaceFiles/index.ts'
 import { ensureCurrentRegistered } from '../workspaces/index.ts'
 import { registerBootIpc, reportBootCheck, reportBootComplete } from './bootChecks.ts'
-import { checkComputerUse, checkProviders, checkWorkspacePointer } from './checks.ts'
 import { reportLostProcesses } from './crashHooks.ts'
-import { startHeapWatch } from './heapWatch.ts'
+import { StartRefused } from './failure.ts'
 import { initialisation } from './initialisation.ts'
-import { grantOnlyMedia } from './permissions.ts'
-import { refuseRemoteDebugging } from './remoteDebugging.ts'
 import { runSteps, type Step } from './steps.ts'
 
 const PUSH_TO_TALK = 'CommandOrControl+Shift+Space'
+const DEBUGGING = ['remote-debugging-port', 'remote-debugging-pipe', 'inspect', 'inspect-brk']
+const HEAP_PERIOD_MS = 30_000
+const HEAP_LIMIT_MB = 400
 
 /** From the moment the desktop shell is ready until the application runs, in this order. */
 export const whenReady: readonly Step[] = [
@@ -38,38 +41,31 @@ export const whenReady: readonly Step[] = [
   { name: 'lost processes', run: reportLostProcesses },
   { name: 'page permissions', run: grantOnlyMedia },
   { name: 'check: workspace pointer', run: checkWorkspacePointer },
-  { name: 'initialisation', run: initialise },
-  { name: 'check: provider registry', run: checkProviders },
+  {
+    name: 'initialisation',
+    run: () => check('vault-migrations', 'MOUNTING VAULT + MIGRATIONS', initialise),
+  },
+  {
+    name: 'check: provider registry',
+    run: () => check('provider-registry', 'LOADING PROVIDER REGISTRY', describeProviders),
+  },
   { name: 'remote debugging guard', run: refuseRemoteDebugging },
   {
     name: 'active workspace',
     warning: '[Workspace] The active workspace could not be registered:',
     run: ensureCurrentRegistered,
   },
-  { name: 'request table', run: registerHandlers },
-  { name: 'window controls', run: registerWindowControlHandlers },
-  { name: 'boot channels', run: registerBootIpc },
-  { name: 'onboarding channels', run: registerOnboardingIpc },
   {
-    name: 'check: request table',
-    run: () => reportBootCheck('ipc-handlers', 'REGISTERING IPC HANDLERS', true, 'all channels registered'),
+    name: 'channels',
+    run: () => check('ipc-handlers', 'REGISTERING IPC HANDLERS', registerChannels),
   },
-  { name: 'check: computer use', run: checkComputerUse },
+  { name: 'check: computer use' },
   { name: 'display topology guard' },
   { name: 'display listener' },
   { name: 'started', run: () => logToDisk('[App] Started successfully') },
   { name: 'main window', run: createWindow },
   { name: 'orb window' },
-  {
-    name: 'check: page logs',
-    run: () =>
-      reportBootCheck(
-        'renderer-forwarders',
-        'ATTACHING RENDERER LOG FORWARDERS',
-        true,
-        'main + overlay consoles forwarded',
-      ),
-  },
+  { name: 'check: page logs', run: checkPageLogs },
   { name: 'complete', run: reportBootComplete },
   { name: 'updater', run: startUpdater },
   {
@@ -84,19 +80,77 @@ export const whenReady: readonly Step[] = [
   { name: 'dock activation', run: () => app.on('activate', openMainWindow) },
 ]
 
-async function initialise(): Promise<void> {
-  const [name, label] = ['vault-migrations', 'MOUNTING VAULT + MIGRATIONS'] as const
+/** Does a part of start-up whose end the user sees. */
+async function check(name: string, label: string, work: () => string | Promise<string>): Promise<void> {
   try {
-    const failure = storageFailure()
-    if (failure) throw failure
-    await runSteps(initialisation)
+    reportBootCheck(name, label, true, await work())
   } catch (error) {
-    reportBootCheck(name, label, false, (error as Error).message)
+    reportBootCheck(name, label, false, messageOf(error))
     throw error
   }
-  reportBootCheck(name, label, true, `db at ${DB_PATH}`)
+}
+
+function checkWorkspacePointer(): void {
+  const root = activeRoot()
+  const isInUse = root === WORKSPACE_DIR
+  const detail = isInUse ? root : `${root} (db bound to ${WORKSPACE_DIR}!)`
+  reportBootCheck('workspace-pointer', 'RESOLVING WORKSPACE POINTER', isInUse && existsSync(root), detail)
+}
+
+async function initialise(): Promise<string> {
+  const failure = storageFailure()
+  if (failure) throw failure
+  await runSteps(initialisation)
+  return `db at ${DB_PATH}`
+}
+
+function describeProviders(): string {
+  const { all, enabled } = countProviders()
+  return `${all} provider(s), ${enabled} enabled`
+}
+
+function registerChannels(): string {
+  registerHandlers()
+  registerWindowControlHandlers()
+  registerBootIpc()
+  registerOnboardingIpc()
+  return 'all channels registered'
+}
+
+function checkPageLogs(): void {
+  const isForwarded = (getMainWindow()?.webContents.listenerCount('console-message') ?? 0) > 0
+  const label = 'ATTACHING RENDERER LOG FORWARDERS'
+  reportBootCheck('renderer-forwarders', label, isForwarded, 'main console forwarded')
+}
+
+/** Pages get the microphone and the camera, and nothing else that a browser could grant. */
+function grantOnlyMedia(): void {
+  session.defaultSession.setPermissionRequestHandler((_page, permission, answer) =>
+    answer(permission === 'media'),
+  )
+}
+
+/** With remote debugging any program could drive an installed application and read its user's data. */
+function refuseRemoteDebugging(): void {
+  if (app.isPackaged && DEBUGGING.some(name => app.commandLine.hasSwitch(name))) {
+    throw new StartRefused(
+      'DuvevOV does not start with remote debugging switched on. Start it without that option.',
+    )
+  }
 }
 
 function registerPushToTalk(): void {
   globalShortcut.register(PUSH_TO_TALK, () => push(getMainWindow(), 'chief:pttTrigger'))
+}
+
+function startHeapWatch(): void {
+  const inMb = (bytes: number) => Math.round(bytes / 1_048_576)
+  const timer = setInterval(() => {
+    const { heapUsed, rss } = process.memoryUsage()
+    if (inMb(heapUsed) <= HEAP_LIMIT_MB) return
+    const warning = `[Memory] High: heap=${inMb(heapUsed)}MB rss=${inMb(rss)}MB`
+    logToDisk(warning)
+    console.warn(warning)
+  }, HEAP_PERIOD_MS)
+  app.on('before-quit', () => clearInterval(timer))
 }

@@ -160,3 +160,11 @@ test('a damaged row hides no other: it is left out and named in the log, or has 
   const places = log.mock.calls.map(([line]) => /drafts (\w)/.exec(line)?.[1])
   expect(places).toEqual(['b', 'c', 'd'])
 })
+
+test('a statement that holds up the windows names itself in the log', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const sql =
+    'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?) SELECT max(i) AS i FROM n'
+  expect(db.get(sql, [3_000_000])).toEqual({ i: 3_000_000 })
+  expect(warn).toHaveBeenCalledWith(expect.stringMatching(/^\[Storage\] \d+ ms for: WITH RECURSIVE n/))
+})

@@ -19,6 +19,8 @@ export interface Database {
 /** For how long a statement waits for another program, and the whole application with it. */
 const PATIENCE_MS = 1000
 const KEPT_STATEMENTS = 300
+/** Every window waits as long as a statement takes: from here on it is felt. */
+const SLOW_MS = 40
 
 interface Prepared {
   readonly statement: StatementSync
@@ -53,7 +55,7 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
     connection.exec(`PRAGMA busy_timeout = ${ms}`)
   }
 
-  const exec = (sql: string) => explained(() => connection.exec(sql), true)
+  const exec = (sql: string) => explained(() => timed(sql, () => connection.exec(sql)), true)
 
   function prepare(sql: string): Prepared {
     const known = prepared.get(sql)
@@ -82,20 +84,20 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
   return {
     run(sql, values = []) {
       const { statement, bound } = bind(sql, values)
-      return Number(explained(() => statement.run(...bound), true).changes)
+      return Number(explained(() => timed(sql, () => statement.run(...bound)), true).changes)
     },
     get<Row>(sql: string, values: readonly SqlValue[] = []) {
       const { statement, isWriting, bound } = bind(sql, values)
       // A write is complete after its last row only: the driver's `get` would hide that it failed in the end.
       const row = explained(
-        () => (isWriting ? statement.all(...bound)[0] : statement.get(...bound)),
+        () => timed(sql, () => (isWriting ? statement.all(...bound)[0] : statement.get(...bound))),
         isWriting,
       )
       return row ? (withNumbers(row) as Row) : null
     },
     all<Row>(sql: string, values: readonly SqlValue[] = []) {
       const { statement, isWriting, bound } = bind(sql, values)
-      return explained(() => statement.all(...bound), isWriting).map(withNumbers) as Row[]
+      return explained(() => timed(sql, () => statement.all(...bound)), isWriting).map(withNumbers) as Row[]
     },
     exec,
     transaction<T>(work: () => T extends PromiseLike<unknown> ? never : T): T {
@@ -116,6 +118,15 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
     },
     close: () => connection.close(),
   }
+}
+
+/** A slow statement names itself in the log. */
+function timed<T>(sql: string, work: () => T): T {
+  const begun = performance.now()
+  const result = work()
+  const took = performance.now() - begun
+  if (took > SLOW_MS) console.warn(`[Storage] ${Math.round(took)} ms for: ${sql.slice(0, 300)}`)
+  return result
 }
 
 /** The driver binds every number as a real: a whole one would read "13.0" in a text column. */
