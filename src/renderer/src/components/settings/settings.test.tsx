@@ -135,3 +135,22 @@ test('a request for a tab is followed once, and an unresolved doubt comes back',
   await rerender(<Page navigateTo="settings:memory" />)
   await vi.waitFor(() => expect(page.textContent).toContain('sound settings are not available yet'))
 })
+
+test('a resolved flag leaves the focus to the next one; each names its agent, and its button the flag', async () => {
+  const agents = { list: async () => [{ id: 'otto', name: 'Otto', privilegedRoles: [] }] }
+  const anomalyFlags = { list: async () => [flag('a', 1), flag('b', 1)], resolve: async () => true }
+  vi.stubGlobal('tavik', { ...window.tavik, agents, anomalyFlags })
+  const { page } = await render(<Page navigateTo="settings:memory" />)
+  const buttons = [...page.querySelectorAll<HTMLElement>('li button')]
+  const [first, second] = buttons as [HTMLElement, HTMLElement]
+  expect(first.closest('li')?.textContent).toContain('Otto · 2026-03-01')
+  expect(first.getAttribute('aria-label')).toBe('Resolve: Contradicts the policy.')
+  for (const [button, heir] of [
+    [first, second.closest('li')],
+    [second, page.querySelector('[aria-label="Anomaly flags"]')],
+  ] as const) {
+    button.focus()
+    await act(async () => button.click())
+    expect(document.activeElement).toBe(heir)
+  }
+})

@@ -1,12 +1,16 @@
+import { type MouseEvent, useRef } from 'react'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { useRecords } from '../../../records/useRecords.ts'
 import styles from './AnomalyFlags.module.css'
 
 const SHOWN_CHARS = 120
 
 /** Doubts that agents have raised about each other's notes, until the user has dealt with them. */
 export function AnomalyFlags() {
+  const { agents } = useRecords()
+  const section = useRef<HTMLElement>(null)
   const flags = useRequest(() => window.tavik.anomalyFlags.list('open'))
   const resolve = useAction(async (id: string) => {
     flags.replace((flags.value ?? []).filter(flag => flag.id !== id))
@@ -18,19 +22,29 @@ export function AnomalyFlags() {
     }
   })
 
+  const nameOf = (agentId: string) =>
+    agents.value?.find(agent => agent.id === agentId)?.name ?? 'An agent that is gone'
+
+  /** The flag after it takes the focus over, or the one before; not their buttons, which a held key would press. */
+  const passOn = ({ currentTarget }: MouseEvent) => {
+    const flag = currentTarget.closest('li')
+    const heir = flag?.nextElementSibling ?? flag?.previousElementSibling ?? section.current
+    if (heir instanceof HTMLElement) heir.focus()
+  }
+
   return (
-    <section>
+    <section ref={section} tabIndex={-1} aria-label="Anomaly flags">
       <h3 className="caption">ANOMALY FLAGS</h3>
       <ErrorLine>{resolve.error ?? flags.error}</ErrorLine>
       {flags.value?.length === 0 && <p className={`empty ${styles.none}`}>No open flags.</p>}
       <ul className={styles.flags}>
         {flags.value?.map(({ id, reason, targetAgentId, createdAt, flaggedEntry }) => (
-          <li key={id} className={styles.flag}>
+          <li key={id} tabIndex={-1} className={styles.flag}>
             <p className={styles.reason}>
               <Icon name="warning" size={16} /> {reason}
             </p>
             <p className="value">
-              {targetAgentId} · {createdAt.slice(0, 10)}
+              {agents.value && nameOf(targetAgentId)} · {createdAt.slice(0, 10)}
             </p>
             <p className={styles.entry}>
               {flaggedEntry.slice(0, SHOWN_CHARS)}
@@ -40,7 +54,11 @@ export function AnomalyFlags() {
               regId={`settings.resolve.${id}`}
               surface="settings"
               className="button small"
-              onClick={() => resolve.run(id)}
+              label={`Resolve: ${reason}`}
+              onClick={event => {
+                if (event.nativeEvent) passOn(event)
+                return resolve.run(id)
+              }}
             >
               RESOLVE
             </RegButton>
