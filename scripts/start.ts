@@ -34,7 +34,11 @@ async function inElectron(): Promise<Command | undefined> {
 
 /** Passes on the arguments, every signal that asks for an end, and the status in the end. */
 function open({ program, args }: Command): void {
-  const application = spawn(program, [...args, ...process.argv.slice(2)], { stdio: 'inherit' })
+  const given = process.argv.slice(2)
+  const isForRuntime = (arg: string) => arg.startsWith('--inspect')
+  const before = given.filter(isForRuntime)
+  const after = given.filter(arg => !isForRuntime(arg))
+  const application = spawn(program, [...before, ...args, ...after], { stdio: 'inherit' })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => application.kill(signal))
   }

@@ -9,9 +9,11 @@ const RESULTS = 'out/test-results.json'
 
 await orExplain(async () => {
   await Promise.all([installPackages(), provideBrowser()])
-  if (!(await checks())) throw new Error('No test was run: the check above has to pass first.')
+  const chosen = process.argv.slice(2)
+  const isWhole = chosen.length === 0
+  if (isWhole && !(await checks())) throw new Error('No test was run: the check above has to pass first.')
   await buildIfChanged()
-  process.exitCode = await runTests(process.argv.slice(2))
+  process.exitCode = await runTests(chosen)
 })
 
 async function runTests(chosen: readonly string[]): Promise<number> {
