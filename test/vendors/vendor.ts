@@ -23,9 +23,8 @@ export interface Asked {
   answeredAt?: number
 }
 
-/** All that a vendor answers by itself, whatever its address; a model can be asked for by its id. */
-const ENDPOINT =
-  /\/(api\/v1\/models|models|api\/tags|api\/show|auth\/key|messages|chat\/completions|api\/chat)(?:\/([^/?]+))?(?:\?.*)?$/
+/** All that a vendor answers by itself, below its provider's address; a model can be asked for by its id. */
+const ENDPOINT = /^(?:\/v1)?\/(models|auth\/key|messages|chat\/completions|api\/\w+)(?:\/([^/]+))?$/
 
 /** A request that a model answers. */
 const CHAT = Symbol('chat')
@@ -40,6 +39,7 @@ export type Vendor = ReturnType<typeof vendorAt>
 
 export function vendorAt(name: string, baseUrl: string) {
   const wire: Wire = name === 'anthropic' ? anthropicWire : name === 'ollama' ? ollamaWire : openAIWire
+  const base = new URL(baseUrl).pathname.slice(1 + name.length).replace(/\/$/, '')
   const asked: Asked[] = []
   const queue: Script[] = []
   const routes = new Map<string, (asked: Asked) => Response | Promise<Response>>()
@@ -72,8 +72,9 @@ export function vendorAt(name: string, baseUrl: string) {
     body,
   }: Asked): typeof CHAT | readonly [status: number, body: unknown] {
     const refuse = (refusal: Refusal) => [refusal[0], errorBody(name, refusal)] as const
-    const [, found = '', id] = ENDPOINT.exec(path) ?? []
-    const end = found === 'api/v1/models' && name !== 'lmstudio' ? 'models' : found
+    const [whole = ''] = path.split('?')
+    if (name === 'lmstudio' && whole === '/api/v1/models') return [200, { models: models.map(loaded) }]
+    const [, end = '', id] = (whole.startsWith(base) && ENDPOINT.exec(whole.slice(base.length))) || []
     if (!end || (end === 'models' && name === 'perplexity')) {
       // One of them answers all other paths as if all were well.
       return name === 'lmstudio'
@@ -83,7 +84,6 @@ export function vendorAt(name: string, baseUrl: string) {
     // This vendor shows its models to everyone.
     if (!(name === 'openrouter' && end === 'models') && !hasRightKey(headers)) return refuse(wrongKey(name))
     if (end === 'auth/key') return [200, { data: { limit: 10, usage: 4 } }]
-    if (end === 'api/v1/models') return [200, { models: models.map(loaded) }]
     if (end === 'api/show' || id) {
       const model = findModel(models, id ?? body.model)
       return model
