@@ -135,6 +135,19 @@ story('a deleted task comes back as what it was', async ({ app }) => {
   expect(app.home.query(`SELECT * FROM tasks WHERE id = '${id}'`)).toEqual([])
 })
 
+story('of many tasks that end at once none is missing', async ({ start }) => {
+  const main = await (await start()).window()
+  await main.show('telemetry')
+  await main.page.getByText('Write above what is to be done').waitFor()
+  await main.page.evaluate(async () => {
+    const { tasks } = window.tavik
+    const given = { workspaceId: 'ws-default', text: 'Sort', agentId: 'a', agentName: 'Ana', agentColor: '' }
+    const made = await Promise.all(Array.from({ length: 60 }, () => tasks.create(given)))
+    await Promise.all(made.map(({ id }) => tasks.update(id, { status: 'done' })))
+  })
+  await main.page.getByRole('button', { name: 'Done 60' }).waitFor()
+})
+
 story('ten thousand tasks scroll smoothly, and the chief reaches the last', async ({ start }) => {
   const app = await start({ addresses })
   const main = await app.window()

@@ -79,6 +79,7 @@ export type TaskPatch = Partial<
 >
 
 export interface TaskFilter {
+  readonly ids?: readonly string[]
   readonly status?: TaskStatus
   readonly agentId?: string
   readonly limit?: number
@@ -110,8 +111,8 @@ export interface TaskRequests {
 }
 
 export interface TaskPushes {
-  /** Some have come, gone or changed in their records. */
-  'task:changed': () => void
+  /** Those that have come, gone or changed in their records. */
+  'task:changed': (ids: readonly string[]) => void
   'task:streamChunk': (chunk: TaskStreamChunk) => void
   'task:thinkingChunk': (chunk: TaskStreamChunk) => void
 }

@@ -28,8 +28,9 @@ const agent = createAgent({ workspaceId: WS, name: 'Ana', icon: '', color: '', s
 
 const sent: (TaskStreamChunk & { readonly channel: string; readonly status?: string })[] = []
 const isDestroyed = () => false
-const send = (channel: string, chunk?: TaskStreamChunk) =>
-  void (chunk && sent.push({ channel, ...chunk, status: getTask(chunk.taskId)?.status }))
+function send(channel: string, chunk: TaskStreamChunk): void {
+  if (channel !== 'task:changed') sent.push({ channel, ...chunk, status: getTask(chunk.taskId)?.status })
+}
 vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([
   { isDestroyed, webContents: { isDestroyed, send } } as unknown as BrowserWindow,
 ])

@@ -29,7 +29,7 @@ beforeEach(() => {
   vi.stubEnv('DUVEVOV_VIDEO_POLL_MS', '1')
   const webContents = {
     isDestroyed: () => false,
-    send: (_channel: string, chunk?: TaskStreamChunk) => chunk && stream.push(chunk),
+    send: (channel: string, chunk: TaskStreamChunk) => channel === 'task:streamChunk' && stream.push(chunk),
   }
   const window = { isDestroyed: () => false, webContents } as unknown as BrowserWindow
   vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([window])

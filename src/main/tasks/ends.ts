@@ -16,7 +16,7 @@ export function endTask(id: string, meanwhile: Partial<Task>, write: () => void)
       write()
     } catch (error) {
       ends.set(id, meanwhile)
-      tasksChanged()
+      tasksChanged(id)
       throw error
     }
   })

@@ -31,10 +31,11 @@ const tasks = table<Task>('tasks', {
 })
 
 export function createTask(input: NewTaskInput): Task {
-  tasksChanged()
+  const id = randomUUID()
+  tasksChanged(id)
   const { projectId = getActiveContext().projectId } = input
   return tasks.insert({
-    id: randomUUID(),
+    id,
     workspaceId: input.workspaceId,
     text: input.text,
     status: input.status ?? 'pending',
@@ -60,13 +61,16 @@ const BRIEF_LENGTH = 200
 /** The newest first, deleted ones included. */
 export function listTasks(
   workspaceId: string,
-  { status, agentId, limit, offset, brief }: TaskFilter = {},
+  { ids, status, agentId, limit, offset, brief }: TaskFilter = {},
 ): Task[] {
+  const [among, values] = ids
+    ? ['AND id IN (SELECT value FROM json_each(?))', [JSON.stringify(ids)]]
+    : ['', []]
   const found = tasks
     .where(
       { workspaceId, status: status ?? undefined, agentId: agentId ?? undefined },
-      'ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?',
-      [limit ?? -1, offset ?? 0],
+      `${among} ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?`,
+      [...values, limit ?? -1, offset ?? 0],
     )
     .map(withEnd)
     .filter(task => !status || task.status === status)
@@ -77,14 +81,14 @@ export function listTasks(
 export function updateTask(id: string, patch: TaskPatch): Task | null {
   const task = getTask(id)
   if (!task) return null
-  tasksChanged()
+  tasksChanged(id)
   if (task.status !== 'deleted') return tasks.update(id, patch)
   const { status = task.meta.formerStatus, meta = task.meta, ...changes } = patch
   return tasks.update(id, { ...changes, meta: { ...meta, formerStatus: status } })
 }
 
 export function deleteTask(id: string): boolean {
-  tasksChanged()
+  tasksChanged(id)
   return tasks.remove(id)
 }
 
@@ -95,7 +99,7 @@ export function getWorkflowRunTasks(runId: string): Task[] {
 
 /** The record remembers what the task was. */
 export function softDeleteTask(id: string): void {
-  tasksChanged()
+  tasksChanged(id)
   db.run(
     `UPDATE tasks SET status = 'deleted', deleted_at = CURRENT_TIMESTAMP,
        meta = json_set(meta, '$.formerStatus', status)
@@ -108,7 +112,7 @@ export function softDeleteTask(id: string): void {
 export function restoreTask(id: string, originalStatus: TaskStatus = 'done'): void {
   const task = getTask(id)
   if (task?.status !== 'deleted') return
-  tasksChanged()
+  tasksChanged(id)
   db.run(
     "UPDATE tasks SET status = ?, deleted_at = NULL, meta = json_remove(meta, '$.formerStatus') WHERE id = ?",
     [statusAfter(task, task.meta.formerStatus ?? originalStatus), id],
@@ -127,19 +131,20 @@ function statusAfter({ error, result }: Task, former: TaskStatus): TaskStatus {
 
 /** Answers the path of the artifact that the task leaves behind, if any. */
 export function permanentlyDeleteTask(id: string): string | null {
-  tasksChanged()
-  return artifactsOf(db.all('DELETE FROM tasks WHERE id = ? RETURNING artifact_path', [id]))[0] ?? null
+  return purge('id = ?', [id])[0] ?? null
 }
 
 /** Those of one project, with null those without a project, else all. Answers their artifacts' paths. */
 export function permanentlyDeleteAllDeletedTasks(projectId?: string | null): string[] {
-  tasksChanged()
   const [which, values] = projectId === undefined ? ['', []] : ['AND project_id IS ?', [projectId]]
-  return artifactsOf(
-    db.all(`DELETE FROM tasks WHERE status = 'deleted' ${which} RETURNING artifact_path`, values),
-  )
+  return purge(`status = 'deleted' ${which}`, values)
 }
 
-function artifactsOf(deleted: readonly { artifact_path: string | null }[]): string[] {
-  return deleted.flatMap(task => task.artifact_path ?? [])
+function purge(which: string, values: readonly (string | null)[]): string[] {
+  const purged = db.all<{ id: string; artifact_path: string | null }>(
+    `DELETE FROM tasks WHERE ${which} RETURNING id, artifact_path`,
+    values,
+  )
+  tasksChanged(...purged.map(({ id }) => id))
+  return purged.flatMap(task => task.artifact_path ?? [])
 }

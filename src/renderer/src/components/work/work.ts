@@ -1,7 +1,8 @@
 import { createContext, useContext, useEffect, useMemo } from 'react'
 import type { Task, TaskStatus } from '../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../contract/workspace.ts'
-import { useRequest } from '../../../shared/index.ts'
+import { useLatest, useRequest } from '../../../shared/index.ts'
+import { sleep } from '../../lib/sleep.ts'
 
 /** What an agent does now: the start of the work that has run longest, or what waits for the user. */
 export interface Work {
@@ -19,23 +20,29 @@ export const LOOK_AGAIN_MS = 1000
 
 const IDLE: Work = { since: null, waits: false }
 
-/** Reads again whenever a task changes; in a rush of changes one reading after the other, so that each arrives. */
-export function useTaskChanges(again: () => Promise<void>, wanted = true): void {
+/** Reads the tasks that have changed, in a rush of changes one reading after the other, and again if that fails. */
+export function useTaskChanges(read: (ids: readonly string[]) => Promise<void>): void {
+  const latestRead = useLatest(read)
   useEffect(() => {
-    if (!wanted) return
     let isReading = false
-    let hasChanged = false
-    return window.tavik.tasks.onChanged(async () => {
-      hasChanged = true
+    const changed = new Set<string>()
+    return window.tavik.tasks.onChanged(async ids => {
+      for (const id of ids) changed.add(id)
       if (isReading) return
       isReading = true
-      while (hasChanged) {
-        hasChanged = false
-        await again()
+      while (changed.size > 0) {
+        const next = [...changed]
+        changed.clear()
+        try {
+          await latestRead.current(next)
+        } catch {
+          for (const id of next) changed.add(id)
+          await sleep(LOOK_AGAIN_MS)
+        }
       }
       isReading = false
     })
-  }, [again, wanted])
+  }, [latestRead])
 }
 
 /** The tasks that aren't settled, asked for whenever any task changes. */

@@ -3,7 +3,7 @@ import type { Task } from '../../../../../contract/index.ts'
 import { useRequest } from '../../../../shared/index.ts'
 import { useTaskChanges } from '../../work/work.ts'
 
-/** The stored record of a task, read again when its stream ends and whenever a task changes. */
+/** The stored record of a task, read again when its stream ends and whenever it changes. */
 export function useTaskRecord(id: string | null) {
   const { value, again } = useRequest(() => (id === null ? null : window.tavik.tasks.get(id)), [id])
 
@@ -21,7 +21,9 @@ export function useTaskRecord(id: string | null) {
     })
   }, [id, isWritten, again])
 
-  useTaskChanges(again, id !== null)
+  useTaskChanges(async changed => {
+    if (id !== null && changed.includes(id)) await again()
+  })
 
   return { task, again }
 }

@@ -1,38 +1,24 @@
-import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { Task, TaskFilter } from '../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
-import { useLatest, useRequest } from '../../../../shared/index.ts'
-import { useOpenTask } from '../../task/openTask.ts'
-import { LOOK_AGAIN_MS, UNSETTLED, useTaskChanges, useWork } from '../../work/work.ts'
+import { useRequest } from '../../../../shared/index.ts'
+import { LOOK_AGAIN_MS, useTaskChanges } from '../../work/work.ts'
 import { inOrder } from './taskState.ts'
 
 const PIECE = 500
-const RECENT = 20
 
 /** The records that have changed; null for one that is gone. */
 type Changes = ReadonlyMap<string, Task | null>
 
-/**
- * All tasks in the order of the list. They are read once, piece by piece; then, whenever a task changes, only the newest
- * and those at work.
- */
+/** All tasks in the order of the list. They are read once, piece by piece; then each that changes. */
 export function useTasks() {
   const [tasks, setTasks] = useState<readonly Task[]>()
   const [whole, setWhole] = useState(false)
-  const latest = useLatest(tasks)
-  const apply = useCallback((changes: Changes) => setTasks(last => last && changed(last, changes)), [])
-
-  const read = useCallback(
-    async (ids: readonly string[]) => {
-      const found = await Promise.all(ids.map(async id => [id, await window.tavik.tasks.get(id)] as const))
-      apply(new Map(found))
-    },
-    [apply],
-  )
+  const passed = useRef(0)
 
   const { error, underWay, again } = useRequest(async () => {
-    if (whole) return apply(byId(await list({ limit: RECENT })))
-    const next = await list({ limit: PIECE, offset: latest.current?.length ?? 0 })
+    const next = await list({ limit: PIECE, offset: passed.current })
+    passed.current += next.length
     setTasks(last => changed(last ?? [], byId(next)))
     setWhole(next.length < PIECE)
   })
@@ -41,34 +27,13 @@ export function useTasks() {
     const timer = setTimeout(again, error ? LOOK_AGAIN_MS : 0)
     return () => clearTimeout(timer)
   }, [underWay, whole, error, again])
-  useTaskChanges(again, whole)
-  // What has changed while the list was read.
-  useEffect(() => {
-    if (whole) void again()
-  }, [whole, again])
 
-  // If reading a single one fails, the next look says why.
-  useEffect(
-    () =>
-      window.tavik.onTaskStream(({ taskId, done }) => {
-        if (done) read([taskId]).catch(() => {})
-      }),
-    [read],
-  )
-  // In its sheet a task can be flagged, repeated or thrown away.
-  const openId = useOpenTask()
-  useEffect(() => {
-    if (openId === null) return
-    return () => void read([openId]).catch(() => {})
-  }, [openId, read])
-  const { tasks: atWork } = useWork()
-  useEffect(() => {
-    if (!whole) return
-    const seen = byId(atWork)
-    apply(seen)
-    const ended = latest.current?.filter(({ id, status }) => UNSETTLED.includes(status) && !seen.has(id))
-    if (ended?.length) read(ended.map(({ id }) => id)).catch(() => {})
-  }, [whole, atWork, apply, read, latest])
+  const read = useCallback(async (ids: readonly string[]) => {
+    const found = byId(await list({ ids }))
+    const changes = new Map(ids.map(id => [id, found.get(id) ?? null]))
+    setTasks(last => changed(last ?? [], changes))
+  }, [])
+  useTaskChanges(read)
 
   const ordered = useMemo(() => tasks && inOrder(tasks), [tasks])
   return { tasks: ordered, whole, error, read }
