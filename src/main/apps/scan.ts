@@ -1,9 +1,21 @@
 import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { homedir } from 'node:os'
+import { isAbsolute, join } from 'node:path'
 import type { InstalledApp } from '../../contract/index.ts'
+import { getAppPref } from '../storage/index.ts'
 import { readBundle } from './bundle.ts'
-import { scanFolders } from './folders.ts'
 import { findLibraryMatch, normalise } from './match.ts'
+
+const SCAN_DIRS: readonly string[] = [
+  '/Applications',
+  join(homedir(), 'Applications'),
+  '/System/Applications',
+  '/System/Applications/Utilities',
+]
+
+/** Where applications are looked for. The preference `app_scan_folders` replaces the list: one full path a line. */
+const scanFolders = (): readonly string[] =>
+  getAppPref('app_scan_folders')?.split('\n').filter(isAbsolute) ?? SCAN_DIRS
 
 /** Each bundle costs a run of a system tool. */
 const AT_ONCE = 8

@@ -1,2 +1,1 @@
-export { registerConnectionHandlers } from './channels.ts'
-export { listPlatformCredentials } from './credentials.ts'
+export { listPlatformCredentials, registerConnectionHandlers } from './credentials.ts'

@@ -1,2 +1,1 @@
-export { registerEventHandlers } from './channels.ts'
-export { addEvent, clearEvents, listEvents } from './store.ts'
+export { addEvent, clearEvents, listEvents, registerEventHandlers } from './store.ts'

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type AppEvent, EVENT_TITLES } from '../../contract/app.ts'
+import { handle } from '../messages/index.ts'
 import { db, json, table, value } from '../storage/index.ts'
 import { fold, wordsIn } from '../text/index.ts'
 
@@ -56,4 +57,12 @@ function withRequests(list: readonly StoredEvent[]): AppEvent[] {
 function told({ type, payload, request }: AppEvent): string {
   const details = Object.entries(payload).filter(([name]) => !name.endsWith('Id'))
   return fold([EVENT_TITLES[type] ?? type, request, ...details.map(([, detail]) => detail)].join('\n'))
+}
+
+export function registerEventHandlers(): void {
+  handle('event:list', (workspaceId, limit, query) => listEvents(workspaceId, limit, query))
+  handle('event:clear', workspaceId => {
+    clearEvents(workspaceId)
+    return true
+  })
 }

@@ -1,9 +1,10 @@
+import { shell } from 'electron'
 import { listClassGrants, revokeClassGrant } from '../computerUse/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { handle } from '../messages/index.ts'
 import { getComputerUseEnabled, setComputerUseEnabled } from '../settings/index.ts'
 import { renderConstitutionMarkdownPublic } from './constitution.ts'
 import { checkDispatch } from './dispatch.ts'
-import { openPermissionSettings } from './permissionSettings.ts'
 import {
   amendPolicy,
   createPolicy,
@@ -37,4 +38,15 @@ export function registerGovernanceHandlers(): void {
   handle('governance:computerUse:openPermissionSettings', openPermissionSettings)
   handle('governance:cuGrants:list', listClassGrants)
   handle('governance:cuGrants:revoke', revokeClassGrant)
+}
+
+/** Shows where the user lets DuvevOV control the computer or see its screen. */
+async function openPermissionSettings(pane: unknown): Promise<void> {
+  if (process.platform !== 'darwin') {
+    throw new ExplainedError(
+      'Only macOS asks for this permission: there is nothing to allow on this computer.',
+    )
+  }
+  const list = pane === 'accessibility' ? 'Privacy_Accessibility' : 'Privacy_ScreenCapture'
+  await shell.openExternal(`x-apple.systempreferences:com.apple.preference.security?${list}`)
 }

@@ -8,7 +8,7 @@ import { registerEventHandlers } from '../events/index.ts'
 import { registerFindingHandlers, registerGovernanceHandlers } from '../governance/index.ts'
 import { registerMediaHandlers } from '../media/index.ts'
 import { registerMemoryEntryHandlers, registerMemoryNoteHandlers } from '../memory/index.ts'
-import { handle, registeredChannels } from '../messages/index.ts'
+import { handle, onReport, registeredChannels } from '../messages/index.ts'
 import { registerProviderHandlers } from '../models/index.ts'
 import { registerNotificationHandlers } from '../notifications/index.ts'
 import { registerAuthHandlers } from '../operator/index.ts'
@@ -20,7 +20,6 @@ import { registerTaskHandlers } from '../tasks/index.ts'
 import { registerTrustHandlers } from '../trust/index.ts'
 import { registerUpdateSettingHandlers } from '../updates/index.ts'
 import { registerWorkspaceHandlers, registerWorkspaceRegistryHandlers } from '../workspaces/index.ts'
-import { registerRendererAckHandler } from './acknowledgements.ts'
 import { registerDispatchCheckHandler } from './dispatchCheck.ts'
 import { registerProfileHandler } from './profile.ts'
 
@@ -66,4 +65,19 @@ function registerSystemHandlers(): void {
     timestamp: new Date().toISOString(),
     registeredChannels: registeredChannels(),
   }))
+}
+
+/** Waiters for the confirmation of a push, by the nonce that the push carried. */
+export const pendingAcks = new Map<string, (received: true) => void>()
+
+let ackHandlerRegistered = false
+
+export function registerRendererAckHandler(): void {
+  if (ackHandlerRegistered) return
+  ackHandlerRegistered = true
+  onReport('renderer:ack', nonce => {
+    const resolve = pendingAcks.get(nonce)
+    pendingAcks.delete(nonce)
+    resolve?.(true)
+  })
 }

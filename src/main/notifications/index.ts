@@ -1,6 +1,8 @@
-import { handle } from '../messages/index.ts'
-import { getBadgeCount, setBadgeCount } from './badge.ts'
-import { showNotification } from './notify.ts'
+import { app, Notification } from 'electron'
+import type { NotificationRequest, NotificationTarget } from '../../contract/index.ts'
+import { handle, push } from '../messages/index.ts'
+import { getAppPref, setAppPref } from '../storage/index.ts'
+import { getMainWindow, openMainWindow } from '../window/index.ts'
 
 export function registerNotificationHandlers(): void {
   handle('app:sendNotification', request => {
@@ -13,4 +15,37 @@ export function registerNotificationHandlers(): void {
     setBadgeCount(count)
     return { ok: true }
   })
+}
+
+const COUNT = 'notifBadgeCount'
+
+const getBadgeCount = (): number => Number.parseInt(getAppPref(COUNT) ?? '', 10) || 0
+
+/** Stored, and shown where the system has a place for it. */
+function setBadgeCount(count: number): void {
+  if (!Number.isSafeInteger(count)) throw new TypeError('The badge shows whole numbers')
+  const shown = Math.max(0, count)
+  setAppPref(COUNT, String(shown))
+  app.setBadgeCount(shown)
+}
+
+/** A notification that nobody holds loses its click. */
+const shown = new Set<Notification>()
+
+function showNotification({ title, body, workflowId, runId, taskId }: NotificationRequest): void {
+  const notification = new Notification({ title, body, silent: false })
+  notification.on('click', () => {
+    shown.delete(notification)
+    openTarget({ workflowId, runId, taskId })
+  })
+  notification.on('close', () => shown.delete(notification))
+  shown.add(notification)
+  notification.show()
+}
+
+function openTarget(target: NotificationTarget): void {
+  const window = getMainWindow()
+  if (!window) return
+  openMainWindow()
+  push(window, 'app:notifClicked', target)
 }

@@ -1,14 +1,4 @@
-export { getAutoUpdateEnabled, setAutoUpdateEnabled } from './autoUpdate.ts'
 export { registerSettingsHandlers } from './channels.ts'
-export {
-  getComputerUseEnabled,
-  getCuIterationCap,
-  getCuModelId,
-  setComputerUseEnabled,
-  setCuIterationCap,
-  setCuModelId,
-} from './computerUse.ts'
-export { getPauseState, registerPauseHandlers } from './pause.ts'
 export {
   getControlConfig,
   getMeetingConfig,
@@ -17,6 +7,18 @@ export {
   setMeetingConfig,
   setSearchConfig,
 } from './records.ts'
+export {
+  getAutoUpdateEnabled,
+  getComputerUseEnabled,
+  getCuIterationCap,
+  getCuModelId,
+  getPauseState,
+  registerPauseHandlers,
+  setAutoUpdateEnabled,
+  setComputerUseEnabled,
+  setCuIterationCap,
+  setCuModelId,
+} from './switches.ts'
 export {
   getChiefConfig,
   getHrConfig,
