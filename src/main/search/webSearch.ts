@@ -75,6 +75,12 @@ export function searchStatus(): Awaited<ReturnType<Requests['websearch:status']>
   }
 }
 
+/** Whether there is a provider to ask, with its key. */
+export function canSearchWeb(): boolean {
+  const provider = selectedProvider()
+  return provider !== undefined && hasApiKey(provider.keyId)
+}
+
 const selectedProvider = () => getSearchProvider(getSearchConfig().searchProviderId)
 
 const failed = (error: string) => ({ success: false, error }) as const

@@ -7,6 +7,7 @@ import type {
 import { type DispatchContext, type DispatchOutcome, listAvailable } from '../../capabilities/index.ts'
 import { tell } from '../../conversations/index.ts'
 import { type ChatMessage, isTooLong } from '../../models/index.ts'
+import { canSearchWeb } from '../../search/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import {
   beforeCalls,
@@ -60,7 +61,7 @@ export interface Turn {
 /** Asks the model, carries out what it asks for and tells it what came of that, until there is an answer. */
 export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
   const { messages, speech, signal } = turn
-  const ids = turn.inAppControl ? listAvailable().map(({ id }) => id) : []
+  const able = abilities(turn)
   /** What was wrong with the answer that stands, as long as nothing has come of it. */
   let open: Fault | null = null
   let nudges = 0
@@ -94,7 +95,7 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
         correct(reply, beforeCalls(reply), corrections.inventedTool(invented))
         continue
       }
-      const fault = faultOf(turn, answer, text, ids)
+      const fault = faultOf(turn, answer, text, able)
       if (fault && nudges < MAX_INTENT_NUDGES && !isLast) {
         console.warn(`[Chief] a ${fault.type} without a <capability_action>: correcting`)
         nudges++
@@ -161,16 +162,23 @@ async function ask(turn: Turn): Promise<Answer> {
   }
 }
 
+/** The capabilities that it would be wrong to deny. */
+function abilities({ inAppControl }: Turn): readonly string[] {
+  if (!inAppControl) return []
+  const ids = listAvailable().map(({ id }) => id)
+  return canSearchWeb() ? ids : ids.filter(id => id !== 'web.search')
+}
+
 /** What a reply without an action announces, claims or denies. What has been done in this turn may be told. */
 function faultOf(
   { actions }: Turn,
   { isQuoting, cutOff }: Answer,
   text: string,
-  ids: readonly string[],
+  able: readonly string[],
 ): Fault | null {
   // Told to act, the model would put a quoted action into words of its own.
   if (isQuoting || cutOff) return null
-  const fault = faultIn(text, ids)
+  const fault = faultIn(text, able)
   const hasActed = actions.some(({ status }) => status !== 'error')
   return hasActed && fault?.type !== 'denial' ? null : fault
 }

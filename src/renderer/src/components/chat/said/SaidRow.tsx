@@ -45,9 +45,9 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
         />
       ))}
       {(live || text) && <Markdown text={live ? live.text : text} live={live !== undefined} />}
-      {cutOff && <p className={`second ${styles.cutOff}`}>{cutOff.why}</p>}
+      {cutOff && <p className={`second ${styles.note} ${styles.cutOff}`}>{cutOff.why}</p>}
       <ErrorLine quiet>{failure}</ErrorLine>
-      {acquisition && <p className="second">What it found waits for you in Approvals.</p>}
+      {acquisition && <p className={`second ${styles.note}`}>What it found waits for you in Approvals.</p>}
       {proposal && <ProposalCard conversation={conversation} entryId={said.id} proposal={proposal} />}
       {answer && cards.map(Card => <Card key={Card.name} answer={answer} conversation={conversation} />)}
     </Row>

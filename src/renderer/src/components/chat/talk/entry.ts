@@ -76,7 +76,13 @@ type Outcome = Pick<Event, 'state' | 'action' | 'text' | 'detail'>
 
 function outcomeOf(event: ChiefEvent): Outcome | null {
   if (event.type === 'declined') return declined
-  if (event.type === 'approved') return decided(event.title ?? event.id, event.ending, event.detail)
+  if (event.type === 'approved') {
+    const outcome = decided(event.title ?? event.id, event.ending, event.detail)
+    // The mark has gone with the page that drew it.
+    return event.ending === 'handoff'
+      ? { ...outcome, text: 'You approved. The last step was left to you.' }
+      : outcome
+  }
   return event.type === 'task' ? { state: 'queued', text: `Computer-use task: ${event.goal}` } : null
 }
 
