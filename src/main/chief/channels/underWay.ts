@@ -24,7 +24,7 @@ export const workFor = <T>(
   turnId: string | undefined,
   run: (work: UnderWay) => Promise<T>,
 ): Promise<T> =>
-  doWork({ name: `An answer of ${CHIEF_NAME}` }, async cancelled => {
+  doWork({ name: `An ${turnId ? 'answer' : 'action'} of ${CHIEF_NAME}` }, async cancelled => {
     const stop = new AbortController()
     const signal = AbortSignal.any([cancelled, stop.signal])
     const entry = { sessionId, turnId, stop, signal, live: { text: '', actions: [] }, isWanted: true }
