@@ -100,51 +100,6 @@ story(
   },
 )
 
-story(
-  'what the user reads stays: a plan, a letter, half an answer, and all of it after a reload',
-  async ({ app }) => {
-    const main = await app.window()
-    await meetKaelo(main)
-    const answered = (text: string) => talk(main).getByText(text).last().waitFor()
-    const plan = `# The move\n\n${'- Pack the lamps, room by room.\n'.repeat(12)}\nLet me know if you'd like a list to print.`
-    const letter = 'Dear <name>,\n\nI cannot attend the online meeting, and I will send the lamps on <date>.'
-    ollama.next(plan, letter, { text: 'The lamps are', ending: 'break' })
-    await say(main, 'Plan the move')
-    await answered('a list to print.')
-    await say(main, 'Write a letter')
-    await answered('Dear <name>,')
-    await answered('on <date>.')
-    await say(main, 'How are the lamps?')
-    await answered('broke off in the middle of its answer')
-    await answered('The lamps are')
-    expect(await talk(main).innerText()).toContain('Pack the lamps')
-
-    ollama.next({ text: ['Once upon', ' a time', ' there was'], rate: 2, ending: 'silence' })
-    await say(main, 'Tell a story')
-    await answered('Once upon a time')
-    await main.page.reload()
-    const again = await app.window()
-    await talk(again).getByText('Once upon a time there was').waitFor()
-    await again.click('chief.stop')
-    await talk(again).getByText('I stopped here, as you asked.').waitFor()
-  },
-)
-
-story('Stop ends an action between two steps, and the chief says how far it came', async ({ app }) => {
-  const main = await app.window()
-  await meetKaelo(main)
-  await main.page.evaluate(() => window.__tvkPlayer.setReducedMotion(false))
-  ollama.next(`Creating it. ${action('project.create', { name: 'Half-made' })}`, 'Never asked for.')
-  await say(main, 'Create a project')
-  await main.waitForControl('projectSwitcher.add')
-  await main.click('chief.stop')
-  await talk(main)
-    .getByText(/I stopped here, as you asked. “Create a project” ended after [1-3] of 4 steps./)
-    .waitFor()
-  expect(app.home.query("SELECT name FROM projects WHERE name = 'Half-made'")).toEqual([])
-  await main.page.evaluate(() => window.__tvkPlayer.setReducedMotion(true))
-})
-
 story('two conversations go on at once, each with its draft, and one can be stopped', async ({ app }) => {
   const main = await app.window()
   await meetKaelo(main)
@@ -238,4 +193,51 @@ story('earlier messages come while one scrolls up, and nothing jumps', async ({ 
     await expect.poll(async () => (await read.boundingBox())?.y).toBeCloseTo((tops[index] ?? 0) + 500, 0)
   }
   expect(await replies.count()).toBeGreaterThan(20)
+})
+
+story(
+  'what the user reads stays: a plan, a letter, half an answer, and all of it after a reload',
+  async ({ app }) => {
+    const main = await app.window()
+    await meetKaelo(main)
+    await main.click('chief.new-conversation')
+    const answered = (text: string) => talk(main).getByText(text).last().waitFor()
+    const plan = `# The move\n\n${'- Pack the lamps, room by room.\n'.repeat(12)}\nLet me know if you'd like a list to print.`
+    const letter = 'Dear <name>,\n\nI cannot attend the online meeting, and I will send the lamps on <date>.'
+    ollama.next(plan, letter, { text: 'The lamps are', ending: 'break' })
+    await say(main, 'Plan the move')
+    await answered('a list to print.')
+    await say(main, 'Write a letter')
+    await answered('Dear <name>,')
+    await answered('on <date>.')
+    await say(main, 'How are the lamps?')
+    await answered('broke off in the middle of its answer')
+    await answered('The lamps are')
+    expect(await talk(main).innerText()).toContain('Pack the lamps')
+
+    ollama.next({ text: ['Once upon', ' a time', ' there was'], rate: 2, ending: 'silence' })
+    await say(main, 'Tell a story')
+    await answered('Once upon a time')
+    await main.page.reload()
+    const again = await app.window()
+    await talk(again).getByText('Once upon a time there was').waitFor()
+    await again.click('chief.stop')
+    await talk(again).getByText('I stopped here, as you asked.').waitFor()
+  },
+)
+
+story('Stop ends an action between two steps, and the chief says how far it came', async ({ app }) => {
+  const main = await app.window()
+  await meetKaelo(main)
+  await main.click('chief.new-conversation')
+  await main.page.evaluate(() => window.__tvkPlayer.setReducedMotion(false))
+  ollama.next(`Creating it. ${action('project.create', { name: 'Half-made' })}`)
+  await say(main, 'Create a project')
+  await main.waitForControl('projectSwitcher.add')
+  await main.click('chief.stop')
+  await talk(main)
+    .getByText(/I stopped here, as you asked. “Create a project” ended after [1-3] of 4 steps./)
+    .waitFor()
+  expect(app.home.query("SELECT name FROM projects WHERE name = 'Half-made'")).toEqual([])
+  await main.page.evaluate(() => window.__tvkPlayer.setReducedMotion(true))
 })
