@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type Browser, chromium } from 'playwright-core'
+import { type Browser, chromium, type Page } from 'playwright-core'
 import type { AddressName } from '../src/main/addresses/index.ts'
 import { emptyHome, type Home } from './home.ts'
 import { freePort, type RunningProcess, startProcess } from './process.ts'
@@ -26,6 +26,8 @@ export interface Options {
   readonly fromSources?: boolean
   /** Another application's main file, for comparison. */
   readonly main?: string
+  /** More switches for the browser. */
+  readonly args?: readonly string[]
   /** For how many milliseconds it is left alone before the test reaches for its windows. */
   readonly undisturbed?: number
 }
@@ -37,7 +39,7 @@ export async function startApp(options: Options = {}) {
   const { home = emptyHome() } = options
   const port = await freePort()
   const still = options.moving ? [] : ['--force-prefers-reduced-motion']
-  const args = [`--remote-debugging-port=${port}`, ...still]
+  const args = [`--remote-debugging-port=${port}`, ...still, ...(options.args ?? [])]
   const main = options.fromSources ? 'src/main/index.ts' : options.main
   const running = startProcess(args, environment(home, options), main)
   for (const answer of options.answers ?? []) running.person.answer(...answer)
@@ -63,6 +65,17 @@ export async function startApp(options: Options = {}) {
     home,
     window,
     pages,
+    /** The window of a question that was left to the person. */
+    async dialog(): Promise<Page> {
+      const isDialog = (page: Page) => page.url().includes('/.window-dialog') && !page.isClosed()
+      for (const end = Date.now() + 15_000; Date.now() < end; await sleep(20)) {
+        const page = pages().find(isDialog)
+        if (!page) continue
+        await page.locator('.ready').waitFor()
+        return page
+      }
+      throw new Error(`No question is open. ${problemReport(running, home)}`)
+    },
     ...running,
     async quit(): Promise<number | string> {
       running.signal('SIGTERM')

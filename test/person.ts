@@ -16,6 +16,8 @@ export interface Person {
    * dismissed.
    */
   answer(question: string, value: unknown): void
+  /** Leaves the next question of this kind to its own window, which the test then uses as a person does. */
+  see(question: string): void
   /** Does what only a person can do, such as pressing a shortcut. */
   act(name: string, details?: unknown): void
   /** Looks at the windows, hidden ones included. */
@@ -26,6 +28,9 @@ type Message =
   | { readonly ask: string; readonly id: number; readonly details: unknown }
   | { readonly tell: string; readonly details: unknown }
   | { readonly look: number; readonly windows: WindowState[] }
+
+/** In the place of an answer. */
+const SEEN = Symbol('seen')
 
 export function personAt(application: ChildProcess): Person {
   const notices: Notice[] = []
@@ -39,12 +44,16 @@ export function personAt(application: ChildProcess): Person {
     } else if ('ask' in message) {
       notices.push({ kind: message.ask, details: message.details })
       const value = await answers.get(message.ask)?.shift()
-      if (application.connected) application.send({ answer: message.id, value })
+      const answer = value === SEEN ? { show: true } : { value }
+      if (application.connected) application.send({ answer: message.id, ...answer })
     }
   })
+  const answer = (question: string, value: unknown) =>
+    void answers.set(question, [...(answers.get(question) ?? []), value])
   return {
     notices,
-    answer: (question, value) => void answers.set(question, [...(answers.get(question) ?? []), value]),
+    answer,
+    see: question => answer(question, SEEN),
     act: (act, details) => void application.send({ act, details }),
     look: () => new Promise(resolve => application.send({ look: looks.push(resolve) - 1 })),
   }

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import type { App } from 'electron'
+import { dropErrors, errorsAreRead } from './dialog.ts'
 import { allows, createEvent } from './event.ts'
 import { appPath, manifest, switches } from './host.ts'
 import {
@@ -151,6 +152,7 @@ async function end(code: number): Promise<void> {
   quitting = true
   for (const window of [...windows.values()]) window.destroy()
   emitter.emit('quit', createEvent(), code)
+  await errorsAreRead()
   await closeBrowser()
   releaseFolder()
   if (relaunchWith) {
@@ -182,4 +184,9 @@ fleet.on('empty', () => {
 
 onAct('app.activate', () => emitter.emit('activate', createEvent(), windows.size > 0))
 
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => {
+    dropErrors()
+    quit()
+  })
+}

@@ -69,9 +69,9 @@ export function fromPageAddress(address: string): string {
 const pathIn = (number: number, pathname: string) => join(roots[number] ?? '', decodeURIComponent(pathname))
 
 /** An empty page of the origin that a window's real page will have, in the window's own colour. */
-export function blankAddress(number: number, color: string): string {
+export function blankAddress(name: number | 'dialog', color: string): string {
   serve(0)
-  return `${origin(0)}${blankName}${number}?${encodeURIComponent(color)}`
+  return `${origin(0)}${blankName}${name}?${encodeURIComponent(color)}`
 }
 
 export const isBlank = (address: string): boolean => address.startsWith(origin(0) + blankName)

@@ -2,19 +2,25 @@ import { EventEmitter } from 'node:events'
 
 /**
  * What a person would answer or do. A process that started the shell with a channel stands in for the
- * person: it answers `{ ask, id, details }` with `{ answer: id, value }`, and acts with `{ act, details }`.
- * Without a channel every question counts as dismissed.
+ * person: it answers `{ ask, id, details }` with `{ answer: id, value }`, or with `{ answer: id, show: true }` when the
+ * question's own window is wanted, and acts with `{ act, details }`.
  */
 const acts = new EventEmitter()
-const questions = new Map<number, (value: unknown) => void>()
+const questions = new Map<number, (answer: Message) => void>()
 let asked = 0
 
-type Message = { answer?: number; value?: unknown; act?: string; details?: unknown } | null
+interface Message {
+  answer?: number
+  value?: unknown
+  show?: boolean
+  act?: string
+  details?: unknown
+}
 
 if (process.channel) {
-  process.on('message', (message: Message) => {
+  process.on('message', (message: Message | null) => {
     if (typeof message?.answer === 'number') {
-      questions.get(message.answer)?.(message.value)
+      questions.get(message.answer)?.(message)
       questions.delete(message.answer)
     } else if (typeof message?.act === 'string') {
       acts.emit(message.act, message.details)
@@ -25,15 +31,20 @@ if (process.channel) {
 
 export const hasPerson = (): boolean => process.connected === true
 
-/** The answer, or the dismissed one when nobody is there to give any. */
-export function ask<Answer>(question: string, details: unknown, dismissed: Answer): Promise<Answer> {
-  if (!hasPerson()) return Promise.resolve(dismissed)
+/** The answer of whoever stands in for the person, else what comes of showing them the question. */
+export function ask<Answer>(
+  question: string,
+  details: unknown,
+  dismissed: Answer,
+  show: () => Promise<Answer> = async () => dismissed,
+): Promise<Answer> {
+  if (!hasPerson()) return show()
   return new Promise(resolve => {
     const id = ++asked
     const dismiss = () => resolve(dismissed)
-    questions.set(id, value => {
+    questions.set(id, answer => {
       process.off('disconnect', dismiss)
-      resolve((value ?? dismissed) as Answer)
+      resolve(answer.show ? show() : ((answer.value ?? dismissed) as Answer))
     })
     process.once('disconnect', dismiss)
     process.send?.({ ask: question, id, details })

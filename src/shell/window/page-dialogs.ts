@@ -1,9 +1,12 @@
 import type { Session } from '../browser/connection.ts'
-import { ask } from '../person.ts'
+import { headless } from '../browser/start.ts'
+import { ask, hasPerson } from '../person.ts'
 
 /** A page stands still until its alert, confirm or prompt is answered. */
 export function answerPageDialogs(session: Session, mayClose: () => boolean): void {
   session.on('Page.javascriptDialogOpening', async ({ type, message, defaultPrompt }) => {
+    // On a display the browser shows it.
+    if (type !== 'beforeunload' && !headless && !hasPerson()) return
     const answer =
       type === 'beforeunload'
         ? mayClose()

@@ -42,10 +42,15 @@ export interface MediaWanted {
   readonly video: boolean
 }
 
+export interface Preload {
+  readonly file: string
+  readonly source: string
+}
+
 /** Runs a preload before the scripts of every page of a window, and hears what it says. */
 export async function installPreload(
   session: Session,
-  file: string | undefined,
+  preload: Preload | undefined,
   additionalArguments: readonly string[],
   listener: (document: Document, message: PageMessage) => void,
 ): Promise<void> {
@@ -55,7 +60,7 @@ export async function installPreload(
   const settings = {
     binding,
     receiver,
-    file,
+    file: preload?.file,
     hasDisplay: !headless,
     process: {
       type: 'renderer',
@@ -63,7 +68,7 @@ export async function installPreload(
       contextIsolated: true,
       platform,
       arch,
-      env: file ? env : {},
+      env: preload ? env : {},
       versions: { ...versions, electron: electronVersion },
       argv: [process.execPath, ...additionalArguments],
     },
@@ -78,17 +83,17 @@ export async function installPreload(
   void session.send('Runtime.addBinding', { name: binding })
   await session.send('Page.addScriptToEvaluateOnNewDocument', {
     source: `((start, ...parts) => start(${JSON.stringify(settings)}, ...parts,
-function (require, module, exports, process) {${readPreload(file)}
+function (require, module, exports, process) {${preload?.source ?? ''}
 }))(${pageHalf()})`,
   })
 }
 
-function readPreload(file: string | undefined): string {
-  if (!file) return ''
+/** One that can't be read fails in its page, as any other fault of it does. */
+export function readPreload(file: string): Preload {
   try {
-    return readFileSync(file, 'utf8')
+    return { file, source: readFileSync(file, 'utf8') }
   } catch (error) {
-    return `throw new Error(${JSON.stringify(String(error))})`
+    return { file, source: `throw new Error(${JSON.stringify(String(error))})` }
   }
 }
 

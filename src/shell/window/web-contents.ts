@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { fileURLToPath } from 'node:url'
 import type { WebContents as ElectronWebContents, WebFrameMain, WebPreferences } from 'electron'
 import { allows, createEvent } from '../event.ts'
@@ -11,7 +12,7 @@ import { reportConsole } from './console.ts'
 import { decideMedia } from './media.ts'
 import type { Page } from './page.ts'
 import { answerPageDialogs } from './page-dialogs.ts'
-import { type Document, installPreload, type PageMessage } from './preload.ts'
+import { type Document, installPreload, type PageMessage, readPreload } from './preload.ts'
 import { watchResponses } from './responses.ts'
 
 type Served = Pick<
@@ -34,6 +35,9 @@ type Frame = Pick<
   'url' | 'origin' | 'processId' | 'routingId' | 'parent' | 'top' | 'isDestroyed' | 'send'
 >
 type OpenHandler = Parameters<ElectronWebContents['setWindowOpenHandler']>[0]
+
+/** The page's half is typed against a page, so it is loaded here by name only. */
+const load = createRequire(import.meta.url)
 
 const all = new Map<string, WebContents>()
 let last = 0
@@ -121,7 +125,8 @@ export class WebContents extends EventEmitter implements Served {
       this.emit('render-process-gone', createEvent(), { reason: 'crashed', exitCode: 1 })
     })
     // A page that is told to go elsewhere before it has taken the preload in would leave it behind.
-    await installPreload(session, preload, additionalArguments, (document, message) =>
+    const source = preload === undefined ? undefined : readPreload(preload)
+    await installPreload(session, source, additionalArguments, (document, message) =>
       preload ? this.#hear(document, message) : this.#hearStranger(document, message),
     )
     return page
@@ -254,6 +259,21 @@ export class WebContents extends EventEmitter implements Served {
     this.#loading = true
     this.#crashed = false
     this.#page.then(({ session }) => session.send('Page.reload')).catch(() => {})
+  }
+
+  /** No key or click reaches the page, also after a reload, until the answered function is called. */
+  holdInput(): () => void {
+    const run = (name: 'drawVeil' | 'liftVeil') => {
+      const expression = `(${load('../page/veil.ts')[name]})()`
+      this.#page.then(({ session }) => session.send('Runtime.evaluate', { expression })).catch(() => {})
+    }
+    const draw = () => run('drawVeil')
+    draw()
+    this.on('dom-ready', draw)
+    return () => {
+      this.off('dom-ready', draw)
+      run('liftVeil')
+    }
   }
 
   /** The browser is started without any. */

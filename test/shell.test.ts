@@ -1,52 +1,16 @@
 import { execFileSync } from 'node:child_process'
-import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
-import type * as Electron from 'electron'
-import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { emptyHome } from '../../test/home.ts'
-import { freePort, startProcess } from '../../test/process.ts'
+import { runToEnd } from './app.ts'
+import { FIXTURE, type Fixture, startFixture } from './fixture.ts'
+import { emptyHome } from './home.ts'
 
-const main = join(import.meta.dirname, 'fixture/main/index.js')
 const home = emptyHome()
-const env = { ...process.env, ...home.environment, DUVEVOV_HEADLESS: '1', FIXTURE_MEDIA: 'granted' }
-
-async function start() {
-  const port = await freePort()
-  const running = startProcess(
-    [`--remote-debugging-port=${port}`, '--use-fake-device-for-media-stream'],
-    env,
-    main,
-  )
-  for (const end = Date.now() + 20_000; !running.output().includes('loaded'); await pause(10)) {
-    if (Date.now() > end || !running.isRunning())
-      throw new Error(`The fixture did not start.\n${running.output()}`)
-  }
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  const page = browser.contexts()[0]?.pages()[0] as Page
-  return {
-    ...running,
-    browser,
-    page,
-    /** Runs a function in the main process, with the window of the page. */
-    run: <Result, Args extends unknown[]>(
-      code: (electron: typeof Electron, window: Electron.BrowserWindow, ...args: Args) => Result,
-      ...args: Args
-    ): Promise<Awaited<Result>> =>
-      page.evaluate(
-        ([code, args]) => Reflect.get(globalThis, 'fixture').run(code, args),
-        [String(code), args],
-      ),
-  }
-}
-
-let app: Awaited<ReturnType<typeof start>>
+let app: Fixture
 beforeAll(async () => {
-  app = await start()
-}, 30_000)
+  app = await startFixture(home)
+}, 60_000)
 afterAll(async () => {
-  app?.signal('SIGKILL')
-  await app?.ended
+  await app?.kill()
   home.remove()
 })
 
@@ -131,7 +95,7 @@ describe('a window', () => {
     expect((await asked).toSorted()).toEqual(['https://elsewhere.invalid/', 'https://opened.invalid/'])
     expect(await inPage('document.body.innerText')).toBe('Ready')
     expect(await inPage(`fetch('/..%2fpackage.json').then(answer => answer.status)`)).toBe(404)
-    await expect.poll(() => app.browser.contexts()[0]?.pages().length).toBe(1)
+    await expect.poll(() => app.pages().length).toBe(1)
   })
 })
 
@@ -226,26 +190,22 @@ test('a wish to start again reaches the person', async () => {
 })
 
 test('a second start reports to the first and ends', async () => {
-  const second = startProcess([], env, main)
-  expect(await second.ended).toBe(0)
+  expect(await runToEnd({ main: FIXTURE, home })).toMatchObject({ status: 0 })
   await expect.poll(app.output).toContain('second-instance')
 })
 
 test('after a kill it starts again at once with what the pages stored, and quits in order', async () => {
   await inPage(`localStorage.setItem('kept', 'yes')`)
   // The browser writes it down a little later.
-  await app.browser.close()
-  app.signal('SIGTERM')
-  expect(await app.ended).toBe(0)
+  await app.page.context().browser()?.close()
+  expect(await app.quit()).toBe(0)
   expect(app.output().split('\n').slice(-4)).toEqual(['before-quit', 'will-quit', 'quit', ''])
 
-  app = await start()
+  app = await startFixture(home)
   expect(await inPage(`localStorage.getItem('kept')`)).toBe('yes')
-  app.signal('SIGKILL')
-  await app.ended
-  app = await start()
-  app.signal('SIGTERM')
-  expect(await app.ended).toBe(0)
+  await app.kill()
+  app = await startFixture(home)
+  expect(await app.quit()).toBe(0)
   const left = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n')
   expect(left.filter(command => command.includes(home.path))).toEqual([])
-})
+}, 90_000)

@@ -1,0 +1,33 @@
+import { join } from 'node:path'
+import type * as Electron from 'electron'
+import { startApp } from './app.ts'
+import type { Home } from './home.ts'
+
+/** A small application that runs functions of a test as its own code. */
+export const FIXTURE = join(import.meta.dirname, 'fixture/main/index.js')
+
+export type Fixture = Awaited<ReturnType<typeof startFixture>>
+
+export async function startFixture(home: Home) {
+  const app = await startApp({
+    home,
+    main: FIXTURE,
+    env: { FIXTURE_MEDIA: 'granted' },
+    args: ['--use-fake-device-for-media-stream'],
+  })
+  const { page } = await app.window()
+  await page.waitForLoadState()
+  return {
+    ...app,
+    page,
+    /** Runs a function in the main process, with the window of the page. */
+    run: <Result, Args extends unknown[]>(
+      code: (electron: typeof Electron, window: Electron.BrowserWindow, ...args: Args) => Result,
+      ...args: Args
+    ): Promise<Awaited<Result>> =>
+      page.evaluate(
+        ([code, args]) => Reflect.get(globalThis, 'fixture').run(code, args),
+        [String(code), args],
+      ),
+  }
+}
