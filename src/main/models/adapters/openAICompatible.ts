@@ -22,8 +22,7 @@ const PROBE = { timeout: 10_000 }
 /** Room for the thoughts of models that can't be told apart from the answer when tokens are counted. */
 const THINKING_TOKENS = 5000
 
-const NO_ADDRESS =
-  'This provider has no base address. Remove it in Settings → Providers and add it again with one.'
+const NO_ADDRESS = 'This provider has no base address. Enter it in Settings → Providers.'
 
 /** Every vendor with a chat-completions API, on this computer or elsewhere. */
 export class OpenAICompatibleAdapter implements ProviderAdapter {
