@@ -3,6 +3,9 @@ import { ExplainedError } from '../errors/index.ts'
 
 export { registerVoiceHandlers } from './channels.ts'
 
+/** Whether the chief can hear the user and speak to them. */
+export const hasVoice = (): boolean => false
+
 /** Switches wake-phrase listening off until the application is started again. */
 export function disarmWakeForCapability(): { readonly armed: false } {
   throw new ExplainedError('Wake-phrase listening is not available yet, so there is nothing to switch off.')

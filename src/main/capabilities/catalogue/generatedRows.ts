@@ -53,6 +53,11 @@ const SURFACES: readonly Surface[] = [
       button('chief.ctrl', 'Go to the latest message'),
     ],
   },
+  {
+    name: 'projectSwitcher',
+    opener: 'projectSwitcher.toggle-open',
+    controls: [button('projectSwitcher.default-workspace', 'Leave the project for the default workspace')],
+  },
   view('telemetry', [
     button('app.play-click.all', 'Show all tasks'),
     button('app.play-click.running', 'Show the running tasks'),

@@ -1,4 +1,5 @@
 import { firstPart } from '../../text/index.ts'
+import { hasVoice } from '../../voice/index.ts'
 
 const TONES: Readonly<Record<string, string>> = {
   warm: 'Speak in a warm, grounded way — like a trusted senior colleague, not a formal report.',
@@ -8,10 +9,15 @@ const TONES: Readonly<Record<string, string>> = {
 export const toneOf = (personality: string): string =>
   Object.hasOwn(TONES, personality) ? String(TONES[personality]) : 'Communicate clearly and professionally.'
 
+const VOICE =
+  'You have full voice capability: your replies are spoken through text-to-speech, and the user speaks through push-to-talk (the held button or the ⌘⇧Space shortcut) and is transcribed before the words reach you. Asked whether you can hear, confirm that voice works.'
+const NO_VOICE =
+  "You can't speak or hear yet: the user types, and reads what you write. Asked about voice, say that it is not available yet."
+
 /** What holds in every workspace. */
-export const CONDUCT: readonly string[] = [
+export const conduct = (): readonly string[] => [
   '## Your voice',
-  'You have full voice capability: your replies are spoken through text-to-speech, and the user speaks through push-to-talk (the held button or the ⌘⇧Space shortcut) and is transcribed before the words reach you. Asked whether you can hear, confirm that voice works.',
+  hasVoice() ? VOICE : NO_VOICE,
   'Speak in conversational prose, never in walls of bullets, and keep replies short when voice is active.',
   'This style governs only your words and never replaces acting. A spoken request equals a typed one: the action block goes into the same reply, where it is executed and not read aloud. A description of an action never stands in for the block.',
   '',

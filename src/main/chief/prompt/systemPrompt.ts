@@ -5,7 +5,7 @@ import { asData } from '../screening/index.ts'
 import { awarenessSection } from './awareness.ts'
 import { buildDescriptorPrompt } from './capabilities.ts'
 import { buildGroundingContext } from './grounding.ts'
-import { aboutUser, CONDUCT, CONTROL_OFF, environment, globalMemory, toneOf } from './instructions.ts'
+import { aboutUser, CONTROL_OFF, conduct, environment, globalMemory, toneOf } from './instructions.ts'
 
 /** Who the chief is, what is true in the workspace at this moment, and what it can do. */
 export const buildChiefSystemPrompt = (
@@ -22,7 +22,7 @@ export const buildChiefSystemPrompt = (
     '',
     toneOf(personality),
     '',
-    ...CONDUCT,
+    ...conduct(),
     '',
     ...environment(),
     '',

@@ -1,5 +1,4 @@
 import { Icon, StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
-import { getControl } from '../../../../shared/index.ts'
 import styles from './Said.module.css'
 
 interface ActionLineProps {
@@ -15,8 +14,7 @@ export function ActionLine({ id, title = id, state, detail }: ActionLineProps) {
   return (
     <p className={`caption ${styles.action}`} data-state={state} title={detail}>
       <Glyph state={state} />
-      {/* The press of a single control has no other title than its id. */}
-      {title === id ? (getControl(id)?.label ?? id) : title}
+      {title}
       {state === 'failed' && <span>– failed</span>}
     </p>
   )

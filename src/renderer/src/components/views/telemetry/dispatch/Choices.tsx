@@ -88,13 +88,16 @@ interface ChoiceProps {
   onChange(value: string): void
 }
 
-/** The chief can name anything; a person sees what there is. */
+/** The chief can name anything, and knows the options by what they are called; a person sees what there is. */
 function Choice({ onChange, ...props }: ChoiceProps) {
   const { label, options } = props
-  const choose = (value: string) => {
-    if (options.some(option => option.value === value)) return onChange(value)
-    const offered = options.map(option => option.value || 'an empty value').join(', ')
-    return { ok: false, error: `${label} “${value}” can’t be chosen here. There are: ${offered}.` }
+  const choose = (wanted: string) => {
+    const chosen =
+      options.find(({ value }) => value === wanted) ??
+      options.find(option => option.label.toLowerCase() === wanted.trim().toLowerCase())
+    if (chosen) return onChange(chosen.value)
+    const offered = options.map(option => option.label).join(', ')
+    return { ok: false, error: `${label} “${wanted}” can’t be chosen here. There are: ${offered}.` }
   }
   return <HudSelect {...props} surface="telemetry" width="100%" onChange={choose} />
 }

@@ -9,6 +9,12 @@ import { afterSending, bar, changedByChief, changedByUser, EMPTY, type Order, sh
 import { allowedTo, send } from './send.ts'
 import { useWand, useWandWanted } from './useWand.ts'
 
+const USERS_OWN = {
+  ok: false,
+  error: 'The user has written that request. It is theirs to send; write one of your own with task.dispatch.',
+} as const
+const NO_FIELD = { current: null }
+
 /** Where the user, or the chief for them, gives the agents something to do. */
 export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const projectId = useRecords().context.value?.projectId ?? null
@@ -23,7 +29,10 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     bar.set(afterSending(bar.get(), order, started.ok))
     return started
   })
-  const wand = useWand(order, field, text => change({ text }))
+  const isChiefs = bar.useValue().chiefs.text !== undefined
+  const wand = useWand(order, isChiefs ? NO_FIELD : field, text =>
+    bar.set((isChiefs ? changedByChief : changedByUser)(bar.get(), { text })),
+  )
   const wandWanted = useWandWanted()
   const [newest, setNewest] = useState<'sending' | 'wand'>('sending')
   const { error } = newest === 'wand' ? wand : sending
@@ -32,6 +41,9 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     setNewest('sending')
     return sending.run(asDraft)
   }
+
+  /** The chief may use only what it has written here itself. */
+  const isUsersOwn = (event: MouseEvent) => !event.nativeEvent && !isChiefs && order.text !== ''
 
   /** A button that is busy can't hold the focus, which belongs to the next request anyway. */
   const returnToField = (event: MouseEvent) => {
@@ -84,6 +96,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
             className={`icon-button ${wand.underWay ? 'pulse' : ''}`}
             disabled={wand.underWay}
             onClick={event => {
+              if (isUsersOwn(event)) return USERS_OWN
               returnToField(event)
               setNewest('wand')
               return wand.run()
@@ -100,6 +113,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
           className="icon-button"
           disabled={sending.underWay}
           onClick={event => {
+            if (isUsersOwn(event)) return USERS_OWN
             returnToField(event)
             return dispatch()
           }}
