@@ -46,7 +46,8 @@ export const PROJECT_ROWS: readonly CapabilityDescriptor[] = [
   {
     id: 'project.switch',
     title: 'Switch project context',
-    description: 'Opens the project switcher and makes the project the active context. The default workspace is none: use projectSwitcher.default-workspace.',
+    description:
+      'Opens the project switcher and makes the project the active context. The default workspace is none: use projectSwitcher.default-workspace.',
     gate: 'none',
     params: [project],
     steps: [

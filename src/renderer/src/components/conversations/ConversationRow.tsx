@@ -75,29 +75,28 @@ export function ConversationRow({ session, isActive, isEditing, C, ...acts }: Co
           {isActive && <span style={{ color: C.cyan }}>ACTIVE</span>}
         </p>
       </div>
-      {!isEditing && (
-        <>
-          <RegButton
-            ref={opener}
-            regId={`conversationLog.rename.${id}`}
-            surface="conversationLog"
-            className="button small bare"
-            style={{ color: C.slate }}
-            onClick={alone(() => acts.onEdit(id))}
-          >
-            RENAME
-          </RegButton>
-          <RegButton
-            regId={`conversationLog.delete.${id}`}
-            surface="conversationLog"
-            className="button small bare"
-            style={{ color: C.crimson }}
-            onClick={alone(() => acts.onDelete(session))}
-          >
-            DELETE
-          </RegButton>
-        </>
-      )}
+      {/* The chief finds them also while a name is being typed. */}
+      <span style={{ display: isEditing ? 'none' : 'contents' }}>
+        <RegButton
+          ref={opener}
+          regId={`conversationLog.rename.${id}`}
+          surface="conversationLog"
+          className="button small bare"
+          style={{ color: C.slate }}
+          onClick={alone(() => acts.onEdit(id))}
+        >
+          RENAME
+        </RegButton>
+        <RegButton
+          regId={`conversationLog.delete.${id}`}
+          surface="conversationLog"
+          className="button small bare"
+          style={{ color: C.crimson }}
+          onClick={alone(() => acts.onDelete(session))}
+        >
+          DELETE
+        </RegButton>
+      </span>
     </RegClickable>
   )
 }
