@@ -100,6 +100,30 @@ story(
   },
 )
 
+story(
+  'a question comes before whatever the chief has opened, and after a restart it has expired',
+  async ({ home, start }) => {
+    const app = await start({ home, addresses })
+    const main = await app.window()
+    await meetKaelo(main)
+    await main.page.evaluate(() => window.tavik.clients.create({ name: 'Orrin & Vale' }))
+    const ask = async () => {
+      ollama.next(action('agents.view'), action('client.delete', { client: 'orrin & vale' }))
+      await say(main, 'Who works for Orrin & Vale? Then delete them.')
+    }
+    await ask()
+    await button(main, 'chief.approve').click()
+    await talk(main).getByText('press the marked button').waitFor()
+    await ask()
+    await button(main, 'chief.approve').waitFor()
+    await app.kill()
+
+    const again = await (await start({ home, addresses })).window()
+    await talk(again).getByText('Expired').waitFor()
+    expect(await button(again, 'chief.approve').count()).toBe(0)
+  },
+)
+
 story('two conversations go on at once, each with its draft, and one can be stopped', async ({ app }) => {
   const main = await app.window()
   await meetKaelo(main)

@@ -31,6 +31,8 @@ export function useOrganisation() {
 
   return {
     lists: lists.value,
+    /** They also change elsewhere. */
+    readLists: lists.again,
     error: change.error ?? lists.error,
     underWay: change.underWay,
     createClient: (name: string) => change.run(() => window.tavik.clients.create({ name })),

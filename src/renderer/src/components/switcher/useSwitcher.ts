@@ -41,7 +41,7 @@ export function useSwitcher({ activeProjectId, onContextChange }: SwitcherProps)
   /** Opens or closes the list. Its forms close with it: each stands in the place of what opens it. */
   function setOpen(isOpen: boolean) {
     setShown(isOpen)
-    if (isOpen) return
+    if (isOpen) return void organisation.readLists()
     setShowNewClient(false)
     setShowNewProject(null)
     setEditing(null)
