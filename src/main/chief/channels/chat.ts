@@ -14,7 +14,7 @@ export async function chat(
   message: string,
   turnId: string = randomUUID(),
 ): Promise<ChiefAnswer> {
-  if (typeof message !== 'string' || !message.trim()) throw new ExplainedError('Write a message first.')
+  if (!message.trim()) throw new ExplainedError('Write a message first.')
   const { agentId } = getChiefConfig()
   if (!agentId) return { error: 'Chief not initialized — complete onboarding first.' }
   if (isChiefPaused()) return { response: PAUSED }
