@@ -1,4 +1,4 @@
-import { handleOk, handleOr } from '../messages/index.ts'
+import { handle, handleOk } from '../messages/index.ts'
 import {
   assignAgentToProject,
   getAgentProjects,
@@ -9,23 +9,22 @@ import { createClient, listClients, updateClient } from './clients.ts'
 import { getActiveContext, setActiveContext } from './context.ts'
 import { createProject, listProjects, updateProject } from './projects.ts'
 
-const nothing = () => []
-
+/** A list that can't be read fails: an empty one would say that the user has nothing. */
 export function registerOrganisationHandlers(): void {
   handleOk('clients:create', ({ name, color }) => ({ client: createClient(name, color) }))
-  handleOr('clients:list', nothing, listClients)
+  handle('clients:list', listClients)
   handleOk('clients:update', ({ id, updates }) => updateClient(id, updates))
 
   handleOk('projects:create', ({ name, clientId, color }) => ({
     project: createProject(name, clientId, color),
   }))
-  handleOr('projects:list', nothing, listProjects)
+  handle('projects:list', listProjects)
   handleOk('projects:update', ({ id, updates }) => updateProject(id, updates))
   handleOk('projects:assignAgent', ({ agentId, projectId }) => assignAgentToProject(agentId, projectId))
   handleOk('projects:unassignAgent', ({ agentId, projectId }) => unassignAgentFromProject(agentId, projectId))
-  handleOr('projects:getAgentProjects', nothing, getAgentProjects)
-  handleOr('projects:getProjectAgents', nothing, getProjectAgents)
+  handle('projects:getAgentProjects', getAgentProjects)
+  handle('projects:getProjectAgents', getProjectAgents)
 
-  handleOr('context:get', () => ({ projectId: null }), getActiveContext)
+  handle('context:get', getActiveContext)
   handleOk('context:set', setActiveContext)
 }

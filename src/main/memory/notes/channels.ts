@@ -26,11 +26,7 @@ export function registerMemoryNoteHandlers(): void {
   handleOk('memory:deleteNote', path => {
     if (!isGone(path)) deleteVaultNote(existingNote(path))
   })
-  handleOr(
-    'memory:recall',
-    () => [],
-    (query, max, scope) => recallMemory(query, max ?? undefined, scope ?? undefined),
-  )
+  handle('memory:recall', (query, max, scope) => recallMemory(query, max ?? undefined, scope ?? undefined))
   handleOr('memory:getStats', () => NO_STATS, getMemoryStats)
   handleOk('memory:writeManual', ({ text, agentName = 'Unknown', projectId }) => {
     const { agentName: managerName } = getMemoryManagerConfig()

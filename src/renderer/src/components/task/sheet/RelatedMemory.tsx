@@ -1,17 +1,16 @@
 import type { Task } from '../../../../../contract/index.ts'
 import { useRequest } from '../../../../shared/index.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
 
 export function RelatedMemory({ task }: { task: Task }) {
-  const { value: notes = [], underWay } = useRequest(
-    () => window.tavik.memoryVault.recall(task.text, 4),
-    [task.id],
-  )
+  const { value: notes, error } = useRequest(() => window.tavik.memoryVault.recall(task.text, 4), [task.id])
   return (
     <Section title="Related memory">
-      {notes.length === 0 && !underWay && <p className="empty">NO RELATED MEMORY FOUND.</p>}
-      {notes.map(({ filePath, title, relevantExcerpt }) => (
+      <ErrorLine>{error}</ErrorLine>
+      {notes?.length === 0 && <p className="empty">NO RELATED MEMORY FOUND.</p>}
+      {notes?.map(({ filePath, title, relevantExcerpt }) => (
         <article key={filePath} className={styles.note}>
           <h4>{title.slice(0, 60).toUpperCase()}</h4>
           <p dir="auto">{relevantExcerpt}</p>
