@@ -38,3 +38,31 @@ story(
     )
   },
 )
+
+story(
+  'of hundreds of notes the oldest is reached by a word, by going on, and by the chief',
+  async ({ home, start }) => {
+    for (let n = 0; n < 450; n++) {
+      const day = new Date(Date.UTC(2025, 0, 1 + n)).toISOString()
+      const told = n === 0 ? `${'more '.repeat(200)}встреча${' more'.repeat(200)}` : 'Nothing new.'
+      const text = `---\nagent: Ana\ncreatedAt: ${day}\n---\n\n## Task\n\nDay ${n}\n\n## Summary\n\n${told}`
+      home.write(`DuvevOV/memory/vault/day-${n}.md`, text)
+    }
+    const app = await start({ home, fromSources: true })
+    const main = await app.window()
+    const rows = main.page.locator('[data-tvk-control^="app.selected."]')
+    await main.show('memory')
+    await main.type('app.search-notes', 'Встреч')
+    await expect.poll(() => rows.allTextContents()).toEqual([expect.stringContaining('Day 0')])
+
+    await main.type('app.search-notes', '')
+    await expect.poll(() => rows.count()).toBe(200)
+    await main.invoke('app.older-notes')
+    await expect.poll(() => rows.count()).toBe(400)
+
+    await main.show('events')
+    const context = { workspaceId: 'ws-default', sessionId: 'talk', approved: false, triggeringMessage: '' }
+    await app.call('capabilities', 'dispatchDescriptor', 'memory.read', { note: 'встреча' }, context)
+    await main.page.getByRole('dialog').getByText('Day 0').first().waitFor()
+  },
+)
