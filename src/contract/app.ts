@@ -52,7 +52,7 @@ export interface AppRequests {
   'prefs:setAppPref': (key: ShortText, value: string) => void
 
   /** With a query, the events that say every word of it. */
-  'event:list': (workspaceId: string, limit?: number, query?: string) => AppEvent[]
+  'event:list': (workspaceId: string, limit?: number, query?: ShortText) => AppEvent[]
   'event:clear': (workspaceId: string) => true
 }
 

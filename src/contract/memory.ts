@@ -90,7 +90,7 @@ export interface MemoryRequests {
   'memory:listVault': (limit?: number, scope?: MemoryScope) => VaultNoteSummary[]
   'memory:listNotes': () => NoteSummary[]
   /** The paths of the notes that have every word of the query. */
-  'memory:findNotes': (query: string) => string[]
+  'memory:findNotes': (query: ShortText) => string[]
   'memory:readNote': (filePath: string) => string
   'memory:deleteNote': (filePath: string) => OkResult
   'memory:recall': (query: string, max?: number, scope?: MemoryScope) => RecallHit[]
