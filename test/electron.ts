@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import type { MessageBoxOptions } from 'electron'
 import { getName, getPath, setName } from '../src/shell/paths.ts'
 
 // What a unit's test finds in the place of `electron`: the real thing, but for windows, of which there are none,
@@ -31,4 +32,5 @@ export const systemPreferences = {
 
 export const dialog = {
   showOpenDialog: () => Promise.resolve({ canceled: true, filePaths: [] }),
+  showMessageBox: ({ cancelId = 0 }: MessageBoxOptions) => Promise.resolve({ response: cancelId }),
 }

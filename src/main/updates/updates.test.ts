@@ -1,8 +1,9 @@
 import { EventEmitter } from 'node:events'
-import type { BrowserWindow } from 'electron'
+import { type BrowserWindow, dialog } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { request } from '../../../test/request.ts'
+import { report, request } from '../../../test/request.ts'
 import { setMainWindow } from '../window/index.ts'
+import { doWork } from '../work/index.ts'
 import type { UpdateClient } from './client.ts'
 import { formatUpdateSize } from './size.ts'
 import { initAutoUpdater } from './updater.ts'
@@ -107,4 +108,19 @@ test('nothing downloads unasked, and the restart is offered once, when nobody is
   expect(pushes).not.toHaveBeenCalled()
   client.emit('error', new Error('disk full'))
   expect(log).toHaveBeenLastCalledWith('[autoUpdate] check/download failed (silent to user): disk full')
+})
+
+/** The updater runs since the test before. */
+test('a restart ends no work unless the user says so', async () => {
+  const ended = Promise.withResolvers<void>()
+  const work = doWork({ name: 'A letter' }, () => ended.promise)
+  const ask = vi.spyOn(dialog, 'showMessageBox')
+  report('update:restartNow')
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce())
+  ended.resolve()
+  await work
+  expect(client.quitAndInstall).not.toHaveBeenCalled()
+  report('update:restartNow')
+  await vi.waitFor(() => expect(client.quitAndInstall).toHaveBeenCalled())
+  expect(ask).toHaveBeenCalledOnce()
 })
