@@ -5,7 +5,16 @@ import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
 import { Choices } from './Choices.tsx'
 import styles from './DispatchBar.module.css'
-import { afterSending, bar, changedByChief, changedByUser, EMPTY, type Order, shownIn } from './order.ts'
+import {
+  afterSending,
+  bar,
+  changedByChief,
+  changedByUser,
+  EMPTY,
+  type Order,
+  shownIn,
+  whileSending,
+} from './order.ts'
 import { allowedTo, send } from './send.ts'
 import { useWand, useWandWanted } from './useWand.ts'
 
@@ -24,9 +33,12 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     bar.set((isDriven() ? changedByChief : changedByUser)(bar.get(), part))
 
   const sending = useAction(async (asDraft: boolean) => {
+    const sent = bar.get()
+    const during = whileSending(sent)
+    bar.set(during)
     const started = await send(order, projectId, asDraft)
     if ('taskId' in started && started.taskId) onSent(started.taskId)
-    bar.set(afterSending(bar.get(), order, started.ok))
+    bar.set(afterSending(bar.get(), sent, during, started.ok))
     return started
   })
   const isChiefs = bar.useValue().chiefs.text !== undefined

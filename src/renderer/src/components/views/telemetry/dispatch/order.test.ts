@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest'
-import { afterSending, type Bar, changedByChief, changedByUser, EMPTY, type Order, shownIn } from './order.ts'
+import {
+  afterSending,
+  type Bar,
+  changedByChief,
+  changedByUser,
+  EMPTY,
+  type Order,
+  shownIn,
+  whileSending,
+} from './order.ts'
 
 type Step = (bar: Bar) => Bar
 const user =
@@ -10,8 +19,14 @@ const chief =
   (part: Partial<Order>): Step =>
   bar =>
     changedByChief(bar, part)
-const sent: Step = bar => afterSending(bar, shownIn(bar), true)
-const refused: Step = bar => afterSending(bar, shownIn(bar), false)
+const answered =
+  (isAccepted: boolean, ...meanwhile: Step[]): Step =>
+  bar => {
+    const during = whileSending(bar)
+    const now = meanwhile.reduce((last, step) => step(last), during)
+    return afterSending(now, bar, during, isAccepted)
+  }
+const [sent, refused] = [answered(true), answered(false)]
 
 const [mira, otto] = [{ agentId: 'mira' }, { agentId: 'otto' }]
 const [picture, plain] = [{ outputType: 'image' }, { outputType: 'text' }] as const
@@ -21,6 +36,16 @@ test.each<[string, Step[], Partial<Order>]>([
   ['the user’s choice holds for the next request', [user(mira), user(lamps), sent], { ...mira, text: '' }],
   ['but a picture is asked for once', [user(picture), user(lamps), sent], plain],
   ['and again if it is refused', [user(picture), user(lamps), refused], picture],
+  [
+    'what is written on the way stays, and is no picture',
+    [user(picture), user(lamps), answered(true, user(bills))],
+    { ...bills, ...plain },
+  ],
+  [
+    'unless it is meant to be one',
+    [user(picture), user(lamps), answered(true, user(picture), user(bills))],
+    { ...bills, ...picture },
+  ],
   [
     'the chief’s request takes no choice of the user’s',
     [user(mira), chief(bills)],
@@ -38,9 +63,4 @@ test.each<[string, Step[], Partial<Order>]>([
   ['what the user corrects is theirs', [chief(otto), chief(bills), user(lamps), sent], { ...otto, text: '' }],
 ])('%s', (_, steps, expected) => {
   expect(shownIn(steps.reduce((bar, step) => step(bar), EMPTY))).toMatchObject(expected)
-})
-
-test('what was written while a request was on its way stays, and is no picture', () => {
-  const bar = user({ ...lamps, ...picture })(EMPTY)
-  expect(shownIn(afterSending(user(bills)(bar), shownIn(bar), true))).toMatchObject({ ...bills, ...plain })
 })

@@ -41,11 +41,15 @@ export function changedByChief(now: Bar, part: Partial<Order>): Bar {
   return { ...now, recent, chiefs: part.text === undefined ? { ...now.chiefs, ...part } : recent }
 }
 
-/** Media cost money, so whoever wants more of them says so again. */
-export function afterSending(now: Bar, sent: Order, isAccepted: boolean): Bar {
-  const { own, chiefs } = now
-  const isChiefs = chiefs.text !== undefined
-  const wroteOn = shownIn(now).text !== sent.text
-  if (!isAccepted || (isChiefs && wroteOn)) return { ...now, recent: {} }
-  return { ...EMPTY, own: isChiefs ? own : { ...own, text: wroteOn ? own.text : '', outputType: 'text' } }
+/** The bar while a request is on its way. Media cost money, so whoever wants more of them says so again. */
+export const whileSending = (now: Bar): Bar =>
+  now.chiefs.text === undefined ? { ...now, own: { ...now.own, outputType: 'text' } } : now
+
+/** `sent` is the bar as it was before, and `during` that on the way: whoever has gone on since keeps what they chose. */
+export function afterSending(now: Bar, sent: Bar, during: Bar, isAccepted: boolean): Bar {
+  if (!isAccepted) return { ...(now === during ? sent : now), recent: {} }
+  const isChiefs = now.chiefs.text !== undefined
+  const wroteOn = shownIn(now).text !== shownIn(sent).text
+  if (isChiefs && wroteOn) return { ...now, recent: {} }
+  return { ...EMPTY, own: isChiefs || wroteOn ? now.own : { ...now.own, text: '' } }
 }
