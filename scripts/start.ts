@@ -4,12 +4,12 @@ import { headless } from '../src/shell/browser/start.ts'
 import { provideBrowser } from './setup/browser.ts'
 import { buildIfChanged } from './setup/build.ts'
 import { orExplain } from './setup/command.ts'
-import { type Command, onOwnShell } from './setup/desktop.ts'
+import { type Command, inElectron, isElectronWanted, onOwnShell } from './setup/desktop.ts'
 import { installPackages } from './setup/packages.ts'
 
 await orExplain(async () => {
   await installPackages()
-  const desktop = (await inElectron()) ?? (await inBrowser())
+  const desktop = findElectron() ?? (await inBrowser())
   await buildIfChanged()
   open(desktop)
 })
@@ -20,12 +20,11 @@ async function inBrowser(): Promise<Command> {
   return onOwnShell()
 }
 
-/** The `electron` package answers the path of its program, which it downloads on first use. */
-async function inElectron(): Promise<Command | undefined> {
+function findElectron(): Command | undefined {
+  if (isElectronWanted) return inElectron()
   if (process.platform !== 'darwin' && process.platform !== 'win32') return undefined
   try {
-    const { default: electron } = await import('electron')
-    return { program: electron as unknown as string, args: ['.'] }
+    return inElectron()
   } catch {
     console.log('Electron could not be downloaded. The application opens in a browser window instead.')
     return undefined

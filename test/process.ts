@@ -1,6 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { stripTypeScriptTypes } from 'node:module'
 import { createServer } from 'node:net'
-import { onOwnShell } from '../scripts/setup/desktop.ts'
+import { resolve } from 'node:path'
+import { type Command, inElectron, isElectronWanted, onOwnShell } from '../scripts/setup/desktop.ts'
 import { type CallInside, callsInto } from './calls.ts'
 import { type Person, personAt } from './person.ts'
 
@@ -23,12 +26,8 @@ process.on('exit', () => {
 
 /** Starts the built application, or another one, with a test in the place of the person before the screen. */
 export function startProcess(args: readonly string[], env: NodeJS.ProcessEnv, main?: string): RunningProcess {
-  const { program, args: shell } = onOwnShell(main)
-  const inside = ['--import', new URL('inside.ts', import.meta.url).href]
-  const child = spawn(program, [...inside, ...shell, ...args], {
-    env,
-    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-  })
+  const { program, args: own } = isElectronWanted ? inElectronForTests(env, main) : onOwnShellForTests(main)
+  const child = spawn(program, [...own, ...args], { env, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] })
   started.add(child)
   let output = ''
   child.stdout?.on('data', piece => (output += piece))
@@ -47,6 +46,23 @@ export function startProcess(args: readonly string[], env: NodeJS.ProcessEnv, ma
     isRunning: () => started.has(child),
     signal: name => void child.kill(name),
   }
+}
+
+function onOwnShellForTests(main?: string): Command {
+  const { program, args } = onOwnShell(main)
+  return { program, args: ['--import', new URL('inside.ts', import.meta.url).href, ...args] }
+}
+
+/** Electron takes JavaScript only, and has the system's own idea of the user's folders. */
+function inElectronForTests(env: NodeJS.ProcessEnv, main?: string): Command {
+  const { program, args } = inElectron(main)
+  const inside = ['inside', 'insideElectron'].flatMap(name => {
+    const source = readFileSync(new URL(`${name}.ts`, import.meta.url), 'utf8')
+    const file = resolve(`out/${name}.mjs`)
+    writeFileSync(file, stripTypeScriptTypes(source))
+    return ['-r', file]
+  })
+  return { program, args: [...inside, ...args, `--user-data-dir=${env.XDG_CONFIG_HOME}/electron`] }
 }
 
 export function freePort(): Promise<number> {

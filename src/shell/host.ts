@@ -23,7 +23,8 @@ export const switches = new Map(
     }),
 )
 
-function findAppPath(folder: string): string {
+/** The folder that holds a package.json, from here upwards. */
+export function findAppPath(folder: string): string {
   if (existsSync(join(folder, 'package.json'))) return folder
   const parent = dirname(folder)
   return parent === folder ? process.cwd() : findAppPath(parent)
