@@ -1,3 +1,6 @@
+import { readFileSync } from 'node:fs'
+import { SourceMap } from 'node:module'
+import { join } from 'node:path'
 import { app, type BrowserWindow } from 'electron'
 import { logToDisk } from '../storage/index.ts'
 
@@ -18,11 +21,41 @@ export function attachRendererLogForwarder(window: BrowserWindow, source: string
     const number = LEVELS[level]
     if (number >= 2) {
       const file = sourceId.split('/').at(-1) || '?'
-      const line = `[renderer:${source}] [${LEVEL_NAMES[number]}] ${message} (${file}:${lineNumber})`
+      const text = `[${LEVEL_NAMES[number]}] ${message} (${file}:${lineNumber})`
+      const line = `[renderer:${source}] ${withSources(text)}`
       console.log(line)
       logToDisk(line)
     } else if (ordinary) {
       console.log(`[renderer:${source}] ${message}`)
     }
   })
+}
+
+/** A place in a page's script as the build has made it. Of an error that nobody has caught, the column isn't known. */
+const PLACE = /(?:(?:https?|file):\/\/[^\s()]*\/)?([\w-]+\.js):(\d+)(?::(\d+))?/g
+const END_OF_LINE = 1000
+
+/** Names the lines of the sources instead. */
+function withSources(text: string): string {
+  return text.replace(PLACE, (place, script: string, line: string, column?: string) => {
+    const found = mapOf(script)?.findEntry(Number(line) - 1, Number(column ?? END_OF_LINE) - 1)
+    if (!found || !('originalSource' in found)) return place
+    return `${found.originalSource.replace(/^(?:\.\.\/)+/, '')}:${found.originalLine + 1}`
+  })
+}
+
+const maps = new Map<string, SourceMap | null>()
+
+function mapOf(script: string): SourceMap | null {
+  const known = maps.get(script)
+  if (known !== undefined) return known
+  let map: SourceMap | null = null
+  try {
+    const file = join(app.getAppPath(), 'out', 'renderer', 'assets', `${script}.map`)
+    map = new SourceMap(JSON.parse(readFileSync(file, 'utf8')))
+  } catch {
+    // A script of somebody else's, or a build without maps.
+  }
+  maps.set(script, map)
+  return map
 }

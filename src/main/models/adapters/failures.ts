@@ -1,5 +1,5 @@
 import type { ProviderFault, ProviderTest } from '../../../contract/index.ts'
-import { ExplainedError, hideSecret } from '../../errors/index.ts'
+import { ExplainedError, forUser, hideSecret } from '../../errors/index.ts'
 import { HttpError, reasonIn } from '../../http/index.ts'
 
 /** A vendor that didn't do what it was asked, with what stood in the way. */
@@ -91,7 +91,7 @@ export async function tested(name: string, ask: () => Promise<unknown>): Promise
   } catch (error) {
     const failure = explained(name, error)
     const reason = failure instanceof VendorFailure ? failure.fault : 'other'
-    return { available: false, error: failure.sentence, reason }
+    return { available: false, error: forUser(failure, `test of ${name}`), reason }
   }
 }
 
