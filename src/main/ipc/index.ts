@@ -19,6 +19,7 @@ import { registerSettingsHandlers } from '../settings/index.ts'
 import { registerTaskHandlers } from '../tasks/index.ts'
 import { registerTrustHandlers } from '../trust/index.ts'
 import { registerUpdateSettingHandlers } from '../updates/index.ts'
+import { registerWorkflowHandlers } from '../workflows/index.ts'
 import { registerWorkspaceHandlers, registerWorkspaceRegistryHandlers } from '../workspaces/index.ts'
 import { registerDispatchCheckHandler } from './dispatchCheck.ts'
 import { registerProfileHandler } from './profile.ts'
@@ -52,6 +53,7 @@ export function registerHandlers(): void {
   registerNotificationHandlers()
   registerGovernanceHandlers()
   registerFindingHandlers()
+  registerWorkflowHandlers()
   registerAppHandlers()
   registerConnectionHandlers()
   registerSystemHandlers()

@@ -1,0 +1,67 @@
+import { handle, handleOr } from '../messages/index.ts'
+import { getWorkflowRunTasks } from '../tasks/index.ts'
+import {
+  addStepEdge,
+  deleteStepEdge,
+  listStepEdges,
+  listWorkflowEdges,
+  updateStepEdge,
+} from './store/edges.ts'
+import { listWorkflowRuns } from './store/runs.ts'
+import {
+  addWorkflowStep,
+  deleteWorkflowStep,
+  getWorkflowSteps,
+  reorderWorkflowSteps,
+  updateWorkflowStep,
+} from './store/steps.ts'
+import {
+  createWorkflow,
+  deleteDraftWorkflow,
+  getWorkflow,
+  listWorkflows,
+  removeWorkflow,
+  updateWorkflow,
+} from './store/workflows.ts'
+
+const none = () => null
+const nothing = () => []
+const no = () => false
+
+export function registerWorkflowHandlers(): void {
+  handleOr('workflow:create', none, createWorkflow)
+  handleOr('workflow:list', nothing, listWorkflows)
+  handleOr('workflow:get', none, getWorkflow)
+  handleOr('workflow:update', none, updateWorkflow)
+  handleOr('workflow:delete', no, removeWorkflow)
+  handleOr('workflow:promote', none, id => updateWorkflow(id, { status: 'active' }))
+  handleOr('workflow:deleteDraft', no, deleteDraftWorkflow)
+
+  handleOr('workflow:addStep', none, addWorkflowStep)
+  handleOr('workflow:listSteps', nothing, getWorkflowSteps)
+  handleOr('workflow:updateStep', none, updateWorkflowStep)
+  handleOr('workflow:deleteStep', no, deleteWorkflowStep)
+  handleOr('workflow:reorderSteps', no, (workflowId, orderedIds) => {
+    reorderWorkflowSteps(workflowId, orderedIds)
+    return true
+  })
+
+  handle('workflow:addEdge', addStepEdge)
+  handleOr('workflow:listEdges', nothing, listWorkflowEdges)
+  handleOr('workflow:listStepEdges', nothing, listStepEdges)
+  handle('workflow:updateEdge', updateStepEdge)
+  handleOr('workflow:deleteEdge', no, deleteStepEdge)
+
+  handleOr('workflow:listRuns', nothing, id => listWorkflowRuns(id))
+  handleOr('workflow:getRunTasks', nothing, getWorkflowRunTasks)
+
+  handleOr(
+    'workflow:clearExternalTrigger',
+    error => ({ ok: false, error }),
+    id => {
+      const manual = { triggerType: 'manual', connectorAccountId: null, connectorConfig: null } as const
+      const workflow = updateWorkflow(id, manual)
+      return { ok: workflow !== null, workflow }
+    },
+  )
+}

@@ -1,0 +1,47 @@
+import { randomUUID } from 'node:crypto'
+import type { EdgePatch, NewEdgeInput, StepEdge } from '../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { table, value } from '../../storage/index.ts'
+import { getWorkflowStep } from './steps.ts'
+import { getWorkflow } from './workflows.ts'
+
+const edges = table<StepEdge>('workflow_step_edges', {
+  id: value(),
+  fromStepId: value(),
+  toStepId: value(),
+  toWorkflowId: value(),
+  branchLabel: value(),
+})
+
+export function addStepEdge(input: NewEdgeInput): StepEdge {
+  requireEnds(input)
+  return edges.insert({ ...input, id: randomUUID() })
+}
+
+export const getStepEdge = (id: string): StepEdge | null => edges.get(id)
+
+export const listStepEdges = (fromStepId: string): StepEdge[] => edges.where({ fromStepId }, 'ORDER BY rowid')
+
+/** All that leave a step of the workflow, in the order in which they were drawn. */
+export const listWorkflowEdges = (workflowId: string): StepEdge[] =>
+  edges.all('WHERE from_step_id IN (SELECT id FROM workflow_steps WHERE workflow_id = ?) ORDER BY rowid', [
+    workflowId,
+  ])
+
+export function updateStepEdge(id: string, patch: EdgePatch): StepEdge | null {
+  requireEnds(patch)
+  return edges.update(id, patch)
+}
+
+export const deleteStepEdge = (id: string): boolean => edges.remove(id)
+
+/** The database would refuse it, too, in its own words. */
+function requireEnds({ fromStepId, toStepId, toWorkflowId }: Partial<NewEdgeInput>): void {
+  const steps = [fromStepId, toStepId].filter(id => typeof id === 'string')
+  if (!steps.every(getWorkflowStep)) {
+    throw new ExplainedError('The steps could not be connected: one of them no longer exists.')
+  }
+  if (toWorkflowId && !getWorkflow(toWorkflowId)) {
+    throw new ExplainedError('The step could not be connected: that workflow no longer exists.')
+  }
+}

@@ -1,0 +1,81 @@
+import { randomUUID } from 'node:crypto'
+import type { WorkflowRun } from '../../../contract/index.ts'
+import { db, table, value } from '../../storage/index.ts'
+import { getWorkflow } from './workflows.ts'
+
+type StoredRun = Omit<WorkflowRun, 'workflowName'>
+
+type RunPatch = Partial<
+  Pick<StoredRun, 'status' | 'completedAt' | 'currentStepOrder' | 'pendingTaskId' | 'pendingDecisionBranch'>
+>
+
+const runs = table<StoredRun>('workflow_runs', {
+  id: value(),
+  workflowId: value(),
+  startedAt: value(),
+  completedAt: value(),
+  status: value(),
+  triggeredBy: value(),
+  currentStepOrder: value(),
+  pendingTaskId: value(),
+  pendingDecisionBranch: value(),
+  triggerContext: value(),
+})
+
+/** Runs follow their workflow when it is renamed. */
+const named = (run: StoredRun): WorkflowRun => ({
+  ...run,
+  workflowName: getWorkflow(run.workflowId)?.name ?? '',
+})
+
+export const createWorkflowRun = (
+  workflowId: string,
+  triggeredBy: WorkflowRun['triggeredBy'],
+  triggerContext: string | null = null,
+): WorkflowRun =>
+  named(
+    runs.insert({
+      id: randomUUID(),
+      workflowId,
+      startedAt: new Date().toISOString(),
+      triggeredBy,
+      triggerContext,
+    }),
+  )
+
+export function getWorkflowRun(id: string): WorkflowRun | null {
+  const run = runs.get(id)
+  return run && named(run)
+}
+
+/** The newest first. */
+export const listWorkflowRuns = (workflowId: string, limit = 20): WorkflowRun[] =>
+  runs.where({ workflowId }, 'ORDER BY started_at DESC, rowid DESC LIMIT ?', [limit]).map(named)
+
+export const listActiveWorkflowRuns = (): WorkflowRun[] => runs.where({ status: 'running' }).map(named)
+
+/** Nothing happens to a run that is gone with its workflow. */
+export function updateWorkflowRun(id: string, patch: RunPatch): void {
+  runs.update(id, patch)
+}
+
+/** What a join has received, in the order of arrival. */
+export const loadJoinState = (runId: string, stepId: string): { parentStepId: string; result: string }[] =>
+  db.all(
+    `SELECT parent_step_id AS parentStepId, result FROM workflow_join_state
+     WHERE run_id = ? AND step_id = ? ORDER BY rowid`,
+    [runId, stepId],
+  )
+
+export function persistJoinParent(runId: string, stepId: string, parentStepId: string, result: string): void {
+  db.run(
+    `INSERT INTO workflow_join_state (run_id, step_id, parent_step_id, result, recorded_at)
+     VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET result = excluded.result, recorded_at = excluded.recorded_at`,
+    [runId, stepId, parentStepId, result, new Date().toISOString()],
+  )
+}
+
+export function deleteJoinState(runId: string): void {
+  db.run('DELETE FROM workflow_join_state WHERE run_id = ?', [runId])
+}

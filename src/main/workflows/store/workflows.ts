@@ -1,0 +1,56 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  ConnectorTriggerConfig,
+  NewWorkflowInput,
+  Workflow,
+  WorkflowPatch,
+} from '../../../contract/index.ts'
+import { db, json, table, value } from '../../storage/index.ts'
+
+const workflows = table<Workflow>('workflows', {
+  id: value(),
+  name: value(),
+  description: value(),
+  createdAt: value(),
+  status: value(),
+  triggerType: value(),
+  scheduleCron: value(),
+  nextRunAt: value(),
+  connectorAccountId: value(),
+  connectorConfig: json(undefined, null),
+  generationBrief: value(),
+  source: { read: stored => (stored || 'manual') as Workflow['source'], write: given => given },
+  forkedFromWorkflowId: value(),
+})
+
+export const createWorkflow = (input: NewWorkflowInput): Workflow =>
+  workflows.insert({ ...input, id: randomUUID(), createdAt: new Date().toISOString() })
+
+export const getWorkflow = (id: string): Workflow | null => workflows.get(id)
+
+/** The newest first, without those that are archived. */
+export const listWorkflows = (): Workflow[] =>
+  workflows.all("WHERE status <> 'archived' ORDER BY created_at DESC, rowid DESC")
+
+export const updateWorkflow = (id: string, patch: WorkflowPatch): Workflow | null =>
+  workflows.update(id, patch)
+
+/** Its steps and runs go with it. The tasks of its runs stay: they hold results. */
+export const removeWorkflow = (id: string): boolean => workflows.remove(id)
+
+export const deleteDraftWorkflow = (id: string): boolean =>
+  db.run("DELETE FROM workflows WHERE id = ? AND status = 'draft'", [id]) > 0
+
+/** Those whose time has come. */
+export const listDueWorkflows = (now: string): Workflow[] =>
+  workflows.where({ status: 'active', triggerType: 'scheduled' }, 'AND next_run_at <= ?', [now])
+
+export const setExternalTrigger = (
+  id: string,
+  connectorAccountId: string,
+  connectorConfig: ConnectorTriggerConfig,
+): Workflow | null =>
+  workflows.update(id, { triggerType: 'external_event', connectorAccountId, connectorConfig })
+
+export const listExternalEventWorkflows = (): Workflow[] =>
+  workflows.where({ status: 'active', triggerType: 'external_event' }, 'AND connector_account_id IS NOT NULL')
