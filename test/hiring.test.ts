@@ -2,7 +2,9 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { expect } from 'vitest'
 import type { DispatchContext } from '../src/main/capabilities/index.ts'
 import type { App } from './app.ts'
+import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
+import type { AppWindow } from './window.ts'
 
 const story = storyWith(() => ({ fromSources: true }))
 
@@ -61,10 +63,60 @@ story('of two edits of one file, on disk and in the editor, neither is lost', as
   expect(readFileSync(file, 'utf8')).toBe('From the notes vault.')
   expect(await shown()).toBe('From the editor.')
 
-  await main.click('settings.reload-2')
+  // Nor by a reload of the page.
+  await main.page.reload()
+  await signIn(main)
+  await main.invoke('app.openSettings')
+  await main.click('settings.tab.agents')
+  await main.click(`settings.files.${id}`)
   await expect.poll(shown).toBe('From the notes vault.')
   expect(await main.read('settings.agent-file-set-aside')).toBe('From the editor.')
   await main.type('settings.agent-file-content', 'From both.')
   await main.click('settings.save-3')
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('From both.')
+})
+
+/** Noise, which no format makes small. */
+const photo = (main: AppWindow) =>
+  main.page.evaluate(() => {
+    const canvas = document.createElement('canvas')
+    canvas.width = canvas.height = 900
+    const context = canvas.getContext('2d') as CanvasRenderingContext2D
+    const image = context.createImageData(900, 900)
+    for (let at = 0; at < image.data.length; at++) image.data[at] = at % 4 === 3 ? 255 : Math.random() * 256
+    context.putImageData(image, 0, 0)
+    return canvas.toDataURL('image/png')
+  })
+
+story('a large photo is stored small, and one from before is made so', async ({ app }) => {
+  const main = await app.window()
+  const address = await photo(main)
+  const size = (name: string) => String(stored(app, name)[0]?.profile_data).length
+  const profile = { tone: 'dry', outputFormat: 'prose', workStyle: '', avatarUrl: address }
+  const pell = { workspaceId: 'ws-default', name: 'Pell', icon: '📮', color: '#22c55e', profile }
+  await app.call('agents', 'createAgent', { ...pell, appPermissions: [], systemPrompt: '' })
+  expect(size('Pell')).toBeGreaterThan(3_000_000)
+  await main.page.reload()
+  await signIn(main)
+  await expect.poll(() => size('Pell'), { timeout: 20_000 }).toBeLessThan(100_000)
+
+  const choose = (name: string, content: string | Buffer) => {
+    writeFileSync(app.home.inside(name), content)
+    app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [app.home.inside(name)] })
+  }
+  await main.invoke('app.openSettings')
+  await main.click('settings.tab.agents')
+  await main.click(`settings.edit.${stored(app, 'Pell')[0]?.id}`)
+  await main.click('settings.remove')
+  choose('letter.png', 'Dear Pell')
+  await main.click('settings.upload-image')
+  await main.page.getByText('This file can’t be shown as a picture.').waitFor()
+  choose('photo.png', Buffer.from(address.split(',')[1] as string, 'base64'))
+  await main.click('settings.upload-image')
+  await main.waitForControl('settings.remove')
+  for (let step = 1; step < 6; step++) await main.click('wizard.agent.next')
+  await main.click('wizard.agent.save')
+  await main.control('wizard.agent.save').waitFor({ state: 'detached' })
+  expect(stored(app, 'Pell')[0]?.profile_data).toContain('data:image/webp')
+  expect(size('Pell')).toBeLessThan(100_000)
 })

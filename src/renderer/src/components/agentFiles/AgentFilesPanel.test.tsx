@@ -55,12 +55,13 @@ test('a missing file is made by saving, unless it has appeared meanwhile', async
   expect(disk['mira/Learn.md']).toBe('by HR')
 })
 
-test('reloading drops the user’s text only where the file has not changed as well', async () => {
+test('reloading sets the user’s text aside', async () => {
   const disk = { 'mira/Soul.md': 'one' }
   await open(disk)
   await type('mine')
   await invoke('reload-2')
-  expect([shown(), setAside()]).toEqual(['one', undefined])
+  expect([shown(), setAside()]).toEqual(['one', 'mine'])
+  await invoke('agent-file-discard')
 
   await type('mine')
   disk['mira/Soul.md'] = 'theirs'
@@ -72,6 +73,17 @@ test('reloading drops the user’s text only where the file has not changed as w
   expect([shown(), setAside()]).toEqual(['theirs again', 'mine\n\nmine again'])
   await invoke('agent-file-discard')
   expect(setAside()).toBeUndefined()
+})
+
+test('a file with Windows line ends keeps them', async () => {
+  const disk = { 'mira/Soul.md': 'one\r\ntwo\r\n' }
+  const { isChanged } = await open(disk)
+  await type('one\ntwo\n!')
+  await type('one\ntwo\n')
+  expect(isChanged()).toBe(false)
+  await type('one\n2\n')
+  await invoke('save-3')
+  expect([disk['mira/Soul.md'], isChanged()]).toEqual(['one\r\n2\r\n', false])
 })
 
 test('what was not saved is in the editor again when the user comes back to its file', async () => {

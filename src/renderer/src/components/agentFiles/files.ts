@@ -12,4 +12,11 @@ export const editableFiles = () => Object.keys(HINTS)
 
 export const fileHint = (file: string) => HINTS[file] ?? ''
 
-export const isDirty = (saved: string, edited: string) => saved !== edited
+/** Fields know one kind of line end. */
+export const asTyped = (text: string) => text.replaceAll('\r\n', '\n')
+
+/** The text with the line ends that its file has. */
+export const asOnDisk = (text: string, saved: string | null) =>
+  saved?.includes('\r\n') ? text.replaceAll('\n', '\r\n') : text
+
+export const isDirty = (saved: string, edited: string) => asTyped(saved) !== edited

@@ -1,11 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { messageOf, useLatest } from '../../../shared/index.ts'
-import { editableFiles, isDirty } from './files.ts'
+import { asOnDisk, asTyped, editableFiles, isDirty } from './files.ts'
 
 const CONFLICT =
   'This file changed on disk since you opened it — likely pulled in from your notes vault. Save was refused so that edit isn’t lost. Click RELOAD to see the latest version, then reapply your changes.'
 
 interface FileState {
+  readonly agentId: string
   readonly file: string
   readonly content: string
   /** The text on disk when it was last read or saved; null for a file that wasn't there. */
@@ -22,12 +23,28 @@ interface FileState {
 
 type Unsaved = Pick<FileState, 'content' | 'baseline' | 'setAside'>
 
-/** What the user wrote and never saved, by agent and file: it outlives a look at another file, agent or view. */
-const unsaved = new Map<string, Unsaved>()
+const KEPT = 'tavik:agent-files'
+
+/** What the user wrote and never saved, by agent and file: it outlives a look elsewhere, and the application. */
+const unsaved = new Map<string, Unsaved>(JSON.parse(localStorage.getItem(KEPT) ?? '[]'))
 const place = (agentId: string, file: string) => `${agentId}/${file}`
 const nothing: Unsaved = { content: '', baseline: null, setAside: '' }
 
+function keepUnsaved(state: FileState): void {
+  const { agentId, file, content, baseline, setAside } = state
+  const at = place(agentId, file)
+  if (isChanged(state)) unsaved.set(at, { content, baseline, setAside })
+  else if (setAside) unsaved.set(at, { ...nothing, setAside })
+  else if (!unsaved.delete(at)) return
+  try {
+    localStorage.setItem(KEPT, JSON.stringify([...unsaved]))
+  } catch (error) {
+    console.warn('[AgentFiles] What is unsaved lasts only as long as this page:', error)
+  }
+}
+
 const opening = (agentId: string, file: string): FileState => ({
+  agentId,
   file,
   ...(unsaved.get(place(agentId, file)) ?? nothing),
   reading: true,
@@ -43,14 +60,7 @@ export function useAgentFile(agentId: string) {
   /** The newest reading. What was asked before it belongs to a file or a text that is gone from the editor. */
   const reading = useRef<Promise<void>>(undefined)
 
-  /** Something else takes the editor's place. */
-  const leave = useCallback(() => {
-    const { file, content, baseline, setAside } = latest.current
-    const at = place(agentId, file)
-    if (isChanged(latest.current)) unsaved.set(at, { content, baseline, setAside })
-    else if (setAside) unsaved.set(at, { ...nothing, setAside })
-    else unsaved.delete(at)
-  }, [agentId, latest])
+  useEffect(() => keepUnsaved(state), [state])
 
   const read = useCallback(
     (start: (last: FileState) => FileState, settle: typeof resumed) => {
@@ -69,14 +79,12 @@ export function useAgentFile(agentId: string) {
   useEffect(() => {
     void read(last => opening(agentId, last.file), resumed)
     return () => {
-      leave()
       reading.current = undefined
     }
-  }, [agentId, read, leave])
+  }, [agentId, read])
 
   function open(file: string) {
     if (file === latest.current.file) return reading.current
-    leave()
     return read(() => opening(agentId, file), resumed)
   }
 
@@ -85,12 +93,13 @@ export function useAgentFile(agentId: string) {
     if (latest.current.saving) return
     if (latest.current.reading) return { ok: false, error: `${file} is still being read. Try again.` }
     const since = reading.current
+    const written = asOnDisk(content, baseline)
     setState(last => ({ ...last, saving: true, saved: false, notice: null }))
     const notice = await window.tavik.agentFiles
-      .adminWrite(agentId, file, content, baseline)
+      .adminWrite(agentId, file, written, baseline)
       .then(() => null, refusal(file))
     if (reading.current === since) {
-      setState(last => ({ ...last, saving: false, notice, ...(!notice && stored(last, content)) }))
+      setState(last => ({ ...last, saving: false, notice, ...(!notice && stored(last, written)) }))
     }
     if (notice) return { ok: false, error: notice }
   }
@@ -116,7 +125,7 @@ type Found = Pick<FileState, 'content' | 'baseline' | 'notice'>
 const replaced = (last: FileState, found: Found): FileState => ({
   ...last,
   ...found,
-  setAside: ownText(last, found.baseline),
+  setAside: ownText(last, found.content),
 })
 
 /** Who comes back to a file goes on with their own text, unless the file has changed meanwhile. */
@@ -126,15 +135,15 @@ const resumed = (last: FileState, found: Found): FileState =>
     : replaced(last, found)
 
 /** Once the file holds all of what was set aside, nothing of the user's is missing. */
-const stored = ({ setAside }: FileState, content: string) => ({
-  baseline: content,
+const stored = ({ setAside }: FileState, written: string) => ({
+  baseline: written,
   saved: true,
-  setAside: content.includes(setAside.trim()) ? '' : setAside,
+  setAside: asTyped(written).includes(setAside.trim()) ? '' : setAside,
 })
 
 const readFile = (agentId: string, file: string) =>
   window.tavik.agentFiles.adminRead(agentId, file).then(
-    text => ({ content: text, baseline: text, notice: null }),
+    text => ({ content: asTyped(text), baseline: text, notice: null }),
     error => {
       const message = messageOf(error)
       const notice = message.startsWith('File not found')
@@ -150,11 +159,8 @@ const refusal = (file: string) => (error: unknown) => {
   return `Could not save ${file}: ${message || 'unknown error'}`
 }
 
-/** Reading again drops what the user wrote, unless the file was changed elsewhere too: then both texts stay. */
-function ownText(last: FileState, onDisk: string | null): string {
-  const { content, baseline, notice, setAside } = last
-  const changedTwice = isChanged(last) && (notice === CONFLICT || onDisk !== baseline)
-  return together(...[setAside, changedTwice ? content : ''].filter(text => text !== onDisk))
-}
-
-const together = (...texts: readonly string[]) => texts.filter(Boolean).join('\n\n')
+/** What the user wrote and the file doesn't hold. */
+const ownText = (last: FileState, onDisk: string): string =>
+  [last.setAside, isChanged(last) ? last.content : '']
+    .filter(text => text !== '' && text !== onDisk)
+    .join('\n\n')

@@ -52,10 +52,24 @@ async function open({ initial, ...own }: { initial?: Agent; [bridge: string]: ob
     ...own,
   })
   const onDone = vi.fn()
+  const onChanged = vi.fn()
   const { page } = await render(
-    <AgentWizard initial={initial} providers={[]} workspaceId="ws" onDone={onDone} onCancel={() => {}} />,
+    <AgentWizard
+      initial={initial}
+      providers={[]}
+      workspaceId="ws"
+      onDone={onDone}
+      onCancel={() => {}}
+      onChanged={onChanged}
+    />,
   )
-  return { page, onDone, create, alert: () => page.querySelector('[role=alert]')?.textContent ?? null }
+  return {
+    page,
+    onDone,
+    onChanged,
+    create,
+    alert: () => page.querySelector('[role=alert]')?.textContent ?? null,
+  }
 }
 
 const invoke = (id: string, input?: unknown) => act(async () => getControl(id)?.invoke(input))
@@ -220,6 +234,35 @@ test('access is stored for the application as it is installed', async () => {
   expect(create.mock.calls[0]?.[0]).toMatchObject({
     appPermissions: [{ appId: 'figma', bundleId: 'org.other.figma', accessLevel: 'read' }],
   })
+})
+
+test('a choice by click is a change, until it is taken back', async () => {
+  const { onChanged } = await open({ initial: { ...mira, color: '#22c55e' } })
+  await invoke('settings.wizardColor.#ef4444')
+  expect(onChanged.mock.lastCall).toEqual([true])
+  await invoke('settings.wizardColor.#22c55e')
+  expect(onChanged.mock.lastCall).toEqual([false])
+})
+
+test('a provider that was removed stays chosen until the user takes it out', async () => {
+  const { page } = await open({ initial: mira })
+  await next(3)
+  expect(page.textContent).toContain('A provider that was removed')
+  expect(page.textContent).toContain('The agent can’t work until')
+  await invoke('settings.on-change', false)
+  expect(page.textContent).not.toContain('A provider that was removed')
+})
+
+test('a model’s late answer replaces nothing that was written since', async () => {
+  const late = Promise.withResolvers<object>()
+  await open({ ai: { enhance: () => late.promise } })
+  await fill()
+  await act(async () => void getControl('settings.on-click')?.invoke())
+  await next(1)
+  await invoke('settings.back')
+  await invoke('settings.expertise-tags', 'my own')
+  await act(async () => late.resolve({ success: true, value: 'lamps, light' }))
+  expect(getControl('settings.expertise-tags')?.readState()).toBe('my own')
 })
 
 test('a model that does not answer leaves the text alone', async () => {

@@ -1,11 +1,11 @@
 import { AnimatePresence, domAnimation, LazyMotion } from 'motion/react'
-import { useCallback, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import type { Agent, ProviderConfig } from '../../../../contract/index.ts'
-import { RegButton } from '../../../shared/index.ts'
+import { RegButton, useLatest } from '../../../shared/index.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import styles from './AgentWizard.module.css'
-import { type AgentWizardState, agentToWizard, type Change, DEFAULT_WIZARD, missingUpTo } from './record.ts'
+import { agentToWizard, type Change, DEFAULT_WIZARD, isSameRecord, missingUpTo } from './record.ts'
 import { StepHeader } from './StepHeader.tsx'
 import { STEPS } from './steps/index.ts'
 import { Step } from './steps/Step.tsx'
@@ -21,20 +21,30 @@ interface AgentWizardProps {
   /** Gets the agent as it is stored. */
   onDone(agent: Agent): void
   onCancel(): void
+  /** Whether it holds anything that isn't stored. */
+  onChanged?(changed: boolean): void
 }
 
 /** A step that is leaving is still there for a moment. */
 const MISSING_FIELD = 'section:not([inert]) [aria-required]'
 
 /** Hires an agent or edits one, in six steps. It fills the dialog that its parent opens. */
-export function AgentWizard({ initial, providers, workspaceId, onDone, onCancel }: AgentWizardProps) {
-  const [record, setRecord] = useState<AgentWizardState>(() =>
-    initial ? agentToWizard(initial) : DEFAULT_WIZARD,
-  )
+export function AgentWizard({
+  initial,
+  providers,
+  workspaceId,
+  onDone,
+  onCancel,
+  onChanged,
+}: AgentWizardProps) {
+  const [first] = useState(() => (initial ? agentToWizard(initial) : DEFAULT_WIZARD))
+  const [record, setRecord] = useState(first)
   const [step, setStep] = useState(1)
   const [error, setError] = useState('')
   const root = useRef<HTMLFormElement>(null)
 
+  const tellChanged = useLatest(onChanged)
+  useEffect(() => tellChanged.current?.(!isSameRecord(record, first)), [record, first, tellChanged])
   const change: Change = useCallback(
     patch => setRecord(last => ({ ...last, ...(typeof patch === 'function' ? patch(last) : patch) })),
     [],

@@ -5,10 +5,19 @@ export const ICONS = [
   ...['📝', '🚀', '🌐', '🔐', '📡', '💻', '🎭', '🏗️', '⚙️', '🦾'],
 ]
 
-export const COLORS = [
-  ...['#6366f1', '#22c55e', '#ef4444', '#f59e0b', '#3b82f6'],
-  ...['#a855f7', '#14b8a6', '#ec4899', '#f97316', '#06b6d4'],
-]
+/** With their names, which a screen reader says. */
+export const COLORS: Readonly<Record<string, string>> = {
+  '#6366f1': 'Indigo',
+  '#22c55e': 'Green',
+  '#ef4444': 'Red',
+  '#f59e0b': 'Amber',
+  '#3b82f6': 'Blue',
+  '#a855f7': 'Purple',
+  '#14b8a6': 'Teal',
+  '#ec4899': 'Pink',
+  '#f97316': 'Orange',
+  '#06b6d4': 'Cyan',
+}
 
 export const DEPARTMENTS = [
   'intelligence',

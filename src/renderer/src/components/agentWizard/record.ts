@@ -100,6 +100,13 @@ export function wizardToAgent(state: AgentWizardState) {
   } satisfies AgentPatch
 }
 
+/** Whether the user would lose nothing. An application that is only listed gives no access to it. */
+export function isSameRecord(a: AgentWizardState, b: AgentWizardState): boolean {
+  const told = ({ appPermissions, ...rest }: AgentWizardState) =>
+    JSON.stringify([rest, appPermissions.filter(({ accessLevel }) => accessLevel !== 'none')])
+  return told(a) === told(b)
+}
+
 /** What the steps up to this one still want, as a sentence. */
 export function missingUpTo(step: number, { name, jobTitle }: AgentWizardState): string | null {
   if (!name.trim()) return 'Agent name is required'

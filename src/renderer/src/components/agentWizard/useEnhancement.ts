@@ -16,6 +16,7 @@ export function useEnhancement(
     const answer = await window.tavik.ai.enhance(field, record[field], context)
     if (!answer.success) return answer
     if (!answer.value) return { ok: false, error: 'The model answered with nothing. Try again.' }
-    change({ [field]: answer.value })
+    // Whoever has come back to the step and written something else keeps that.
+    change(last => (last[field] === record[field] ? { [field]: answer.value } : {}))
   })
 }

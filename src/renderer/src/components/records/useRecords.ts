@@ -1,14 +1,31 @@
 import { createContext, useContext } from 'react'
+import type { Agent } from '../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../contract/workspace.ts'
 import { useRequest } from '../../../shared/index.ts'
+import { isLargePicture, shrinkPicture } from '../../lib/shrinkPicture.ts'
 
 /** The records that several views share, read once when the working layout opens. */
 export function useSharedRecords() {
   return {
-    agents: useRequest(() => window.tavik.agents.list(DEFAULT_WS_ID)),
+    agents: useRequest(async () =>
+      Promise.all((await window.tavik.agents.list(DEFAULT_WS_ID)).map(withSmallPicture)),
+    ),
     providers: useRequest(() => window.tavik.providers.list()),
     /** Its `projectId` is the active project; null is the default workspace. */
     context: useRequest(() => window.tavik.context.get()),
+  }
+}
+
+/** Photos were once stored as they came from the camera, and every look at the agents carried all of them. */
+async function withSmallPicture(agent: Agent): Promise<Agent> {
+  const { id, profile } = agent
+  if (!profile.avatarUrl || !isLargePicture(profile.avatarUrl)) return agent
+  try {
+    const avatarUrl = await shrinkPicture(profile.avatarUrl)
+    return (await window.tavik.agents.update(id, { profile: { ...profile, avatarUrl } })) ?? agent
+  } catch (error) {
+    console.warn(`[Agents] The picture of ${agent.name} stays as large as it is:`, error)
+    return agent
   }
 }
 

@@ -11,6 +11,9 @@ const MOST = 8192
 
 export function AiPermissions({ record, change, providers }: StepProps) {
   const { allowedTools, allowedProviderIds, maxTokensPerTask } = record
+  const allow = (id: string) => (on: boolean) =>
+    change(last => ({ allowedProviderIds: withOrWithout(last.allowedProviderIds, id, on) }))
+  const removed = allowedProviderIds.filter(id => providers.every(provider => provider.id !== id))
   return (
     <div className={styles.groups}>
       <Group caption="Allowed Tools">
@@ -30,11 +33,13 @@ export function AiPermissions({ record, change, providers }: StepProps) {
             key={id}
             label={`${name} (${vendor})`}
             checked={allowedProviderIds.includes(id)}
-            onChange={on =>
-              change(last => ({ allowedProviderIds: withOrWithout(last.allowedProviderIds, id, on) }))
-            }
+            onChange={allow(id)}
           />
         ))}
+        {removed.map(id => (
+          <CheckRow key={id} label="A provider that was removed" checked onChange={allow(id)} />
+        ))}
+        <p className={`second ${styles.line}`}>{reachOf(allowedProviderIds, removed)}</p>
       </Group>
       <Group caption="Max Tokens per Task">
         <div className={styles.row}>
@@ -56,6 +61,13 @@ export function AiPermissions({ record, change, providers }: StepProps) {
       </Group>
     </div>
   )
+}
+
+/** What the choice of providers means for the agent's work. */
+function reachOf(allowed: readonly string[], removed: readonly string[]): string {
+  if (allowed.length === 0) return 'None is chosen: the agent may use all of them.'
+  if (allowed.length > removed.length) return 'The agent uses no other.'
+  return 'The agent can’t work until you allow it another provider, or all of them by choosing none.'
 }
 
 const withOrWithout = (list: readonly string[], entry: string, included: boolean) => [

@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react'
 import { RegButton, RegClickable, RegField, useAction } from '../../../../shared/index.ts'
+import { shrinkPicture } from '../../../lib/shrinkPicture.ts'
 import { WorkButton } from '../../controls/WorkButton.tsx'
 import { COLORS, ICONS } from '../choices.ts'
 import { Choices, Group } from './parts.tsx'
@@ -13,8 +14,9 @@ export function Identity({ record, change }: StepProps) {
   const upload = useAction(async () => {
     const address = await window.tavik.agents.pickAvatar()
     if (!address) return
-    const picture = await window.tavik.agents.readAvatar(address)
-    if (!picture) return { ok: false, error: 'The picture could not be read. Choose another one.' }
+    const chosen = await window.tavik.agents.readAvatar(address)
+    const picture = chosen && (await shrinkPicture(chosen).catch(() => null))
+    if (!picture) return { ok: false, error: 'This file can’t be shown as a picture. Choose another one.' }
     change({ avatarUrl: picture })
   })
 
@@ -59,7 +61,7 @@ export function Identity({ record, change }: StepProps) {
         </Choices>
       </Group>
       <Group caption="Color">
-        <Choices label="Color" options={COLORS} value={color} className={styles.colors}>
+        <Choices label="Color" options={Object.keys(COLORS)} value={color} className={styles.colors}>
           {(each, radio) => (
             <RegClickable
               {...radio}
@@ -68,8 +70,9 @@ export function Identity({ record, change }: StepProps) {
               type="button"
               regId={`settings.wizardColor.${each}`}
               surface={SURFACE}
-              label={each}
-              aria-label={each}
+              label={COLORS[each]}
+              aria-label={COLORS[each]}
+              title={COLORS[each]}
               selected={each === color}
               className={styles.color}
               style={{ background: each }}

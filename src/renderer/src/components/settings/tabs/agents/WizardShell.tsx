@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { type SyntheticEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { AgentWizard } from '../../../agentWizard/AgentWizard.tsx'
@@ -21,14 +21,17 @@ export function WizardShell({ open, onCloseSettings }: WizardShellProps) {
   const [target, setTarget] = useWizardTarget()
   const [entered, setEntered] = useEntered()
   const [leaving, setLeaving] = useState<(() => void) | null>(null)
+  /** What the chief enters may go unasked. */
+  const touched = useRef(false)
   const close = () => {
     setTarget(null)
     setEntered(false)
+    touched.current = false
   }
   /** Escape and a press beside the wizard can be slips; its own buttons are none. */
   const slip = (leave: () => void) => (entered ? setLeaving(() => leave) : leave())
-  const notice = ({ nativeEvent }: FormEvent) => {
-    if (nativeEvent.isTrusted && !entered) setEntered(true)
+  const notice = ({ nativeEvent }: SyntheticEvent) => {
+    touched.current ||= nativeEvent.isTrusted
   }
   const isNew = target === 'new'
   const title = isNew ? 'New Agent' : 'Edit Agent'
@@ -48,7 +51,12 @@ export function WizardShell({ open, onCloseSettings }: WizardShellProps) {
           <h2 className="title">{title}</h2>
           <CloseBtn label="Close the wizard" onClick={close} />
         </header>
-        <div className={styles.entry} onInput={notice}>
+        <div
+          className={styles.entry}
+          onInputCapture={notice}
+          onClickCapture={notice}
+          onKeyDownCapture={notice}
+        >
           <AgentWizard
             key={isNew ? 'new' : target?.id}
             initial={isNew || !target ? undefined : target}
@@ -59,6 +67,7 @@ export function WizardShell({ open, onCloseSettings }: WizardShellProps) {
               void agents.again()
             }}
             onCancel={close}
+            onChanged={changed => setEntered(changed && touched.current)}
           />
         </div>
       </Modal>
