@@ -57,6 +57,7 @@ export const page = {
     create: request('task:create'),
     get: request('task:get'),
     list: request('task:list'),
+    find: request('task:find'),
     update: request('task:update'),
     delete: request('task:delete'),
     softDelete: request('tasks:softDelete'),

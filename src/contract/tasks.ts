@@ -100,6 +100,8 @@ export interface TaskRequests {
   'task:create': (input: NewTaskInput) => Task
   'task:get': (id: string) => Task | null
   'task:list': (workspaceId: string, filter?: TaskFilter) => Task[]
+  /** The ids of those that say every word of the query. */
+  'task:find': (workspaceId: string, query: string) => string[]
   'task:update': (id: string, patch: TaskPatch) => Task | null
   'task:delete': (id: string) => boolean
   'tasks:softDelete': (taskId: string) => OkResult

@@ -2,6 +2,7 @@ import { moveArtifactToDeleted } from '../artifacts/index.ts'
 import { addEvent } from '../events/index.ts'
 import { handle, handleOk } from '../messages/index.ts'
 import { db } from '../storage/index.ts'
+import { findTasks } from './find.ts'
 import {
   createTask,
   deleteTask,
@@ -25,6 +26,7 @@ export function registerTaskHandlers(): void {
   )
   handle('task:get', getTask)
   handle('task:list', (workspaceId, filter) => listTasks(workspaceId, filter))
+  handle('task:find', findTasks)
   handle('task:update', (id, patch) => updateTask(id, patch))
   handle('task:delete', deleteTask)
 

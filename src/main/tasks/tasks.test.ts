@@ -45,6 +45,21 @@ test('a new task belongs to the active project unless it names one or none', () 
   expect(create({ projectId: other }).projectId).toBe(other)
 })
 
+test('a task is found by any of its words, in any alphabet, however old it is', async () => {
+  const oldest = create({ text: 'Lampen für Händler', agentName: 'Мария' }).id
+  const failed = create({ text: 'Lamps', status: 'error' }).id
+  updateTask(failed, { error: 'The drive is full.' })
+  const done = create({ text: 'Lamps', status: 'done' }).id
+  updateTask(done, { result: `${'It goes on. '.repeat(100)}The end is red.` })
+  for (let more = 0; more < 120; more++) create()
+  const find = (query: string) => request('task:find', WS, query)
+  expect(await find('handler LAMPEN')).toEqual([oldest])
+  expect(await find('мария')).toEqual([oldest])
+  expect(await find('drive')).toEqual([failed])
+  expect(await find('lamps red')).toEqual([done])
+  expect(await find('lamps blue')).toEqual([])
+})
+
 test('what the creator gives of a task is kept, the rest has its defaults', () => {
   const given = { meta: { retries: 2, outputType: 'Image' }, pipeline: [{ step: 1 }], workflowStepOrder: 0 }
   expect(getTask(create(given).id)).toMatchObject({

@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
-import { getControl, RegButton, useAction, useRequest } from '../../../../shared/index.ts'
+import { getControl, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
 import { waitForControl } from '../../../lib/player/step.ts'
 import { useRefresh } from '../../../lib/useRefresh.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
@@ -11,8 +11,12 @@ import { Question, type TaskQuestion } from './Question.tsx'
 import { TaskList } from './TaskList.tsx'
 import styles from './TelemetryView.module.css'
 import { type Filter, isIn, restoredStatus } from './taskState.ts'
+import { useFound } from './useFound.ts'
 import { useLiveLines } from './useLiveLines.ts'
 import { useTasks } from './useTasks.ts'
+
+/** A list this short needs no search. */
+const SEEN_AT_ONCE = 12
 
 const EMPTY: Readonly<Record<Filter, string>> = {
   all: 'Write above what is to be done, and the agent’s work on it appears here.',
@@ -30,7 +34,10 @@ export function TelemetryView() {
   // A list with a new key begins at its top.
   const [visit, setVisit] = useState(0)
   const [question, setQuestion] = useState<TaskQuestion | null>(null)
-  const shown = useMemo(() => tasks?.filter(task => isIn(filter, task)), [tasks, filter])
+  const [query, setQuery] = useState('')
+  const { found, error: searchError } = useFound(query, tasks?.length ?? 0)
+  const matching = useMemo(() => tasks?.filter(({ id }) => !found || found.ids.has(id)), [tasks, found])
+  const shown = useMemo(() => matching?.filter(task => isIn(filter, task)), [matching, filter])
 
   const { value: projects = NONE, again: readProjects } = useRequest(projectNames)
   useRefresh(readProjects, 5)
@@ -63,6 +70,7 @@ export function TelemetryView() {
             title="Back to the top of all tasks"
             onClick={() => {
               setFilter('all')
+              setQuery('')
               setVisit(visit + 1)
             }}
           >
@@ -81,13 +89,30 @@ export function TelemetryView() {
       <DispatchBar
         onSent={id => {
           if (filter !== 'running') setFilter('all')
+          setQuery('')
           void read([id])
         }}
       />
-      <Filters tasks={whole ? tasks : undefined} chosen={filter} onChoose={setFilter} />
-      <ErrorLine className={styles.line}>{restoring.error ?? error}</ErrorLine>
-      {shown?.length === 0 && <p className={`empty ${styles.line}`}>{EMPTY[filter]}</p>}
-      {shown && filter === 'deleted' && shown.length > 0 && (
+      <Filters tasks={whole ? matching : undefined} chosen={filter} onChoose={setFilter} />
+      {(query || (tasks && tasks.length > SEEN_AT_ONCE)) && (
+        <div className={styles.search}>
+          <RegField
+            regId="app.search-tasks"
+            surface="telemetry"
+            className="field small"
+            placeholder="Search tasks and agents"
+            value={query}
+            onChange={event => setQuery(event.target.value)}
+          />
+        </div>
+      )}
+      <ErrorLine className={styles.line}>{restoring.error ?? searchError ?? error}</ErrorLine>
+      {shown?.length === 0 && (
+        <p className={`empty ${styles.line}`}>
+          {found ? `No task here matches “${found.query}”.` : EMPTY[filter]}
+        </p>
+      )}
+      {shown && filter === 'deleted' && shown.length > 0 && !found && (
         <div className={`${styles.line} ${styles.all}`}>
           <RegButton
             regId="app.purge-all"
@@ -101,13 +126,15 @@ export function TelemetryView() {
       )}
       {shown && (
         <TaskList
-          key={`${filter} ${visit}`}
+          key={`${filter} ${visit} ${found?.query}`}
           tasks={shown}
           projects={projects}
           lines={lines}
           onWanted={id => {
             const task = tasks?.find(each => each.id === id)
-            if (task) setFilter(isIn('deleted', task) ? 'deleted' : 'all')
+            if (!task) return
+            setFilter(isIn('deleted', task) ? 'deleted' : 'all')
+            setQuery('')
           }}
           onDelete={askToDelete}
           onRestore={restoring.run}
