@@ -34,6 +34,14 @@ test('markup is shown as text, and only web and mail addresses can be followed',
   }
 })
 
+test('columns keep their blanks, and sentences stay text', async () => {
+  const columns = ' Lamp      Price\nArden S      61\n  Cable       5'
+  const sentences = 'It is done.  All is well.\nThe end.  Really.'
+  const page = await shown(`${columns}\n\n${sentences}`)
+  expect(page.querySelector('pre')?.textContent).toBe(`${columns}\n`)
+  expect(page.querySelector('p')?.textContent).toContain('It is done.')
+})
+
 test('text that is nested without end is shown as it was written', async () => {
   const text = `${'> '.repeat(1000)}end`
   expect((await shown(text)).textContent).toBe(text)

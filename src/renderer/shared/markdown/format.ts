@@ -3,16 +3,32 @@ interface Node {
   value?: string
   children?: Node[]
   data?: { hProperties: Record<string, string> }
+  position?: { start: { offset: number; column: number }; end: { offset: number } }
 }
 
 const OWN_DIRECTION = ['paragraph', 'heading', 'list', 'table', 'blockquote']
 
 /**
- * Adapts Markdown to what models write: a line break stays one, markup is text to be read, and each block runs in
- * the direction of its own script.
+ * Adapts Markdown to what models write: a line break stays one, markup is text to be read, columns stay under each
+ * other, and each block runs in the direction of its own script.
  */
 export function forReading() {
-  return (root: object) => adapt(root as Node, 0)
+  return (tree: object, source: object) => {
+    const root = tree as Node
+    root.children = root.children?.map(node => columnsOf(node, String(source)) ?? node)
+    adapt(root, 0)
+  }
+}
+
+/** Two blanks between words, but not after a sentence. */
+const ALIGNED = /^.*[^\s.!?:;,](?: {2,}|\t)\S/gm
+
+/** Markdown knows no columns but those of its tables: a paragraph that has some is shown as it was written. */
+function columnsOf({ type, children, position }: Node, source: string): Node | null {
+  if (type !== 'paragraph' || !position || children?.some(child => child.type !== 'text')) return null
+  const { start, end } = position
+  const value = source.slice(start.offset - start.column + 1, end.offset)
+  return (value.match(ALIGNED)?.length ?? 0) < 2 ? null : { type: 'code', value }
 }
 
 const MAX_DEPTH = 100

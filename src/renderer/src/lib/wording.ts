@@ -5,7 +5,7 @@ const time = forms({ hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })
 const day = forms({ day: 'numeric', month: 'short' })
 const year = forms({ day: 'numeric', month: 'short', year: 'numeric' })
 const weekday = forms({ weekday: 'long', day: 'numeric', month: 'long' })
-const usualTime = forms({ hour: 'numeric', minute: '2-digit' })
+const full = forms({ dateStyle: 'medium', timeStyle: 'short', hourCycle: 'h23' })
 
 type Moment = string | number | Date
 
@@ -36,11 +36,14 @@ export const dayOf = (iso: string): string => weekday.format(new Date(iso))
 /** When a conversation went on last. */
 export function lastActive(iso: string): string {
   const date = new Date(iso)
-  return `${day.format(date)} · ${usualTime.format(date)}`
+  return `${day.format(date)} · ${time.format(date)}`
 }
 
 /** Date and time as a whole, for one record alone. */
-export const inFull = (iso: string): string => new Date(iso).toLocaleString()
+export function inFull(iso: string): string {
+  const date = new Date(iso)
+  return Number.isNaN(date.getTime()) ? iso : full.format(date)
+}
 
 export const grouped = (count: number): string => count.toLocaleString()
 

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
-import { accepted, asDriver, asText, contained, useControl } from '../../../shared/index.ts'
+import { accepted, asDriver, asText, contained, isStrayClick, useControl } from '../../../shared/index.ts'
 import styles from './HudSelect.module.css'
 
 const OPTION_HEIGHT = 34
@@ -104,7 +104,7 @@ export function HudSelect({
         aria-controls={open ? id : undefined}
         aria-activedescendant={open && active >= 0 ? `${id}-${active}` : undefined}
         className={open ? `${styles.button} ${styles.open}` : styles.button}
-        onClick={() => (open ? setOpen(false) : show())}
+        onClick={event => isStrayClick(id, event) || (open ? setOpen(false) : show())}
         onKeyDown={press}
       >
         <span className={chosen < 0 ? styles.placeholder : styles.shown}>

@@ -137,7 +137,7 @@ test('a request for a tab is followed once, and an unresolved doubt comes back',
 })
 
 test('a resolved flag leaves the focus to the next one; each names its agent, and its button the flag', async () => {
-  const agents = { list: async () => [{ id: 'otto', name: 'Otto', privilegedRoles: [] }] }
+  const agents = { list: async () => [{ id: 'otto', name: 'Otto', profile: {}, privilegedRoles: [] }] }
   const anomalyFlags = { list: async () => [flag('a', 1), flag('b', 1)], resolve: async () => true }
   vi.stubGlobal('tavik', { ...window.tavik, agents, anomalyFlags })
   const { page } = await render(<Page navigateTo="settings:memory" />)
