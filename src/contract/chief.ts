@@ -185,7 +185,10 @@ export interface ChiefRequests {
   'chief:newSession': () => string
   'chief:getMostRecentSession': () => string | null
   'chief:chat': (sessionId: string, message: string, turnId?: string) => ChiefAnswer
-  /** An action under way ends between two steps. The turn answers with what it has said, and how far it came. */
+  /**
+   * An action under way ends between two steps. The turn answers with what it has said, and how far it came. An action
+   * that the user has approved is stopped by the token of its question.
+   */
   'chief:stopTurn': (turnId: string) => { stopped: boolean }
   /** The turn that this conversation waits for. */
   'chief:getTurn': (sessionId: string) => ({ turnId: string } & ChiefLive) | null

@@ -91,12 +91,14 @@ test('what could only fail on the page is refused at once, and before any questi
 test('a proposal holds for 15 minutes, for one decision', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { id } = createProject('Lamps')
+  createProject('Lamps')
   const propose = async () => {
     const proposal = await act('project.delete', { project: 'lamps' })
     if (proposal.status !== 'proposal') throw new Error(JSON.stringify(proposal))
     expect(proposal).toMatchObject({
       gate: 'destructive',
-      details: [{ label: 'Project', value: 'Lamps' }],
+      // The user has to know which of the two.
+      details: [{ label: 'Project', value: `Lamps (id ${id.slice(0, 8)})` }],
       paramsSummary: `project=${id}`,
     })
     return proposal.token

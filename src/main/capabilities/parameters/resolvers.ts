@@ -17,6 +17,8 @@ import { notesInView, openFlags, stateOf, tasksIn } from './told.ts'
 interface Named {
   readonly id: string
   readonly name: string
+  /** What tells it from others with the same name. */
+  readonly about?: string
 }
 
 /** `resolved` holds the parameters that are declared before the one in question. */
@@ -81,5 +83,8 @@ function findTask(value: string, { among }: DescriptorParam, { workspaceId }: Di
   if ('id' in found) return found
   const other = matchByText(value, tasks, 'task')
   const task = 'id' in other && tasks.find(({ id }) => id === other.id)
-  return task ? { error: `That task is ${stateOf(task.status)}: this can't be done with it.` } : found
+  if (task) return { error: `That task is ${stateOf(task.status)}: this can't be done with it.` }
+  return fitting.length === 0 && among.length === 1
+    ? { error: `No task is ${among.map(stateOf)} now.` }
+    : found
 }

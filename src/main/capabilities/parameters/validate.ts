@@ -63,7 +63,10 @@ export function nameOfReference(
   context: DispatchContext,
 ): string | undefined {
   if (!isReference(type)) return undefined
-  return RESOLVERS[type].list(context, params).find(({ id }) => id === params[name])?.name
+  const records = RESOLVERS[type].list(context, params)
+  const meant = records.find(({ id }) => id === params[name])
+  const isAlone = records.filter(record => record.name === meant?.name).length === 1
+  return meant && !isAlone ? `${meant.name} (${meant.about ?? `id ${meant.id.slice(0, 8)}`})` : meant?.name
 }
 
 const isReference = (type: ParamType): type is ReferenceType => type in RESOLVERS

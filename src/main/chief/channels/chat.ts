@@ -24,7 +24,7 @@ export async function chat(
   else insertChiefMessage(sessionId, 'user', message)
   broadcastToRenderer('chief:userTurn', { sessionId, turnId, text: message })
 
-  return workFor(sessionId, turnId, async turn => {
+  return workFor(sessionId, { turnId }, async turn => {
     const result = await chiefChatFull(agentId, sessionId, message, history, turnId, turn)
     if (turn.isWanted) store(sessionId, result)
     return answerOf(result)

@@ -12,7 +12,7 @@ import { workFor } from './underWay.ts'
 
 /** Carries out what the user has approved, and tells the conversation what came of it. */
 export const approve = (token: string, sessionId: string): Promise<CapabilityOutcome> =>
-  workFor(sessionId, undefined, async work => {
+  workFor(sessionId, { token }, async work => {
     keep(() => noteDecision(sessionId, token))
     const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
     if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')

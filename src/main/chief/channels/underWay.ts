@@ -10,24 +10,28 @@ export interface UnderWay {
   isWanted: boolean
 }
 
+/** What the user stops it by: a turn, or the question that they have approved. */
+type Handle =
+  { readonly turnId: string; readonly token?: never } | { readonly token: string; readonly turnId?: never }
+
 interface Entry extends UnderWay {
   readonly sessionId: string
-  readonly turnId: string | undefined
+  readonly handle: Handle
   readonly stop: AbortController
 }
 
 const entries = new Set<Entry>()
 
-/** Work for a conversation, which ends early when the user stops its turn or deletes the conversation. */
+/** Work for a conversation, which ends early when the user stops it or deletes the conversation. */
 export const workFor = <T>(
   sessionId: string,
-  turnId: string | undefined,
+  handle: Handle,
   run: (work: UnderWay) => Promise<T>,
 ): Promise<T> =>
-  doWork({ name: `An ${turnId ? 'answer' : 'action'} of ${CHIEF_NAME}` }, async cancelled => {
+  doWork({ name: `An ${handle.turnId ? 'answer' : 'action'} of ${CHIEF_NAME}` }, async cancelled => {
     const stop = new AbortController()
     const signal = AbortSignal.any([cancelled, stop.signal])
-    const entry = { sessionId, turnId, stop, signal, live: { text: '', actions: [] }, isWanted: true }
+    const entry = { sessionId, handle, stop, signal, live: { text: '', actions: [] }, isWanted: true }
     entries.add(entry)
     try {
       return await run(entry)
@@ -37,13 +41,13 @@ export const workFor = <T>(
   })
 
 export function turnIn(sessionId: string): ({ turnId: string } & ChiefLive) | null {
-  const { turnId, live } = [...entries].findLast(entry => entry.sessionId === sessionId && entry.turnId) ?? {}
-  return turnId && live ? { turnId, ...live } : null
+  const turn = [...entries].findLast(entry => entry.sessionId === sessionId && entry.handle.turnId)
+  return turn?.handle.turnId ? { turnId: turn.handle.turnId, ...turn.live } : null
 }
 
-/** Whether there was such a turn. */
-export function stopTurn(turnId: string): boolean {
-  const found = [...entries].filter(entry => entry.turnId === turnId)
+/** Stops a turn, or an approved action by the token of its question. Answers whether there was one. */
+export function stopTurn(id: string): boolean {
+  const found = [...entries].filter(({ handle }) => handle.turnId === id || handle.token === id)
   for (const { stop } of found) stop.abort()
   return found.length > 0
 }
