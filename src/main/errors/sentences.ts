@@ -52,8 +52,8 @@ const SHORT: Readonly<Record<string, string>> = {
   hr: 'HR',
 }
 
-/** "agentFile:adminRead" is "agent file: admin read". */
-const inWords = (where: string): string =>
+/** The name of a channel or field: "agentFile:adminRead" is "agent file: admin read". */
+export const inWords = (where: string): string =>
   where
     .replace(/^\w+(?=:)/, subject => SHORT[subject] ?? subject)
     .replace(/([a-z])([A-Z])/g, (_both, end: string, start: string) => `${end} ${start.toLowerCase()}`)

@@ -1,5 +1,5 @@
 import { LONGEST } from '../../contract/texts.ts'
-import { ExplainedError } from '../errors/index.ts'
+import { ExplainedError, inWords } from '../errors/index.ts'
 import { shapes } from './shapes.generated.ts'
 
 /**
@@ -113,6 +113,3 @@ const tooLong = (name: string, length: number, longest: number) =>
 
 const refusal = (name: string, wanted: string) =>
   new ExplainedError(`The ${inWords(name)} must be ${wanted}.`)
-
-/** "agentName" is "agent name". */
-const inWords = (name: string) => name.replace(/[A-Z]/g, letter => ` ${letter.toLowerCase()}`)
