@@ -5,7 +5,6 @@ import { API, type Symbol as Declared, type Type, TypeFlags } from 'typescript/s
 import { LONGEST } from '../../src/contract/texts.ts'
 import type { Shape, Shapes } from '../../src/main/messages/received.ts'
 
-const CONTRACT = resolve('src/contract/index.ts')
 const SHAPES = 'src/main/messages/shapes.generated.ts'
 
 /** Writes down what each channel takes, for the main process to check it, unless that is written already. */
@@ -15,7 +14,7 @@ export function describeContract(): void {
   const lines = [
     sources,
     "import type { Shapes } from './received.ts'",
-    `export const shapes: Shapes = ${JSON.stringify(readContract())}`,
+    `export const shapes: Shapes = ${JSON.stringify(readContract(resolve('src/contract/index.ts')))}`,
   ]
   // Others may be reading it.
   const written = `${SHAPES}.${process.pid}`
@@ -30,13 +29,14 @@ function fingerprint(): string {
   return hash.digest('hex')
 }
 
-function readContract(): Shapes {
+export function readContract(contract: string): Shapes {
   const compiler = new API()
   try {
-    const options = { strict: true, allowImportingTsExtensions: true, noEmit: true, types: [] }
-    const program = compiler.createProgram([CONTRACT], options)
+    const lib = ['lib.es2024.d.ts']
+    const options = { strict: true, allowImportingTsExtensions: true, noEmit: true, types: [], lib }
+    const program = compiler.createProgram([contract], options)
     const { checker } = program.getProject()
-    const file = program.getSourceFile(CONTRACT)
+    const file = program.getSourceFile(contract)
     const exported = file && checker.getSymbolAtLocation(file)?.getExports()
     const records: Record<string, Shapes['records'][string]> = {}
     const channels = [...(exported?.values() ?? [])]
@@ -83,6 +83,8 @@ function readContract(): Shapes {
       const [index] = type.getIndexInfos()
       if (index && checker.isArrayLikeType(type))
         return { type: 'list', of: shapeOf(index.valueType, longest) }
+      const native = nativeName(type)
+      if (native) return { type: 'instance', of: native }
       const record = String(type.id)
       if (!records[record]) {
         // It may hold itself.
@@ -107,4 +109,11 @@ function longestOf(field: Declared): number {
   const written = field.declarations[0]?.resolve()?.getText() ?? ''
   const [alias = 'string'] = /\b(?:ShortText|LongText|MediaText)\b/.exec(written) ?? []
   return LONGEST[alias as keyof typeof LONGEST]
+}
+
+/** The name of a class that the language brings along. Types such as `Partial` are declared there as well, but are none. */
+function nativeName(type: Type): string | undefined {
+  const declared = type.getSymbol()
+  const isNative = declared?.declarations.some(({ path }) => /\/lib\.[\w.]+\.d\.ts$/.test(path))
+  return isNative && declared?.name !== '__type' ? declared?.name.replace('Readonly', '') : undefined
 }

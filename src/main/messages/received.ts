@@ -9,6 +9,8 @@ import { shapes } from './shapes.generated.ts'
 export type Shape = { readonly absent?: true; readonly empty?: true } & (
   | { readonly type: 'text'; readonly longest: number }
   | { readonly type: 'number' | 'anything' }
+  /** What the language itself has, such as a Map or bytes. */
+  | { readonly type: 'instance'; readonly of: string }
   | { readonly type: 'oneOf'; readonly values: readonly unknown[] }
   | { readonly type: 'list'; readonly of: Shape }
   | { readonly type: 'record'; readonly record: string }
@@ -61,6 +63,11 @@ function read(value: unknown, shape: Shape, name: string): unknown {
       return readRecord(value, shapes.records[shape.record] as RecordShape, name)
     case 'either':
       return readEither(value, shape.shapes, name)
+    case 'instance':
+      if (Object.prototype.toString.call(value) !== `[object ${shape.of}]`)
+        throw refusal(name, `a ${shape.of}`)
+      measure(value, name)
+      return value
     case 'anything':
       measure(value, name)
       return value
@@ -102,7 +109,8 @@ function measure(value: unknown, name: string): void {
     room -= typeof next === 'string' ? next.length : ROOM_OF_OTHERS
     if (room < 0) throw new ExplainedError(`There is too much in the ${inWords(name)}.`)
     if (typeof next !== 'object' || !next || ArrayBuffer.isView(next)) continue
-    for (const each of Object.values(next)) waiting.push(each)
+    for (const each of next instanceof Map || next instanceof Set ? next : Object.values(next))
+      waiting.push(each)
   }
 }
 
