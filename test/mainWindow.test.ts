@@ -18,6 +18,23 @@ story('the title bar resizes and closes the window, and with it the application'
   expect(await app.ended).toBe(0)
 })
 
+story('the text keeps the size that its keys gave it', async ({ home, start }) => {
+  const app = await start({ home })
+  const { page } = await app.window()
+  const width = () => page.evaluate(() => window.innerWidth)
+  const usual = await width()
+  await page.keyboard.press('Control+=')
+  await expect.poll(width).toBeLessThan(usual)
+  const larger = await width()
+  await app.quit()
+
+  const again = await start({ home })
+  const { page: next } = await again.window()
+  await expect.poll(() => next.evaluate(() => window.innerWidth)).toBe(larger)
+  await next.keyboard.press('Control+0')
+  await expect.poll(() => next.evaluate(() => window.innerWidth)).toBe(usual)
+})
+
 story('a page that crashes comes back', async ({ start }) => {
   const app = await start()
   const { page } = await app.window()

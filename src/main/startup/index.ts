@@ -1,4 +1,4 @@
-import { app, dialog, protocol } from 'electron'
+import { app, dialog, Menu, protocol } from 'electron'
 import { findWorkspace } from './findWorkspace.ts'
 
 /**
@@ -14,7 +14,16 @@ export function start(): void {
     app.quit()
     process.exit(0)
   }
-  const privileges = { secure: true, standard: true, supportFetchAPI: true, corsEnabled: false }
+  // Electron would put a menu of its own into every window.
+  Menu.setApplicationMenu(null)
+  const privileges = {
+    secure: true,
+    standard: true,
+    supportFetchAPI: true,
+    corsEnabled: false,
+    // Without it a player waits for the whole file.
+    stream: true,
+  }
   protocol.registerSchemesAsPrivileged([{ scheme: 'tavik-file', privileges }])
 
   void findWorkspace(async () => {

@@ -12,6 +12,7 @@ import {
   getMainWindow,
   openMainWindow,
   registerWindowControlHandlers,
+  setMenu,
   watchWindowShortcuts,
 } from '../window/index.ts'
 import { askBeforeTheEnd } from '../work/index.ts'
@@ -33,6 +34,7 @@ export const whenReady: readonly Step[] = [
   { name: 'workspace file scheme', run: serveTavikFiles },
   { name: 'Windows application id', run: () => app.setAppUserModelId('app.duvevov') },
   { name: 'dock icon', run: () => void app.dock?.show() },
+  { name: 'menu', run: setMenu },
   {
     name: 'window shortcuts',
     run: () => app.on('browser-window-created', (_event, window) => watchWindowShortcuts(window)),

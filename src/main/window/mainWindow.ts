@@ -3,6 +3,7 @@ import { attachWindowDiagnostics } from './diagnostics.ts'
 import { endWithMessage } from './endWithMessage.ts'
 import { openPageWindow } from './pageWindow.ts'
 import { attachRendererLogForwarder } from './rendererLogs.ts'
+import { keepTextSize } from './textSize.ts'
 import { attachWindowControlEvents } from './windowControls.ts'
 
 /** What a load ends with when the window closes meanwhile. */
@@ -42,6 +43,7 @@ export function createWindow(): void {
   attachWindowDiagnostics(window, 'MainWindow')
   setMainWindow(window)
   attachWindowControlEvents(window)
+  keepTextSize(window)
   window.webContents.on('did-fail-load', (_event, code, description, _address, isMainFrame) => {
     if (isMainFrame && code !== ABORTED) {
       endWithMessage(

@@ -58,8 +58,8 @@ export interface Entry {
 /** What a dialog's page asks of the main process. A refusal is a sentence for the person. */
 export interface DialogRequests {
   question(): Question
-  /** The window becomes so high as its content needs; on a display its frame comes on top. */
-  fit(height: number, frame: number): void
+  /** The window becomes so high as its content needs, which has this room so far. */
+  fit(height: number, room: { readonly width: number; readonly height: number }): void
   places(): Promise<readonly Place[]>
   /** Where to begin, and the name that is chosen there or offered. */
   start(defaultPath: string, latestFolder: string): Promise<Spot>

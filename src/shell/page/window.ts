@@ -6,6 +6,22 @@ export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: 
   // A page closes its window by Electron's rule, whatever opened it.
   window.close = () => tell('close')
 
+  // What is only typed isn't told: it would cost a message for every letter.
+  const reportKey = (event: KeyboardEvent) => {
+    const { type, key, code, repeat: isAutoRepeat, shiftKey, ctrlKey, altKey, metaKey, location } = event
+    if (!ctrlKey && !metaKey && !/^F\d+$/.test(key)) return
+    const modifiers = { shift: shiftKey, control: ctrlKey, alt: altKey, meta: metaKey }
+    tell('key', {
+      type: type === 'keydown' ? 'keyDown' : 'keyUp',
+      key,
+      code,
+      isAutoRepeat,
+      location,
+      ...modifiers,
+    })
+  }
+  for (const name of ['keydown', 'keyup'] as const) window.addEventListener(name, reportKey, true)
+
   let title = ''
   const reportTitle = () => {
     if (document.title === title) return

@@ -80,6 +80,7 @@ export class BrowserWindow extends EventEmitter implements Served {
       if (!allows(this, 'close')) event.preventDefault()
     })
     this.webContents.on('page-moved', by => this.#follow(by).catch(() => {}))
+    this.webContents.on('page-zoomed', () => this.#place(this.#bounds))
     this.webContents.on('page-title', (title: string) => {
       if (allows(this, 'page-title-updated', title, true)) this.#title = title
     })
@@ -190,7 +191,7 @@ export class BrowserWindow extends EventEmitter implements Served {
 
   #place(next: Rectangle): void {
     this.#moved(next)
-    this.#tell(page => placePage(page, this.#bounds))
+    this.#tell(page => placePage(page, this.#bounds, this.webContents.getZoomFactor()))
   }
 
   #moved({ x, y, width, height }: Rectangle): void {

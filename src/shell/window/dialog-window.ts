@@ -2,7 +2,6 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import type { Rectangle } from 'electron'
-import { headless } from '../browser/start.ts'
 import { locate, makeFolder, places, readFolder, startingSpot } from '../dialogs/folders.ts'
 import type { DialogRequests, Question } from '../dialogs/questions.ts'
 import { blankAddress } from '../pages.ts'
@@ -45,8 +44,10 @@ export async function showQuestion(
 
   const requests: DialogRequests = {
     question: () => question,
-    fit(height, frame) {
-      const whole = Math.min(height, mostHeight) + (headless ? 0 : frame)
+    fit(height, room) {
+      // A person may have larger text in all windows.
+      const zoom = bounds.width / room.width
+      const whole = Math.ceil(bounds.height + (Math.min(height, mostHeight) - room.height) * zoom)
       placePage(page, { ...bounds, height: whole, ...place(whole) })
     },
     places,

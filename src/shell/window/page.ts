@@ -81,10 +81,11 @@ async function attach(browser: Browser, targetId: string): Promise<Page> {
   return { session: browser.session(sessionId), targetId, browser }
 }
 
-/** Without a display a window has no frame, so the page is as large as the window. */
-export function placePage(page: Page, { x, y, width, height }: Rectangle): void {
+/** Without a display a window has no frame, so the page is as large as the window; larger text leaves it less room. */
+export function placePage(page: Page, { x, y, width, height }: Rectangle, zoomFactor = 1): void {
   if (headless) {
-    const metrics = { width, height, deviceScaleFactor: 0, mobile: false }
+    const room = { width: Math.round(width / zoomFactor), height: Math.round(height / zoomFactor) }
+    const metrics = { ...room, deviceScaleFactor: zoomFactor === 1 ? 0 : zoomFactor, mobile: false }
     void page.session.send('Emulation.setDeviceMetricsOverride', metrics)
   } else {
     changeWindow(page, { left: x, top: y, width, height })

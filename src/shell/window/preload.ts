@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
+import type { Input } from 'electron'
 import type { Session } from '../browser/connection.ts'
 import { headless } from '../browser/start.ts'
 import { createCodec } from '../codec.ts'
@@ -34,6 +35,7 @@ export type PageMessage =
   | [kind: 'hello']
   | [kind: 'close']
   | [kind: 'title', title: string]
+  | [kind: 'key', input: Pick<Input, 'type' | 'key' | 'code'>]
   | [kind: 'moved', by: 'focus' | 'blur' | 'resize']
   | [kind: 'permission', name: 'media', wanted: [MediaWanted], id: number]
 

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { fileURLToPath } from 'node:url'
 import type { WebContents as ElectronWebContents, WebFrameMain, WebPreferences } from 'electron'
+import { headless } from '../browser/start.ts'
 import { allows, createEvent } from '../event.ts'
 import { receive } from '../ipc-main.ts'
 import { pictureFrom } from '../native-image.ts'
@@ -29,6 +30,9 @@ type Served = Pick<
   | 'isLoading'
   | 'isCrashed'
   | 'setBackgroundThrottling'
+  | 'setZoomLevel'
+  | 'getZoomFactor'
+  | 'toggleDevTools'
 >
 type Frame = Pick<
   WebFrameMain,
@@ -57,6 +61,7 @@ export class WebContents extends EventEmitter implements Served {
   #loading = false
   #crashed = false
   #destroyed = false
+  #zoomFactor = 1
 
   constructor(page: Promise<Page>, preferences: WebPreferences) {
     super()
@@ -163,6 +168,10 @@ export class WebContents extends EventEmitter implements Served {
         break
       case 'title':
         this.#rename(message[1])
+        break
+      case 'key':
+        // It is told too late to be prevented.
+        this.emit('before-input-event', createEvent(), message[1])
         break
       case 'moved':
         this.emit('page-moved', message[1])
@@ -278,6 +287,18 @@ export class WebContents extends EventEmitter implements Served {
 
   /** The browser is started without any. */
   setBackgroundThrottling(_allowed: boolean): void {}
+
+  /** On a display the browser does it by itself, at the same keys, and keeps the size. */
+  setZoomLevel(level: number): void {
+    if (!headless) return
+    this.#zoomFactor = 1.2 ** level
+    this.emit('page-zoomed')
+  }
+
+  getZoomFactor = (): number => this.#zoomFactor
+
+  /** The browser opens them by itself. */
+  toggleDevTools(): void {}
 
   setWindowOpenHandler(handler: OpenHandler): void {
     this.#openHandler = handler

@@ -39,7 +39,7 @@ export async function startDialog(renderer: Renderer, style: string): Promise<vo
     const box = messageBox(question, value => ask('answer', value))
     document.body.replaceChildren(box)
     await document.fonts.ready
-    await ask('fit', box.offsetHeight, outerHeight - innerHeight)
+    await ask('fit', box.offsetHeight, { width: innerWidth, height: innerHeight })
     box.classList.add('fitted')
   } else {
     await new FileChooser(question, ask).open()

@@ -1,0 +1,70 @@
+import { type BrowserWindow, type Input, Menu, type MenuItemConstructorOptions } from 'electron'
+import { getAppPref, setAppPref } from '../storage/index.ts'
+import { getMainWindow } from './mainWindow.ts'
+
+const PREF = 'text_size'
+/** In the browser's levels: each makes everything 1.2 times as large. */
+const STEP = 0.5
+const MOST = 3
+
+type Change = 'larger' | 'smaller' | 'usual'
+
+const KEYS: Readonly<Record<string, Change>> = {
+  '+': 'larger',
+  '=': 'larger',
+  '-': 'smaller',
+  _: 'smaller',
+  '0': 'usual',
+}
+
+/** The main window's text has the size that the user gave it last, with the keys that every browser has for it. */
+export function keepTextSize(window: BrowserWindow): void {
+  window.webContents.on('dom-ready', () => window.webContents.setZoomLevel(textSize()))
+  window.webContents.on('before-input-event', (event, input) => {
+    const change = changeBy(input)
+    if (!change) return
+    event.preventDefault()
+    changeTextSize(change)
+  })
+}
+
+/** Alt with Control writes characters on some keyboards. */
+function changeBy({ type, key, control, meta, alt }: Input): Change | undefined {
+  const isCommand = process.platform === 'darwin' ? meta : control && !alt
+  return type === 'keyDown' && isCommand ? KEYS[key] : undefined
+}
+
+const textSize = () => Number(getAppPref(PREF) ?? 0)
+
+function changeTextSize(change: Change): void {
+  const by = { larger: STEP, smaller: -STEP, usual: -textSize() }[change]
+  const size = Math.min(MOST, Math.max(-MOST, textSize() + by))
+  setAppPref(PREF, String(size))
+  getMainWindow()?.webContents.setZoomLevel(size)
+}
+
+/** macOS looks for the keys of copying and pasting in the menu. Elsewhere there is none. */
+export function setMenu(): void {
+  if (process.platform !== 'darwin') return
+  const size = (label: string, accelerator: string, change: Change): MenuItemConstructorOptions => ({
+    label,
+    accelerator: `Command+${accelerator}`,
+    click: () => changeTextSize(change),
+  })
+  const view: MenuItemConstructorOptions[] = [
+    size('Actual Size', '0', 'usual'),
+    size('Zoom In', 'Plus', 'larger'),
+    size('Zoom Out', '-', 'smaller'),
+    { type: 'separator' },
+    { role: 'togglefullscreen' },
+  ]
+  Menu.setApplicationMenu(
+    Menu.buildFromTemplate([
+      { role: 'appMenu' },
+      { role: 'fileMenu' },
+      { role: 'editMenu' },
+      { label: 'View', submenu: view },
+      { role: 'windowMenu' },
+    ]),
+  )
+}
