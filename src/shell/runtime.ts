@@ -4,6 +4,7 @@ import { switches } from './host.ts'
 import { holdFolder } from './instance.ts'
 import { expectedUserData, getPath } from './paths.ts'
 import { preparePage } from './window/page.ts'
+import { folderFault } from './writable.ts'
 
 let early: { settings: string; browser: Promise<Browser> } | undefined
 let settled: Promise<Browser> | undefined
@@ -24,7 +25,7 @@ export function warmUp(): void {
     if (holdFolder(userData)) early = { settings: settingsFor(userData), browser: start(userData) }
   } catch (error) {
     const reason = (error as Error).message
-    console.error(`The folder ${userData} can't be used (${reason}). Make sure that you may write there.`)
+    console.error(folderFault(userData) ?? `The folder ${userData} can't be used: ${reason}.`)
     process.exit(1)
   }
 }

@@ -1,6 +1,5 @@
 import { type BrowserWindow, type Input, Menu, type MenuItemConstructorOptions } from 'electron'
 import { getAppPref, setAppPref } from '../storage/index.ts'
-import { getMainWindow } from './mainWindow.ts'
 
 const PREF = 'text_size'
 /** In the browser's levels: each makes everything 1.2 times as large. */
@@ -17,8 +16,12 @@ const KEYS: Readonly<Record<string, Change>> = {
   '0': 'usual',
 }
 
-/** The main window's text has the size that the user gave it last, with the keys that every browser has for it. */
+const followers = new Set<BrowserWindow>()
+
+/** The window's text has the size that the user gave it last, with the keys that every browser has for it. */
 export function keepTextSize(window: BrowserWindow): void {
+  followers.add(window)
+  window.on('closed', () => followers.delete(window))
   window.webContents.on('dom-ready', () => window.webContents.setZoomLevel(textSize()))
   window.webContents.on('before-input-event', (event, input) => {
     const change = changeBy(input)
@@ -40,7 +43,7 @@ function changeTextSize(change: Change): void {
   const by = { larger: STEP, smaller: -STEP, usual: -textSize() }[change]
   const size = Math.min(MOST, Math.max(-MOST, textSize() + by))
   setAppPref(PREF, String(size))
-  getMainWindow()?.webContents.setZoomLevel(size)
+  for (const { webContents } of followers) webContents.setZoomLevel(size)
 }
 
 /** macOS looks for the keys of copying and pasting in the menu. Elsewhere there is none. */

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { statfsSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { platform, switches } from '../host.ts'
+import { folderFault } from '../writable.ts'
 import { type Connection, connect } from './connection.ts'
 import { findBrowser } from './find.ts'
 import { freeProfile, prepareProfile } from './profile.ts'
@@ -60,7 +61,11 @@ const unused = [
 /** Starts a browser with no window and no open port; it ends by itself when this process does. */
 export async function startBrowser(profile: string): Promise<Browser> {
   const program = findBrowser()
-  prepareProfile(profile)
+  try {
+    prepareProfile(profile)
+  } catch (error) {
+    throw new Error(folderFault(profile) ?? (error as Error).message)
+  }
   await freeProfile(profile)
   const child = spawn(
     program,
@@ -76,7 +81,13 @@ export async function startBrowser(profile: string): Promise<Browser> {
       reject(new Error(`The browser ${program} could not be started: ${error.message}`)),
     )
     child.once('exit', code =>
-      reject(new Error(`The browser ${program} ended at once, with status ${code}.`)),
+      reject(
+        new Error(
+          folderFault(profile) ??
+            `The browser ${program} ended at once, with status ${code}. Start it by itself to see why, ` +
+              'or name another Chromium browser in DUVEVOV_BROWSER.',
+        ),
+      ),
     )
   })
   const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable)

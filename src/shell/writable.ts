@@ -1,0 +1,28 @@
+import { accessSync, constants, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+
+/** About what a browser needs to start. */
+const enough = 2 ** 20
+
+/** Why a folder can't be used, as a sentence for the person; nothing when it can. */
+export function folderFault(folder: string): string | undefined {
+  const probe = join(folder, `probe-${process.pid}`)
+  try {
+    // Making several folders at once would hide that the disk is read-only.
+    accessSync(nearest(folder), constants.W_OK)
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(probe, Buffer.alloc(enough))
+    return undefined
+  } catch (error) {
+    const { code = '', message } = error as NodeJS.ErrnoException
+    if (code === 'ENOSPC' || code === 'EDQUOT') {
+      return `The disk with the folder ${folder} is full. Make room on it, then start again.`
+    }
+    const reason = code === 'EROFS' ? 'its disk is read-only' : message
+    return `Nothing can be written to the folder ${folder} (${reason}). Make sure that you may write there, then start again.`
+  } finally {
+    rmSync(probe, { force: true })
+  }
+}
+
+const nearest = (path: string): string => (existsSync(path) ? path : nearest(dirname(path)))
