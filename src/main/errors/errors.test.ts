@@ -13,8 +13,10 @@ test.each([
 
 test('a stored key is hidden from users and from the log, whoever repeats it', () => {
   hideSecret('p@ss word/9')
-  const refused = new ExplainedError('401 p@ss word/9', 'The vendor refused p@ss word/9.')
-  expect(forUser(refused, 'agent:create')).toBe('The vendor refused ….')
+  hideSecret('refused')
+  hideSecret('lm-studio')
+  const refused = new ExplainedError('401 p@ss word/9', 'lm-studio refused p@ss word/9.')
+  expect(forUser(refused, 'agent:create')).toBe('lm-studio refused ….')
   expect(withoutSecrets(`at https://a.example/?q=${encodeURIComponent('p@ss word/9')}`)).not.toContain('word')
 })
 

@@ -1,5 +1,5 @@
-/** Shorter ones are no real keys, and could be a word of any sentence. */
-const SHORTEST = 8
+/** What local servers are given for a key, such as "none" or "lm-studio", could stand in any sentence. */
+const NO_KEY = /^(?:.{0,7}|[a-z -]{0,15})$/i
 
 /** What services hand out as keys and tokens, wherever it stands, and what an address or a header gives as one. */
 const LIKE_A_KEY = new RegExp(
@@ -18,7 +18,7 @@ const known = new Set<string>()
 
 /** From now on this key reaches neither the log nor a sentence for users, whoever repeats it. */
 export function hideSecret(key: string): void {
-  if (key.length < SHORTEST) return
+  if (NO_KEY.test(key)) return
   known.add(key)
   known.add(encodeURIComponent(key))
 }
