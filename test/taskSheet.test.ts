@@ -117,9 +117,10 @@ story('media are asked for one at a time, and each can be aborted', async ({ sta
   vendors.anthropic.next('This lamp never goes out.')
   await again.click('taskDetail.retry')
   await again.page.getByRole('dialog').getByText('This lamp never goes out.').waitFor()
-  await again.click('taskDetail.generate')
+  await again.control('taskDetail.generate').dblclick()
   await again.page.getByRole('dialog').getByText('Generated audio').first().waitFor()
-  expect(vendors.openai.asked.at(-1)?.body.input).toBe('This lamp never goes out.')
+  const spoken = vendors.openai.asked.filter(({ path }) => path.endsWith('/speech'))
+  expect(spoken.map(({ body }) => body.input)).toEqual(['This lamp never goes out.'])
 })
 
 story('a result of a megabyte can be read to its last word', async ({ app }) => {

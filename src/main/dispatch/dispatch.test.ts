@@ -12,7 +12,8 @@ import { appendToAgentFile, createAgent, getAgent } from '../agents/index.ts'
 import { listArtifacts } from '../artifacts/index.ts'
 import { listEvents } from '../events/index.ts'
 import { MEMORY_DIR, setMemory } from '../memory/index.ts'
-import { setProviders } from '../models/testing.ts'
+import { addProviders, setProviders } from '../models/testing.ts'
+import { updateProvider } from '../providers/index.ts'
 import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../storage/index.ts'
 import { createTask, getTask, listTasks, updateTask } from '../tasks/index.ts'
 import { isAppBusy } from '../work/index.ts'
@@ -95,6 +96,21 @@ test.each<[string, Reply, string, RegExp]>([
 
   await dispatch(id)
   expect(getTask(id)).toMatchObject({ status: 'done', result: 'Whole.', error: null })
+})
+
+test('a provider that the user left open is chosen anew, and one that they chose is not', async () => {
+  const id = newTask()
+  vendor.next('One.')
+  await dispatch(id, agent.id, '')
+  expect(getTask(id)?.meta.askedProviderId).toBe(provider?.id)
+
+  updateProvider(provider?.id ?? '', { enabled: false })
+  const [other] = addProviders({ vendor: 'groq', baseUrl: vendors.groq.baseUrl })
+  expect(await dispatch(id)).toMatchObject({ error: expect.stringMatching(/^My openai is switched off/) })
+  vendors.groq.next('Two.')
+  await dispatch(id, agent.id, '')
+  expect(getTask(id)).toMatchObject({ result: 'Two.', meta: { askedProviderId: other?.id } })
+  updateProvider(provider?.id ?? '', { enabled: true })
 })
 
 test('half an answer is called one in every place, until a whole one takes its place', async () => {

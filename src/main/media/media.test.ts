@@ -57,9 +57,12 @@ test.each([
   ['audio', 'agent:generateAudio', MP3, openai, { input: 'A red fox', voice: 'nova' }],
   ['video', 'agent:generateVideo', MP4, google, undefined],
 ] as const)('%s is kept as the artifact of a finished task', async (kind, channel, bytes, vendor, asked) => {
+  const done = () => getAgent(agentId)?.meta.tasksCompleted ?? 0
+  const before = done()
   const answer = await request(channel, { agentId, instruction: 'Say: "A red fox"' })
   if (!answer.ok) throw new Error(JSON.stringify(answer))
   expect(readFileSync(answer.artifactPath)).toEqual(bytes)
+  expect(done()).toBe(before + 1)
   expect(outcome(answer)).toMatchObject({
     status: 'done',
     text: 'Say: "A red fox"',

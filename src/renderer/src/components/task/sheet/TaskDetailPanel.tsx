@@ -12,7 +12,7 @@ import { FlagReason } from './FlagReason.tsx'
 import { cutOffOf, Marks } from './Marks.tsx'
 import { MediaSection, TextArtifact } from './MediaSection.tsx'
 import { OutputSection } from './OutputSection.tsx'
-import type { TaskDetailProps } from './props.ts'
+import type { Act, TaskDetailProps } from './props.ts'
 import { RelatedMemory } from './RelatedMemory.tsx'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
@@ -37,7 +37,9 @@ export function TaskDetailPanel({ task, ...props }: TaskDetailProps) {
 function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task: Task }) {
   const { status, artifactPath, meta, text, createdAt } = task
   const output = useLiveOutput(task)
-  const { run: act, error } = useAction((work: () => unknown) => work())
+  const { run, underWay, error } = useAction((work: () => unknown) => work())
+  // A double click has one picture made, not two to pay for.
+  const act: Act = work => (underWay ? undefined : run(work))
   const [flagging, setFlagging] = useState(false)
   const kind = classifyArtifactPath(artifactPath)
   const created = createdAt ? inFull(createdAt) : ''
