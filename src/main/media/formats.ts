@@ -8,6 +8,12 @@ export function isImage(bytes: Buffer): boolean {
   return has(bytes, 'RIFF', 0) && has(bytes, 'WEBP', 8)
 }
 
+/** What a picture is, whatever its file is called. */
+export function imageType(bytes: Buffer): string {
+  if (has(bytes, '\xff\xd8\xff', 0)) return 'image/jpeg'
+  return has(bytes, 'WEBP', 8) ? 'image/webp' : 'image/png'
+}
+
 /** MP3, with or without a title in front. */
 export function isSpeech(bytes: Buffer): boolean {
   return has(bytes, 'ID3', 0) || (bytes.length > 1 && (bytes.readUInt16BE(0) & 0xffe0) === 0xffe0)

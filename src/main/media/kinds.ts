@@ -2,7 +2,7 @@ import type { VideoRequest } from '../../contract/index.ts'
 import type { Making } from './currentModel.ts'
 import { drawWithGoogle, drawWithOpenAI } from './image.ts'
 import { detectAudioGenIntent } from './intents.ts'
-import { speak } from './speech.ts'
+import { MOST_SPOKEN, speak } from './speech.ts'
 import type { Order } from './vendors.ts'
 import { filmWithGoogle } from './video/index.ts'
 
@@ -15,6 +15,8 @@ export interface MediaKind {
     request: VideoRequest,
     onProgress: (message: string) => void,
   ) => Promise<Buffer>
+  /** What the user should know of the result, if anything. */
+  readonly remark?: (request: VideoRequest) => string
 }
 
 export const IMAGE: MediaKind = {
@@ -29,8 +31,14 @@ export const AUDIO: MediaKind = {
   name: 'audio',
   extension: 'mp3',
   making: 'tts',
-  make: (order, { instruction, isDrafted }) =>
-    speak(order, (!isDrafted && detectAudioGenIntent(instruction)) || instruction),
+  make: (order, request) => speak(order, wordsOf(request)),
+  remark: request =>
+    wordsOf(request).length > MOST_SPOKEN
+      ? ` Only its first ${MOST_SPOKEN.toLocaleString('en')} characters are spoken. Send the rest by itself.`
+      : '',
 }
+
+const wordsOf = ({ instruction, isDrafted }: VideoRequest): string =>
+  (!isDrafted && detectAudioGenIntent(instruction)) || instruction
 
 export const VIDEO: MediaKind = { name: 'video', extension: 'mp4', making: 'video-gen', make: filmWithGoogle }

@@ -121,6 +121,14 @@ test('a picture can come from an address, and from Google, which says why it dec
   })
 })
 
+test('a text that is too long to be spoken at once says so', async () => {
+  const answer = await request('agent:generateAudio', { agentId, instruction: 'Lamp. '.repeat(1000) })
+  expect(outcome(answer)).toMatchObject({
+    status: 'done',
+    result: expect.stringMatching(/^\[Generated audio\] Only its first 4,096 characters/),
+  })
+})
+
 test('without a provider that can do it nothing begins', async () => {
   setProviders({ vendor: 'anthropic' }, { vendor: 'google', key: '' })
   const tasks = listTasks(DEFAULT_WS_ID).length

@@ -58,7 +58,7 @@ export function startWork(kind: MediaKind, agent: Agent, request: VideoRequest):
 export function recordMedia(work: Work, media: Media, artifactPath: string): void {
   const { kind, agent, taskId, request } = work
   const { provider } = media
-  const result = `[Generated ${kind.name}]`
+  const result = `[Generated ${kind.name}]${kind.remark?.(request) ?? ''}`
   const line = { taskId: taskId.slice(0, 8) }
   end(work, { status: 'done', result, artifactPath })
   incrementAgentTaskCount(agent.id)

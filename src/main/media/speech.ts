@@ -9,6 +9,9 @@ import { fetchBytes, type Order } from './vendors.ts'
 const VALID_VOICES: readonly string[] = ['alloy', 'echo', 'fable', 'onyx', 'nova', 'shimmer']
 const USUAL_VOICE = 'nova'
 
+/** So many characters they take at once. */
+export const MOST_SPOKEN = 4096
+
 /** A vendor with the key of the voice settings. */
 export interface KeyedProvider {
   readonly id: string
@@ -55,7 +58,13 @@ export function speak(
       service: `${isOpenAI ? 'OpenAI' : 'OpenRouter'} (${model})`,
       signal,
       headers: { authorization: `Bearer ${apiKey}`, ...(!isOpenAI && { 'http-referer': 'DuvevOV' }) },
-      json: { model, input: start(text, 4096), voice, response_format: 'mp3', ...(isOpenAI && { speed: 1 }) },
+      json: {
+        model,
+        input: start(text, MOST_SPOKEN),
+        voice,
+        response_format: 'mp3',
+        ...(isOpenAI && { speed: 1 }),
+      },
     },
   )
 }

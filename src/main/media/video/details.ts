@@ -9,12 +9,14 @@ import { asksForAnimation, videoForm } from '../intents.ts'
  */
 export function withDetails<R extends VideoRequest>(request: R): R {
   if (request.durationSeconds !== undefined) return request
-  const { instruction, projectId } = request
-  const sourceImagePath = asksForAnimation(instruction) ? findNewestPicture(projectId) : undefined
-  if (sourceImagePath === null) {
-    throw new ExplainedError(
-      'There is no picture here to animate. Have one made first, then send this again.',
-    )
-  }
-  return { sourceImagePath, ...videoForm(instruction), ...request }
+  const { instruction, aspectRatio, sourceImagePath = pictureFor(request) } = request
+  const form = videoForm(instruction)
+  return { ...request, ...form, aspectRatio: aspectRatio ?? form.aspectRatio, sourceImagePath }
+}
+
+function pictureFor({ instruction, projectId }: VideoRequest): string | undefined {
+  if (!asksForAnimation(instruction)) return undefined
+  const picture = findNewestPicture(projectId)
+  if (picture) return picture
+  throw new ExplainedError('There is no picture here to animate. Have one made first, then send this again.')
 }

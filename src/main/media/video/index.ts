@@ -3,7 +3,7 @@ import type { VideoRequest } from '../../../contract/index.ts'
 import { ARTIFACTS_DIR } from '../../artifacts/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { realPathInside } from '../../storage/index.ts'
-import { isValidVideoBuffer } from '../formats.ts'
+import { imageType, isValidVideoBuffer } from '../formats.ts'
 import { fetchRecord, googleAddress, type Order } from '../vendors.ts'
 import { filmAsJob } from './job.ts'
 
@@ -30,8 +30,8 @@ export function filmWithGoogle(
 function readPicture(path: string): Film['picture'] {
   const file = realPathInside(ARTIFACTS_DIR, path)
   if (!file || !statSync(file).isFile()) throw new ExplainedError(`Image not found: ${path}`)
-  const mimeType = /\.jpe?g$/i.test(path) ? 'image/jpeg' : 'image/png'
-  return { mimeType, data: readFileSync(file, 'base64') }
+  const bytes = readFileSync(file)
+  return { mimeType: imageType(bytes), data: bytes.toString('base64') }
 }
 
 async function filmAtOnce(
