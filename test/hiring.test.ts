@@ -20,7 +20,8 @@ async function hireByHand(app: App, name: string) {
   const main = await app.window()
   await main.invoke('app.openSettings')
   await main.click('settings.tab.agents')
-  await main.click('settings.agents.newAgent')
+  // The second click finds the page behind the wizard, which it must not close.
+  await main.control('settings.agents.newAgent').dblclick()
   await main.type('wizard.agent.name', name)
   await main.click('wizard.agent.next')
   await main.type('wizard.agent.jobTitle', 'Data Clerk')
@@ -104,8 +105,7 @@ story('a large photo is stored small, and one from before is made so', async ({ 
     writeFileSync(app.home.inside(name), content)
     app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [app.home.inside(name)] })
   }
-  await main.invoke('app.openSettings')
-  await main.click('settings.tab.agents')
+  await main.control('app.spawn').dblclick()
   await main.click(`settings.edit.${stored(app, 'Pell')[0]?.id}`)
   await main.click('settings.remove')
   choose('letter.png', 'Dear Pell')
@@ -113,7 +113,7 @@ story('a large photo is stored small, and one from before is made so', async ({ 
   await main.page.getByText('This file can’t be shown as a picture.').waitFor()
   choose('photo.png', Buffer.from(address.split(',')[1] as string, 'base64'))
   await main.click('settings.upload-image')
-  await main.waitForControl('settings.remove')
+  await main.control('settings.remove').waitFor({ timeout: 20_000 })
   for (let step = 1; step < 6; step++) await main.click('wizard.agent.next')
   await main.click('wizard.agent.save')
   await main.control('wizard.agent.save').waitFor({ state: 'detached' })

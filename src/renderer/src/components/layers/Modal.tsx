@@ -1,7 +1,7 @@
 import { AnimatePresence, domAnimation, LazyMotion, useIsPresent, useReducedMotion } from 'motion/react'
 import * as m from 'motion/react-m'
 import { type ReactNode, useRef } from 'react'
-import { RegClickable, shouldShowWindowControls } from '../../../shared/index.ts'
+import { isStrayClick, RegClickable, shouldShowWindowControls } from '../../../shared/index.ts'
 import { currentPlatform } from '../../lib/platform.ts'
 import styles from './Modal.module.css'
 import { useLayer } from './useLayer.ts'
@@ -51,6 +51,7 @@ function OpenModal({
   const still = useReducedMotion()
   useLayer(panel, { onClose, open: present })
 
+  const pressBeside = layer === 'dialog' ? onPressBeside : backdropId ? undefined : onClose
   const { away, here, transition } = layer === 'dialog' ? appearing : slidingFrom(width)
   return (
     <div
@@ -69,7 +70,8 @@ function OpenModal({
         animate={{ opacity: 1 }}
         exit={{ opacity: 0 }}
         transition={{ duration: still ? 0 : 0.2 }}
-        onClick={layer === 'dialog' ? onPressBeside : backdropId ? undefined : onClose}
+        // Not by the second half of a double click on what has opened this.
+        onClick={event => isStrayClick(layer, event) || pressBeside?.()}
       >
         {backdropId && (
           <RegClickable regId={backdropId} className={styles.closing} tabIndex={-1} onClick={onClose} />

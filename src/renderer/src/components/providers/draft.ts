@@ -37,7 +37,7 @@ export function addressProblem({
   return 'The base address has to be a whole one, such as https://models.example.com/v1.'
 }
 
-/** Stores the provider with its key. Whether it answers is for `testProvider` to say. */
+/** Stores the provider with its key. Whether it answers is for `faultOf` to say. */
 export function addProvider(draft: ProviderDraft): Promise<ProviderConfig> {
   const { vendor, model, address, apiKey } = draft
   return window.tavik.providers.add(
@@ -53,12 +53,7 @@ export function addProvider(draft: ProviderDraft): Promise<ProviderConfig> {
   )
 }
 
-/** Asks the vendor itself. Answers why it can't be used, as a sentence, or null when it can. */
-export async function testProvider(id: string): Promise<string | null> {
-  return (await faultOf(id))?.error ?? null
-}
-
-/** As `testProvider`, and names the fault for what the page does about it. */
+/** Asks the vendor itself. Answers why it can't be used, as a sentence and for the page, or null when it can. */
 export async function faultOf(id: string): Promise<{ error: string; reason?: ProviderFault } | null> {
   try {
     const { available, error, reason } = await window.tavik.providers.test(id)

@@ -5,9 +5,9 @@ import {
   addProvider,
   addressProblem,
   draftFor,
+  faultOf,
   lacksKey,
   type ProviderDraft,
-  testProvider,
 } from '../../providers/draft.ts'
 import { AddressField, KeyField, ModelField, VendorField } from '../../providers/fields.tsx'
 import { PIPELINE_VENDORS, vendorChoice } from '../../providers/vendors.ts'
@@ -128,16 +128,17 @@ async function connectProvider(draft: ProviderDraft): Promise<string> {
   const { id } = known ?? (await addWhole(draft, before))
   const defaultModel = draft.model.trim() || known?.defaultModel
   if (known) await providers.update(id, { defaultModel, enabled: true })
-  const refusal = await testProvider(id)
-  if (refusal === null) {
+  const fault = await faultOf(id)
+  if (!fault) {
     console.log(`[Onboarding] key validated live against ${vendor.label}`)
     return id
   }
   if (known) await providers.update(id, { defaultModel: known.defaultModel, enabled: known.enabled })
   else await discard(id)
   // The settings can't be reached from here.
-  const reason = refusal.replace(' in Settings → Providers', ' above')
-  throw new Error(vendor.local ? reason : `KEY REJECTED BY ${vendor.label.toUpperCase()}: ${reason}`)
+  const error = fault.error.replace(' in Settings → Providers', ' above')
+  const isKey = fault.reason === 'key'
+  throw new Error(isKey ? `KEY REJECTED BY ${vendor.label.toUpperCase()}: ${error}` : error)
 }
 
 /** With its key or not at all: one whose key can't be stored would stay, and every attempt would leave another. */
