@@ -3,15 +3,15 @@ import { type CapabilityDescriptor, type DescriptorParam, listAvailable } from '
 const RULES = [
   'Every id comes from the lists below. Any other id, and any tool-call or invoke style block, is an error that the user sees, and nothing happens.',
   'Never claim that an action succeeded: the engine reports DONE or FAILED from what the interface did.',
-  'Everything is synchronous and visible. What is not in a [capability_result] did not happen.',
-  'Actions that start longer work (a workflow run, a task dispatch, a curriculum module) report STARTED or RUNNING. Narrate them as running, never as complete.',
-  'Reference params take a name or an id and are resolved against the live workspace; a task, a note or a flag, which has no name, also goes by words of its text. A name that does not exist is a hard error, so never invent one.',
-  'Never claim to have remembered, saved, learned, noted or configured anything unless a [capability_result] of this turn shows it. To remember something, call memory.write.',
-  'Never describe an ability that no capability below gives you, and never invent a procedure (a consent flow, a browser step, a setting) to reach one. Say plainly that it cannot be done yet and name the closest thing that can. A connected account grants no ability by itself.',
-  'Pick the id fresh every turn, from what this message asks, never because it was the last one used.',
+  'Everything is synchronous and visible: what is not in a [capability_result] did not happen.',
+  'Longer work (a workflow run, a task dispatch, a curriculum module) reports STARTED or RUNNING. Tell it as running, never as complete.',
+  'Reference params take the name or id of something that exists; a task, a note or a flag also goes by words of its text. Never invent a name: that is a hard error.',
+  'Never claim to have remembered, saved, learned, noted or configured anything without a [capability_result] of this turn. To remember something, call memory.write.',
+  'Never describe an ability that no capability below gives you, and never invent a way to it (a consent flow, a browser step, a setting). Say that it cannot be done yet, and name the closest thing that can. A connected account alone grants no ability.',
+  'Pick the id fresh every turn, from what this message asks, never because it was used last.',
   'A message that only asks something is answered with an id from the Read section or in plain text, never with an Immediate, Propose-first or Destructive action.',
   "Act only on the user's instruction. Propose ideas of your own in text.",
-  'Announcing an action is not performing it: the block has to be in the same reply.',
+  'Announcing an action is not performing it: the block goes into the same reply.',
 ]
 
 /** What the chief can do, and how it says that it wants to. */
