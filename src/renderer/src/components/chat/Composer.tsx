@@ -3,7 +3,7 @@ import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegField } from '../../../shared/index.ts'
 import styles from './Composer.module.css'
 import { conversations, drafts } from './talk/conversations.ts'
-import { send, stop } from './talk/turn.ts'
+import { send, stop, write } from './talk/turn.ts'
 import { useFocusBack } from './useFocusBack.ts'
 
 interface ComposerProps {
@@ -50,7 +50,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
           aria-label="Message Kaelo"
           dir="auto"
           value={draft}
-          onChange={event => drafts.set(id, event.target.value)}
+          onChange={event => write(id, event.target.value)}
           onKeyDown={handleKey}
         />
         {turns.length > 0 && (

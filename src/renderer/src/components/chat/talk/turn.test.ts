@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ChiefAnswer, ChiefMessage } from '../../../../../contract/index.ts'
 import { conversations, drafts } from './conversations.ts'
 import { openConversation } from './history.ts'
-import { send, sendAgain, takeBackNext } from './turn.ts'
+import { send, sendAgain, takeBackNext, write } from './turn.ts'
 import { recallUnsent } from './unsent.ts'
 
 let answer: () => Promise<ChiefAnswer>
@@ -18,7 +18,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-async function write(text: string): Promise<void> {
+async function say(text: string): Promise<void> {
   await openConversation('c')
   drafts.set('c', text)
   await send('c')
@@ -36,10 +36,20 @@ test.each([
   ['a failure before it was stored', refuse, 'The database is locked.'],
 ])('a message that met %s is back in the field', async (_, answered, notice) => {
   answer = answered
-  await write('Hello')
+  await say('Hello')
   expect(shown()).toEqual([])
   expect(drafts.get('c')).toBe('Hello')
   expect(conversations.get('c')).toMatchObject({ notice, turns: [] })
+})
+
+test('a text that is longer than any message may be never gets into the field', async () => {
+  await openConversation('c')
+  write('c', 'Lamps.')
+  write('c', 'Lamps. '.repeat(30_000))
+  expect(drafts.get('c')).toBe('Lamps.')
+  expect(conversations.get('c')?.notice).toContain('210,000 characters, and a message holds 200,000')
+  write('c', 'Lamps!')
+  expect(conversations.get('c')?.notice).toBeNull()
 })
 
 test('a stored message whose turn failed stays, with the reason below', async () => {
@@ -47,7 +57,7 @@ test('a stored message whose turn failed stays, with the reason below', async ()
     stored = [{ role: 'user', content: 'Hello' }]
     return refuse()
   }
-  await write('Hello')
+  await say('Hello')
   expect(conversations.get('c')?.entries).toMatchObject([
     { by: 'user', text: 'Hello' },
     { by: 'chief', failure: 'The database is locked.', isLive: false },
@@ -58,7 +68,7 @@ test('a stored message whose turn failed stays, with the reason below', async ()
 test('what is sent during a reply goes out after it, as one message, and can be taken back until then', async () => {
   const first = Promise.withResolvers<ChiefAnswer>()
   answer = () => first.promise
-  const whole = write('First')
+  const whole = say('First')
   await vi.waitFor(() => expect(conversations.get('c')?.turns).toHaveLength(1))
   for (const text of ['Second', 'Third']) {
     drafts.set('c', text)
@@ -86,7 +96,7 @@ test('whatever is not sent yet is kept for the next page, and nothing else', asy
   kept()
   const first = Promise.withResolvers<ChiefAnswer>()
   answer = () => first.promise
-  const whole = write('First')
+  const whole = say('First')
   await vi.waitFor(() => expect(conversations.get('c')?.turns).toHaveLength(1))
   expect(kept()).toBeUndefined()
   drafts.set('c', 'Second')
@@ -101,7 +111,7 @@ test('whatever is not sent yet is kept for the next page, and nothing else', asy
 test('after a failure nothing else goes out by itself, and the message can be sent again', async () => {
   const first = Promise.withResolvers<ChiefAnswer>()
   answer = () => first.promise
-  const whole = write('First')
+  const whole = say('First')
   await vi.waitFor(() => expect(conversations.get('c')?.turns).toHaveLength(1))
   drafts.set('c', 'Second')
   await send('c')
