@@ -21,6 +21,7 @@ async function compare(): Promise<number> {
   let over = 0
   for (const file of globSync('test/bench/figures/*.ts').toSorted()) {
     const { default: figure }: { default: Figure } = await import(pathToFileURL(resolve(file)).href)
+    if (figure.on && figure.on !== process.platform) continue
     const { ours, bare, ratio } = await measure(figure)
     const isOver = ratio > figure.limit
     if (isOver) over++

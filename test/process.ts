@@ -8,6 +8,7 @@ import { type CallInside, callsInto } from './calls.ts'
 import { type Person, personAt } from './person.ts'
 
 export interface RunningProcess {
+  readonly pid: number
   readonly person: Person
   /** Reaches into its main process, which has to run from its sources. */
   readonly call: CallInside
@@ -39,6 +40,7 @@ export function startProcess(args: readonly string[], env: NodeJS.ProcessEnv, ma
     })
   })
   return {
+    pid: child.pid ?? 0,
     person: personAt(child),
     call: callsInto(child),
     output: () => output,

@@ -3,6 +3,8 @@ export interface Figure {
   readonly name: string
   readonly limit: number
   readonly rounds: number
+  /** The only system on which it can be measured, if it isn't each. */
+  readonly on?: NodeJS.Platform
   prepare(): Promise<Measurement>
 }
 

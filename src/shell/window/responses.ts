@@ -1,6 +1,6 @@
 import type { Session } from '../browser/connection.ts'
 
-const every = 5000
+const every = 15_000
 const patience = 15_000
 
 /** Asks the page for a sign of life now and then, as a browser does when a click stays without effect. */
