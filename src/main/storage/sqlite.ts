@@ -32,7 +32,7 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
   const prepared = new Map<string, Prepared>()
   let hasWaited = false
   let lost: Error | undefined
-  const connection = explained(() => new DatabaseSync(path, { readOnly, timeout: PATIENCE_MS }))
+  const connection = connect(path, readOnly)
 
   /** Once a program has been waited for in vain, nothing waits until a write succeeds again. */
   function explained<T>(work: () => T, isWriting = false): T {
@@ -127,6 +127,14 @@ function timed<T>(sql: string, work: () => T): T {
   const took = performance.now() - begun
   if (took > SLOW_MS) console.warn(`[Storage] ${Math.round(took)} ms for: ${sql.slice(0, 300)}`)
   return result
+}
+
+function connect(path: string, readOnly: boolean): DatabaseSync {
+  try {
+    return new DatabaseSync(path, { readOnly, timeout: PATIENCE_MS })
+  } catch (error) {
+    throw databaseError(error as Error, path)
+  }
 }
 
 /** The driver binds every number as a real: a whole one would read "13.0" in a text column. */

@@ -39,7 +39,7 @@ export const readNote = (path: string): string => normalizeLineEndings(readFileS
 /** Null once it is gone. One that can't be read is there all the same, and says why when it is opened. */
 function read(path: string): KnownNote | null {
   const found = statSync(path, { throwIfNoEntry: false })
-  if (!found) return null
+  if (!found?.isFile()) return null
   const name = basename(path)
   const text = textOf(path)
   const { taskId, agent, createdAt, outcomeType } = parseFrontmatter(text)
@@ -55,8 +55,9 @@ function read(path: string): KnownNote | null {
   }
   // A copy, which doesn't hold on to the whole text.
   const head = structuredClone({ summary, taskId, isCorrection: outcomeType !== undefined })
-  // A file from elsewhere is called by its name.
-  return { ...head, text: fold(text.includes(summary.title) ? text : `${summary.title}\n${text}`) }
+  // An id has "bad" or "face" in it by chance. A file from elsewhere is called by its name.
+  const told = text.replace(/^taskId: .*$/m, '')
+  return { ...head, text: fold(text.includes(summary.title) ? told : `${summary.title}\n${told}`) }
 }
 
 function textOf(path: string): string {
