@@ -46,7 +46,7 @@ export interface VaultNoteSummary {
 }
 
 /** A note among those of all scopes; its id is its own among them. */
-export interface NoteSummary extends VaultNoteSummary {
+export interface NoteSummary extends Omit<VaultNoteSummary, 'preview'> {
   readonly projectId: string | null
 }
 

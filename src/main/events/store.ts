@@ -27,7 +27,7 @@ const NEWEST_FIRST = 'WHERE workspace_id = ? ORDER BY timestamp DESC, rowid DESC
 export function listEvents(workspaceId: string, limit = 200, query = ''): AppEvent[] {
   const words = wordsIn(query)
   if (words.length === 0) return withRequests(events.all(`${NEWEST_FIRST} LIMIT ?`, [workspaceId, limit]))
-  return withRequests(events.all(NEWEST_FIRST, [workspaceId]))
+  return withRequests(events.all(NEWEST_FIRST, [workspaceId]), 1000)
     .filter(event => {
       const text = told(event)
       return words.every(word => text.includes(word))
@@ -39,15 +39,13 @@ export function clearEvents(workspaceId: string): void {
   db.run('DELETE FROM app_events WHERE workspace_id = ?', [workspaceId])
 }
 
-/** A request can be as long as a book. */
-const REQUEST_CHARS = 1000
-
-function withRequests(list: readonly StoredEvent[]): AppEvent[] {
+/** With the beginnings of their requests, which can be as long as a book. */
+function withRequests(list: readonly StoredEvent[], length = 100): AppEvent[] {
   const ids = list.map(({ payload }) => payload.taskId ?? null)
   const tasks = db.all<{ id: string; text: string }>(
-    `SELECT id, substr(text, 1, ${REQUEST_CHARS}) AS text FROM tasks
+    `SELECT id, substr(text, 1, ?) AS text FROM tasks
      WHERE id IN (SELECT value FROM json_each(?))`,
-    [JSON.stringify(ids)],
+    [length, JSON.stringify(ids)],
   )
   const requests = new Map<unknown, string>(tasks.map(({ id, text }) => [id, text]))
   return list.map(event => ({ ...event, request: requests.get(event.payload.taskId) }))

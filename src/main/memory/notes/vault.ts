@@ -63,7 +63,7 @@ export function searchNotes(query = ''): SearchedNote[] {
   const found = noteFolders().flatMap(({ folder, projectId }) =>
     notesIn(folder)
       .filter(({ text }) => words.every(word => text.includes(word)))
-      .map(({ summary, text }) => {
+      .map(({ summary: { preview, ...summary }, text }) => {
         // Two folders can hold the same file name, but an id has to name one note.
         const id = folder === VAULT_DIR ? summary.id : `${basename(folder)}/${summary.id}`
         return { ...summary, id, projectId, text }
@@ -72,7 +72,7 @@ export function searchNotes(query = ''): SearchedNote[] {
   return newestFirst(found)
 }
 
-const newestFirst = <Note extends VaultNoteSummary>(notes: Note[]) =>
+const newestFirst = <Note extends { readonly createdAt: string }>(notes: Note[]) =>
   notes.sort(({ createdAt: a }, { createdAt: b }) => (a < b ? 1 : a > b ? -1 : 0))
 
 /** The note of the task's result, not one that corrects it. */

@@ -10,18 +10,24 @@ import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { EventRow } from './EventRow.tsx'
 
+/** As long as it is the same one, nothing has happened. */
+const newestEvent = async () => (await window.tavik.events.list(DEFAULT_WS_ID, 1))[0]?.id
+
 /** What happened in the workspace, the newest first. */
 export function EventsView() {
   const [query, setQuery] = useState('')
   const [limit, setLimit] = useState(PIECE)
   const { value, error, again } = useRequest(async () => {
+    const newest = await newestEvent()
     const list = await window.tavik.events.list(DEFAULT_WS_ID, limit, query)
-    return { list, query, isWhole: list.length < limit }
+    return { newest, list, query, isWhole: list.length < limit }
   })
   // The list stays until the next one is there.
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the question depends on
   useEffect(() => void again(), [query, limit, again])
-  useRefresh(again, 3)
+  useRefresh(async () => {
+    if ((await newestEvent().catch(() => null)) !== value?.newest) await again()
+  }, 3)
   const events = value?.list
   const [asking, setAsking] = useState(false)
   const task = useAction(async (id: string) => {

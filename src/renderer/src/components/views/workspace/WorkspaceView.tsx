@@ -15,21 +15,31 @@ import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import styles from './WorkspaceView.module.css'
 
+/** As long as it is the same, the whole list needn't be read again. */
+async function look() {
+  const { getStats, listAllArtifacts } = window.tavik.workspaceFs
+  return { stats: await getStats(), newest: await listAllArtifacts(1) }
+}
+
 /** Where the workspace lies, and what the agents' tasks have left in it. */
 export function WorkspaceView() {
   const { value: root } = useRequest(async () => (await window.tavik.workspaces.list()).activeRoot)
-  const { value: stats, again: count } = useRequest(() => window.tavik.workspaceFs.getStats())
   const [limit, setLimit] = useState(PIECE)
   const { value, error, again } = useRequest(async () => {
+    const seen = await look()
     const results = await window.tavik.workspaceFs.listAllArtifacts(limit)
-    return { results, isWhole: results.length < limit }
+    return { seen, results, isWhole: results.length < limit }
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list stays until the longer one is there
   useEffect(() => void again(), [limit, again])
+  useRefresh(async () => {
+    const now = await look().catch(() => null)
+    if (JSON.stringify(now) !== JSON.stringify(value?.seen)) await again()
+  }, 5)
   const results = value?.results
+  const stats = value?.seen.stats
   const folder = useAction(() => window.tavik.workspaceFs.openFolder())
   const artifact = useAction(openArtifact)
-  useRefresh(() => Promise.all([count(), again()]), 5)
 
   return (
     <>
