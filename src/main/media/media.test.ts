@@ -163,6 +163,10 @@ test.each([
     () => Response.json({ detail: { message: 'No such voice.' } }, { status: 404 }),
     /^ElevenLabs \(eleven_multilingual_v2\) answered 404: No such voice\./,
   ],
+  [
+    () => Response.json({ detail: { status: 'quota_exceeded', message: 'No credits.' } }, { status: 401 }),
+    /^ElevenLabs .* takes no more requests for now: No credits\./,
+  ],
   [() => new Response(page, { status: 502 }), /^ElevenLabs .* answered 502\./],
   [() => new Response(page), /^ElevenLabs .* sent a file that is no speech \(24 bytes\)\. Try again\.$/],
 ])('speech that fails says why: %#', async (route, error) => {

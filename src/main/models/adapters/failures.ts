@@ -73,8 +73,9 @@ const TOO_LONG = /context.?(length|window)|prompt is too long|too many (input )?
 
 function faultOf(status: number | null, body: string): ProviderFault {
   if (status === null) return 'unreachable'
+  // One vendor answers 401 to a plan that is used up.
+  if (status === 402 || status === 429 || (status === 401 && /quota_exceeded/.test(body))) return 'limit'
   if (status === 401) return 'key'
-  if (status === 402 || status === 429) return 'limit'
   if (status === 404 && /model/i.test(body)) return 'model'
   if (status === 413) return 'length'
   if (status !== 400 && status !== 422) return 'other'
