@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import type { App, Options } from './app.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import { serveMedia } from './vendors/media.ts'
@@ -73,22 +74,23 @@ story('a task is watched, read, flagged, retried and cancelled in its sheet', as
   await expect.poll(() => vendors.anthropic.asked.at(-1)?.leftAt).toBeDefined()
 })
 
-story('media are asked for one at a time, and each can be aborted', async ({ start }) => {
-  const app = await start({ addresses: vendors.addresses })
+/** An application with an agent, and with vendors that make media. */
+async function startWithMedia(start: (options: Options) => Promise<App>) {
   serveMedia(vendors)
+  const app = await start({ addresses: vendors.addresses })
   await hireAgent(await app.window())
   const main = await app.window()
   await main.page.evaluate(async () => {
     for (const vendor of ['openai', 'google'] as const) {
-      const defaultModel = vendor === 'openai' ? 'gpt-4o' : 'gemini-3.8-flash'
-      await window.tavik.providers.add(
-        { vendor, name: vendor, type: 'cloud', defaultModel, enabled: true },
-        'key',
-      )
+      const config = { vendor, name: vendor, type: 'cloud', defaultModel: '', enabled: true } as const
+      await window.tavik.providers.add(config, 'key')
     }
   })
-  const sheet = main.page.getByRole('dialog', { name: 'Task' })
+  return { app, main, sheet: main.page.getByRole('dialog', { name: 'Task' }) }
+}
 
+story('media are asked for one at a time, and can be aborted', async ({ start }) => {
+  const { main, sheet } = await startWithMedia(start)
   await main.invoke('app.output-type', 'image')
   await dispatch(main, 'A red lamp')
   await sheet.getByRole('img', { name: 'Generated' }).waitFor()
@@ -101,8 +103,10 @@ story('media are asked for one at a time, and each can be aborted', async ({ sta
   await sheet.getByText('Asking gemini-omni').waitFor()
   await main.click('taskDetail.abort-task')
   await sheet.getByText('VOID').first().waitFor()
-  await main.click('taskDetail.on-close-2')
+})
 
+story('a draft that a restart interrupts is written again, and spoken once', async ({ start }) => {
+  const { app, main, sheet } = await startWithMedia(start)
   vendors.anthropic.next({ text: 'A lamp', ending: 'silence' })
   await main.invoke('app.output-type', 'audio')
   await main.type('app.dispatch-a-task-to-your-agents-shi', 'Praise the lamp')

@@ -3,7 +3,7 @@ import { getAgent } from '../agents/index.ts'
 import { forUser } from '../errors/index.ts'
 import { type ChatRequest, chooseProvider, type ProviderResolution } from '../models/index.ts'
 import { isEndWritten } from '../tasks/index.ts'
-import { isTaskUnderWay } from '../work/index.ts'
+import { CANCELLED, isTaskUnderWay } from '../work/index.ts'
 import { atWork } from './atWork.ts'
 import {
   NOT_STORED,
@@ -73,7 +73,7 @@ async function run(work: Work, signal: AbortSignal): Promise<SuccessResult<{ res
     recordResult(answering, result, cutOff)
     return { success: true, result }
   } catch (error) {
-    const message = forUser(error, 'ai:dispatch')
+    const message = signal.aborted ? CANCELLED : forUser(error, 'ai:dispatch')
     recordFailure(work, result, message, signal.aborted)
     return failure(message)
   } finally {

@@ -1,9 +1,10 @@
 import type { Agent, OkResult, PromptDraftRequest } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
 import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
-import { forUser } from '../errors/index.ts'
+import { ExplainedError, forUser } from '../errors/index.ts'
 import { answerWithFailover } from '../models/index.ts'
 import { updateTask } from '../tasks/index.ts'
+import { CANCELLED } from '../work/index.ts'
 import { newMediaTask } from './records.ts'
 import { withDetails } from './video/details.ts'
 
@@ -47,7 +48,7 @@ async function draft(
     ? `Previous draft:\n${refinementContext}\n\nRefinement request: ${instruction}`
     : instruction
   try {
-    const prompt = await answerWithFailover(
+    const answer = await answerWithFailover(
       'text',
       {
         messages: [{ role: 'user', content }],
@@ -61,10 +62,12 @@ async function draft(
         onText: text => broadcastStreamChunk(taskId, text, false),
       },
     )
-    updateTask(taskId, { result: prompt.trim() })
+    const result = answer.trim()
+    if (!result) throw new ExplainedError('The model gave no text. Try again.')
+    updateTask(taskId, { result })
     return { ok: true, taskId }
   } catch (failure) {
-    const error = forUser(failure, 'agent:draftGenerationPrompt') || 'Draft failed'
+    const error = signal.aborted ? CANCELLED : forUser(failure, 'agent:draftGenerationPrompt')
     updateTask(taskId, signal.aborted ? { status: 'cancelled' } : { status: 'error', result: error })
     return { ok: false, taskId, error }
   } finally {

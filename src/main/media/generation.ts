@@ -5,6 +5,7 @@ import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
 import { forUser } from '../errors/index.ts'
 import { getApiKey } from '../keys/index.ts'
 import { chooseProvider, type ProviderResolution, resolveProvider } from '../models/index.ts'
+import { CANCELLED } from '../work/index.ts'
 import { isModelGone, withCurrentModel } from './currentModel.ts'
 import type { MediaKind } from './kinds.ts'
 import { type Media, recordFailure, recordMedia, startWork, type Work } from './records.ts'
@@ -35,7 +36,7 @@ async function run(work: Work, provider: ProviderResolution, signal: AbortSignal
     recordMedia(work, media, artifactPath)
     return { ok: true, taskId, artifactPath }
   } catch (failure) {
-    const error = forUser(failure, `${kind.name} generation`)
+    const error = signal.aborted ? CANCELLED : forUser(failure, `${kind.name} generation`)
     recordFailure(work, error, signal.aborted)
     return { ok: false, taskId, error }
   }

@@ -317,12 +317,14 @@ test('a prompt is drafted, and refined as a draft of its own', async () => {
     { content: 'Previous draft:\nA red fox in snow.\n\nRefinement request: At night' },
   ])
 
-  openai.next({ status: 401, text: 'Wrong key' })
-  const failed = await request('agent:draftGenerationPrompt', draft)
-  expect(getTask(failed.taskId ?? '')).toMatchObject({
-    status: 'error',
-    result: expect.stringMatching(/refused the key/),
-  })
+  openai.next({ status: 401, text: 'Wrong key' }, ' ')
+  for (const result of [/refused the key/, /gave no text/]) {
+    const failed = await request('agent:draftGenerationPrompt', draft)
+    expect(getTask(failed.taskId ?? '')).toMatchObject({
+      status: 'error',
+      result: expect.stringMatching(result),
+    })
+  }
 })
 
 test('an agent is at work until the last of its tasks has ended', async () => {

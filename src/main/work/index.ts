@@ -1,2 +1,2 @@
 export { askBeforeTheEnd, mayEnd } from './ending.ts'
-export { cancelTask, doWork, isAppBusy, isTaskUnderWay, type Work } from './underWay.ts'
+export { CANCELLED, cancelTask, doWork, isAppBusy, isTaskUnderWay, type Work } from './underWay.ts'

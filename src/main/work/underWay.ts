@@ -30,9 +30,12 @@ export const isAppBusy = (): boolean => underWay.size > 0
 
 export const isTaskUnderWay = (taskId: string): boolean => workUnderWay().some(work => work.taskId === taskId)
 
+/** What whoever waits for a cancelled task is told. It is no failure, and has no place in the log. */
+export const CANCELLED = 'The task was cancelled.'
+
 /** Ends all that belongs to the task. Answers whether there was anything. */
 export function cancelTask(taskId: string): boolean {
   const found = [...underWay].filter(([work]) => work.taskId === taskId)
-  for (const [, stop] of found) stop.abort(new ExplainedError('The task was cancelled.'))
+  for (const [, stop] of found) stop.abort(new ExplainedError(CANCELLED))
   return found.length > 0
 }
