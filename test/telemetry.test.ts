@@ -148,40 +148,47 @@ story('of many tasks that end at once none is missing', async ({ start }) => {
   await main.page.getByRole('button', { name: 'Done 60' }).waitFor()
 })
 
-story('ten thousand tasks scroll smoothly, and the chief reaches the last', async ({ start }) => {
-  const app = await start({ addresses })
-  const main = await app.window()
-  await main.show('memory')
-  const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'))
-  database.exec(`
+story(
+  'ten thousand tasks scroll smoothly, and the last is reached by the chief and found by its words',
+  async ({ start }) => {
+    const app = await start({ addresses })
+    const main = await app.window()
+    await main.show('memory')
+    const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'))
+    database.exec(`
     WITH RECURSIVE numbers (n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM numbers WHERE n < 9999)
     INSERT INTO tasks (id, workspace_id, text, status, agent_id, agent_name, result, meta, created_at)
     SELECT 'task-' || n, 'ws-default', 'Task ' || n, 'done', 'a', 'Ana', hex(zeroblob(2000)), '{}',
       strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '-' || n || ' minutes')
     FROM numbers`)
-  database.close()
-  await main.show('telemetry')
-  await row(main, 'Task 0').waitFor()
+    database.close()
+    await main.show('telemetry')
+    await row(main, 'Task 0').waitFor()
 
-  const usual = await main.page.evaluate(async () => {
-    const list = document.querySelector('[aria-label="Tasks"]') as HTMLElement
-    const frame = () => new Promise<number>(requestAnimationFrame)
-    const waits: number[] = []
-    let last = await frame()
-    for (let step = 0; step < 60; step++) {
-      list.scrollTop += 2500
-      const next = await frame()
-      waits.push(next - last)
-      last = next
-    }
-    return waits.toSorted((a, b) => a - b)[30]
-  })
-  expect(usual).toBeLessThan(100)
-  expect(await rows(main).count()).toBeLessThan(60)
+    const usual = await main.page.evaluate(async () => {
+      const list = document.querySelector('[aria-label="Tasks"]') as HTMLElement
+      const frame = () => new Promise<number>(requestAnimationFrame)
+      const waits: number[] = []
+      let last = await frame()
+      for (let step = 0; step < 60; step++) {
+        list.scrollTop += 2500
+        const next = await frame()
+        waits.push(next - last)
+        last = next
+      }
+      return waits.toSorted((a, b) => a - b)[30]
+    })
+    expect(usual).toBeLessThan(100)
+    expect(await rows(main).count()).toBeLessThan(60)
 
-  const run = await main.page.evaluate(() =>
-    window.__tvkPlayer.run({ id: 'task.read', steps: [{ controlId: 'app.detail-task.task-9999' }] }),
-  )
-  expect(run.status).toBe('completed')
-  await main.page.getByRole('dialog').getByText('Task 9999').first().waitFor()
-})
+    const run = await main.page.evaluate(() =>
+      window.__tvkPlayer.run({ id: 'task.read', steps: [{ controlId: 'app.detail-task.task-9999' }] }),
+    )
+    expect(run.status).toBe('completed')
+    await main.page.getByRole('dialog').getByText('Task 9999').first().waitFor()
+    await main.page.keyboard.press('Escape')
+    await main.type('app.search-tasks', '9999 ana')
+    await expect.poll(() => rows(main).allInnerTexts(), { timeout: 20_000 }).toHaveLength(1)
+    await row(main, 'Task 9999').waitFor()
+  },
+)

@@ -30,7 +30,7 @@ export function AgentRow({ agent, index, selected, onFiles, onEdit }: AgentRowPr
       style={{ animationDelay: `${Math.min(index, 10) * 50}ms` }}
     >
       <Avatar agent={agent} />
-      <div className={styles.text}>
+      <div className={styles.text} title={`${name}\n${role.jobTitle} · ${role.department}`}>
         <span className="title">{name}</span>
         <span className="second">
           {role.jobTitle} · {role.department}
