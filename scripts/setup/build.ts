@@ -3,7 +3,8 @@ import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { run } from './command.ts'
 
 const SOURCES = ['src/**', 'resources/**', 'electron.vite.config.ts', 'package.json', 'package-lock.json']
-const TESTS = ['**/*.test.*']
+/** What is made from the sources says nothing new. */
+const OTHERS = ['**/*.test.*', '**/*.generated.*']
 const STAMP = 'out/.built-from'
 
 /** Builds the application into out/, unless that was built from the very same files. */
@@ -23,7 +24,7 @@ export async function build(sources = fingerprint()): Promise<void> {
 /** Names, sizes and times of all that goes into the build. */
 function fingerprint(): string {
   const hash = createHash('sha256')
-  for (const path of globSync(SOURCES, { exclude: TESTS }).toSorted()) {
+  for (const path of globSync(SOURCES, { exclude: OTHERS }).toSorted()) {
     const file = statSync(path)
     if (file.isFile()) hash.update(`${path} ${file.size} ${file.mtimeMs}\n`)
   }
