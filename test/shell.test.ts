@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { isElectronWanted } from '../scripts/setup/desktop.ts'
 import { runToEnd } from './app.ts'
 import { FIXTURE, type Fixture, startFixture } from './fixture.ts'
 import { emptyHome } from './home.ts'
@@ -192,6 +194,25 @@ test('a wish to start again reaches the person', async () => {
 test('a second start reports to the first and ends', async () => {
   expect(await runToEnd({ main: FIXTURE, home })).toMatchObject({ status: 0 })
   await expect.poll(app.output).toContain('second-instance')
+})
+
+test.skipIf(isElectronWanted)('a browser that is missing, fails or dies is told in a sentence', async () => {
+  const home = emptyHome()
+  const start = (DUVEVOV_BROWSER: string) => runToEnd({ main: FIXTURE, home, env: { DUVEVOV_BROWSER } })
+  expect(await start('/nowhere')).toMatchObject({
+    status: 1,
+    output: expect.stringContaining('not a program'),
+  })
+  const failing = home.inside('failing')
+  writeFileSync(failing, '#!/bin/sh\nexit 7\n', { mode: 0o755 })
+  expect(await start(failing)).toMatchObject({ status: 1, output: expect.stringContaining('status 7') })
+
+  const running = await startFixture(home)
+  const browser = await running.page.context().browser()?.newBrowserCDPSession()
+  browser?.send('Browser.crash').catch(() => {})
+  expect(await running.ended).toBe(1)
+  expect(running.output()).toContain('The browser that showed the windows has ended')
+  home.remove()
 })
 
 test('after a kill it starts again at once with what the pages stored, and quits in order', async () => {

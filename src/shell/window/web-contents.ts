@@ -62,6 +62,7 @@ export class WebContents extends EventEmitter implements Served {
   #crashed = false
   #destroyed = false
   #zoomFactor = 1
+  #isNavigating = false
 
   constructor(page: Promise<Page>, preferences: WebPreferences) {
     super()
@@ -108,6 +109,12 @@ export class WebContents extends EventEmitter implements Served {
       if (name === 'load') this.#finish()
       if (name === 'firstPaint') this.emit('painted')
     })
+    session.on('Page.frameStartedNavigating', ({ frameId }) => {
+      if (frameId === targetId) this.#isNavigating = true
+    })
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === targetId) this.#isNavigating = false
+    })
     session.on('Page.frameNavigated', ({ frame }) => {
       const isFirst = frame.url === 'about:blank' && this.#asked !== frame.url
       if (frame.id !== targetId || isFirst || isBlank(frame.url)) return
@@ -137,8 +144,8 @@ export class WebContents extends EventEmitter implements Served {
     return page
   }
 
-  /** Whether the application itself takes the page away. */
-  #isLeaving = (): boolean => this.#destroyed || this.#asked !== undefined
+  /** Whether the page gives way to another one, or the application itself takes it away. */
+  #isLeaving = (): boolean => this.#destroyed || this.#asked !== undefined || this.#isNavigating
 
   #rename(title: string): void {
     if (title === this.#title) return
