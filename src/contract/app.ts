@@ -25,6 +25,8 @@ export const EVENT_TITLES = {
   MemoryDeleted: 'Memory deleted',
   ProviderAdded: 'Provider added',
   ProviderRemoved: 'Provider removed',
+  runCompleted: 'Workflow done',
+  runFailed: 'Workflow failed',
   ArtifactsMoved: 'Results without a task set aside',
 } as const
 

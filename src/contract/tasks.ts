@@ -27,6 +27,14 @@ export interface TaskMeta {
   readonly cutOff?: string
   /** The kind of media that was asked for. */
   readonly outputType?: string
+  /** The step of a workflow that the task carries out. */
+  readonly stepId?: string
+  /** So many characters at the beginning of its text are what others have handed to it. */
+  readonly handedOn?: number
+  /** They come from outside, and may try to give orders. */
+  readonly isFromOutside?: boolean
+  /** What a decision's agent has chosen. */
+  readonly agentBranch?: string
   /** Of a deleted task: what it was before. */
   readonly formerStatus?: TaskStatus
   readonly [key: string]: unknown
@@ -54,6 +62,10 @@ export interface Task {
   readonly flagged: boolean
   readonly flagReason: string | null
 }
+
+/** What the task asks for, without what others have handed to it. */
+export const requestOf = ({ text, meta }: Pick<Task, 'text' | 'meta'>): string =>
+  text.slice(meta.handedOn ?? 0)
 
 /** Without `projectId` the task belongs to the active project; with null, to none. */
 export type NewTaskInput = Pick<Task, 'workspaceId' | 'text' | 'agentId' | 'agentName' | 'agentColor'> &

@@ -133,7 +133,6 @@ export type WorkflowPendingItem = {
 )
 
 interface StepMoment {
-  readonly runId: string
   readonly taskId: string
   readonly stepOrder: number
 }
@@ -143,8 +142,11 @@ interface PendingMoment extends StepMoment {
   readonly workflowName: string
 }
 
-export type WorkflowEvent =
-  | { readonly type: 'runStarted' | 'runCompleted'; readonly runId: string }
+/** What has just happened in a run. */
+export type WorkflowEvent = { readonly runId: string; readonly workflowId: string } & WorkflowMoment
+
+export type WorkflowMoment =
+  | { readonly type: 'runStarted' | 'runCompleted' }
   | ({ readonly type: 'stepStarted'; readonly agentId: string } & StepMoment)
   | ({ readonly type: 'stepCompleted' | 'stepSkipped' } & StepMoment)
   | ({
@@ -162,18 +164,12 @@ export type WorkflowEvent =
     } & PendingMoment)
   | {
       readonly type: 'runFailed'
-      readonly runId: string
-      readonly taskId?: string | null
-      readonly error?: string
+      /** The task with which it has failed, if it was one. */
+      readonly taskId: string | null
+      readonly error: string
       readonly reason?: 'unsupported-topology' | 'cancelled'
     }
-  | {
-      readonly type: 'externalTrigger'
-      readonly runId: string
-      readonly workflowId: string
-      readonly source: string
-      readonly subject: string
-    }
+  | { readonly type: 'externalTrigger'; readonly source: string; readonly subject: string }
 
 /** What the draft generator may build with. */
 export interface GeneratorContext {

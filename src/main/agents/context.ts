@@ -1,5 +1,6 @@
 import { contentBeyondScaffold } from './ownContent.ts'
 import { getAgent } from './store.ts'
+import { withNewestWork } from './workLog.ts'
 
 export interface AgentContext {
   readonly prompt: string
@@ -26,11 +27,12 @@ const SECTION_TITLE: Readonly<Record<string, string>> = {
 
 const CONTEXT_WARN_BYTES = 24_000
 
-/** The system prompt with which an agent works: its base prompt, and what its files say right now. Never cut. */
+/** The system prompt with which an agent works: its base prompt, and what its files say right now. Only the notes
+ * of its own work are cut. */
 export function buildAgentContext(agentId: string, surface: Surface): AgentContext {
   const agent = getAgent(agentId)
   const sections = SURFACE_FILES[surface]
-    .map(filename => ({ filename, content: contentBeyondScaffold(agentId, filename) }))
+    .map(filename => ({ filename, content: withNewestWork(contentBeyondScaffold(agentId, filename)) }))
     .filter(({ content }) => content)
   const titled = sections.map(({ filename, content }) => `## ${SECTION_TITLE[filename]}\n${content}`)
   const prompt = [agent?.systemPrompt.trim(), ...titled].filter(Boolean).join('\n\n')

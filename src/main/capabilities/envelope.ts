@@ -1,20 +1,5 @@
 import type { PageIdentity, SourceRead } from '../browser/index.ts'
-
-/**
- * Text from outside between two marker lines that tell the model it is data. Nothing inside can pass for a marker:
- * three angle brackets never stay together.
- */
-export const envelope = (
-  name: string,
-  warning: string,
-  note: readonly string[],
-  content: readonly string[],
-): string =>
-  [`<<<${name} — ${warning}>>>`, ...note, '', ...content.map(withoutMarkers), '', `<<<END ${name}>>>`].join(
-    '\n',
-  )
-
-const withoutMarkers = (text: string) => text.replace(/<(?=<<)|>(?=>>)/g, '$& ')
+import { envelope } from '../text/index.ts'
 
 export const asUntrustedEnvelope = (reads: readonly SourceRead[]): string =>
   envelope(

@@ -1,5 +1,7 @@
 export { atWork } from './atWork.ts'
 export { registerDispatchHandlers } from './channels.ts'
+export { storeArtifact, whyCutOff, withCutOff } from './records.ts'
 export { isRefusalResponse } from './refusal.ts'
-export { type AiDispatchRequest, runAiDispatch } from './run.ts'
+export { type AiDispatchRequest, requestFor, runAiDispatch } from './run.ts'
 export { broadcastStreamChunk } from './stream.ts'
+export { endWriting, keepWritten } from './written.ts'

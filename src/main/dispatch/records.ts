@@ -60,8 +60,7 @@ export function recordResult(work: Work, result: string, cutOff?: string): void 
  */
 function storeResult(work: Work, result: string, completedAt: string, cutOff?: string): void {
   const { taskId, agent, text } = work
-  // Files and notes are read without the task's record.
-  const told = cutOff ? `*Incomplete: ${cutOff}*\n\n${result}` : result
+  const told = withCutOff(result, cutOff)
   const artifactPath = storeArtifact(work, told, completedAt)
   db.transaction(() => {
     const meta = getTask(taskId)?.meta
@@ -82,6 +81,10 @@ function storeResult(work: Work, result: string, completedAt: string, cutOff?: s
   })
   if (!isRefusalResponse(result)) remember(work, told)
 }
+
+/** For files and notes, which are read without the task's record. */
+export const withCutOff = (result: string, cutOff?: string): string =>
+  cutOff ? `*Incomplete: ${cutOff}*\n\n${result}` : result
 
 /** What the user reads below an answer that ends in the middle. */
 export function whyCutOff(why: EarlyEnd, limit: number): string {
@@ -111,8 +114,8 @@ export function recordFailure(work: Work, written: string, message: string, isCa
 }
 
 /** The result is in the task's record as well, so the task is done without its artifact too. */
-function storeArtifact(
-  { taskId, agent, text, adapter, model }: Work,
+export function storeArtifact(
+  { taskId, agent, text, adapter, model }: Pick<Work, 'taskId' | 'agent' | 'text' | 'adapter' | 'model'>,
   result: string,
   createdAt: string,
 ): string | null {

@@ -1,7 +1,12 @@
-import type { SuccessResult } from '../../contract/index.ts'
+import type { Agent, SuccessResult } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
 import { forUser } from '../errors/index.ts'
-import { type ChatRequest, chooseProvider, type ProviderResolution } from '../models/index.ts'
+import {
+  type ChatRequest,
+  chooseProvider,
+  type ModelRequest,
+  type ProviderResolution,
+} from '../models/index.ts'
 import { isEndWritten } from '../tasks/index.ts'
 import { CANCELLED, isTaskUnderWay } from '../work/index.ts'
 import { atWork } from './atWork.ts'
@@ -16,7 +21,7 @@ import {
 } from './records.ts'
 import { broadcastStreamChunk, broadcastThinkingChunk } from './stream.ts'
 import { systemPromptFor } from './systemPrompt.ts'
-import { keepWritten, settleWritten } from './written.ts'
+import { endWriting, keepWritten } from './written.ts'
 
 /** A task for one agent. An empty provider or model is left to the application, at every run anew. */
 export interface AiDispatchRequest {
@@ -77,25 +82,27 @@ async function run(work: Work, signal: AbortSignal): Promise<SuccessResult<{ res
     recordFailure(work, result, message, signal.aborted)
     return failure(message)
   } finally {
-    settleWritten(taskId)
-    broadcastStreamChunk(taskId, '', true)
+    endWriting(taskId)
   }
 }
 
 type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel'>>
 
-function ask({ taskId, text, model, tools, agent, adapter }: Work, notes: Notes, signal: AbortSignal) {
-  const request: ChatRequest = {
-    model,
-    messages: [{ role: 'user', content: text }],
-    systemPrompt: systemPromptFor(agent, text),
-    maxTokens: agent.aiPermissions.maxTokensPerTask,
-    tools,
-    onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
-    onUsage: usage => recordUsage(taskId, usage),
-    ...notes,
-  }
-  return adapter.chat(request, signal)
+function ask(work: Work, notes: Notes, signal: AbortSignal) {
+  const { taskId, text, model, tools, agent, adapter } = work
+  return adapter.chat({ ...requestFor(agent, taskId, text), model, tools, ...notes }, signal)
 }
+
+/**
+ * What a model is asked for a task: as its agent, with all windows seeing what it thinks. `content` is what it reads
+ * where that differs from what it is asked for.
+ */
+export const requestFor = (agent: Agent, taskId: string, text: string, content = text): ModelRequest => ({
+  messages: [{ role: 'user', content }],
+  systemPrompt: systemPromptFor(agent, text),
+  maxTokens: agent.aiPermissions.maxTokensPerTask,
+  onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
+  onUsage: usage => recordUsage(taskId, usage),
+})
 
 const failure = (error: string) => ({ success: false, error }) as const

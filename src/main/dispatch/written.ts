@@ -1,5 +1,6 @@
 import { db } from '../storage/index.ts'
 import { updateTask } from '../tasks/index.ts'
+import { broadcastStreamChunk } from './stream.ts'
 
 /** So much of an answer is lost, at most, with a process that is killed. */
 const SAVE_MS = 3000
@@ -14,8 +15,13 @@ export function keepWritten(taskId: string, text: string): void {
   timer ??= setTimeout(saveWritten, SAVE_MS)
 }
 
-/** The task's record has its final text. */
-export const settleWritten = (taskId: string): boolean => unsaved.delete(taskId)
+/** The task has its final text. Answers what of an earlier one isn't stored yet. */
+export function endWriting(taskId: string): string | undefined {
+  const text = unsaved.get(taskId)
+  unsaved.delete(taskId)
+  broadcastStreamChunk(taskId, '', true)
+  return text
+}
 
 /** Stores it now, as the application quits. */
 export function saveWritten(): void {

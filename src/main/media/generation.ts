@@ -1,4 +1,4 @@
-import type { MediaTaskResult, VideoRequest } from '../../contract/index.ts'
+import type { Agent, MediaTaskResult, Task, VideoRequest } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
 import { writeBinaryArtifact } from '../artifacts/index.ts'
 import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
@@ -7,7 +7,7 @@ import { getApiKey } from '../keys/index.ts'
 import { chooseProvider, type ProviderResolution, resolveProvider } from '../models/index.ts'
 import { CANCELLED } from '../work/index.ts'
 import { isModelGone, withCurrentModel } from './currentModel.ts'
-import type { MediaKind } from './kinds.ts'
+import { IMAGE, type MediaKind } from './kinds.ts'
 import { type Media, recordFailure, recordMedia, startWork, type Work } from './records.ts'
 import type { MediaVendor } from './vendors.ts'
 import { withDetails } from './video/details.ts'
@@ -26,6 +26,14 @@ export async function runMediaRequest(kind: MediaKind, asked: VideoRequest): Pro
   const work = startWork(kind, agent, request)
   const task = { id: work.taskId, text: request.instruction }
   return atWork(agent, task, signal => run(work, provider, signal))
+}
+
+/** Makes a picture for a task whose record is kept elsewhere. Answers the path of its file. */
+export async function drawPicture(agent: Agent, task: Task, signal: AbortSignal): Promise<string> {
+  const provider = chooseProvider(IMAGE.making, { caller: 'workflowEngine', agent })
+  const request = { agentId: agent.id, instruction: task.text }
+  const work = { kind: IMAGE, agent, taskId: task.id, request }
+  return store(work, await make(work, provider, signal))
 }
 
 async function run(work: Work, provider: ProviderResolution, signal: AbortSignal): Promise<MediaTaskResult> {

@@ -1,2 +1,3 @@
 export { registerMediaHandlers } from './channels.ts'
+export { drawPicture } from './generation.ts'
 export { generateChiefAudio, type KeyedProvider } from './speech.ts'

@@ -2,10 +2,10 @@ import type { ConsentRequired, ProviderConfig } from '../../contract/index.ts'
 import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
 import { push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
-import type { ChatRequest } from './adapters/index.ts'
+import type { ChatRequest, ProviderAdapter } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
-import { chooseProvider, resolveProvider, type WorkOptions } from './resolver.ts'
+import { chooseProvider, type ProviderResolution, resolveProvider, type WorkOptions } from './resolver.ts'
 
 /** What a caller asks; the model comes with the provider. */
 export type ModelRequest = Omit<ChatRequest, 'model'>
@@ -17,6 +17,10 @@ export interface CallOptions extends WorkOptions {
   readonly checkMaterialChange?: boolean
   /** The text so far belongs to an answer that broke off, and a new one begins. */
   readonly onNewAnswer?: () => void
+  /** Whether the user's own model of a provider comes before the one that is best for this kind of work. */
+  readonly prefersDefaultModel?: boolean
+  /** Who is asked, and for which model; a second time when another provider takes over. */
+  readonly onProvider?: (provider: ProviderAdapter, model: string) => void
 }
 
 /**
@@ -29,11 +33,16 @@ export async function* callWithFailover(
   options: CallOptions = {},
 ): AsyncGenerator<string, void, undefined> {
   const { caller = 'unknown', signal, onNewAnswer } = options
+  const ask = ({ config, adapter, model: best }: ProviderResolution) => {
+    const model = (options.prefersDefaultModel && config.defaultModel) || best
+    options.onProvider?.(adapter, model)
+    return adapter.chat({ ...request, model }, signal)
+  }
   signal?.throwIfAborted()
   const primary = chooseProvider(capability, options)
   let failure: unknown
   try {
-    yield* primary.adapter.chat({ ...request, model: primary.model }, signal)
+    yield* ask(primary)
     return
   } catch (error) {
     signal?.throwIfAborted()
@@ -57,7 +66,7 @@ export async function* callWithFailover(
   }
   onNewAnswer?.()
   try {
-    yield* fallback.adapter.chat({ ...request, model: fallback.model }, signal)
+    yield* ask(fallback)
   } catch (error) {
     signal?.throwIfAborted()
     const sentences = [forUser(failure, vendor), forUser(error, fallback.config.vendor)]

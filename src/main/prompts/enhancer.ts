@@ -7,7 +7,7 @@ const START =
   'Transform the INPUT DATA now. Output only the transformed prompt, starting immediately with the first word.'
 
 /** Rewrites a text for the model or agent that receives it; without an answer the text stays as it is. */
-export async function enhance(request: EnhanceRequest): Promise<EnhanceResult> {
+export async function enhance(request: EnhanceRequest, signal?: AbortSignal): Promise<EnhanceResult> {
   const { content, agentId } = request
   try {
     const optimized = await writeText(
@@ -16,7 +16,7 @@ export async function enhance(request: EnhanceRequest): Promise<EnhanceResult> {
         messages: [{ role: 'user', content: START }],
         maxTokens: 1024,
       },
-      { caller: 'enhancePrompt', agent: agentId ? getAgent(agentId) : null },
+      { caller: 'enhancePrompt', agent: agentId ? getAgent(agentId) : null, signal },
     )
     return { original: content, optimized, provider: 'resolved' }
   } catch (error) {

@@ -8,6 +8,7 @@ import { registerPauseHandlers } from '../settings/index.ts'
 import { initWorkspace, runMigrations, sessionLog } from '../storage/index.ts'
 import { recoverInterruptedTasks } from '../tasks/index.ts'
 import { registerVoiceHandlers } from '../voice/index.ts'
+import { rehydrateActiveRuns, startScheduler } from '../workflows/index.ts'
 import type { Step } from './steps.ts'
 
 /**
@@ -18,20 +19,20 @@ export const initialisation: readonly Step[] = [
   { name: 'database schema', run: runMigrations },
   { name: 'workspace row', run: initWorkspace },
   { name: 'interrupted tasks', run: recoverInterruptedTasks },
-  { name: 'active workflow runs' },
   {
     name: 'agent folders',
     run: backfillAgentFolders,
     warning: '[App] Agent folder backfill failed:',
   },
   { name: 'provider registry', run: () => providerRegistry.loadFromStorage() },
+  { name: 'active workflow runs', run: rehydrateActiveRuns },
   {
     name: 'waiting memory notes',
     run: processWaitingNotes,
     warning: '[Memory] Startup processing failed:',
   },
   { name: 'orphaned artifacts', run: tidyArtifacts, warning: '[App] Orphan artifact migration failed:' },
-  { name: 'workflow scheduler' },
+  { name: 'workflow scheduler', run: startScheduler },
   { name: 'memory manager' },
   { name: 'chief channels', run: registerChiefHandlers },
   { name: 'skill channels' },

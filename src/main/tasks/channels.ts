@@ -2,6 +2,7 @@ import { moveArtifactToDeleted } from '../artifacts/index.ts'
 import { addEvent } from '../events/index.ts'
 import { handle, handleOk } from '../messages/index.ts'
 import { db } from '../storage/index.ts'
+import { cancelTask } from '../work/index.ts'
 import { findTasks } from './find.ts'
 import {
   createTask,
@@ -28,11 +29,18 @@ export function registerTaskHandlers(): void {
   handle('task:list', (workspaceId, filter) => listTasks(workspaceId, filter))
   handle('task:find', findTasks)
   handle('task:update', (id, patch) => updateTask(id, patch))
-  handle('task:delete', deleteTask)
+  handle('task:delete', id => {
+    cancelTask(id)
+    return deleteTask(id)
+  })
 
-  handleOk('tasks:softDelete', softDeleteTask)
+  handleOk('tasks:softDelete', id => {
+    cancelTask(id)
+    softDeleteTask(id)
+  })
   handleOk('tasks:restore', ({ taskId, originalStatus }) => restoreTask(taskId, originalStatus))
   handleOk('tasks:permanentDelete', taskId => {
+    cancelTask(taskId)
     const artifact = permanentlyDeleteTask(taskId)
     if (artifact) moveArtifactToDeleted(artifact)
   })

@@ -6,10 +6,7 @@ export function recoverInterruptedTasks(): void {
   if (count > 0) console.log(`[App] Reset ${count} interrupted task(s) to error state`)
 }
 
-/**
- * Running tasks and drafts half written become errors, their agents idle, and workflow runs that waited for the user end with their tasks;
- * runs that were going on are the workflow engine's to restore. Answers the number of the first.
- */
+/** Running tasks and drafts half written become errors, and their agents idle. Answers the number of these tasks. */
 export function resetStuckTasks(workspaceId: string): number {
   const now = new Date().toISOString()
   return db.transaction(() => {
@@ -19,17 +16,6 @@ export function resetStuckTasks(workspaceId: string): number {
       [now, workspaceId],
     )
     db.run("UPDATE agents SET status = 'idle' WHERE workspace_id = ? AND status = 'running'", [workspaceId])
-    db.run(
-      `UPDATE tasks SET status = 'cancelled', error = 'Workflow run did not survive app restart.', completed_at = ?
-       WHERE status IN ('paused_approval', 'paused_decision', 'waiting_join')
-         AND workflow_run_id IN (SELECT id FROM workflow_runs WHERE status IN ('paused_approval', 'paused_decision'))`,
-      [now],
-    )
-    db.run(
-      `UPDATE workflow_runs SET status = 'failed', completed_at = ?
-       WHERE status IN ('paused_approval', 'paused_decision')`,
-      [now],
-    )
     return interrupted
   })
 }

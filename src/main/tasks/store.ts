@@ -92,9 +92,15 @@ export function deleteTask(id: string): boolean {
   return tasks.remove(id)
 }
 
-/** The tasks that one workflow run has created, in the order of its steps. */
-export function getWorkflowRunTasks(runId: string): Task[] {
-  return tasks.all('WHERE workflow_run_id = ? ORDER BY workflow_step_order, rowid', [runId])
+/** The tasks that one workflow run has created, or those with one of these statuses, in the order of its steps. */
+export function getWorkflowRunTasks(runId: string, ...statuses: readonly TaskStatus[]): Task[] {
+  const [which, values] =
+    statuses.length > 0
+      ? ['AND status IN (SELECT value FROM json_each(?))', [JSON.stringify(statuses)]]
+      : ['', []]
+  return tasks
+    .all(`WHERE workflow_run_id = ? ${which} ORDER BY workflow_step_order, rowid`, [runId, ...values])
+    .map(withEnd)
 }
 
 /** The record remembers what the task was. */

@@ -12,7 +12,6 @@ import { DB_PATH, db } from '../storage/index.ts'
 import {
   createTask,
   getTask,
-  getWorkflowRunTasks,
   listTasks,
   recoverInterruptedTasks,
   registerTaskHandlers,
@@ -32,7 +31,7 @@ const INPUT: NewTaskInput = {
 const create = (more: Partial<NewTaskInput> = {}) => createTask({ ...INPUT, ...more })
 
 beforeEach(() => {
-  db.exec('DELETE FROM tasks; DELETE FROM app_events; DELETE FROM workflows')
+  db.exec('DELETE FROM tasks; DELETE FROM app_events')
   setActiveContext(null)
 })
 
@@ -109,31 +108,16 @@ test('a list is newest first and restricted by what the filter names', () => {
   expect(ids({ agentId: 'a1', status: 'pending' })).toEqual([first])
 })
 
-test('work that the last run left unfinished ends, and runs that were going on are left alone', () => {
-  db.exec(`
-    INSERT INTO workflows (id, name, created_at) VALUES ('w', 'W', '');
-    INSERT INTO workflow_runs (id, workflow_id, started_at, status)
-      VALUES ('paused', 'w', '', 'paused_approval'), ('going', 'w', '', 'running');
-  `)
+test('work that the last run left unfinished ends, and what waits is left alone', () => {
   const single = create({ status: 'running' }).id
-  const step = (workflowRunId: string, status: Task['status'], workflowStepOrder: number) =>
-    create({ workflowRunId, status, workflowStepOrder })
-  step('paused', 'waiting_join', 2)
-  step('paused', 'done', 1)
-  step('going', 'waiting_join', 1)
+  const waiting = create({ status: 'paused_approval' }).id
   recoverInterruptedTasks()
-
   expect(getTask(single)).toMatchObject({
     status: 'error',
     error: 'Task interrupted — app was closed during execution.',
     completedAt: expect.any(String),
   })
-  expect(getWorkflowRunTasks('paused').map(task => task.status)).toEqual(['done', 'cancelled'])
-  expect(getWorkflowRunTasks('going').map(task => task.status)).toEqual(['waiting_join'])
-  expect(db.all('SELECT id, status FROM workflow_runs ORDER BY id')).toEqual([
-    { id: 'going', status: 'running' },
-    { id: 'paused', status: 'failed' },
-  ])
+  expect(getTask(waiting)?.status).toBe('paused_approval')
 })
 
 test('a task that a page creates is announced; one that fails leaves nothing', async () => {

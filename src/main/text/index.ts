@@ -1,3 +1,4 @@
+export { asOutsideText, envelope, withoutEnvelope } from './envelope.ts'
 export { fold, occurrences, wordsIn } from './search.ts'
 
 /** The first so many characters; never half an emoji, which vendors refuse. */

@@ -1,2 +1,10 @@
 export { askBeforeTheEnd, mayEnd } from './ending.ts'
-export { CANCELLED, cancelTask, doWork, isAppBusy, isTaskUnderWay, type Work } from './underWay.ts'
+export {
+  CANCELLED,
+  cancelTask,
+  doWork,
+  endWithTask,
+  isAppBusy,
+  isTaskUnderWay,
+  type Work,
+} from './underWay.ts'

@@ -33,9 +33,20 @@ export const isTaskUnderWay = (taskId: string): boolean => workUnderWay().some(w
 /** What whoever waits for a cancelled task is told. It is no failure, and has no place in the log. */
 export const CANCELLED = 'The task was cancelled.'
 
+/** Ends something of the task, and answers whether there was anything. */
+type End = (taskId: string) => boolean
+
+const others: End[] = []
+
+/** For work that is no call to be aborted, such as what waits for the user. */
+export function endWithTask(end: End): void {
+  others.push(end)
+}
+
 /** Ends all that belongs to the task. Answers whether there was anything. */
 export function cancelTask(taskId: string): boolean {
   const found = [...underWay].filter(([work]) => work.taskId === taskId)
   for (const [, stop] of found) stop.abort(new ExplainedError(CANCELLED))
-  return found.length > 0
+  const ended = others.filter(end => end(taskId))
+  return found.length + ended.length > 0
 }

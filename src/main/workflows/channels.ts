@@ -1,5 +1,9 @@
 import { handle, handleOr } from '../messages/index.ts'
 import { getWorkflowRunTasks } from '../tasks/index.ts'
+import { endWithTask } from '../work/index.ts'
+import { answer, getActivePending, overrideBranch } from './runs/pending.ts'
+import { cancelRunsOf, cancelRunWith, triggerWorkflow } from './runs/run.ts'
+import { setWorkflowSchedule } from './schedule.ts'
 import {
   addStepEdge,
   deleteStepEdge,
@@ -33,7 +37,10 @@ export function registerWorkflowHandlers(): void {
   handleOr('workflow:list', nothing, listWorkflows)
   handleOr('workflow:get', none, getWorkflow)
   handleOr('workflow:update', none, updateWorkflow)
-  handleOr('workflow:delete', no, removeWorkflow)
+  handleOr('workflow:delete', no, id => {
+    cancelRunsOf(id)
+    return removeWorkflow(id)
+  })
   handleOr('workflow:promote', none, id => updateWorkflow(id, { status: 'active' }))
   handleOr('workflow:deleteDraft', no, deleteDraftWorkflow)
 
@@ -52,9 +59,21 @@ export function registerWorkflowHandlers(): void {
   handle('workflow:updateEdge', updateStepEdge)
   handleOr('workflow:deleteEdge', no, deleteStepEdge)
 
+  endWithTask(cancelRunWith)
+  handle('workflow:run', id => triggerWorkflow(id, 'manual'))
+  handle('workflow:approve', taskId => answer(taskId, { kind: 'approve' }))
+  handle('workflow:skip', taskId => answer(taskId, { kind: 'skip' }))
+  handle('workflow:cancel', taskId => answer(taskId, { kind: 'cancel' }))
+  handle('workflow:overrideBranch', overrideBranch)
+  handleOr('workflow:getActivePending', nothing, getActivePending)
   handleOr('workflow:listRuns', nothing, id => listWorkflowRuns(id))
   handleOr('workflow:getRunTasks', nothing, getWorkflowRunTasks)
 
+  handleOr(
+    'workflow:setSchedule',
+    error => ({ ok: false, nextRunAt: null, error }),
+    (id, schedule) => ({ ok: true, nextRunAt: setWorkflowSchedule(id, schedule) }),
+  )
   handleOr(
     'workflow:clearExternalTrigger',
     error => ({ ok: false, error }),

@@ -1,3 +1,5 @@
 export { registerWorkflowHandlers } from './channels.ts'
+export { rehydrateActiveRuns, triggerWorkflow } from './runs/run.ts'
+export { startScheduler, tick } from './schedule.ts'
 export { getWorkflowSteps } from './store/steps.ts'
 export { listWorkflows } from './store/workflows.ts'

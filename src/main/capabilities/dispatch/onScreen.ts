@@ -1,8 +1,7 @@
 import type { Flow } from '../../../contract/index.ts'
 import { forUser } from '../../errors/index.ts'
-import { clip } from '../../text/index.ts'
+import { clip, envelope } from '../../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
-import { envelope } from '../envelope.ts'
 import { captureDirFor, compileFlow, type PlayerRunResult, runFlowOnRenderer } from '../flow/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 

@@ -1,3 +1,4 @@
+import { requestOf } from '../../../contract/tasks.ts'
 import { listAgents } from '../../agents/index.ts'
 import { listPlatformCredentials } from '../../connections/index.ts'
 import { getActiveContext, getProject } from '../../organisation/index.ts'
@@ -116,7 +117,7 @@ function skills(): readonly string[] {
 
 function runningTasks(workspaceId: string): readonly string[] {
   const lines = listTasks(workspaceId, { status: 'running', limit: SHOWN_TASKS }).map(
-    ({ id, text }) => `- ${shortId(id)}: ${firstWords(text, 80)}`,
+    task => `- ${shortId(task.id)}: ${firstWords(requestOf(task), 80)}`,
   )
   return lines.length > 0 ? ['### Currently running tasks', ...lines] : []
 }
@@ -127,8 +128,8 @@ function endedTasks(workspaceId: string): readonly string[] {
     .filter(({ status }) => status === 'done' || status === 'error')
     .slice(0, SHOWN_TASKS)
     .map(
-      ({ id, text, status }) =>
-        `- ${shortId(id)}: ${firstWords(text, 80)} (${status === 'done' ? 'done' : 'failed'})`,
+      task =>
+        `- ${shortId(task.id)}: ${firstWords(requestOf(task), 80)} (${task.status === 'done' ? 'done' : 'failed'})`,
     )
   return lines.length > 0 ? ['### Tasks that ended lately', ...lines] : []
 }

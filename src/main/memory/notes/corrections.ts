@@ -1,3 +1,5 @@
+import type { Task } from '../../../contract/index.ts'
+import { requestOf } from '../../../contract/tasks.ts'
 import { appendToAgentFile } from '../../agents/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { getMemoryManagerConfig } from '../../settings/index.ts'
@@ -26,19 +28,24 @@ export function flagTaskIncorrect({ taskId, agentId, reason: given }: Flag): voi
   const task = getTask(taskId)
   if (!task) throw new ExplainedError('Task not found')
   const reason = given || null
-  const { text: taskText, agentName } = task
+  const taskText = requestOf(task)
   recordTaskOutcome(agentId, 'rejected', 'quality', { taskId, taskText, note: reason ?? undefined })
   updateTask(taskId, { flagged: true, flagReason: reason })
   addToLearning(agentId, taskText, reason)
+  correctTaskNote(task, reason)
+}
 
-  const scope = resolveScopeForProject(task.projectId)
+/** The note of the task's result no longer holds, and a new one says why. */
+export function correctTaskNote(task: Task, reason: string | null): void {
+  const { id: taskId, agentName, projectId } = task
+  const scope = resolveScopeForProject(projectId)
   const originalFilePath = findVaultNoteForTask(taskId, scope) ?? findVaultNoteForTask(taskId)
   if (originalFilePath) markVaultNoteSuperseded(originalFilePath)
   writeCorrectionNote({
     originalFilePath,
     taskId,
     agentName,
-    taskText,
+    taskText: requestOf(task),
     reason,
     outcomeType: 'quality_rejection',
     managerName: managerName(),

@@ -52,7 +52,9 @@ export function getWorkflowRun(id: string): WorkflowRun | null {
 export const listWorkflowRuns = (workflowId: string, limit = 20): WorkflowRun[] =>
   runs.where({ workflowId }, 'ORDER BY started_at DESC, rowid DESC LIMIT ?', [limit]).map(named)
 
-export const listActiveWorkflowRuns = (): WorkflowRun[] => runs.where({ status: 'running' }).map(named)
+/** Those that were under way when the application ended. */
+export const listActiveWorkflowRuns = (): WorkflowRun[] =>
+  runs.all("WHERE status NOT IN ('completed', 'failed')").map(named)
 
 /** Nothing happens to a run that is gone with its workflow. */
 export function updateWorkflowRun(id: string, patch: RunPatch): void {

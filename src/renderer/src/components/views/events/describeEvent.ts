@@ -7,6 +7,8 @@ const STATES: Partial<Record<AppEventType, WorkState>> = {
   TaskCompleted: 'done',
   TaskFailed: 'failed',
   TaskCancelled: 'cancelled',
+  runCompleted: 'done',
+  runFailed: 'failed',
 }
 
 export function describeEvent({ type, payload, request }: AppEvent) {

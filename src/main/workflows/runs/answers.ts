@@ -1,0 +1,26 @@
+import { ExplainedError } from '../../errors/index.ts'
+
+/** By the user's own word, so nothing has gone wrong. */
+export class RunCancelled extends ExplainedError {
+  constructor() {
+    super('Run cancelled by operator')
+  }
+}
+
+/** What the user decides about a step that waits. */
+export type ApprovalResolution =
+  { readonly kind: 'approve' | 'skip' | 'cancel' } | { readonly kind: 'override'; readonly branch: string }
+
+const waiting = new Map<string, (answer: ApprovalResolution) => void>()
+
+/** The user's answer to the question that a task asks, however long that takes. */
+export const answerTo = (taskId: string): Promise<ApprovalResolution> =>
+  new Promise(resolve => waiting.set(taskId, resolve))
+
+/** Whether the task waited for it. */
+export function resolvePendingApproval(taskId: string, answer: ApprovalResolution): boolean {
+  const resolve = waiting.get(taskId)
+  waiting.delete(taskId)
+  resolve?.(answer)
+  return resolve !== undefined
+}

@@ -1,0 +1,93 @@
+import type { StepEdge, Task, TaskPatch, WorkflowStep } from '../../../contract/index.ts'
+import { requestOf } from '../../../contract/tasks.ts'
+import { endWriting } from '../../dispatch/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { correctTaskNote } from '../../memory/index.ts'
+import { getWorkflowRunTasks, updateTask } from '../../tasks/index.ts'
+import { firstPart } from '../../text/index.ts'
+import { getAgentTrustStats, recordTaskOutcome } from '../../trust/index.ts'
+import { updateWorkflowRun } from '../store/runs.ts'
+import { answerTo, RunCancelled } from './answers.ts'
+import { type Run, tell } from './live.ts'
+import { edgesFrom, labelsOf, nameOf, resolveDecisionBranch } from './plan.ts'
+
+/** Follows the branch that the agent has named, once the user has confirmed it where they supervise the agent. */
+export async function decided(
+  run: Run,
+  step: WorkflowStep,
+  { id: taskId, agentId }: Task,
+  patch: TaskPatch & Pick<Task, 'result' | 'meta'>,
+) {
+  const { result, meta } = patch
+  const labels = labelsOf(run.plan, step)
+  const label = resolveDecisionBranch(result, labels)
+  if (!label) {
+    throw new ExplainedError(
+      `Decision step "${nameOf(step)}" returned an ambiguous response. ` +
+        `Expected one of: [${labels.join(', ')}]. Got: "${firstPart(result.trim(), 80)}"`,
+    )
+  }
+  if (getAgentTrustStats(agentId).trustMode !== 'supervised') {
+    return { patch, output: result, edges: branch(run, step, label) }
+  }
+  const waiting = {
+    status: 'paused_decision',
+    completedAt: null,
+    meta: { ...meta, agentBranch: label },
+  } as const
+  const task = updateTask(taskId, { ...patch, ...waiting })
+  endWriting(taskId)
+  tell(run, { type: 'stepCompleted', taskId, stepOrder: step.stepOrder })
+  return task && confirmed(run, step, task)
+}
+
+/** Asks the user whether the run is to go where the agent has sent it. */
+export async function confirmed(run: Run, step: WorkflowStep, task: Task) {
+  const { id: taskId, agentName, meta, result } = task
+  const { agentBranch = '' } = meta
+  nameWaitingBranch(run)
+  tell(run, {
+    type: 'pendingDecision',
+    taskId,
+    stepOrder: step.stepOrder,
+    agentName,
+    workflowName: run.workflowName,
+    agentBranch,
+    availableBranches: labelsOf(run.plan, step),
+  })
+  const answer = await answerTo(taskId)
+  if (run.hasEnded) return null
+  if (answer.kind === 'cancel') throw new RunCancelled()
+
+  const label = answer.kind === 'override' ? answer.branch : agentBranch
+  const edges = branch(run, step, label)
+  if (!isSame(label, agentBranch)) recordDecisionOverride(task, label)
+  nameWaitingBranch(run, taskId)
+  const patch = { status: 'done', completedAt: new Date().toISOString() } as const
+  return { patch, output: result, edges }
+}
+
+const isSame = (one: string | null, other: string) => one?.toLowerCase() === other.toLowerCase()
+
+function branch({ plan }: Run, step: WorkflowStep, label: string): StepEdge[] {
+  const edges = edgesFrom(plan, step).filter(({ branchLabel }) => isSame(branchLabel, label))
+  if (edges.length === 0) throw new ExplainedError(`No edge found for branch label "${label}"`)
+  return edges
+}
+
+/** A run's record has room for one of the branches that wait; each is kept with its task. */
+function nameWaitingBranch({ id }: Run, answeredTaskId?: string): void {
+  const waiting = getWorkflowRunTasks(id, 'paused_decision').findLast(task => task.id !== answeredTaskId)
+  updateWorkflowRun(id, { pendingDecisionBranch: waiting?.meta.agentBranch ?? null })
+}
+
+function recordDecisionOverride(task: Task, label: string): void {
+  const { id: taskId, agentId, meta } = task
+  const reason = `Decision override: agent classified as "${meta.agentBranch}", operator redirected to "${label}"`
+  try {
+    recordTaskOutcome(agentId, 'rejected', 'quality', { taskId, taskText: requestOf(task) })
+    correctTaskNote(task, reason)
+  } catch (error) {
+    console.warn('[Workflow] Override correction note failed:', error)
+  }
+}

@@ -1,0 +1,66 @@
+import type { Task, WorkflowStep } from '../../../contract/index.ts'
+import { getTask, updateTask } from '../../tasks/index.ts'
+import { loadJoinState } from '../store/runs.ts'
+import type { Handoff } from './instruction.ts'
+import { type Run, tell } from './live.ts'
+import { nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
+import { agentOf, newTask, type Turn, turnOf } from './turn.ts'
+import { isFromService } from './work.ts'
+
+/**
+ * The turn of a step where several ways meet, if it is time for it: with the last of its parents, or with the first.
+ * Until then its task waits.
+ */
+export function join(run: Run, step: WorkflowStep): Turn[] {
+  const parents = parentsOf(run.plan, step) ?? []
+  const arrived = loadJoinState(run.id, step.id)
+  const taskId = run.tasks.get(step.id)
+  const waiting = taskId ? getTask(taskId) : null
+  const hasBegun = taskId !== undefined && waiting?.status !== 'waiting_join'
+  if (hasBegun || arrived.length === 0) return []
+
+  const agent = agentOf(step)
+  const [n, total] = [arrived.length, parents.length]
+  if (n === total || step.joinMode === 'any') {
+    return [turnOf(run, step, agent, gathered(run, arrived), waiting)]
+  }
+  const text = `⏳ Waiting for join (${n}/${total} complete)\nStill waiting on: ${missing(run, step).join(', ')}`
+  if (waiting) updateTask(waiting.id, { text })
+  else {
+    const task = newTask(run, step, agent, { text, status: 'waiting_join', meta: { stepId: step.id } })
+    const { name: stepName, stepOrder } = step
+    tell(run, { type: 'stepWaiting', taskId: task.id, stepOrder, stepName, n, total })
+  }
+  return []
+}
+
+function gathered({ plan }: Run, arrived: ReturnType<typeof loadJoinState>): Handoff {
+  const parents = arrived.map(({ parentStepId }) => stepOf(plan, parentStepId))
+  const outputs = arrived.map(({ result }, index) => {
+    const parent = parents[index]
+    return `Output from '${parent ? nameOf(parent) : 'Step ?'}':\n${result}`
+  })
+  return {
+    text: outputs.join('\n\n'),
+    isFromOutside: parents.some(parent => parent && isFromService(parent)),
+  }
+}
+
+/** The names of the parents from which the step has heard nothing. */
+function missing({ id, plan }: Run, step: WorkflowStep): string[] {
+  const arrived = loadJoinState(id, step.id).map(({ parentStepId }) => parentStepId)
+  return (parentsOf(plan, step) ?? [])
+    .filter(parentId => !arrived.includes(parentId))
+    .map(parentId => stepOf(plan, parentId))
+    .map(parent => (parent ? nameOf(parent) : '?'))
+}
+
+/** Why a task still waits where all else is done. */
+export function whyNeverBegun(run: Run, task: Task): string {
+  const step = stepOfTask(run.plan, task)
+  const names = step ? missing(run, step).map(name => `“${name}”`) : []
+  return (
+    `This step never began: it waits for all that lead to it, and ${names.join(', ')} did not run. ` +
+    'Where paths meet after a decision, set the step to “Wait for Any”.'
+  )
+}

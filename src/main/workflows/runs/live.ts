@@ -1,0 +1,40 @@
+import type { WorkflowMoment, WorkflowRun } from '../../../contract/index.ts'
+import { broadcastToRenderer } from '../../messages/index.ts'
+import { listWorkflowEdges } from '../store/edges.ts'
+import { getWorkflowSteps } from '../store/steps.ts'
+import { type Plan, planOf } from './plan.ts'
+
+/** A run under way. All that a restart needs is stored as well, with the tasks of its steps. */
+export interface Run {
+  readonly id: string
+  readonly workflowId: string
+  readonly workflowName: string
+  readonly plan: Plan
+  /** The tasks of its steps, by the ids of these. */
+  readonly tasks: Map<string, string>
+  /** How many turns are under way. */
+  turns: number
+  hasEnded: boolean
+}
+
+export const liveRuns = new Map<string, Run>()
+
+/** Follows the steps as they are now: what is changed on them meanwhile holds for the next run. */
+export function goLive({ id, workflowId, workflowName }: WorkflowRun): Run {
+  const run: Run = {
+    id,
+    workflowId,
+    workflowName,
+    plan: planOf(getWorkflowSteps(workflowId), listWorkflowEdges(workflowId)),
+    tasks: new Map(),
+    turns: 0,
+    hasEnded: false,
+  }
+  liveRuns.set(id, run)
+  return run
+}
+
+/** Tells all windows how the run goes. */
+export function tell({ id: runId, workflowId }: Run, moment: WorkflowMoment): void {
+  broadcastToRenderer('workflow:event', { ...moment, runId, workflowId })
+}

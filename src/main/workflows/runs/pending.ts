@@ -1,0 +1,53 @@
+import type { TrustEvidence, WorkflowPendingItem } from '../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { DEFAULT_WS_ID } from '../../storage/index.ts'
+import { getTask, getWorkflowRunTasks } from '../../tasks/index.ts'
+import { insertTrustEvidence } from '../../trust/index.ts'
+import { type ApprovalResolution, resolvePendingApproval } from './answers.ts'
+import { liveRuns } from './live.ts'
+import { labelsOf, resolveDecisionBranch, stepOfTask } from './plan.ts'
+
+/** What waits for the user in a run. */
+export function getActivePending(runId: string): WorkflowPendingItem[] {
+  const run = liveRuns.get(runId)
+  if (!run) return []
+  return getWorkflowRunTasks(runId, 'paused_approval', 'paused_decision').map(task => {
+    const { id: taskId, agentName, status, meta, workflowStepOrder } = task
+    const item = { taskId, runId, stepOrder: workflowStepOrder ?? 0, agentName }
+    if (status === 'paused_approval') return { ...item, kind: 'approval' }
+    const step = stepOfTask(run.plan, task)
+    const availableBranches = step ? labelsOf(run.plan, step) : []
+    return { ...item, kind: 'decision', agentBranch: meta.agentBranch ?? '', availableBranches }
+  })
+}
+
+const DECISIONS: Readonly<Record<ApprovalResolution['kind'], TrustEvidence['decision']>> = {
+  approve: 'approved',
+  skip: 'skipped',
+  cancel: 'rejected',
+  override: 'overridden',
+}
+
+/** Notes what the user has decided, and has the run go on with it. Answers whether the task waited for that. */
+export function answer(taskId: string, resolution: ApprovalResolution): boolean {
+  const { kind, ...details } = resolution
+  insertTrustEvidence({
+    workspaceId: DEFAULT_WS_ID,
+    actionCategory: 'workflow_step_approval',
+    decision: DECISIONS[kind],
+    context: { taskId, ...details },
+  })
+  return resolvePendingApproval(taskId, resolution)
+}
+
+/** Sends a run another way than its agent has chosen. */
+export function overrideBranch(taskId: string, named: string): boolean {
+  const runId = getTask(taskId)?.workflowRunId ?? ''
+  const item = getActivePending(runId).find(pending => pending.taskId === taskId)
+  if (item?.kind !== 'decision') return answer(taskId, { kind: 'override', branch: named })
+  const branch = resolveDecisionBranch(named, item.availableBranches)
+  if (branch) return answer(taskId, { kind: 'override', branch })
+  throw new ExplainedError(
+    `This decision has no branch “${named}”. Choose one of these: ${item.availableBranches.join(', ')}.`,
+  )
+}

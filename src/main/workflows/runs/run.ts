@@ -1,0 +1,214 @@
+import type {
+  OkResult,
+  StepEdge,
+  Task,
+  TaskStatus,
+  WorkflowRun,
+  WorkflowStep,
+} from '../../../contract/index.ts'
+import { endWriting } from '../../dispatch/index.ts'
+import { ExplainedError, forUser } from '../../errors/index.ts'
+import { addEvent } from '../../events/index.ts'
+import { DEFAULT_WS_ID, db, writeWhenRoom } from '../../storage/index.ts'
+import { endTask, getTask, getWorkflowRunTasks, updateTask } from '../../tasks/index.ts'
+import {
+  createWorkflowRun,
+  deleteJoinState,
+  listActiveWorkflowRuns,
+  persistJoinParent,
+  updateWorkflowRun,
+} from '../store/runs.ts'
+import { getWorkflow } from '../store/workflows.ts'
+import { RunCancelled, resolvePendingApproval } from './answers.ts'
+import { join, whyNeverBegun } from './joins.ts'
+import { goLive, liveRuns, type Run, tell } from './live.ts'
+import { detectCycles, isRoot, parentsOf, stepOf, stepOfTask } from './plan.ts'
+import { agentOf, type Outcome, type Turn, takeTurn, turnOf } from './turn.ts'
+import { isFromService } from './work.ts'
+
+/** Why a run has failed. */
+interface Failure {
+  readonly error: string
+  /** The task that has failed with it. */
+  readonly taskId?: string | null
+  readonly reason?: 'unsupported-topology' | 'cancelled'
+}
+
+const CANCELLED: Failure = { error: new RunCancelled().sentence, reason: 'cancelled' }
+
+/** Their steps stand still, and with the run they end. */
+const WAITING: readonly TaskStatus[] = ['pending', 'paused_approval', 'paused_decision', 'waiting_join']
+
+/** Starts a run, and answers before its steps have done anything. */
+export function triggerWorkflow(
+  workflowId: string,
+  triggeredBy: WorkflowRun['triggeredBy'],
+  context: string | null = null,
+): OkResult<{ runId: string }> {
+  try {
+    const workflow = getWorkflow(workflowId)
+    if (!workflow) throw new ExplainedError(`Workflow ${workflowId} not found`)
+    if (workflow.status === 'draft') {
+      throw new ExplainedError('Workflow is a draft and cannot be run until promoted to active')
+    }
+    const run = goLive(createWorkflowRun(workflowId, triggeredBy, context))
+    const { id: runId, plan } = run
+    const handoff = { text: context ?? '', isFromOutside: triggeredBy === 'external_event' }
+    tell(run, { type: 'runStarted' })
+    const cycle = detectCycles(plan)
+    if (cycle) endRun(run, { error: cycle, reason: 'unsupported-topology' })
+    else {
+      const roots = plan.steps.filter(step => isRoot(plan, step))
+      goOn(run, () => roots.map(step => turnOf(run, step, agentOf(step), handoff)))
+    }
+    return { ok: true, runId }
+  } catch (error) {
+    return { ok: false, error: forUser(error, 'workflow:run') }
+  }
+}
+
+/** Takes these turns, stored in one piece. Where there are none, the run is at its end. */
+function goOn(run: Run, next: () => readonly Turn[]): void {
+  try {
+    for (const turn of db.transaction(next)) void take(run, turn)
+    if (run.turns === 0) endRun(run)
+  } catch (error) {
+    endRun(run, { error: forUser(error, 'workflow run') })
+  }
+}
+
+/** The run ends with the last turn, or with the first that fails. */
+async function take(run: Run, turn: Turn): Promise<void> {
+  const { id: taskId } = turn.task
+  let outcome: Outcome | null = null
+  run.turns++
+  try {
+    outcome = await takeTurn(run, turn)
+    if (outcome) conclude(run, turn, outcome)
+  } catch (error) {
+    const isCancelled = error instanceof RunCancelled
+    const failure = isCancelled ? CANCELLED : { error: forUser(error, 'workflow step'), taskId }
+    // What had been written by then is kept, and a step that has done its part has not failed.
+    const result = endWriting(taskId)
+    const end = outcome?.patch ?? {
+      status: isCancelled ? 'cancelled' : 'error',
+      error: failure.error,
+      completedAt: now(),
+      ...(result && { result }),
+    }
+    endTask(taskId, end, () => updateTask(taskId, end))
+    endRun(run, outcome ? { ...failure, taskId: null } : failure)
+  } finally {
+    endWriting(taskId)
+    run.turns--
+    if (run.turns === 0) endRun(run)
+  }
+}
+
+/** Stores what has come of a step together with the turns that follow from it, so that no crash can part them. */
+function conclude(run: Run, { step, task }: Turn, { patch, output, edges }: Outcome): void {
+  const next = db.transaction(() => {
+    updateTask(task.id, patch)
+    return run.hasEnded ? [] : edges.flatMap(edge => follow(run, step, output, edge))
+  })
+  if (run.hasEnded) return
+  const type = patch.status === 'done' ? 'stepCompleted' : 'stepSkipped'
+  tell(run, { type, taskId: task.id, stepOrder: step.stepOrder })
+  for (const { toWorkflowId } of edges) if (toWorkflowId) triggerWorkflow(toWorkflowId, 'workflow')
+  for (const turn of next) void take(run, turn)
+}
+
+/** The turn that a way leads to, if it is time for it. */
+function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWorkflowId }: StepEdge): Turn[] {
+  if (toWorkflowId || !toStepId) return []
+  const step = stepOf(run.plan, toStepId)
+  if (!step) throw new ExplainedError(`Edge target step "${toStepId}" not found`)
+  if (!parentsOf(run.plan, step)) {
+    return [turnOf(run, step, agentOf(step), { text: output, isFromOutside: isFromService(from) })]
+  }
+  persistJoinParent(run.id, step.id, from.id, output)
+  return join(run, step)
+}
+
+/** However a run ends, it ends here, once, and none of its tasks waits any longer. Steps at work finish theirs. */
+function endRun(run: Run, failure?: Failure): void {
+  if (run.hasEnded) return
+  run.hasEnded = true
+  liveRuns.delete(run.id)
+  const waiting = getWorkflowRunTasks(run.id, ...WAITING)
+  writeWhenRoom(`the end of run ${run.id}`, () =>
+    db.transaction(() => {
+      const end = { completedAt: now(), pendingTaskId: null, pendingDecisionBranch: null }
+      updateWorkflowRun(run.id, { ...end, status: failure ? 'failed' : 'completed' })
+      for (const task of waiting) {
+        const error = failure?.error ?? whyNeverBegun(run, task)
+        updateTask(task.id, { status: 'cancelled', completedAt: now(), error })
+      }
+      deleteJoinState(run.id)
+      const payload = { workflow: run.workflowName, ...(failure && { error: failure.error }) }
+      addEvent({ workspaceId: DEFAULT_WS_ID, type: failure ? 'runFailed' : 'runCompleted', payload })
+    }),
+  )
+  if (failure) tell(run, { type: 'runFailed', taskId: null, ...failure })
+  else tell(run, { type: 'runCompleted' })
+  for (const { id } of waiting) resolvePendingApproval(id, { kind: 'cancel' })
+}
+
+export function cancelRunsOf(workflowId: string): void {
+  for (const run of [...liveRuns.values()]) if (run.workflowId === workflowId) endRun(run, CANCELLED)
+}
+
+/** Ends the run in which the task is at work or waits, and answers whether there was one. */
+export function cancelRunWith(taskId: string): boolean {
+  const { workflowRunId, status } = getTask(taskId) ?? {}
+  const run = liveRuns.get(workflowRunId ?? '')
+  if (!run || !status || !['running', ...WAITING].includes(status)) return false
+  endRun(run, CANCELLED)
+  return true
+}
+
+/** The start-up step: runs in which nothing was at work go on where they waited. The others have failed. */
+export function rehydrateActiveRuns(): void {
+  const runs = listActiveWorkflowRuns()
+  if (runs.length > 0) console.log(`[Workflow] Rehydrating ${runs.length} active run(s)…`)
+  for (const stored of runs) {
+    try {
+      restore(stored)
+    } catch (error) {
+      console.error(`[Workflow] Run ${stored.id} could not be restored:`, error)
+    }
+  }
+}
+
+function restore(stored: WorkflowRun): void {
+  const run = goLive(stored)
+  const tasks = getWorkflowRunTasks(run.id)
+  for (const task of tasks) {
+    const step = stepOfTask(run.plan, task)
+    if (step) run.tasks.set(step.id, task.id)
+  }
+  const error = whyLost(stored, tasks)
+  if (error) endRun(run, { error })
+  else {
+    const paused = tasks.filter(({ status }) => status === 'paused_approval' || status === 'paused_decision')
+    goOn(run, () => [
+      ...paused.map(task => turnAgain(run, task)),
+      ...run.plan.steps.flatMap(step => join(run, step)),
+    ])
+  }
+}
+
+function whyLost({ status }: WorkflowRun, tasks: readonly Task[]): string | undefined {
+  if (status !== 'running') return 'Workflow run did not survive app restart.'
+  const wasAtWork = tasks.some(task => ['pending', 'running', 'error'].includes(task.status))
+  // One without any task had just begun.
+  return wasAtWork || tasks.length === 0 ? 'Task interrupted — app was closed during execution.' : undefined
+}
+
+function turnAgain({ plan }: Run, task: Task): Turn {
+  const step = stepOfTask(plan, task)
+  if (!step) throw new ExplainedError('The step that waited was deleted from the workflow.')
+  return { step, agent: agentOf(step), task }
+}
+
+const now = () => new Date().toISOString()

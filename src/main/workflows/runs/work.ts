@@ -1,0 +1,98 @@
+import { basename } from 'node:path'
+import type { Agent, Task, TaskPatch, WorkflowStep } from '../../../contract/index.ts'
+import { requestOf } from '../../../contract/tasks.ts'
+import { incrementAgentTaskCount } from '../../agents/index.ts'
+import {
+  broadcastStreamChunk,
+  keepWritten,
+  requestFor,
+  storeArtifact,
+  whyCutOff,
+  withCutOff,
+} from '../../dispatch/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { drawPicture } from '../../media/index.ts'
+import { answerWithFailover, type ProviderAdapter } from '../../models/index.ts'
+import { getTask } from '../../tasks/index.ts'
+import { forModel } from './instruction.ts'
+
+/** What a step's work has come to. */
+export interface Work extends Pick<TaskPatch, 'artifactPath'> {
+  readonly result: string
+  /** Why it ends in the middle, if it does. */
+  readonly cutOff?: string
+}
+
+/** Whether the step's result is what a service has answered. */
+export const isFromService = ({ outputType, stepConfig }: WorkflowStep): boolean =>
+  outputType === 'PlatformAction' && stepConfig !== null
+
+/** Does what a step asks for. Only pictures are made as such: sound and film come as their words. */
+export async function workOn(
+  step: WorkflowStep,
+  agent: Agent,
+  task: Task,
+  signal: AbortSignal,
+): Promise<Work> {
+  if (step.outputType === 'Image') return executeImageStep(agent, task, signal)
+  if (isFromService(step)) {
+    throw new ExplainedError('Steps that act on a connected service are not available yet.')
+  }
+  return executeTextStep(agent, task, signal)
+}
+
+async function executeTextStep(agent: Agent, task: Task, signal: AbortSignal): Promise<Work> {
+  const { id: taskId } = task
+  const text = requestOf(task)
+  let written = ''
+  let cutOff: string | undefined
+  let answering: { adapter: ProviderAdapter; model: string } | undefined
+  const result = await answerWithFailover(
+    'text',
+    {
+      ...requestFor(agent, taskId, text, forModel(task)),
+      onCutOff(limit, why) {
+        cutOff = whyCutOff(why, limit)
+      },
+      onOtherModel(model) {
+        if (answering) answering = { ...answering, model }
+      },
+    },
+    {
+      caller: `workflowEngine:${agent.id.slice(0, 8)}`,
+      agent,
+      signal,
+      prefersDefaultModel: true,
+      onProvider(adapter, model) {
+        answering = { adapter, model }
+      },
+      onText(piece) {
+        written += piece
+        keepWritten(taskId, written)
+        broadcastStreamChunk(taskId, piece, false)
+      },
+      onNewAnswer() {
+        written = ''
+        cutOff = undefined
+        broadcastStreamChunk(taskId, '\n\n', false)
+      },
+    },
+  )
+  signal.throwIfAborted()
+  incrementAgentTaskCount(agent.id, getTask(taskId)?.meta.tokensUsed)
+  const artifactPath =
+    answering &&
+    storeArtifact(
+      { taskId, agent, text: task.text, ...answering },
+      withCutOff(result, cutOff),
+      new Date().toISOString(),
+    )
+  return { result, cutOff, artifactPath }
+}
+
+async function executeImageStep(agent: Agent, task: Task, signal: AbortSignal): Promise<Work> {
+  const artifactPath = await drawPicture(agent, task, signal)
+  const result = `[Generated image: ${basename(artifactPath)}]`
+  broadcastStreamChunk(task.id, result, false)
+  return { result, artifactPath }
+}
