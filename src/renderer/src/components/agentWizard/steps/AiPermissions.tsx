@@ -39,7 +39,9 @@ export function AiPermissions({ record, change, providers }: StepProps) {
         {removed.map(id => (
           <CheckRow key={id} label="A provider that was removed" checked onChange={allow(id)} />
         ))}
-        <p className={`second ${styles.line}`}>{reachOf(allowedProviderIds, removed)}</p>
+        {(providers.length > 0 || removed.length > 0) && (
+          <p className={`second ${styles.line}`}>{reachOf(allowedProviderIds, removed)}</p>
+        )}
       </Group>
       <Group caption="Max Tokens per Task">
         <div className={styles.row}>
