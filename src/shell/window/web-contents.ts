@@ -109,8 +109,8 @@ export class WebContents extends EventEmitter implements Served {
       if (name === 'load') this.#finish()
       if (name === 'firstPaint') this.emit('painted')
     })
-    session.on('Page.frameStartedNavigating', ({ frameId }) => {
-      if (frameId === targetId) this.#isNavigating = true
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId === targetId && !/sameDocument/i.test(navigationType)) this.#isNavigating = true
     })
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === targetId) this.#isNavigating = false
