@@ -26,10 +26,15 @@ export function ProjectSwitcher({ C, ...props }: SwitcherProps & { C: Pick<Palet
         surface="projectSwitcher"
         className={styles.toggle}
         aria-expanded={open}
+        title={client ? `${client.name} → ${name}` : name}
         onClick={event => setOpen(toggled(open, event))}
       >
         <span className={styles.dot} style={{ backgroundColor: project?.color ?? C.accent }} />
-        <span className={styles.name}>{client ? `${client.name} → ${name}` : name}</span>
+        <span className={styles.names}>
+          {client && <span className={`${styles.name} ${styles.of}`}>{client.name}</span>}
+          {client && ' → '}
+          <span className={styles.name}>{name}</span>
+        </span>
         <Icon name="down" size={12} />
       </RegButton>
       {open && <DropDown switcher={{ ...switcher, lists }} C={C} />}
