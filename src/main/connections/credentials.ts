@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import type { NewPlatformCredentialInput, PlatformCredential } from '../../contract/index.ts'
-import { handle } from '../messages/index.ts'
 import { flag, nullableFlag, table, value } from '../storage/index.ts'
 import { storableAddress } from './mcpAddress.ts'
 
@@ -69,10 +68,3 @@ export function updateMcpVerified(id: string, mcpVerified: boolean): void {
 
 /** Takes the account's endpoints with it, not the file with its secrets. */
 export const removePlatformCredential = (id: string): boolean => credentials.remove(id)
-
-export function registerConnectionHandlers(): void {
-  // No sign-in grants anything yet, so there are no scopes to tell.
-  handle('platform:list', workspaceId =>
-    listPlatformCredentials(workspaceId).map(credential => ({ ...credential, grantedScopes: '' })),
-  )
-}

@@ -1,1 +1,3 @@
-export { listPlatformCredentials, registerConnectionHandlers } from './credentials.ts'
+export { getPlatformById } from './catalogue.ts'
+export { registerConnectionHandlers } from './channels.ts'
+export { listPlatformCredentials } from './credentials.ts'
