@@ -81,7 +81,7 @@ function messageOf({ event: stored, ...message }: Row): ChiefMessage {
 }
 
 /** Undefined for anything but a list with something in it. */
-export function parseActions(raw: SqlValue | undefined): ChiefActionRecord[] | undefined {
+function parseActions(raw: SqlValue | undefined): ChiefActionRecord[] | undefined {
   if (typeof raw !== 'string') return undefined
   try {
     const actions: unknown = JSON.parse(raw)

@@ -3,7 +3,7 @@ import { CHIEF_NAME } from '../../storage/index.ts'
 import { doWork } from '../../work/index.ts'
 
 /** A turn, or an approved action, whose outcome goes into a conversation later. */
-export interface UnderWay {
+interface UnderWay {
   readonly signal: AbortSignal
   readonly live: ChiefLive
   /** False once the conversation was deleted: writing to it would bring it back. */

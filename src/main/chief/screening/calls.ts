@@ -60,7 +60,7 @@ export function findAction(reply: string): FoundAction | null {
   return { id: String(block.id), params: block.params ?? {}, textBefore: reply.slice(0, start).trim() }
 }
 
-export interface Screened {
+interface Screened {
   readonly text: string
   /** The names of the tags that were removed, in this order. */
   readonly stripped: readonly string[]
