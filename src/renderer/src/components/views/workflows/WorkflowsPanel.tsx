@@ -1,10 +1,107 @@
-import { ViewHead } from '../ViewHead.tsx'
+import { useEffect, useState } from 'react'
+import type { Workflow } from '../../../../../contract/index.ts'
+import { Icon } from '../../../../shared/icons.tsx'
+import { onControlWanted, RegButton, toggled, useLatest, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { WorkflowDetail } from './detail/WorkflowDetail.tsx'
+import { NewWorkflow } from './NewWorkflow.tsx'
+import { WorkflowList } from './WorkflowList.tsx'
+import styles from './WorkflowsPanel.module.css'
+import { type Opening, Wizard } from './wizard/Wizard.tsx'
 
+const NONE: readonly Workflow[] = []
+
+/** The list of workflows, and the open one beside it. */
 export function WorkflowsPanel() {
+  const { value, error, underWay, again, replace } = useRequest(() => window.tavik.workflows.list())
+  const workflows = value ?? NONE
+  const [openId, setOpenId] = useState<string>()
+  const [creating, setCreating] = useState(false)
+  const [opening, setOpening] = useState<Opening | null>(null)
+  // One that the wizard has written anew is shown anew.
+  const [saves, setSaves] = useState(0)
+  const open = workflows.find(({ id }) => id === openId)
+
+  const latest = useLatest(workflows)
+  const others = (id: string) => latest.current.filter(each => each.id !== id)
+  const put = (workflow: Workflow) => {
+    replace([workflow, ...others(workflow.id)])
+    setOpenId(workflow.id)
+  }
+
+  // The chief may look for one that was made elsewhere.
+  const look = useLatest((id: string) => {
+    if (id.startsWith('workflows.selected.') && !underWay) void again()
+  })
+  useEffect(() => onControlWanted(id => look.current(id)), [look])
+
   return (
-    <>
-      <ViewHead title="Workflows" />
-      <p className="empty view-body">Workflows are not available yet.</p>
-    </>
+    <div className={styles.panel}>
+      <section className={styles.list} aria-label="Workflows">
+        <header className="head-row">
+          <h2 className="caption">Workflows</h2>
+          <div className={`push ${styles.buttons}`}>
+            <RegButton
+              regId="workflows.generate-a-workflow-from-descripti"
+              surface="workflows"
+              label="Generate a workflow from description"
+              title="Generate a workflow from description"
+              className="icon-button"
+              onClick={() => setOpening({})}
+            >
+              <Icon name="wand" size={16} />
+            </RegButton>
+            <RegButton
+              regId="workflows.toggle-creating"
+              surface="workflows"
+              label="New workflow"
+              title="New workflow"
+              className="icon-button"
+              aria-expanded={creating}
+              onClick={event => setCreating(toggled(creating, event))}
+            >
+              <Icon name="plus" size={16} />
+            </RegButton>
+          </div>
+        </header>
+        {creating && (
+          <NewWorkflow
+            onCreated={workflow => {
+              put(workflow)
+              setCreating(false)
+            }}
+            onClose={() => setCreating(false)}
+          />
+        )}
+        <ErrorLine className={styles.line}>{error}</ErrorLine>
+        {workflows.length === 0 && !error && (
+          <p className={`empty ${styles.line}`}>{value ? 'No workflows yet.' : 'Loading…'}</p>
+        )}
+        <WorkflowList workflows={workflows} openId={openId} onOpen={setOpenId} />
+      </section>
+      {open ? (
+        <WorkflowDetail
+          key={`${open.id} ${saves}`}
+          workflow={open}
+          workflows={workflows}
+          onUpdated={workflow =>
+            replace(latest.current.map(each => (each.id === workflow.id ? workflow : each)))
+          }
+          onDeleted={() => replace(others(open.id))}
+          onEnhance={seed => setOpening({ enhanced: { workflow: open, seed } })}
+        />
+      ) : (
+        <p className={`empty view-body ${styles.detail}`}>Select a workflow or create one.</p>
+      )}
+      <Wizard
+        opening={opening}
+        onSaved={workflow => {
+          put(workflow)
+          setSaves(saves + 1)
+          setOpening(null)
+        }}
+        onClose={() => setOpening(null)}
+      />
+    </div>
   )
 }

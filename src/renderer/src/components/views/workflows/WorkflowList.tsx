@@ -1,0 +1,32 @@
+import type { Workflow } from '../../../../../contract/index.ts'
+import { RegClickable } from '../../../../shared/index.ts'
+import styles from './WorkflowList.module.css'
+
+interface WorkflowListProps {
+  workflows: readonly Workflow[]
+  openId: string | undefined
+  onOpen(id: string): void
+}
+
+export function WorkflowList({ workflows, openId, onOpen }: WorkflowListProps) {
+  return (
+    <ul className={styles.list}>
+      {workflows.map(({ id, name, scheduleCron }) => (
+        <li key={id}>
+          <RegClickable
+            as="button"
+            regId={`workflows.selected.${id}`}
+            surface="workflows"
+            selected={id === openId}
+            className={id === openId ? `lamp ${styles.row}` : styles.row}
+            aria-current={id === openId || undefined}
+            onClick={() => onOpen(id)}
+          >
+            <span className={styles.name}>{name}</span>
+            {scheduleCron && <span className="value">{scheduleCron}</span>}
+          </RegClickable>
+        </li>
+      ))}
+    </ul>
+  )
+}

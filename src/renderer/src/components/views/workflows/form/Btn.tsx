@@ -1,0 +1,11 @@
+import { RegButton, type RegButtonProps } from '../../../../../shared/index.ts'
+import styles from './form.module.css'
+
+interface BtnProps extends Omit<RegButtonProps, 'surface'> {
+  variant?: 'primary' | 'ghost' | 'danger'
+}
+
+/** A button of the workflow editor, which has a colour of its own for what comes next. */
+export const Btn = ({ variant = 'primary', className = '', ...button }: BtnProps) => (
+  <RegButton {...button} surface="workflows" className={`button small ${styles[variant]} ${className}`} />
+)
