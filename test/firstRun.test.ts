@@ -67,7 +67,7 @@ const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void
 }
 
 /** The application ends after these. It could after any other, since by then the disk says where to go on. */
-const ENDS_AFTER = ['WORKSPACE', 'PROVIDERS', 'HR']
+const ENDS_AFTER = ['WORKSPACE', 'HR']
 
 const ANSWER = `- **Research:** Digging through sources and summing them up.
 - **Writing:** Drafts, edits and translations in your tone.
