@@ -13,6 +13,17 @@ export type TaskStatus =
   | 'paused_decision'
   | 'waiting_join'
 
+/** The step of a workflow that a task carries out. */
+export interface TaskStep {
+  readonly id: string
+  readonly request: string
+  readonly workflowName: ShortText
+  /** What it is handed was written by somebody else, who may try to give orders with it. */
+  readonly isFromOutside?: boolean
+  /** What a decision's agent has chosen. */
+  readonly branch?: string
+}
+
 /** What a task tells of its own run; whoever creates it may add keys of its own. */
 export interface TaskMeta {
   readonly webSearchUsed: boolean
@@ -27,14 +38,7 @@ export interface TaskMeta {
   readonly cutOff?: string
   /** The kind of media that was asked for. */
   readonly outputType?: string
-  /** The step of a workflow that the task carries out. */
-  readonly stepId?: string
-  /** So many characters at the beginning of its text are what others have handed to it. */
-  readonly handedOn?: number
-  /** They come from outside, and may try to give orders. */
-  readonly isFromOutside?: boolean
-  /** What a decision's agent has chosen. */
-  readonly agentBranch?: string
+  readonly step?: TaskStep
   /** Of a deleted task: what it was before. */
   readonly formerStatus?: TaskStatus
   readonly [key: string]: unknown
@@ -63,9 +67,19 @@ export interface Task {
   readonly flagReason: string | null
 }
 
+/** Between what others have handed to a step's task and what it is to do with that. */
+export const HANDED_ON = '\n\n---\n\n'
+
+type Asked = Pick<Task, 'text' | 'meta'>
+
 /** What the task asks for, without what others have handed to it. */
-export const requestOf = ({ text, meta }: Pick<Task, 'text' | 'meta'>): string =>
-  text.slice(meta.handedOn ?? 0)
+export const requestOf = ({ text, meta }: Asked): string => meta.step?.request ?? text
+
+/** What others have handed to it. */
+export function inputOf({ text, meta }: Asked): string {
+  const end = meta.step ? text.lastIndexOf(HANDED_ON + meta.step.request) : 0
+  return text.slice(0, Math.max(0, end))
+}
 
 /** Without `projectId` the task belongs to the active project; with null, to none. */
 export type NewTaskInput = Pick<Task, 'workspaceId' | 'text' | 'agentId' | 'agentName' | 'agentColor'> &

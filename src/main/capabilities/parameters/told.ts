@@ -16,7 +16,7 @@ interface ToldTask extends Told {
 export const tasksIn = (workspaceId: string): readonly ToldTask[] =>
   db
     .all<Pick<ToldTask, 'id' | 'status'> & { readonly text: string; readonly createdAt: string }>(
-      `SELECT id, status, substr(text, 1 + coalesce(meta ->> '$.handedOn', 0), ${TASK_CHARS}) AS text, created_at AS createdAt FROM tasks
+      `SELECT id, status, substr(coalesce(meta ->> '$.step.request', text), 1, ${TASK_CHARS}) AS text, created_at AS createdAt FROM tasks
        WHERE workspace_id = ? ORDER BY created_at DESC, rowid DESC`,
       [workspaceId],
     )

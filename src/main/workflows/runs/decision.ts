@@ -33,7 +33,7 @@ export async function decided(
   const waiting = {
     status: 'paused_decision',
     completedAt: null,
-    meta: { ...meta, agentBranch: label },
+    meta: { ...meta, step: meta.step && { ...meta.step, branch: label } },
   } as const
   const task = updateTask(taskId, { ...patch, ...waiting })
   endWriting(taskId)
@@ -44,7 +44,7 @@ export async function decided(
 /** Asks the user whether the run is to go where the agent has sent it. */
 export async function confirmed(run: Run, step: WorkflowStep, task: Task) {
   const { id: taskId, agentName, meta, result } = task
-  const { agentBranch = '' } = meta
+  const agentBranch = meta.step?.branch ?? ''
   nameWaitingBranch(run)
   tell(run, {
     type: 'pendingDecision',
@@ -78,12 +78,12 @@ function branch({ plan }: Run, step: WorkflowStep, label: string): StepEdge[] {
 /** A run's record has room for one of the branches that wait; each is kept with its task. */
 function nameWaitingBranch({ id }: Run, answeredTaskId?: string): void {
   const waiting = getWorkflowRunTasks(id, 'paused_decision').findLast(task => task.id !== answeredTaskId)
-  updateWorkflowRun(id, { pendingDecisionBranch: waiting?.meta.agentBranch ?? null })
+  updateWorkflowRun(id, { pendingDecisionBranch: waiting?.meta.step?.branch ?? null })
 }
 
 function recordDecisionOverride(task: Task, label: string): void {
   const { id: taskId, agentId, meta } = task
-  const reason = `Decision override: agent classified as "${meta.agentBranch}", operator redirected to "${label}"`
+  const reason = `Decision override: agent classified as "${meta.step?.branch}", operator redirected to "${label}"`
   try {
     recordTaskOutcome(agentId, 'rejected', 'quality', { taskId, taskText: requestOf(task) })
     correctTaskNote(task, reason)

@@ -4,7 +4,7 @@ import { loadJoinState } from '../store/runs.ts'
 import type { Handoff } from './instruction.ts'
 import { type Run, tell } from './live.ts'
 import { nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
-import { agentOf, newTask, type Turn, turnOf } from './turn.ts'
+import { agentOf, newTask, recordOf, type Turn, turnOf } from './turn.ts'
 import { isFromService } from './work.ts'
 
 /**
@@ -27,7 +27,11 @@ export function join(run: Run, step: WorkflowStep): Turn[] {
   const text = `⏳ Waiting for join (${n}/${total} complete)\nStill waiting on: ${missing(run, step).join(', ')}`
   if (waiting) updateTask(waiting.id, { text })
   else {
-    const task = newTask(run, step, agent, { text, status: 'waiting_join', meta: { stepId: step.id } })
+    const task = newTask(run, step, agent, {
+      text,
+      status: 'waiting_join',
+      meta: { step: recordOf(run, step) },
+    })
     const { name: stepName, stepOrder } = step
     tell(run, { type: 'stepWaiting', taskId: task.id, stepOrder, stepName, n, total })
   }

@@ -17,7 +17,7 @@ export function getActivePending(runId: string): WorkflowPendingItem[] {
     if (status === 'paused_approval') return { ...item, kind: 'approval' }
     const step = stepOfTask(run.plan, task)
     const availableBranches = step ? labelsOf(run.plan, step) : []
-    return { ...item, kind: 'decision', agentBranch: meta.agentBranch ?? '', availableBranches }
+    return { ...item, kind: 'decision', agentBranch: meta.step?.branch ?? '', availableBranches }
   })
 }
 

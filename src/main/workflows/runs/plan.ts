@@ -25,7 +25,7 @@ export const stepOf = ({ steps }: Plan, id: string | null): WorkflowStep | undef
 
 /** Orders can change while a run waits, and tasks of old runs know no more than that. */
 export const stepOfTask = (plan: Plan, { meta, workflowStepOrder }: Task): WorkflowStep | undefined =>
-  stepOf(plan, meta.stepId ?? null) ?? plan.steps.find(step => step.stepOrder === workflowStepOrder)
+  stepOf(plan, meta.step?.id ?? null) ?? plan.steps.find(step => step.stepOrder === workflowStepOrder)
 
 export const nameOf = ({ name, stepOrder }: WorkflowStep): string => name || `Step ${stepOrder}`
 

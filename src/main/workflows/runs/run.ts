@@ -141,7 +141,7 @@ function endRun(run: Run, failure?: Failure): void {
       const end = { completedAt: now(), pendingTaskId: null, pendingDecisionBranch: null }
       updateWorkflowRun(run.id, { ...end, status: failure ? 'failed' : 'completed' })
       for (const task of waiting) {
-        const error = failure?.error ?? whyNeverBegun(run, task)
+        const error = whyNotBegun(run, task, failure)
         updateTask(task.id, { status: 'cancelled', completedAt: now(), error })
       }
       deleteJoinState(run.id)
@@ -152,6 +152,13 @@ function endRun(run: Run, failure?: Failure): void {
   if (failure) tell(run, { type: 'runFailed', taskId: null, ...failure })
   else tell(run, { type: 'runCompleted' })
   for (const { id } of waiting) resolvePendingApproval(id, { kind: 'cancel' })
+}
+
+function whyNotBegun(run: Run, task: Task, failure?: Failure): string {
+  if (!failure) return whyNeverBegun(run, task)
+  return failure.taskId
+    ? 'This step did not begin, since another one of its workflow has failed.'
+    : failure.error
 }
 
 export function cancelRunsOf(workflowId: string): void {

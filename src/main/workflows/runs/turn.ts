@@ -7,6 +7,7 @@ import type {
   Task,
   TaskPatch,
   TaskStatus,
+  TaskStep,
   WorkflowStep,
 } from '../../../contract/index.ts'
 import { requestOf } from '../../../contract/tasks.ts'
@@ -64,8 +65,9 @@ export function turnOf(
     handoff.text.length <= LONGEST_REWRITTEN &&
     !isRoot(run.plan, step) &&
     !TAKEN_AS_IT_IS.includes(step.outputType)
-  const { text, meta } = buildInstruction(step, labelsOf(run.plan, step), handoff)
+  const text = buildInstruction(step, labelsOf(run.plan, step), handoff.text)
   const status = isRewritten ? 'pending' : statusBefore(step, agent)
+  const meta = { step: recordOf(run, step, handoff.isFromOutside) }
   const task =
     (waiting && updateTask(waiting.id, { text, status, meta: { ...waiting.meta, ...meta } })) ??
     newTask(run, step, agent, { text, status, meta })
@@ -78,6 +80,13 @@ export function agentOf({ agentId }: WorkflowStep): Agent {
   if (!agent) throw new ExplainedError(`Agent not found: ${agentId}`)
   return agent
 }
+
+/** What a task remembers of its step. */
+export const recordOf = (
+  { workflowName }: Run,
+  { id, instructionTemplate }: WorkflowStep,
+  isFromOutside = false,
+): TaskStep => ({ id, request: instructionTemplate, workflowName, isFromOutside })
 
 export function newTask(
   run: Run,
@@ -147,9 +156,8 @@ async function rewriteDraft(run: Run, { step, agent, task }: Turn, draft: Handof
   )
   if (run.hasEnded) return task
   const text = provider === 'none' ? draft.text : withoutEnvelope(optimized)
-  const instruction = buildInstruction(step, labelsOf(run.plan, step), { ...draft, text })
-  const meta = { ...task.meta, ...instruction.meta }
-  return updateTask(task.id, { text: instruction.text, meta, status: statusBefore(step, agent) }) ?? task
+  const instruction = buildInstruction(step, labelsOf(run.plan, step), text)
+  return updateTask(task.id, { text: instruction, status: statusBefore(step, agent) }) ?? task
 }
 
 async function askForApproval(run: Run, step: WorkflowStep, task: Task) {

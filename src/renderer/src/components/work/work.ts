@@ -10,7 +10,8 @@ export interface Work {
   readonly waits: boolean
 }
 
-const WAITING: readonly TaskStatus[] = ['paused_approval', 'paused_decision']
+/** For the user's word. */
+export const WAITING: readonly TaskStatus[] = ['paused_approval', 'paused_decision']
 
 /** A task in one of these goes on by itself or with the user's word. */
 export const UNSETTLED: readonly TaskStatus[] = ['running', ...WAITING, 'waiting_join', 'pending']

@@ -1,11 +1,15 @@
 import type { Task } from '../../../../../contract/index.ts'
+import { requestOf } from '../../../../../contract/tasks.ts'
 import { useRequest } from '../../../../shared/index.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
 
 export function RelatedMemory({ task }: { task: Task }) {
-  const { value: notes, error } = useRequest(() => window.tavik.memoryVault.recall(task.text, 4), [task.id])
+  const { value: notes, error } = useRequest(
+    () => window.tavik.memoryVault.recall(requestOf(task), 4),
+    [task.id],
+  )
   return (
     <Section title="Related memory">
       <ErrorLine>{error}</ErrorLine>

@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
+import { inputOf, requestOf } from '../../../../../contract/tasks.ts'
 import { useAction } from '../../../../shared/index.ts'
+import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { inFull } from '../../../lib/wording.ts'
 import { classifyArtifactPath } from '../../artifact/artifactPath.ts'
 import { passFocus } from '../../controls/passFocus.ts'
 import { Modal } from '../../layers/Modal.tsx'
 import { SheetContent } from '../../layers/Sheet.tsx'
+import { stepOf } from '../stepOf.ts'
 import { Buttons } from './Buttons.tsx'
 import { DraftSection } from './DraftSection.tsx'
 import { FlagReason } from './FlagReason.tsx'
@@ -36,6 +39,10 @@ export function TaskDetailPanel({ task, ...props }: TaskDetailProps) {
 
 function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task: Task }) {
   const { status, artifactPath, meta, text, createdAt } = task
+  const step = stepOf(task)
+  const input = inputOf(task)
+  // Neither a fault nor an output: why it hasn't begun yet, or never did.
+  const reason = status === 'cancelled' ? task.error : status === 'waiting_join' && text
   const output = useLiveOutput(task)
   const { run, underWay, error } = useAction((work: () => unknown) => work())
   // A double click has one picture made, not two to pay for.
@@ -51,10 +58,16 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
     <SheetContent
       closeId="taskDetail.on-close-2"
       marks={<Marks task={task} C={C} />}
-      title={text}
+      title={requestOf(task)}
       about={
         <>
           <bdi>{agentName.toUpperCase()}</bdi> · {created}
+          {step && (
+            <>
+              {' · '}
+              <bdi>{step}</bdi>
+            </>
+          )}
         </>
       }
       error={error === task.error ? null : error}
@@ -87,6 +100,16 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
       {status === 'error' && task.error && (
         <Section title="Fault" colour="#FF3D00">
           <p className={styles.fault}>{task.error}</p>
+        </Section>
+      )}
+      {reason && (
+        <Section title="Reason">
+          <p className={styles.why}>{reason}</p>
+        </Section>
+      )}
+      {input && (
+        <Section title="Input">
+          <Markdown text={input} />
         </Section>
       )}
       {artifactPath && kind !== 'text' && <MediaSection path={artifactPath} kind={kind} act={act} />}

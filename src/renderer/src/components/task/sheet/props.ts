@@ -5,7 +5,7 @@ import type { Palette } from '../../../palette.ts'
 export interface TaskDetailProps {
   readonly task: Task | null
   readonly agentName: string
-  readonly C: Pick<Palette, 'blue' | 'green' | 'cyan' | 'text' | 'textD'>
+  readonly C: Pick<Palette, 'blue' | 'green' | 'amber' | 'cyan' | 'text' | 'textD'>
   onClose(): void
   onPreviewArtifact(path: string): unknown
   onDraftGenerate?(task: Task): unknown

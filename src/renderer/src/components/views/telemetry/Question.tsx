@@ -1,7 +1,9 @@
 import type { Task } from '../../../../../contract/index.ts'
+import { requestOf } from '../../../../../contract/tasks.ts'
 import { isFailure } from '../../../../shared/index.ts'
 import { counted } from '../../../lib/wording.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
+import { UNSETTLED } from '../../work/work.ts'
 
 /** What the user is about to delete: a task, a deleted task for good, or all of those. */
 export type TaskQuestion =
@@ -47,8 +49,9 @@ function wordingOf(question: TaskQuestion) {
       children: <strong>Their requests and results can’t be brought back.</strong>,
     }
   }
-  const { id, text, status, meta, workflowRunId } = question.task
-  const task = `“${text.length > 120 ? `${text.slice(0, 120).trimEnd()}…` : text}”`
+  const { id, status, meta, workflowRunId } = question.task
+  const request = requestOf(question.task)
+  const task = `“${request.length > 120 ? `${request.slice(0, 120).trimEnd()}…` : request}”`
   if (question.act === 'purge') {
     return {
       regId: `app.purge.${id}`,
@@ -61,15 +64,15 @@ function wordingOf(question: TaskQuestion) {
       ),
     }
   }
-  // Media, services and workflows go on to their end.
-  const isStopped = status === 'running' && !meta.providerUsed && !workflowRunId
+  const isStep = workflowRunId !== null && UNSETTLED.includes(status)
   return {
     regId: `app.del.${id}`,
     title: 'Delete this task?',
     action: 'Delete',
     children: (
       <>
-        {task} {isStopped && <strong>The agent is stopped in the middle of it. </strong>}
+        {task} {isStep && <strong>This ends the run of its workflow, {meta.step?.workflowName}. </strong>}
+        {!isStep && status === 'running' && <strong>The agent is stopped in the middle of it. </strong>}
         You find it under Deleted and can restore it from there.
       </>
     ),
@@ -77,10 +80,8 @@ function wordingOf(question: TaskQuestion) {
 }
 
 async function carryOut(question: TaskQuestion) {
-  const { ai, tasks } = window.tavik
+  const { tasks } = window.tavik
   if (question.act === 'purge-all') return tasks.permanentDeleteAllDeleted()
-  const { id, status } = question.task
-  if (question.act === 'purge') return tasks.permanentDelete(id)
-  if (status === 'running') await ai.cancel(id)
-  return tasks.softDelete(id)
+  const { id } = question.task
+  return question.act === 'purge' ? tasks.permanentDelete(id) : tasks.softDelete(id)
 }

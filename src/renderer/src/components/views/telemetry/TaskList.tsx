@@ -1,9 +1,10 @@
 import { useEffect, useMemo, useRef } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { onControlWanted, useLatest } from '../../../../shared/index.ts'
+import { stepOf } from '../../task/stepOf.ts'
 import styles from './TaskList.module.css'
 import { type TaskActs, TaskRow } from './TaskRow.tsx'
-import { failureOf } from './taskState.ts'
+import { reasonOf } from './taskState.ts'
 import { useDrawnRows } from './useDrawnRows.ts'
 
 interface TaskListProps extends TaskActs {
@@ -22,7 +23,7 @@ const LINE = 20
 /** Only the rows in sight are on the page, however many tasks there are. */
 export function TaskList({ tasks, projects, lines, onWanted, ...acts }: TaskListProps) {
   const list = useRef<HTMLUListElement>(null)
-  const lineOf = (task: Task) => (task.status === 'running' ? (lines.get(task.id) ?? '') : failureOf(task))
+  const lineOf = (task: Task) => (task.status === 'running' ? (lines.get(task.id) ?? '') : reasonOf(task))
   // biome-ignore lint/correctness/useExhaustiveDependencies: the lines decide, not the function that reads them
   const heights = useMemo(() => tasks.map(task => (lineOf(task) ? ROW + LINE : ROW)), [tasks, lines])
   const { first, end, above, below, reveal } = useDrawnRows(list, heights)
@@ -44,7 +45,7 @@ export function TaskList({ tasks, projects, lines, onWanted, ...acts }: TaskList
           <TaskRow
             key={task.id}
             task={task}
-            project={projects.get(task.projectId ?? '')}
+            place={projects.get(task.projectId ?? '') ?? stepOf(task)}
             line={lineOf(task)}
             {...acts}
           />

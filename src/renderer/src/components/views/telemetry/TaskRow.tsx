@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
+import { requestOf } from '../../../../../contract/tasks.ts'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
 import { Elapsed } from '../../controls/Elapsed.tsx'
@@ -15,9 +16,9 @@ export interface TaskActs {
 
 interface TaskRowProps extends TaskActs {
   task: Task
-  /** The name of what it belongs to. */
-  project: string | undefined
-  /** What the agent is writing, or why it failed. */
+  /** What it belongs to: a project, or a workflow. */
+  place: string | undefined
+  /** What the agent is writing, or why it doesn't go on. */
   line: string
 }
 
@@ -26,7 +27,7 @@ const TITLE_LENGTH = 300
 
 export const TaskRow = memo(function TaskRow({
   task,
-  project,
+  place,
   line,
   onDelete,
   onRestore,
@@ -36,7 +37,8 @@ export const TaskRow = memo(function TaskRow({
   const { state, word } = lookOf(task)
   const remark = remarkOn(task)
   const isDeleted = status === 'deleted'
-  const title = task.text.slice(0, TITLE_LENGTH)
+  const title = requestOf(task).slice(0, TITLE_LENGTH)
+  const time = timeOf(task)
   const lamp = isDeleted ? '' : { running: 'lamp', waiting: 'lamp waiting' }[state as string]
 
   return (
@@ -59,11 +61,11 @@ export const TaskRow = memo(function TaskRow({
         )}
         <span className={styles.details}>
           <bdi>{task.agentName}</bdi>
-          <span> · {timeOf(task)}</span>
-          {project && (
+          {time && <span> · {time}</span>}
+          {place && (
             <>
               <span> · </span>
-              <bdi>{project}</bdi>
+              <bdi>{place}</bdi>
             </>
           )}
           {remark && <span> · {remark}</span>}

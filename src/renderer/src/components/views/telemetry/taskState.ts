@@ -1,7 +1,7 @@
 import type { Task, TaskStatus } from '../../../../../contract/index.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
 import { when } from '../../../lib/wording.ts'
-import { UNSETTLED } from '../../work/work.ts'
+import { UNSETTLED, WAITING } from '../../work/work.ts'
 
 export const FILTERS = ['all', 'running', 'done', 'error', 'deleted'] as const
 export type Filter = (typeof FILTERS)[number]
@@ -32,19 +32,25 @@ export function restoredStatus({ meta, error, result }: Task): TaskStatus {
   return result && formerStatus !== 'running' ? 'done' : 'cancelled'
 }
 
-export const timeOf = ({ status, startedAt, createdAt, completedAt }: Task): string =>
-  status === 'running' ? `since ${when(startedAt ?? createdAt)}` : when(completedAt ?? createdAt)
+/** What waits for the user is told by what it needs. */
+export function timeOf({ status, startedAt, createdAt, completedAt }: Task): string | null {
+  if (status === 'running') return `since ${when(startedAt ?? createdAt)}`
+  return WAITING.includes(status) ? null : when(completedAt ?? createdAt)
+}
 
 export function remarkOn({ status, flagged, meta }: Task): string | null {
-  if (status === 'paused_approval') return 'needs your approval'
-  if (status === 'paused_decision') return 'needs your decision'
   if (flagged) return 'flagged'
   return status === 'done' && meta.cutOff ? 'incomplete' : null
 }
 
-/** Why a task failed. A video tells it as its result. */
-export const failureOf = ({ status, error, result }: Task): string =>
-  status === 'error' ? error || result : ''
+/** Why a task doesn't go on: for what it waits, or why it has ended. A video tells its fault as its result. */
+export function reasonOf({ status, text, error, result, meta }: Task): string {
+  if (status === 'paused_approval') return 'Needs your approval to begin'
+  if (status === 'paused_decision') return `Has chosen “${meta.step?.branch}” and needs your word`
+  if (status === 'waiting_join') return text.split('\n').at(-1) ?? ''
+  if (status === 'error') return error || result
+  return (status === 'cancelled' && error) || ''
+}
 
 export const isIn = (filter: Filter, { status }: Task): boolean =>
   filter === 'all' ? status !== 'deleted' : status === filter
@@ -58,7 +64,7 @@ export function inOrder(tasks: readonly Task[]): Task[] {
 
 function rankOf({ status }: Task): number {
   if (status === 'running') return 0
-  return status === 'paused_approval' || status === 'paused_decision' ? 1 : 2
+  return WAITING.includes(status) ? 1 : 2
 }
 
 const orderOf = ({ status, startedAt, createdAt, completedAt }: Task): string =>

@@ -1,0 +1,139 @@
+import { expect } from 'vitest'
+import type { NewStepInput, TrustMode } from '../src/contract/index.ts'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+import type { AppWindow } from './window.ts'
+
+const vendors = await startVendors()
+const { addresses, ollama } = vendors
+const story = storyWith(() => ({ addresses }))
+
+interface Draft extends Partial<Omit<NewStepInput, 'agentId'>> {
+  readonly name: string
+  readonly agent: string
+}
+
+/** Hires agents with as much trust as they have earned, and a model on this computer for them. */
+const hire = (main: AppWindow, trust: Readonly<Record<string, TrustMode>>) =>
+  main.page.evaluate(async modes => {
+    const { agents, providers } = window.tavik
+    const local = {
+      vendor: 'ollama',
+      name: 'Ollama',
+      type: 'local',
+      defaultModel: '',
+      enabled: true,
+    } as const
+    await providers.add(local, '')
+    for (const [name, mode] of Object.entries(modes)) {
+      const { agent } = await agents.create({ workspaceId: 'ws-default', name, icon: '', color: '#4A9EFF' })
+      await agents.setTrustMode({ agentId: agent.id, mode })
+    }
+    location.reload()
+  }, trust)
+
+/** Draws a workflow with ways as "From > To" or "From > To: label". Answers its id. */
+const draw = (main: AppWindow, name: string, drafts: readonly Draft[], ...ways: readonly string[]) =>
+  main.page.evaluate(
+    async ([name, drafts, ways]) => {
+      const { agents, workflows } = window.tavik
+      const workflow = await workflows.create({ name })
+      const workforce = await agents.list('ws-default')
+      const ids = new Map<string, string>()
+      for (const [index, { agent, ...draft }] of drafts.entries()) {
+        const agentId = workforce.find(each => each.name === agent)?.id ?? ''
+        const basis = {
+          workflowId: workflow?.id ?? '',
+          stepOrder: index + 1,
+          agentId,
+          outputType: 'None',
+        } as const
+        const step = await workflows.addStep({ ...basis, instructionTemplate: draft.name, ...draft })
+        ids.set(draft.name, step?.id ?? '')
+      }
+      for (const way of ways) {
+        const [, from = '', to = '', branchLabel = null] = /^(.+) > (.+?)(?:: (.+))?$/.exec(way) ?? []
+        await workflows.addEdge({ fromStepId: ids.get(from) ?? '', toStepId: ids.get(to), branchLabel })
+      }
+      return workflow?.id ?? ''
+    },
+    [name, drafts, ways] as const,
+  )
+
+const run = (main: AppWindow, workflowId: string) =>
+  main.page.evaluate(async id => {
+    const answer = await window.tavik.workflows.run(id)
+    return answer.ok ? answer.runId : answer.error
+  }, workflowId)
+
+/** Answers for the user what a step of the run asks. */
+const decide = (
+  main: AppWindow,
+  runId: string,
+  request: string,
+  act: 'approve' | 'skip' | { branch: string },
+) =>
+  main.page.evaluate(
+    async ([runId, request, act]) => {
+      const { workflows } = window.tavik
+      const task = (await workflows.getRunTasks(runId)).find(({ text }) => text.includes(request))
+      const id = task?.id ?? ''
+      return typeof act === 'string' ? workflows[act](id) : workflows.overrideBranch(id, act.branch)
+    },
+    [runId, request, act] as const,
+  )
+
+const row = ({ page }: AppWindow, text: string) =>
+  page.getByRole('list', { name: 'Tasks' }).getByRole('listitem').filter({ hasText: text })
+
+const SPRING: readonly Draft[] = [
+  { name: 'List the lamps in stock', agent: 'Mira' },
+  { name: 'Write product texts', agent: 'Otto' },
+  { name: 'Add up the prices', agent: 'Juno' },
+  { name: 'Is the range ready?', agent: 'Pell', nodeType: 'decision' },
+  { name: 'Announce the range', agent: 'Mira' },
+  { name: 'Order more lamps', agent: 'Otto' },
+]
+const WAYS = [
+  'List the lamps in stock > Write product texts',
+  'List the lamps in stock > Add up the prices',
+  'Write product texts > Is the range ready?',
+  'Add up the prices > Is the range ready?',
+  'Is the range ready? > Announce the range: Ready',
+  'Is the range ready? > Order more lamps: Not yet',
+]
+
+story('several agents do one piece of work, and the user decides where they ask', async ({ app }) => {
+  await hire(await app.window(), {
+    Mira: 'autonomous',
+    Otto: 'supervised',
+    Juno: 'autonomous',
+    Pell: 'supervised',
+  })
+  const main = await app.window()
+  await main.show('telemetry')
+  const says = (request: string, text: string) => row(main, request).getByText(text).waitFor()
+  ollama.always(({ body }) => {
+    const asked: string = body.messages.at(-1).content
+    if (asked.includes('Ready | Not yet')) return 'Ready'
+    if (asked.endsWith('Add up the prices')) return { text: 'Arden costs 61. '.repeat(25), rate: 20 }
+    return 'Arden, Tallow and Fen.'
+  })
+
+  const id = await run(main, await draw(main, 'Spring range', SPRING, ...WAYS))
+  await says('Write product texts', 'Needs your approval')
+  await says('Write product texts', 'step 2 of Spring range')
+  await says('Add up the prices', 'Arden costs 61.')
+  expect(await decide(main, id, 'Write product texts', 'approve')).toBe(true)
+  await says('Is the range ready?', 'Still waiting on: Add up the prices')
+  await says('Is the range ready?', 'Has chosen “Ready”')
+  expect(await decide(main, id, 'Is the range ready?', { branch: 'not yet' })).toBe(true)
+  await says('Order more lamps', 'Needs your approval')
+  expect(await decide(main, id, 'Order more lamps', 'skip')).toBe(true)
+  await says('Order more lamps', 'Void')
+  expect(await row(main, 'Announce the range').count()).toBe(0)
+
+  await main.page.evaluate(() => window.tavik.chief.saveConfig({ onboardingComplete: true }))
+  await main.page.evaluate(() => window.tavik.chief.chat('s', 'How did it go?', 't'))
+  expect(JSON.stringify(ollama.asked.at(-1)?.body.messages)).toMatch(/runCompleted: .*Spring range/)
+})
