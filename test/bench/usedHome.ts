@@ -33,3 +33,28 @@ export async function usedHome({ tasks, events }: typeof YEARS): Promise<Home> {
   database.close()
   return home
 }
+
+/** A home folder whose workflow "w" has run so many times, with two steps each. */
+export async function homeWithRuns(runs: number): Promise<Home> {
+  const home = await usedHome(DAYS)
+  const database = new DatabaseSync(home.inside('DuvevOV/workspace/duvevov.db'))
+  const time = "strftime('%Y-%m-%dT%H:%M:%fZ', 1700000000 + i, 'unixepoch')"
+  const rows = 'WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)'
+  database.exec("INSERT INTO workflows (id, name, created_at) VALUES ('w', 'Report', '2023-11-14')")
+  database
+    .prepare(
+      `INSERT INTO workflow_runs (id, workflow_id, started_at, completed_at, status)
+       ${rows} SELECT 'run-' || i, 'w', ${time}, ${time}, 'completed' FROM n`,
+    )
+    .run(runs)
+  database
+    .prepare(
+      `INSERT INTO tasks (id, workspace_id, text, status, agent_id, agent_name, result, created_at,
+         workflow_run_id, workflow_step_order)
+       ${rows} SELECT 'step-' || i, 'ws-default', 'Step', 'done', 'agent-1', 'Ada', printf('%.500c', 'x'), ${time},
+         'run-' || ((i + 1) / 2), 2 - i % 2 FROM n`,
+    )
+    .run(runs * 2)
+  database.close()
+  return home
+}
