@@ -5,7 +5,9 @@ export function watchWindowShortcuts(window: BrowserWindow): void {
   window.webContents.on('before-input-event', (event, input) => {
     if (input.type !== 'keyDown') return
     const isReload = input.code === 'F5' || (input.code === 'KeyR' && (input.control || input.meta))
-    if (app.isPackaged && isReload) event.preventDefault()
-    if (!app.isPackaged && input.code === 'F12') window.webContents.toggleDevTools()
+    if (isReload) event.preventDefault()
+    if (app.isPackaged) return
+    if (isReload) window.webContents.reload()
+    if (input.code === 'F12') window.webContents.toggleDevTools()
   })
 }

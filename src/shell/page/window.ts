@@ -38,6 +38,13 @@ export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: 
   })
 
   if (!hasDisplay) return
+  // The browser would open pages and windows of its own, print, or take the window away.
+  const keepToPage = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, shiftKey } = event
+    const isCommand = /^[dehjklnopqrstuw]$/i.test(key) || (key === 'Delete' && shiftKey)
+    if (/^F[157]$/.test(key) || ((ctrlKey || metaKey) && isCommand)) event.preventDefault()
+  }
+  window.addEventListener('keydown', keepToPage, true)
   for (const name of ['focus', 'blur', 'resize'] as const)
     window.addEventListener(name, () => tell('moved', name))
   document.addEventListener('visibilitychange', () => tell('moved', 'resize'))
