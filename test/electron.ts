@@ -34,3 +34,5 @@ export const dialog = {
   showOpenDialog: () => Promise.resolve({ canceled: true, filePaths: [] }),
   showMessageBox: ({ cancelId = 0 }: MessageBoxOptions) => Promise.resolve({ response: cancelId }),
 }
+
+export const shell = { openExternal: (_address: string) => Promise.resolve() }

@@ -125,6 +125,7 @@ export const page = {
     hasCredentials: request('platform:hasCredentials'),
     test: request('platform:test'),
     connectOAuth: request('platform:connectOAuth'),
+    cancelSignIn: request('platform:cancelSignIn'),
     getOAuthStatus: request('platform:getOAuthStatus'),
     refreshOAuth: request('platform:refreshOAuth'),
     reauthorizeOAuth: request('platform:reauthorizeOAuth'),

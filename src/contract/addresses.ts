@@ -32,6 +32,10 @@ export const ADDRESSES = {
   'mcp-google-drive': 'https://drivemcp.googleapis.com/mcp/v1',
   'mcp-slack': 'https://mcp.slack.com/mcp',
   'mcp-notion': 'https://mcp.notion.com/mcp',
+  // Where the user's browser comes back to from a sign-in, on this computer. The vendors know these addresses.
+  'google-callback': 'http://localhost:8765/callback',
+  'microsoft-callback': 'http://localhost:8766/callback',
+  'mcp-callback': 'http://localhost:8767/callback',
 } as const
 
 export type AddressName = keyof typeof ADDRESSES

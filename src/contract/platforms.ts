@@ -174,6 +174,8 @@ export interface PlatformRequests {
     clientId: string,
     clientSecret: string,
   ) => SuccessResult<{ credential: PlatformCredential; userEmail?: string }>
+  /** Ends every sign-in that waits for the browser. */
+  'platform:cancelSignIn': () => void
   'platform:getOAuthStatus': (credentialId: string) => OAuthStatus
   'platform:refreshOAuth': (credentialId: string) => SuccessResult
   'platform:reauthorizeOAuth': (credentialId: string) => SuccessResult<{ userEmail?: string }>

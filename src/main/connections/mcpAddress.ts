@@ -14,3 +14,11 @@ export function storableAddress(address: string): string {
   const url = URL.parse(address)
   return url ? `${url.protocol}//${url.host}` : ''
 }
+
+/** What the log may not show of a user's own address: the whole of it, and what it carries. */
+export function secretsInAddress(address: string): string[] {
+  const url = URL.parse(address)
+  if (!url) return [address]
+  const tokens = url.pathname.split('/').filter(part => TOKEN.test(part))
+  return [address, url.href, url.username, url.password, ...tokens, ...url.searchParams.values()]
+}

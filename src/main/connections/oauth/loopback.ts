@@ -1,0 +1,72 @@
+import { once } from 'node:events'
+import { createServer, type Server, type ServerResponse } from 'node:http'
+import { ExplainedError } from '../../errors/index.ts'
+import { failedPage } from './resultPage.ts'
+
+/** A browser may take either for "localhost". */
+const HOSTS = ['127.0.0.1', '::1']
+
+/** What is said by a system without that kind of address. */
+const NO_HOST = ['EADDRNOTAVAIL', 'EAFNOSUPPORT']
+
+/** Listens on this computer for a browser that comes back from a sign-in page. `unheard` begins a failure's sentence. */
+export async function listenForBrowser(redirectUri: string, unheard: string) {
+  const { port, pathname } = new URL(redirectUri)
+  const servers: Server[] = []
+  /** Waits for the page that says how the sign-in went. */
+  let browser: ServerResponse | undefined
+
+  const close = () => {
+    for (const server of servers) server.close()
+  }
+  try {
+    for (const host of HOSTS) {
+      const server = createServer().listen(Number(port), host)
+      await once(server, 'listening')
+      servers.push(server)
+    }
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (servers.length === 0 || !NO_HOST.includes(code)) {
+      close()
+      const sentence = `${unheard}${reasonFor(code, port)}`
+      throw new ExplainedError(sentence, sentence, { cause: error })
+    }
+  }
+
+  return {
+    close,
+
+    /** What the browser brings back. A page of another sign-in changes nothing. */
+    callback(state: string, ended: AbortSignal): Promise<URLSearchParams> {
+      return new Promise((resolve, reject) => {
+        ended.addEventListener('abort', () => reject(ended.reason))
+        const answer = (url: URL | null, response: ServerResponse) => {
+          if (url?.pathname !== pathname) {
+            response.writeHead(404).end()
+          } else if (url.searchParams.has('state') && url.searchParams.get('state') !== state) {
+            send(response, failedPage('This page belongs to an earlier sign-in.'))
+          } else {
+            browser?.destroy()
+            browser = response
+            resolve(url.searchParams)
+          }
+        }
+        for (const server of servers) {
+          server.on('request', ({ url = '' }, response) => answer(URL.parse(url, redirectUri), response))
+        }
+      })
+    },
+
+    show: (page: string) => browser && send(browser, page),
+  }
+}
+
+function send(response: ServerResponse, page: string): void {
+  response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', connection: 'close' }).end(page)
+}
+
+const reasonFor = (code: string, port: string) =>
+  code === 'EADDRINUSE'
+    ? `Another program uses port ${port}, which the sign-in needs. End that program and try again.`
+    : `DuvevOV can't listen on port ${port} for your browser (${code}). Try again.`
