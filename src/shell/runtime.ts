@@ -4,6 +4,7 @@ import { switches } from './host.ts'
 import { holdFolder } from './instance.ts'
 import { expectedUserData, getPath } from './paths.ts'
 import { preparePage } from './window/page.ts'
+import { followTargets } from './window/targets.ts'
 import { folderFault } from './writable.ts'
 
 let early: { settings: string; browser: Promise<Browser> } | undefined
@@ -46,6 +47,40 @@ async function settle(): Promise<Browser> {
 
 /** Resolves when the browser has ended, so that its profile is whole and free. */
 export const closeBrowser = (): Promise<void> => end(settled ?? early?.browser)
+
+const idleMs = 10_000
+let second: Promise<Browser> | undefined
+let users = 0
+let idle: NodeJS.Timeout | undefined
+
+/** The browser for pages that nobody is to notice. It ends a while after the last of its users has left it. */
+export function enterSecondBrowser(): Promise<Browser> {
+  users++
+  clearTimeout(idle)
+  second ??= startSecond()
+  return second
+}
+
+function startSecond(): Promise<Browser> {
+  const started = startBrowser(join(getPath('userData'), 'second-browser'), true)
+  const forget = () => {
+    if (second === started) second = undefined
+  }
+  started.then(({ browser, process: child }) => {
+    followTargets(browser)
+    child.once('exit', forget)
+  }, forget)
+  return started
+}
+
+export function leaveSecondBrowser(): void {
+  users--
+  if (users > 0) return
+  idle = setTimeout(() => {
+    void end(second)
+    second = undefined
+  }, idleMs).unref()
+}
 
 async function end(browser: Promise<Browser> | undefined): Promise<void> {
   const running = await browser?.catch(() => undefined)

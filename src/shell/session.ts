@@ -1,14 +1,98 @@
-import type { Session } from 'electron'
+import { EventEmitter } from 'node:events'
+import type { Session as ElectronSession, ProxyConfig, Rectangle } from 'electron'
+import { type Browser, userAgent } from './browser/start.ts'
+import { enterSecondBrowser, leaveSecondBrowser } from './runtime.ts'
+import { openUnnoticed, type Page } from './window/page.ts'
 import type { WebContents } from './window/web-contents.ts'
 
-type RequestHandler = Parameters<Session['setPermissionRequestHandler']>[0]
+type RequestHandler = Parameters<ElectronSession['setPermissionRequestHandler']>[0]
 let handler: RequestHandler = null
 
-export const session: { readonly defaultSession: Pick<Session, 'setPermissionRequestHandler'> } = {
+type Served = Pick<
+  ElectronSession,
+  | 'setProxy'
+  | 'closeAllConnections'
+  | 'clearData'
+  | 'getUserAgent'
+  | 'setUserAgent'
+  | 'setPermissionRequestHandler'
+  | 'setPermissionCheckHandler'
+>
+
+interface Context {
+  readonly browser: Browser
+  readonly browserContextId: string
+}
+
+/**
+ * A session that isn't the application's own, for windows that are never shown. Its pages live in a second browser,
+ * which has no display, and may do nothing that needs a permission, whatever the handlers would say.
+ */
+export class OtherSession extends EventEmitter implements Served {
+  #proxy: ProxyConfig = {}
+  #userAgent = userAgent
+  #context: Promise<Context> | undefined
+
+  async setProxy(config: ProxyConfig): Promise<void> {
+    await this.clearData()
+    this.#proxy = config
+  }
+
+  /** They are gone with what the proxy was set for. */
+  async closeAllConnections(): Promise<void> {}
+
+  async clearData(): Promise<void> {
+    const opened = this.#context
+    if (!opened) return
+    this.#context = undefined
+    await opened
+      .then(({ browser, browserContextId }) =>
+        browser.browser.send('Target.disposeBrowserContext', { browserContextId }),
+      )
+      .catch(() => {})
+    leaveSecondBrowser()
+  }
+
+  getUserAgent = (): string => this.#userAgent
+  setUserAgent(next: string): void {
+    this.#userAgent = next
+  }
+
+  setPermissionRequestHandler(): void {}
+  setPermissionCheckHandler(): void {}
+
+  async openPage(bounds: Rectangle): Promise<Page> {
+    this.#context ??= this.#openContext()
+    const { browser, browserContextId } = await this.#context
+    const page = await openUnnoticed(browser, browserContextId, bounds)
+    void page.session.send('Emulation.setUserAgentOverride', { userAgent: this.#userAgent })
+    return page
+  }
+
+  async #openContext(): Promise<Context> {
+    const { proxyRules: proxyServer, proxyBypassRules: proxyBypassList } = this.#proxy
+    const browser = await enterSecondBrowser()
+    const send = browser.browser.send
+    const context = { proxyServer, proxyBypassList, disposeOnDetach: true }
+    const { browserContextId } = await send('Target.createBrowserContext', context)
+    void send('Browser.grantPermissions', { permissions: [], browserContextId })
+    void send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId })
+    return { browser, browserContextId }
+  }
+}
+
+const others = new Map<string, OtherSession>()
+
+export const session = {
   defaultSession: {
-    setPermissionRequestHandler(next) {
+    setPermissionRequestHandler(next: RequestHandler): void {
       handler = next
     },
+  },
+  fromPartition(name: string): OtherSession {
+    const known = others.get(name) ?? new OtherSession()
+    others.set(name, known)
+    return known
   },
 }
 

@@ -11,6 +11,25 @@ export function address(name: AddressName): string {
   return replaced[name] ?? ADDRESSES[name]
 }
 
+/**
+ * Where a name of the public web leads instead. `TAVIK_HOSTS` holds pairs such as `news.example=127.0.0.1:8080`, with
+ * blanks between them, so that tests have public sites on this computer.
+ */
+export function replacedHost(name: string): { readonly address: string; readonly port: number } | undefined {
+  const place = hosts.get(name)
+  return place && { address: place.hostname, port: Number(place.port) }
+}
+
+const hosts = new Map(
+  (process.env.TAVIK_HOSTS ?? '')
+    .split(' ')
+    .filter(Boolean)
+    .map(pair => {
+      const [name = '', place = ''] = pair.split('=')
+      return [name, new URL(`http://${place}`)]
+    }),
+)
+
 /** A wrong entry ends the process at once: traffic must never go to the real service by a typing error. */
 function readReplacements(file: string | undefined): Partial<Record<AddressName, string>> {
   if (!file) return {}

@@ -18,7 +18,7 @@ export interface BrowserOpenResult {
   readonly browser?: string
 }
 
-export interface ReadableBrowser {
+export interface BrowserInfo {
   readonly name: string
   readonly family: 'chromium' | 'webkit'
 }
@@ -29,7 +29,7 @@ export interface PageIdentity {
   readonly title: string
 }
 
-type Failure = { readonly ok: false; readonly error?: string }
+type Failure = { readonly ok: false; readonly error: string }
 
 export type PagePeek = (PageIdentity & { readonly ok: true }) | Failure
 export type PageRead = (PageIdentity & { readonly ok: true; readonly text: string }) | Failure
@@ -46,4 +46,18 @@ export interface PageElements extends PageIdentity {
 
 export type PageSnapshot = (PageElements & { readonly ok: true }) | Failure
 
-export type PageActionResult = { readonly ok: true; readonly performed: string } | Failure
+export type PageActionResult =
+  | { readonly ok: true; readonly performed: string }
+  | (Failure & {
+      /** Nobody knows: the page hasn't answered. */
+      readonly mayBeDone?: true
+    })
+
+export type TabEvaluation =
+  | { readonly ok: true; readonly value: string }
+  | {
+      readonly ok: false
+      readonly error: string
+      readonly noMatch?: true
+      readonly multiMatch?: true
+    }

@@ -25,7 +25,9 @@ export function recordChiefAction(
   // Whether the user then did it isn't known.
   const what = steps.at(-1)?.handoff ? `${title} (the last step was left to the user)` : title
   try {
-    appendToAgentFile(chiefAgentId, MEMORY, formatActionEntry(new Date(), what, params))
+    // What was typed into a page of the user's is theirs.
+    const told = descriptor.emit === 'browserInteract' ? { ...params, text: undefined } : params
+    appendToAgentFile(chiefAgentId, MEMORY, formatActionEntry(new Date(), what, told))
   } catch (error) {
     console.warn(`[Chief:memory] could not record ${id}:`, error)
   }

@@ -1,6 +1,7 @@
 import { BrowserWindow } from 'electron'
 import { vi } from 'vitest'
 import type { Pushes } from '../../contract/index.ts'
+import { admitPage } from '../messages/index.ts'
 
 type Push = {
   readonly [C in keyof Pushes]: readonly [channel: C, ...payload: Parameters<Pushes[C]>]
@@ -12,6 +13,7 @@ export function openWindow() {
   const isDestroyed = () => false
   const send = (...push: Push) => heard.push(push)
   const window = { isDestroyed, webContents: { isDestroyed, send } } as unknown as BrowserWindow
+  admitPage(window.webContents)
   vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([window])
   return {
     clear: () => void heard.splice(0),

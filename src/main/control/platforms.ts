@@ -18,3 +18,7 @@ export const unsupportedMessage = (
   current: string = process.platform,
 ): string =>
   `${what} is not available on ${platformName(current)} yet — it currently works on ${platforms.map(platformName).join(' and ')}. Nothing was attempted.`
+
+/** Nothing on macOS; elsewhere why a feature isn't there. */
+export const macOnlyGuard = (what: string, current: string = process.platform): string | null =>
+  current === 'darwin' ? null : unsupportedMessage(what, ['darwin'], current)

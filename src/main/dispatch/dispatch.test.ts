@@ -12,6 +12,7 @@ import { appendToAgentFile, createAgent, getAgent } from '../agents/index.ts'
 import { listArtifacts } from '../artifacts/index.ts'
 import { listEvents } from '../events/index.ts'
 import { MEMORY_DIR, setMemory } from '../memory/index.ts'
+import { admitPage } from '../messages/index.ts'
 import { addProviders, setProviders } from '../models/testing.ts'
 import { updateProvider } from '../providers/index.ts'
 import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../storage/index.ts'
@@ -32,9 +33,9 @@ const isDestroyed = () => false
 function send(channel: string, chunk: TaskStreamChunk): void {
   if (channel !== 'task:changed') sent.push({ channel, ...chunk, status: getTask(chunk.taskId)?.status })
 }
-vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([
-  { isDestroyed, webContents: { isDestroyed, send } } as unknown as BrowserWindow,
-])
+const window = { isDestroyed, webContents: { isDestroyed, send } } as unknown as BrowserWindow
+admitPage(window.webContents)
+vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([window])
 beforeEach(() => {
   sent.length = 0
 })

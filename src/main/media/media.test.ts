@@ -13,6 +13,7 @@ await import('../storage/testing.ts')
 const { createAgent, getAgent } = await import('../agents/index.ts')
 const { registerDispatchHandlers } = await import('../dispatch/index.ts')
 const { ARTIFACTS_DIR } = await import('../artifacts/index.ts')
+const { admitPage } = await import('../messages/index.ts')
 const { setProviders } = await import('../models/testing.ts')
 const { DEFAULT_WS_ID } = await import('../storage/index.ts')
 const { getTask, listTasks, updateTask } = await import('../tasks/index.ts')
@@ -32,6 +33,7 @@ beforeEach(() => {
     send: (channel: string, chunk: TaskStreamChunk) => channel === 'task:streamChunk' && stream.push(chunk),
   }
   const window = { isDestroyed: () => false, webContents } as unknown as BrowserWindow
+  admitPage(window.webContents)
   vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([window])
   stream.length = 0
   for (const { asked } of [openai, google, openrouter, elevenlabs]) asked.length = 0

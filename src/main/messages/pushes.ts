@@ -1,5 +1,6 @@
 import { BrowserWindow } from 'electron'
 import type { Pushes } from '../../contract/index.ts'
+import { isAdmitted } from './senders.ts'
 
 /** Sends to one window's page; a window that is gone is skipped, since a push never fails what caused it. */
 export function push<C extends keyof Pushes>(
@@ -11,10 +12,12 @@ export function push<C extends keyof Pushes>(
   window.webContents.send(channel, ...payload)
 }
 
-/** Sends to the page of every open window. */
+/** Sends to every open page of our own. */
 export function broadcastToRenderer<C extends keyof Pushes>(
   channel: C,
   ...payload: Parameters<Pushes[C]>
 ): void {
-  for (const window of BrowserWindow.getAllWindows()) push(window, channel, ...payload)
+  for (const window of BrowserWindow.getAllWindows()) {
+    if (isAdmitted(window.webContents)) push(window, channel, ...payload)
+  }
 }

@@ -11,3 +11,6 @@ export function admitPage(page: WebContents): void {
 export function isOwnPage(event: IpcMainEvent | IpcMainInvokeEvent): boolean {
   return admitted.has(event.sender) && event.senderFrame?.parent === null
 }
+
+/** Pages from elsewhere are told nothing. */
+export const isAdmitted = (page: WebContents): boolean => admitted.has(page)

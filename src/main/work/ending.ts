@@ -46,7 +46,7 @@ async function ask(reason: keyof typeof QUESTIONS): Promise<boolean> {
     cancelId: CANCEL,
     noLink: true,
   }
-  const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0]
+  const window = BrowserWindow.getFocusedWindow() ?? shownWindows()[0]
   const { response } = await (window
     ? dialog.showMessageBox(window, options)
     : dialog.showMessageBox(options))
@@ -67,12 +67,15 @@ export function askBeforeTheEnd(): void {
   app.on('before-quit', holdWhileAtWork)
   app.on('browser-window-created', (_event, window) => {
     window.on('close', event => {
-      const isLast = BrowserWindow.getAllWindows().length === 1
+      const isLast = shownWindows().every(shown => shown === window)
       // On macOS the application, and its work, goes on without a window.
       if (isLast && process.platform !== 'darwin') holdWhileAtWork(event)
     })
   })
 }
+
+/** Pages that are only read have a window, too. */
+const shownWindows = () => BrowserWindow.getAllWindows().filter(window => window.isVisible())
 
 function holdWhileAtWork(event: Event): void {
   if (isEndDecided || !isAppBusy()) return

@@ -13,6 +13,9 @@ export interface Browser extends Connection {
   readonly profile: string
 }
 
+/** What the browser calls itself before servers. Some refuse one that says that it has no display. */
+export let userAgent = ''
+
 export const headless =
   process.env.DUVEVOV_HEADLESS === '1' ||
   (platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
@@ -58,8 +61,16 @@ const unused = [
   'Translate',
 ]
 
+/** A browser that nobody sees or hears, and that reaches nothing past its pages' proxies. */
+const unnoticed = [
+  '--headless=new',
+  '--mute-audio',
+  '--remote-debugging-port=',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+]
+
 /** Starts a browser with no window and no open port; it ends by itself when this process does. */
-export async function startBrowser(profile: string): Promise<Browser> {
+export async function startBrowser(profile: string, isUnnoticed = false): Promise<Browser> {
   const program = findBrowser()
   try {
     prepareProfile(profile)
@@ -69,7 +80,12 @@ export async function startBrowser(profile: string): Promise<Browser> {
   await freeProfile(profile)
   const child = spawn(
     program,
-    [...browserArguments(profile), '--no-startup-window', '--remote-debugging-pipe'],
+    [
+      ...browserArguments(profile),
+      ...(isUnnoticed ? unnoticed : []),
+      '--no-startup-window',
+      '--remote-debugging-pipe',
+    ],
     {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       // Ctrl+C in a terminal is for the application, which then closes its windows in order.
@@ -93,7 +109,8 @@ export async function startBrowser(profile: string): Promise<Browser> {
   const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable)
   // A browser that ends at once closes its pipe first, which says less than its status.
   const answered = connection.browser.send('Browser.getVersion').catch(() => failed)
-  await Promise.race([answered, failed])
+  const version = await Promise.race([answered, failed])
+  userAgent = version.userAgent.replace('HeadlessChrome', 'Chrome')
   return { ...connection, process: child, program, profile }
 }
 

@@ -10,6 +10,7 @@ import type {
 import { headless } from '../browser/start.ts'
 import { allows, createEvent } from '../event.ts'
 import { openBrowser } from '../runtime.ts'
+import type { OtherSession } from '../session.ts'
 import { fleet, getFocused, moveFocus, windows } from './fleet.ts'
 import { closePage, openPage, type Page, placePage, raisePage, readWindow, setWindowState } from './page.ts'
 import { screenArea } from './screen.ts'
@@ -67,9 +68,12 @@ export class BrowserWindow extends EventEmitter implements Served {
     this.#options = options
     this.#title = options.title ?? ''
     this.#bounds = startingBounds(options)
-    this.#page = openBrowser().then(browser =>
-      openPage(browser, this.#bounds, options, options.backgroundColor ?? '#FFF'),
-    )
+    const other = options.webPreferences?.session as unknown as OtherSession | undefined
+    this.#page = other
+      ? other.openPage(this.#bounds)
+      : openBrowser().then(browser =>
+          openPage(browser, this.#bounds, options, options.backgroundColor ?? '#FFF'),
+        )
     this.#page
       .then(({ targetId }) => whenClosed(targetId, () => this.#taken()))
       .catch(error => this.#failed(error))

@@ -15,3 +15,10 @@ export function answerPageDialogs(session: Session, mayClose: () => boolean): vo
     void session.send('Page.handleJavaScriptDialog', { accept: answer !== false, promptText })
   })
 }
+
+/** As if there were none: the page goes on at once. */
+export function dismissPageDialogs(session: Session): void {
+  session.on('Page.javascriptDialogOpening', ({ type }) => {
+    void session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
+  })
+}

@@ -8,6 +8,8 @@ export interface Page {
   readonly session: Session
   readonly targetId: string
   readonly browser: Browser
+  /** Whether a person can see its window. */
+  readonly isOnDisplay: boolean
 }
 
 export type WindowState = 'normal' | 'minimized' | 'maximized'
@@ -65,25 +67,38 @@ async function onScreen(
   }
 }
 
-async function openInvisible({ browser }: Browser): Promise<string> {
+/** `browserContextId` is that of the session that the page belongs to, if it isn't the application's own. */
+async function openInvisible({ browser }: Browser, browserContextId?: string): Promise<string> {
   const { width, height } = screenArea
   const { targetId } = await browser.send('Target.createTarget', {
     url: 'about:blank',
     newWindow: true,
     width,
     height,
+    browserContextId,
   })
   return targetId
 }
 
-async function attach(browser: Browser, targetId: string): Promise<Page> {
+async function attach(browser: Browser, targetId: string, isOnDisplay = !headless): Promise<Page> {
   const { sessionId } = await browser.browser.send('Target.attachToTarget', { targetId, flatten: true })
-  return { session: browser.session(sessionId), targetId, browser }
+  return { session: browser.session(sessionId), targetId, browser, isOnDisplay }
+}
+
+/** Opens the page of a window that is never shown. */
+export async function openUnnoticed(
+  browser: Browser,
+  browserContextId: string,
+  bounds: Rectangle,
+): Promise<Page> {
+  const page = await attach(browser, await openInvisible(browser, browserContextId), false)
+  placePage(page, bounds)
+  return page
 }
 
 /** Without a display a window has no frame, so the page is as large as the window; larger text leaves it less room. */
 export function placePage(page: Page, { x, y, width, height }: Rectangle, zoomFactor = 1): void {
-  if (headless) {
+  if (!page.isOnDisplay) {
     const room = { width: Math.round(width / zoomFactor), height: Math.round(height / zoomFactor) }
     const metrics = { ...room, deviceScaleFactor: zoomFactor === 1 ? 0 : zoomFactor, mobile: false }
     void page.session.send('Emulation.setDeviceMetricsOverride', metrics)
@@ -94,11 +109,11 @@ export function placePage(page: Page, { x, y, width, height }: Rectangle, zoomFa
 
 /** Only a display has windows that can be put away or fill it. */
 export function setWindowState(page: Page, windowState: WindowState): void {
-  if (!headless) changeWindow(page, { windowState })
+  if (page.isOnDisplay) changeWindow(page, { windowState })
 }
 
-export function raisePage({ session }: Page): void {
-  if (!headless) void session.send('Page.bringToFront')
+export function raisePage({ session, isOnDisplay }: Page): void {
+  if (isOnDisplay) void session.send('Page.bringToFront')
 }
 
 /** What the person at the display made of the window. */

@@ -12,7 +12,7 @@ import { guardNavigation } from '../requests.ts'
 import { reportConsole } from './console.ts'
 import { decideMedia } from './media.ts'
 import type { Page } from './page.ts'
-import { answerPageDialogs } from './page-dialogs.ts'
+import { answerPageDialogs, dismissPageDialogs } from './page-dialogs.ts'
 import { type Document, installPreload, type PageMessage, readPreload } from './preload.ts'
 import { watchResponses } from './responses.ts'
 
@@ -28,6 +28,10 @@ type Served = Pick<
   | 'executeJavaScript'
   | 'reload'
   | 'isLoading'
+  | 'isLoadingMainFrame'
+  | 'stop'
+  | 'setAudioMuted'
+  | 'setWebRTCIPHandlingPolicy'
   | 'isCrashed'
   | 'setBackgroundThrottling'
   | 'setZoomLevel'
@@ -91,14 +95,18 @@ export class WebContents extends EventEmitter implements Served {
     return frame
   }
 
-  async #attach(page: Page, { preload, additionalArguments = [] }: WebPreferences): Promise<Page> {
+  async #attach(
+    page: Page,
+    { preload, additionalArguments = [], session: other, disableDialogs }: WebPreferences,
+  ): Promise<Page> {
     const { session, targetId } = page
     all.set(targetId, this)
-    void session.send('Page.enable')
+    const enabled = session.send('Page.enable')
     void session.send('Page.setLifecycleEventsEnabled', { enabled: true })
     void session.send('Runtime.enable')
     void session.send('Log.enable')
-    answerPageDialogs(session, () => this.#isLeaving() || allows(this, 'page-leave'))
+    if (disableDialogs) dismissPageDialogs(session)
+    else answerPageDialogs(session, () => this.#isLeaving() || allows(this, 'page-leave'))
     watchResponses(session, name => this.emit(name))
     reportConsole(session, message =>
       this.emit('console-message', createEvent({ ...message, frame: this.mainFrame })),
@@ -113,12 +121,14 @@ export class WebContents extends EventEmitter implements Served {
       if (frameId === targetId && !/sameDocument/i.test(navigationType)) this.#isNavigating = true
     })
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === targetId) this.#isNavigating = false
+      if (frameId !== targetId || !this.#isNavigating) return
+      this.#isNavigating = false
+      this.#stopped()
     })
     session.on('Page.frameNavigated', ({ frame }) => {
       const isFirst = frame.url === 'about:blank' && this.#asked !== frame.url
       if (frame.id !== targetId || isFirst || isBlank(frame.url)) return
-      this.#url = fromPageAddress(frame.url + (frame.urlFragment ?? ''))
+      this.#url = fromPageAddress(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''))
       this.#loader = frame.loaderId
       this.#asked = undefined
       this.emit('did-navigate', createEvent(), this.#url)
@@ -136,6 +146,11 @@ export class WebContents extends EventEmitter implements Served {
       this.#crashed = true
       this.emit('render-process-gone', createEvent(), { reason: 'crashed', exitCode: 1 })
     })
+    // What belongs to no window of the application's own gets nothing of it.
+    if (other) {
+      await enabled
+      return page
+    }
     // A page that is told to go elsewhere before it has taken the preload in would leave it behind.
     const source = preload === undefined ? undefined : readPreload(preload)
     await installPreload(session, source, additionalArguments, (document, message) =>
@@ -157,6 +172,10 @@ export class WebContents extends EventEmitter implements Served {
   #finish(): void {
     this.#loading = false
     this.emit('did-finish-load', createEvent())
+  }
+
+  #stopped(): void {
+    this.#loading = false
     this.emit('did-stop-loading', createEvent())
   }
 
@@ -270,6 +289,10 @@ export class WebContents extends EventEmitter implements Served {
     return pictureFrom(Buffer.from(data, 'base64'))
   }
 
+  stop(): void {
+    this.#page.then(({ session }) => session.send('Page.stopLoading')).catch(() => {})
+  }
+
   reload(): void {
     this.#asked = withoutHash(this.#url)
     this.#loading = true
@@ -295,6 +318,10 @@ export class WebContents extends EventEmitter implements Served {
   /** The browser is started without any. */
   setBackgroundThrottling(_allowed: boolean): void {}
 
+  /** Nothing is heard of the browser whose pages are to be silent, and it connects only through its proxy. */
+  setAudioMuted(_muted: boolean): void {}
+  setWebRTCIPHandlingPolicy(_policy: string): void {}
+
   /** On a display the browser does it by itself, at the same keys, and keeps the size. */
   setZoomLevel(level: number): void {
     if (!headless) return
@@ -314,6 +341,7 @@ export class WebContents extends EventEmitter implements Served {
   getURL = (): string => this.#url
   getTitle = (): string => this.#title
   isLoading = (): boolean => this.#loading
+  isLoadingMainFrame = (): boolean => this.#isNavigating
   isCrashed = (): boolean => this.#crashed
   isDestroyed = (): boolean => this.#destroyed
 

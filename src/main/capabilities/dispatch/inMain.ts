@@ -1,7 +1,7 @@
 import { forUser } from '../../errors/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { runEmitter } from '../emitters/index.ts'
+import { MaybeDoneError, runEmitter } from '../emitters/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 
 const STOPPED = Symbol('stopped')
@@ -30,7 +30,8 @@ export async function runInMain(
     const evidence = `${emit} ${did} in the main process (no UI flow)`
     return { status: 'done', ending: 'done', id, result, evidence, message: `${title} — ${ended}` }
   } catch (error) {
-    return refused(id, forUser(error, title))
+    if (!(error instanceof MaybeDoneError)) return refused(id, forUser(error, title))
+    return { status: 'failed', ending: 'failed', id, message: error.sentence, evidence: '' }
   }
 }
 

@@ -1,8 +1,10 @@
 import type { ProposalDetail } from '../../../contract/index.ts'
-import { peekActivePageIdentity } from '../../browser/index.ts'
-import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
+import { findElement, type PageIdentity, peekActivePageIdentity } from '../../browser/index.ts'
+import { getPlatformAdapter } from '../../control/index.ts'
+import { firstWords } from '../../text/index.ts'
+import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { frontmostAppId } from '../emitters/index.ts'
+import { approving, wantedElement } from '../emitters/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { detailsOf, summarize } from './params.ts'
 import { keepProposal } from './tokens.ts'
@@ -24,19 +26,46 @@ export async function propose(
     return { status: 'proposal', id, ...kept, gate, title, details, paramsSummary, params: stored }
   }
   if (emit === 'meetingArmJoin') return proposed(...joinProposal(params))
-  if (emit !== 'browserPage') return proposed(summarize(params))
+  if (!emit || !PAGE_WORK.includes(emit)) return proposed(summarize(params))
 
-  // The user approves the page that is open now, and no other is read.
-  const page = await peekActivePageIdentity(await frontmostAppId())
-  if (!page.ok) return refused(id, page.error || 'the page could not be identified.')
-  const pageTitle = page.title || 'untitled page'
+  const asked = await pageQuestion(emit, params)
+  if ('error' in asked) return refused(id, asked.error)
+  const { page, act } = asked
   const details = [
-    { label: 'Page', value: pageTitle },
+    ...act,
+    { label: 'Page', value: page.title },
     { label: 'Address', value: page.url },
     { label: 'Browser', value: page.browser },
   ]
-  const summary = `${pageTitle} — ${page.url} (in ${page.browser})`
-  return proposed(summary, details, { ...params, __approvedUrl: page.url })
+  const summary = [
+    ...act.map(({ label, value }) => `${label}: ${value}`),
+    `${page.title} — ${page.url} (in ${page.browser})`,
+  ]
+  return proposed(summary.join('; '), details, { ...params, ...approving(page) })
+}
+
+/** They work on the page that the user has open: that one is approved, and no other is touched. */
+const PAGE_WORK: readonly EmitKind[] = ['browserPage', 'browserSnapshot', 'browserInteract']
+const MAX_TITLE = 100
+
+/** What is to be done there, and where. A long title must not hide the address. */
+async function pageQuestion(
+  emit: EmitKind,
+  params: CapabilityParams,
+): Promise<{ page: PageIdentity; act: ProposalDetail[] } | { error: string }> {
+  const frontmost = await getPlatformAdapter().getFrontmost()
+  const peek = await peekActivePageIdentity(frontmost?.appId)
+  if (!peek.ok) return peek
+  const page = { ...peek, title: firstWords(peek.title, MAX_TITLE) || 'untitled page' }
+  if (emit !== 'browserInteract') return { page, act: [] }
+
+  const wanted = wantedElement(params)
+  const element = await findElement(page, wanted)
+  if (!element.ok) return element
+  const place = `${element.name} (${element.role})`
+  if (params.action === 'click') return { page, act: [{ label: 'Click', value: place }] }
+  const text = { label: 'Type', value: wanted.text ?? '' }
+  return { page, act: [text, { label: 'Into', value: place }] }
 }
 
 function joinProposal({ title, startsAt }: CapabilityParams): [summary: string, details: ProposalDetail[]] {

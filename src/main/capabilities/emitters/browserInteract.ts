@@ -1,18 +1,16 @@
 import { interactWithElement } from '../../browser/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
-import { textOf } from './emitter.ts'
-import { frontBrowser } from './frontBrowser.ts'
+import type { DispatchContext } from '../context.ts'
+import { approvedPage, wantedElement } from './approvedPage.ts'
+import { MaybeDoneError } from './emitter.ts'
 
-export async function browserInteract(params: CapabilityParams) {
-  const ref = Number(params.ref)
+export async function browserInteract(params: CapabilityParams, { signal }: DispatchContext) {
   const action = params.action as 'click' | 'type'
-  const result = await interactWithElement(await frontBrowser(), ref, action, {
-    text: textOf(params.text),
-    expectName: textOf(params.expect),
-  })
+  const element = wantedElement(params)
+  const result = await interactWithElement(approvedPage(params), { ...element, action }, signal)
   const outcome = result.ok ? result.performed : `REFUSED: ${result.error}`
-  console.log(`[Browser:interact] ${action} #${ref} → ${outcome}`)
-  if (!result.ok) throw new ExplainedError(result.error || 'the interaction failed.')
-  return { performed: result.performed }
+  console.log(`[Browser:interact] ${action} #${element.ref} → ${outcome}`)
+  if (result.ok) return { performed: result.performed }
+  throw result.mayBeDone ? new MaybeDoneError(result.error) : new ExplainedError(result.error)
 }

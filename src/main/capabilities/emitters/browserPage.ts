@@ -1,17 +1,17 @@
 import { readActivePage } from '../../browser/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
 import { asPageEnvelope } from '../envelope.ts'
-import { textOf } from './emitter.ts'
-import { frontmostAppId } from './frontBrowser.ts'
+import { approvedPage } from './approvedPage.ts'
 
-export async function browserPage(params: CapabilityParams) {
-  const read = await readActivePage(await frontmostAppId(), textOf(params.__approvedUrl) ?? null)
+export async function browserPage(params: CapabilityParams, { signal }: DispatchContext) {
+  const read = await readActivePage(approvedPage(params), signal)
   if (!read.ok) {
     console.log(`[Browser:page] FAILED — ${read.error}`)
-    throw new ExplainedError(read.error || 'the page could not be read.')
+    throw new ExplainedError(read.error)
   }
   const { browser, url, title } = read
-  console.log(`[Browser:page] read ${url || '(no url)'} from ${browser}`)
+  console.log(`[Browser:page] read ${url} from ${browser}`)
   return { browser, url, title, content: asPageEnvelope(read) }
 }

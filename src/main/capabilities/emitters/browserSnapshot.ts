@@ -1,11 +1,15 @@
 import { formatElements, snapshotPage } from '../../browser/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
-import { frontBrowser } from './frontBrowser.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
+import { asPageEnvelope } from '../envelope.ts'
+import { approvedPage } from './approvedPage.ts'
 
-export async function browserSnapshot() {
-  const page = await snapshotPage(await frontBrowser())
-  if (!page.ok) throw new ExplainedError(page.error || 'the page could not be inspected.')
+export async function browserSnapshot(params: CapabilityParams, { signal }: DispatchContext) {
+  const page = await snapshotPage(approvedPage(params), signal)
+  if (!page.ok) throw new ExplainedError(page.error)
   const { url, title, elements } = page
   console.log(`[Browser:snapshot] ${elements.length} element(s) on ${url}`)
-  return { url, title, count: elements.length, content: formatElements(page) }
+  const content = asPageEnvelope({ ...page, text: formatElements(page) })
+  return { url, title, count: elements.length, content }
 }

@@ -5,6 +5,9 @@ import type { DispatchContext } from '../context.ts'
 /** Carries a capability out. What it throws is one sentence for the chief's model. */
 export type Emitter = (params: CapabilityParams, context: DispatchContext) => unknown
 
+/** Thrown when nobody can tell whether it was carried out. */
+export class MaybeDoneError extends ExplainedError {}
+
 /** What was given as text, else nothing. */
 export const textOf = (given: unknown): string | undefined => (typeof given === 'string' ? given : undefined)
 

@@ -19,7 +19,8 @@ import { webOpen } from './webOpen.ts'
 import { webRead } from './webRead.ts'
 import { webSearch } from './webSearch.ts'
 
-export { frontmostAppId } from './frontBrowser.ts'
+export { approving, wantedElement } from './approvedPage.ts'
+export { MaybeDoneError } from './emitter.ts'
 
 const EMITTERS: Readonly<Record<EmitKind, Emitter>> = {
   cuTask,

@@ -18,10 +18,17 @@ const ALREADY_OPENED =
 
 export async function webRead(params: CapabilityParams, context: DispatchContext) {
   const urls = addressesOf(params, 'No URLs given to read.')
-  const reads = await readSources(urls)
+  const reads = await readSources(urls, { signal: context.signal })
   const failures = reads.flatMap(read => (read.ok ? [] : [{ url: read.url, error: read.error }]))
   const sourcesRead = reads.length - failures.length
-  logReads(reads, failures)
+  const reasons = failures.map(({ url, error }) => `${forLog(url)} (${error})`).join('; ')
+  const rendered = reads.filter(read => read.ok && read.rendered).length
+  console.log(
+    `[Web:read] ${sourcesRead}/${reads.length} source(s) read` +
+      (rendered ? ` (${rendered} rendered)` : '') +
+      (reasons && ` — failures: ${reasons}`),
+  )
+  if (sourcesRead === 0) throw new ExplainedError(`Nothing could be read — ${reasons}`)
 
   const openedForReference = await openNamedSites(reads, context)
   return {
@@ -31,19 +38,6 @@ export async function webRead(params: CapabilityParams, context: DispatchContext
     ...(openedForReference.length > 0 && { openedForReference, note: ALREADY_OPENED }),
     content: asUntrustedEnvelope(reads),
   }
-}
-
-function logReads(
-  reads: readonly SourceRead[],
-  failures: readonly { readonly url: string; readonly error: string }[],
-): void {
-  const rendered = reads.filter(read => read.ok && read.rendered).length
-  const failed = failures.map(({ url, error }) => `${forLog(url)} (${error})`).join('; ')
-  console.log(
-    `[Web:read] ${reads.length - failures.length}/${reads.length} source(s) read` +
-      (rendered ? ` (${rendered} rendered)` : '') +
-      (failed && ` — failures: ${failed}`),
-  )
 }
 
 /** Whoever names a site wants to see it, too: each one once, next to what is read from it. */

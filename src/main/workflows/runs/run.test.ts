@@ -8,6 +8,7 @@ import type { NewStepInput, TrustMode, WorkflowEvent, WorkflowStep } from '../..
 import { buildAgentContext, createAgent, getAgent } from '../../agents/index.ts'
 import { registerDispatchHandlers } from '../../dispatch/index.ts'
 import { listEvents } from '../../events/index.ts'
+import { admitPage } from '../../messages/index.ts'
 import { setProviders } from '../../models/testing.ts'
 import { db, DEFAULT_WS_ID as WS } from '../../storage/index.ts'
 import {
@@ -36,9 +37,9 @@ const told: WorkflowEvent[] = []
 const isDestroyed = () => false
 const send = (channel: string, event: WorkflowEvent) =>
   void (channel === 'workflow:event' && told.push(event))
-vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([
-  { isDestroyed, webContents: { isDestroyed, send } } as unknown as BrowserWindow,
-])
+const window = { isDestroyed, webContents: { isDestroyed, send } } as unknown as BrowserWindow
+admitPage(window.webContents)
+vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([window])
 
 beforeEach(() => {
   db.exec('DELETE FROM workflows; DELETE FROM tasks; DELETE FROM app_events')

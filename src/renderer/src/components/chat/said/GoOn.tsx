@@ -3,9 +3,10 @@ import type { Entry } from '../talk/entry.ts'
 import { sendText } from '../talk/turn.ts'
 import styles from './Said.module.css'
 
-/** Stands below the last answer when that ends in the middle. */
+/** Stands below an answer that ends in the middle, and below an approved look at a page, which has no answer yet. */
 export function GoOn({ last, conversation }: { last: Entry; conversation: string }) {
-  if (last.by !== 'chief' || !last.cutOff?.canGoOn) return null
+  const { canGoOn } = last.by === null ? last : (last.cutOff ?? {})
+  if (!canGoOn) return null
   return (
     <p className={`second ${styles.line}`}>
       <RegButton

@@ -10,7 +10,7 @@ export async function approve(id: string, entryId: string, proposal: Proposal): 
   try {
     const outcome = await window.tavik.chief.approveCapability(token, id)
     const detail = outcome.status === 'done' ? outcome.evidence : outcome.message
-    settle(id, entryId, proposal, decided(proposal.title, outcome.ending, detail))
+    settle(id, entryId, proposal, decided(proposal, outcome.ending, detail))
   } catch (error) {
     settle(id, entryId, proposal, { state: 'failed', text: messageOf(error) })
   }

@@ -40,6 +40,8 @@ export interface Event extends Common {
   readonly action?: string
   readonly text: string
   readonly detail?: string
+  /** The chief knows more now, and waits for a word to say it or to do the next thing. */
+  readonly canGoOn?: boolean
 }
 
 export interface Proposal extends ToldProposal {
@@ -72,12 +74,12 @@ export function saidIn(answer: Exclude<ChiefAnswer, { error: string }>): Omit<Sa
   return { answer, actions, ...partsOf(text, answer.event) }
 }
 
-type Outcome = Pick<Event, 'state' | 'action' | 'text' | 'detail'>
+type Outcome = Pick<Event, 'state' | 'action' | 'text' | 'detail' | 'canGoOn'>
 
 function outcomeOf(event: ChiefEvent): Outcome | null {
   if (event.type === 'declined') return declined
   if (event.type === 'approved') {
-    const outcome = decided(event.title ?? event.id, event.ending, event.detail)
+    const outcome = decided({ id: event.id, title: event.title ?? event.id }, event.ending, event.detail)
     // The mark has gone with the page that drew it.
     return event.ending === 'handoff'
       ? { ...outcome, text: 'You approved. The last step was left to you.' }
@@ -88,11 +90,21 @@ function outcomeOf(event: ChiefEvent): Outcome | null {
 
 export const declined: Outcome = { state: 'cancelled', text: 'You declined. Nothing was done.' }
 
-/** What came of an approved action, in the user's words; what the engine reports of it stays at hand. */
-export function decided(action: string, ending: ActionEnding, detail = ''): Outcome {
+/** What came of an approved action. */
+export const decided = (
+  { id, title }: Pick<Proposal, 'id' | 'title'>,
+  ending: ActionEnding,
+  detail?: string,
+): Outcome => ({
+  ...endingInWords(title, ending, detail),
+  ...(id.startsWith('browser.') && ending !== 'stopped' && { canGoOn: true }),
+})
+
+/** In the user's words; what the engine reports of it stays at hand. */
+function endingInWords(action: string, ending: ActionEnding, detail = ''): Outcome {
   switch (ending) {
     case 'error':
-      return { state: 'failed', text: `Not done. ${detail}`.trim() }
+      return { state: 'failed', text: `Not done. ${detail.charAt(0).toUpperCase()}${detail.slice(1)}`.trim() }
     case 'failed':
       return {
         state: 'failed',

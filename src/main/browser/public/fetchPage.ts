@@ -1,0 +1,120 @@
+import { type IncomingMessage, request as requestPlain } from 'node:http'
+import { request as requestSecure } from 'node:https'
+import { ExplainedError, messageOf } from '../../errors/index.ts'
+import type { SourceRead } from '../types.ts'
+import { MAX_RESPONSE_BYTES, readText } from './body.ts'
+import { checkAddress, type Way } from './guard.ts'
+import { cut, extractReadable, plainText } from './readable.ts'
+
+export const MAX_EXTRACT_CHARS = 1500
+const FETCH_TIMEOUT_MS = 10_000
+const MAX_REDIRECTS = 20
+const READABLE = /text\/html|text\/plain|application\/xhtml/i
+
+export const NO_TEXT = 'no readable text found on the page'
+export const BOT_CHALLENGE = 'site actively challenges automated access (BOT_CHALLENGE)'
+
+const HEADERS = {
+  'user-agent': 'DuvevOV/1.0 (+content-channel; respects robots-directed blocks)',
+  accept: 'text/html,application/xhtml+xml,text/plain;q=0.9,*/*;q=0.1',
+  'accept-language': 'en',
+  'accept-encoding': 'gzip, br',
+}
+
+export interface RawRead {
+  readonly read: SourceRead
+  /** The page as it came, when its scripts may have more to say. */
+  readonly rawHtml?: string
+}
+
+/** One page as anybody gets it: without cookies or logins, within ten seconds in all. */
+export async function fetchOneRaw(
+  url: string,
+  maxChars = MAX_EXTRACT_CHARS,
+  stop?: AbortSignal,
+): Promise<RawRead> {
+  const limit = AbortSignal.timeout(FETCH_TIMEOUT_MS)
+  const signal = stop ? AbortSignal.any([stop, limit]) : limit
+  const visit: Visit = { url, signal }
+  try {
+    return await unlessAborted(signal, readPage(visit, maxChars))
+  } catch (error) {
+    const reason = limit.aborted ? `timed out after ${FETCH_TIMEOUT_MS}ms` : wordsOf(error)
+    return { read: { ok: false, url, finalUrl: visit.finalUrl, error: reason } }
+  }
+}
+
+interface Visit {
+  readonly url: string
+  readonly signal: AbortSignal
+  /** The address that has answered, or that was refused after another had. */
+  finalUrl?: string
+}
+
+/** A look-up can't be aborted, so nobody waits for it any longer. */
+function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const leave = () => reject(signal.reason)
+    signal.addEventListener('abort', leave, { once: true })
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', leave))
+  })
+}
+
+/** A host with several addresses fails with one error for each, and no words of its own. */
+function wordsOf(error: unknown): string {
+  const [first] = error instanceof AggregateError ? error.errors : [error]
+  return messageOf(first)
+}
+
+async function readPage(visit: Visit, maxChars: number): Promise<RawRead> {
+  const response = await follow(visit)
+  const type = response.headers['content-type'] ?? ''
+  const fault = faultOf(response, type)
+  if (fault) {
+    response.destroy()
+    throw new ExplainedError(fault)
+  }
+
+  const rawHtml = await readText(response, visit.signal)
+  const { title, text } = /text\/plain/i.test(type) ? { text: plainText(rawHtml) } : extractReadable(rawHtml)
+  const { url, finalUrl } = visit
+  if (!text) return { read: { ok: false, url, finalUrl, title, error: NO_TEXT }, rawHtml }
+  const redirected = finalUrl === url ? undefined : finalUrl
+  return { read: { ok: true, url, finalUrl: redirected, title, text: cut(text, maxChars) }, rawHtml }
+}
+
+function faultOf({ statusCode = 0, headers }: IncomingMessage, type: string): string | undefined {
+  if (headers['cf-mitigated'] === 'challenge' || statusCode === 999) return BOT_CHALLENGE
+  if (statusCode < 200 || statusCode > 299) return `HTTP ${statusCode}`
+  if (!READABLE.test(type)) return `unsupported content-type '${type.split(';')[0]?.trim() || 'unknown'}'`
+  return Number(headers['content-length']) > MAX_RESPONSE_BYTES ? 'response too large' : undefined
+}
+
+/** Goes where redirects lead, each of them as closely looked at as the first address. */
+async function follow(visit: Visit): Promise<IncomingMessage> {
+  let address = visit.url
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const check = await checkAddress(address)
+    if ('refusal' in check) {
+      if (redirects === 0) throw new ExplainedError(check.refusal)
+      visit.finalUrl = address
+      throw new ExplainedError(`redirect refused — ${check.refusal}`)
+    }
+    const response = await get(address, check.way, visit.signal)
+    visit.finalUrl = address
+    const { location } = response.headers
+    if (![301, 302, 303, 307, 308].includes(response.statusCode ?? 0) || !location) return response
+    response.destroy()
+    address = URL.parse(location, address)?.href ?? location
+  }
+  throw new ExplainedError('redirect count exceeded')
+}
+
+function get(address: string, way: Way, signal: AbortSignal): Promise<IncomingMessage> {
+  const request = new URL(address).protocol === 'https:' ? requestSecure : requestPlain
+  return new Promise((resolve, reject) => {
+    request(address, { ...way, headers: HEADERS, agent: false, signal, maxHeaderSize: 2 ** 17 }, resolve)
+      .on('error', reject)
+      .end()
+  })
+}

@@ -1,0 +1,61 @@
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http'
+import { type AddressInfo, connect, type Socket } from 'node:net'
+import { pipeline } from 'node:stream/promises'
+import { ExplainedError } from '../../errors/index.ts'
+import { checkAddress } from './guard.ts'
+
+export interface Proxy {
+  readonly address: string
+  close(): void
+}
+
+/** The only way out for one rendered page. It leads to public addresses, and there alone. */
+export async function openProxy(): Promise<Proxy> {
+  const tunnels = new Set<Socket>()
+  // A connection that breaks tells the page by itself that something has failed.
+  const server = createServer((incoming, outgoing) => {
+    forward(incoming, outgoing).catch(() => outgoing.destroy())
+  })
+  server.on('connect', ({ url = '' }: IncomingMessage, client: Socket) => {
+    tunnels.add(client)
+    client.on('error', () => client.destroy()).on('close', () => tunnels.delete(client))
+    tunnel(url, client).catch(() => client.destroy())
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  return {
+    address: `127.0.0.1:${(server.address() as AddressInfo).port}`,
+    close() {
+      server.close()
+      server.closeAllConnections()
+      for (const client of tunnels) client.destroy()
+    },
+  }
+}
+
+/** A plain request names the whole address. */
+async function forward(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+  const { url = '', method, headers } = incoming
+  const check = await checkAddress(url)
+  if ('refusal' in check) throw new ExplainedError(check.refusal)
+  const onward = request(url, { ...check.way, method, headers, agent: false })
+  outgoing.on('close', () => onward.destroy())
+  incoming.pipe(onward)
+  const [answer] = (await once(onward, 'response')) as [IncomingMessage]
+  outgoing.writeHead(answer.statusCode ?? 502, answer.headers)
+  await pipeline(answer, outgoing)
+}
+
+/** Encrypted pages and WebSockets name only a host and its port. */
+async function tunnel(place: string, client: Socket): Promise<void> {
+  const check = await checkAddress(`http://${place}/`)
+  if ('refusal' in check) throw new ExplainedError(check.refusal)
+  const { hostname, port } = new URL(`https://${place}/`)
+  const onward = connect({ host: hostname.replace(/^\[|\]$/g, ''), port: Number(port) || 443, ...check.way })
+  onward.on('error', () => client.destroy()).on('close', () => client.destroy())
+  client.on('close', () => onward.destroy())
+  onward.once('connect', () => {
+    client.write('HTTP/1.1 200 Connection established\r\n\r\n')
+    onward.pipe(client).pipe(onward)
+  })
+}

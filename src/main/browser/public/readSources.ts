@@ -1,0 +1,72 @@
+import type { SourceRead } from '../types.ts'
+import { BOT_CHALLENGE, fetchOneRaw, MAX_EXTRACT_CHARS, NO_TEXT, type RawRead } from './fetchPage.ts'
+import { cut, isJsShell } from './readable.ts'
+import type { RenderPage } from './renderPage.ts'
+
+const MAX_SOURCES = 10
+const MAX_CONCURRENCY = 6
+
+export interface ReadOptions {
+  readonly maxChars?: number
+  readonly signal?: AbortSignal
+  readonly render?: RenderPage
+}
+
+/** Reads public pages side by side, and then renders those whose text is built by scripts. Answers in their order. */
+export async function readSources(
+  urls: readonly string[],
+  { maxChars = MAX_EXTRACT_CHARS, signal, render = renderWhenNeeded }: ReadOptions = {},
+): Promise<readonly SourceRead[]> {
+  const wanted = urls.slice(0, MAX_SOURCES)
+  const fetched: RawRead[] = []
+  let next = 0
+  const work = async () => {
+    for (let at = next++; at < wanted.length; at = next++) {
+      fetched[at] = await fetchOneRaw(wanted[at] ?? '', maxChars, signal)
+    }
+  }
+  await Promise.all(Array.from({ length: MAX_CONCURRENCY }, work))
+
+  const reads: SourceRead[] = []
+  for (const page of fetched) {
+    reads.push(needsScripts(page) ? await rendered(page.read, maxChars, render, signal) : page.read)
+  }
+  const tooMany = urls.slice(MAX_SOURCES).map(url => ({
+    ok: false as const,
+    url,
+    error: `not read — at most ${MAX_SOURCES} sources per request`,
+  }))
+  return [...reads, ...tooMany]
+}
+
+/** Only few pages need it, and the window with all that belongs to it. */
+const renderWhenNeeded: RenderPage = async (url, options) =>
+  (await import('./renderPage.ts')).renderPage(url, options)
+
+function needsScripts({ read, rawHtml }: RawRead): boolean {
+  if (rawHtml === undefined || (!read.ok && read.error !== NO_TEXT)) return false
+  return isJsShell(rawHtml, read.ok ? read.text : '')
+}
+
+async function rendered(
+  read: SourceRead,
+  maxChars: number,
+  render: RenderPage,
+  signal: AbortSignal | undefined,
+): Promise<SourceRead> {
+  const { url, finalUrl } = read
+  const page = await render(finalUrl ?? url, { signal })
+  if (!page.ok) {
+    const isChallenge = page.code === 'BOT_CHALLENGE'
+    const error = isChallenge ? BOT_CHALLENGE : `page requires JavaScript; rendering failed: ${page.error}`
+    return { ok: false, url, finalUrl, error }
+  }
+  return {
+    ok: true,
+    url,
+    finalUrl: page.finalUrl ?? finalUrl,
+    title: page.title ?? read.title,
+    text: cut(page.text, maxChars),
+    rendered: true,
+  }
+}
