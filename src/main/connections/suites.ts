@@ -1,4 +1,5 @@
 import type { PlatformCatalogEntry } from '../../contract/index.ts'
+import { address } from '../addresses/index.ts'
 
 type Suite = Required<
   Pick<
@@ -40,7 +41,7 @@ export const MICROSOFT_SUITE: Suite = {
   oauthHelpText:
     'Azure portal → App registrations → your app → Certificates & secrets → New client secret. ' +
     'Copy the Application (client) ID and the secret value. Register the app for accounts in any organisation and ' +
-    'personal accounts, with the platform “Web” and the redirect http://localhost:8766/callback.',
+    `personal accounts, with the platform “Web” and the redirect ${address('microsoft-callback')}.`,
   oauthButtonLabel: '🔑 Connect with Microsoft',
   credentialPlaceholders: {
     clientId: 'xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx',

@@ -1,0 +1,166 @@
+import { address } from '../addresses/index.ts'
+import { ExplainedError } from '../errors/index.ts'
+import { getJson, HttpError } from '../http/index.ts'
+import { signInWithBrowser } from './oauth/signIn.ts'
+import { expiryOf, requestTokens, type TokenAnswer } from './oauth/tokens.ts'
+
+/** What a sign-in to a suite brings. The caller stores it. */
+export interface OAuthTokens {
+  readonly accessToken: string
+  readonly refreshToken?: string
+  /** An ISO time. */
+  readonly expiresAt: string
+  readonly userEmail: string
+  readonly userDisplayName: string
+  /** What was granted, which may be less than was asked for. */
+  readonly scope?: string
+}
+
+type Account = Pick<OAuthTokens, 'userEmail' | 'userDisplayName'>
+type Profile = Readonly<Record<string, string | null | undefined>>
+
+/** What differs between the suites that are signed in to with an OAuth client of the user's own. */
+interface Suite {
+  readonly service: string
+  readonly redirectUri: string
+  readonly authorizationEndpoint: string
+  readonly tokenEndpoint: string
+  readonly scopes: string
+  /** What the consent page is told besides. */
+  readonly consent: Readonly<Record<string, string>>
+  /** What a refresh is told besides. */
+  readonly refresh: Readonly<Record<string, string>>
+  /** Where it says who has signed in, and how. */
+  readonly profile: string
+  readonly accountIn: (profile: Profile) => Account
+  readonly heading: string
+  readonly refused: string
+  readonly unheard: string
+}
+
+const onGoogle = (scope: string) => `https://www.googleapis.com/auth/${scope}`
+
+const GOOGLE: Suite = {
+  service: 'Google',
+  redirectUri: address('google-callback'),
+  authorizationEndpoint: `${address('google-sign-in')}/o/oauth2/v2/auth`,
+  tokenEndpoint: `${address('google-tokens')}/token`,
+  scopes: [
+    'openid',
+    'email',
+    'profile',
+    'https://mail.google.com/',
+    // The one above covers these three, but Google's own MCP servers ask for exactly them.
+    ...['gmail.readonly', 'gmail.compose', 'gmail.modify'].map(onGoogle),
+    ...['drive', 'documents', 'spreadsheets', 'presentations', 'calendar'].map(onGoogle),
+    onGoogle('meetings.space.created'),
+  ].join(' '),
+  // Without them there is no refresh token for an account that has signed in before.
+  consent: { access_type: 'offline', prompt: 'consent' },
+  refresh: {},
+  profile: `${address('google-apis')}/oauth2/v2/userinfo`,
+  accountIn: ({ email, name }) => ({ userEmail: email ?? '', userDisplayName: name ?? '' }),
+  heading: 'Google Workspace connected',
+  refused: '',
+  unheard: 'Local server error: ',
+}
+
+const MICROSOFT_SCOPES = [
+  ...['openid', 'email', 'profile', 'offline_access'],
+  ...['Mail.Read', 'Mail.Send', 'Mail.ReadWrite', 'Calendars.Read', 'Calendars.ReadWrite'],
+  ...['Files.Read', 'Files.ReadWrite', 'User.Read'],
+].join(' ')
+
+const MICROSOFT: Suite = {
+  service: 'Microsoft',
+  redirectUri: address('microsoft-callback'),
+  authorizationEndpoint: `${address('microsoft-sign-in')}/common/oauth2/v2.0/authorize`,
+  tokenEndpoint: `${address('microsoft-sign-in')}/common/oauth2/v2.0/token`,
+  scopes: MICROSOFT_SCOPES,
+  consent: { response_mode: 'query' },
+  refresh: { scope: MICROSOFT_SCOPES },
+  profile: `${address('microsoft-graph')}/v1.0/me`,
+  accountIn({ mail, userPrincipalName, displayName }) {
+    const userEmail = mail ?? userPrincipalName ?? 'unknown'
+    return { userEmail, userDisplayName: displayName ?? userEmail }
+  },
+  heading: 'Microsoft 365 connected',
+  refused: 'Microsoft OAuth error: ',
+  unheard: '',
+}
+
+const SUITES: Readonly<Record<string, Suite>> = { google_workspace: GOOGLE, microsoft_365: MICROSOFT }
+
+function suiteOf(platformId: string): Suite {
+  const suite = SUITES[platformId]
+  if (!suite) throw new ExplainedError(`OAuth not yet implemented for: ${platformId}`)
+  return suite
+}
+
+/** Has the user sign in in their browser. */
+export async function signInToSuite(
+  platformId: string,
+  clientId: string,
+  clientSecret: string,
+): Promise<OAuthTokens> {
+  const suite = suiteOf(platformId)
+  const { service, redirectUri, authorizationEndpoint, tokenEndpoint, scopes, heading } = suite
+  return signInWithBrowser({
+    redirectUri,
+    authorizationEndpoint,
+    parameters: { client_id: clientId, scope: scopes, ...suite.consent },
+    exchange: async (code, verifier) => {
+      const tokens = await requestTokens(tokenEndpoint, service, {
+        code,
+        client_id: clientId,
+        client_secret: clientSecret,
+        redirect_uri: redirectUri,
+        grant_type: 'authorization_code',
+        code_verifier: verifier,
+      })
+      return {
+        accessToken: tokens.access_token,
+        refreshToken: tokens.refresh_token,
+        expiresAt: expiryOf(tokens),
+        scope: tokens.scope,
+        ...(await readAccount(platformId, tokens.access_token).catch(unnamed(suite))),
+      }
+    },
+    connected: ({ userEmail }) => ({ heading, account: userEmail }),
+    refused: suite.refused,
+    unheard: suite.unheard,
+    timedOut: 'Authorization timed out. Please try again.',
+  })
+}
+
+export function refreshSuiteTokens(
+  platformId: string,
+  clientId: string,
+  clientSecret: string,
+  refreshToken: string,
+): Promise<TokenAnswer> {
+  const { tokenEndpoint, service, refresh } = suiteOf(platformId)
+  return requestTokens(tokenEndpoint, service, {
+    client_id: clientId,
+    client_secret: clientSecret,
+    refresh_token: refreshToken,
+    grant_type: 'refresh_token',
+    ...refresh,
+  })
+}
+
+/** Who has signed in with this token. */
+export async function readAccount(platformId: string, accessToken: string): Promise<Account> {
+  const { profile, service, accountIn } = suiteOf(platformId)
+  return accountIn(
+    await getJson<Profile>(profile, { service, headers: { authorization: `Bearer ${accessToken}` } }),
+  )
+}
+
+/** A service that doesn't say who has signed in can be used all the same. */
+const unnamed =
+  ({ accountIn }: Suite) =>
+  (error: unknown): Account => {
+    if (error instanceof HttpError && error.status !== null) return accountIn({})
+    throw error
+  }
