@@ -1,14 +1,148 @@
-import { handle } from '../messages/index.ts'
+import type {
+  CredentialFields,
+  ListedCredential,
+  NewPlatformCredentialInput,
+  PlatformCredential,
+} from '../../contract/index.ts'
+import { address } from '../addresses/index.ts'
+import { messageOf } from '../errors/index.ts'
+import { addEvent } from '../events/index.ts'
+import { insertFinding } from '../governance/index.ts'
+import { send } from '../http/index.ts'
+import { handle, handleSuccess } from '../messages/index.ts'
+import { logToDisk } from '../storage/index.ts'
+import { getValidAccessToken } from './accessToken.ts'
 import { getMCPPlatforms, PLATFORM_CATALOG } from './catalogue.ts'
-import { listPlatformCredentials } from './credentials.ts'
+import { testConnection } from './check.ts'
+import {
+  addPlatformCredential,
+  getPlatformCredential,
+  listPlatformCredentials,
+  markCredentialsStored,
+  removePlatformCredential,
+} from './credentials.ts'
+import { sendGmailMessage } from './gmail/client.ts'
 import { cancelSignIns } from './oauth/signIn.ts'
+import {
+  deletePlatformCredentialData,
+  getPlatformCredentialData,
+  hasPlatformCredentialData,
+  mergePlatformCredentialData,
+  type PlatformCredentialData,
+  setPlatformCredentialData,
+} from './secrets.ts'
+import { connectOAuth, getOAuthStatus, reauthorizeOAuth, refreshOAuth } from './suiteAccounts.ts'
 
 export function registerConnectionHandlers(): void {
   handle('platform:catalog', () => [...PLATFORM_CATALOG])
   handle('platform:mcpList', getMCPPlatforms)
+  handleSuccess('platform:add', (...given) => ({ credential: add(...given) }))
+  handle('platform:list', workspaceId => listPlatformCredentials(workspaceId).map(withScopes))
+  handle('platform:remove', remove)
+  handleSuccess('platform:setCredentials', (id, { authType, ...fields }) => {
+    if (Object.keys(fields).length === 0) return
+    mergePlatformCredentialData(id, { authType, ...fields })
+    markCredentialsStored(id)
+  })
+  handle('platform:hasCredentials', hasPlatformCredentialData)
+  handleSuccess('platform:test', testConnection)
+  handleSuccess('platform:connectOAuth', connectOAuth)
   handle('platform:cancelSignIn', cancelSignIns)
-  // No sign-in grants anything yet, so there are no scopes to tell.
-  handle('platform:list', workspaceId =>
-    listPlatformCredentials(workspaceId).map(credential => ({ ...credential, grantedScopes: '' })),
+  handle('platform:getOAuthStatus', getOAuthStatus)
+  handleSuccess('platform:refreshOAuth', refreshOAuth)
+  handleSuccess('platform:reauthorizeOAuth', reauthorizeOAuth)
+  handle('platform:sendGmailMessage', async (id, to, subject, body) =>
+    sendGmailMessage(await getValidAccessToken(id), to, subject, body),
   )
+  handle('platform:debugTokenScopes', debugTokenScopes)
+}
+
+function add(
+  input: NewPlatformCredentialInput,
+  apiKey = '',
+  credentialData: CredentialFields = {},
+): PlatformCredential {
+  const { mcpServerUrl, ...record } = input
+  const secrets = secretsOf(input, apiKey.trim(), credentialData)
+  const credential = addPlatformCredential(record)
+  const { id, platformName, workspaceId } = credential
+  if (secrets) {
+    try {
+      setPlatformCredentialData(id, secrets)
+    } catch (error) {
+      // Whoever tries again would have it twice.
+      removePlatformCredential(id)
+      throw error
+    }
+    markCredentialsStored(id)
+  }
+  askForPolicy(credential)
+  addEvent({ workspaceId, type: 'ProviderAdded', payload: { credentialId: id, platform: platformName } })
+  return getPlatformCredential(id) ?? credential
+}
+
+function askForPolicy({ id, workspaceId, platformId, platformName }: PlatformCredential): void {
+  try {
+    insertFinding({
+      workspaceId,
+      producer: 'system',
+      kind: 'policy_needed',
+      title: `Policy needed: ${platformName}`,
+      contentStructured: { credentialId: id, platformId, platformName },
+      contentMd: `A new platform **${platformName}** was connected. Chief should propose a policy governing which agents may access it and what approval levels apply.`,
+      immutable: false,
+      status: 'open',
+    })
+  } catch (error) {
+    console.warn('[Governance] Failed to insert policy_needed finding:', messageOf(error))
+  }
+}
+
+/** Null when nothing was entered that would be one. */
+function secretsOf(
+  { authType, mcpServerUrl }: NewPlatformCredentialInput,
+  apiKey: string,
+  credentialData: CredentialFields,
+): PlatformCredentialData | null {
+  const entered = apiKey ? { apiKey } : filled(credentialData)
+  const server = authType === 'mcp' && mcpServerUrl ? { mcpServerUrl } : {}
+  const secrets = { ...entered, ...server }
+  return Object.keys(secrets).length > 0 ? { authType, ...secrets } : null
+}
+
+const filled = (fields: CredentialFields): CredentialFields =>
+  Object.fromEntries(Object.entries(fields).filter(([, text]) => text.trim()))
+
+const scopeReported = new Set<string>()
+
+function withScopes(credential: PlatformCredential): ListedCredential {
+  const { id, platformId, alias } = credential
+  const data = getPlatformCredentialData(id)
+  const grantedScopes = data?.grantedScopes ?? ''
+  if (data && !scopeReported.has(id)) {
+    scopeReported.add(id)
+    const count = grantedScopes.trim().split(/\s+/).filter(Boolean).length
+    const told =
+      count > 0
+        ? `${count} scope(s): ${grantedScopes.trim()}`
+        : 'EMPTY. Capability gating cannot know what this connection may do; the UI is showing the catalog default rather than a real grant.'
+    logToDisk(`[platform:scopes] ${platformId} "${alias}" — grantedScopes: ${told}`)
+  }
+  return { ...credential, grantedScopes }
+}
+
+function remove(id: string): boolean {
+  deletePlatformCredentialData(id)
+  return removePlatformCredential(id)
+}
+
+async function debugTokenScopes(id: string): Promise<{ scopes: string; gmailRestTest: unknown }> {
+  const token = await getValidAccessToken(id)
+  const ask = async (where: string, headers?: Record<string, string>): Promise<unknown> =>
+    (await send(where, { service: 'Google', headers })).json()
+  const [information, gmailRestTest] = await Promise.all([
+    ask(`${address('google-apis')}/oauth2/v3/tokeninfo?${new URLSearchParams({ access_token: token })}`),
+    ask(`${address('gmail')}/gmail/v1/users/me/threads?maxResults=1`, { authorization: `Bearer ${token}` }),
+  ])
+  return { scopes: (information as { scope: string }).scope, gmailRestTest }
 }

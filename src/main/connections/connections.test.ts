@@ -5,6 +5,7 @@ import { type AccountCandidate, accountAlias, chooseCredentialForAccount } from 
 import {
   addPlatformCredential,
   getPlatformCredential,
+  listNamedConnections,
   markCredentialsStored,
   removePlatformCredential,
   updateMcpVerified,
@@ -41,6 +42,20 @@ test('an account tells what is known of its secrets and of its last test', () =>
   expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, mcpVerifiedAt: expect.any(String) })
   updateMcpVerified(id, false)
   expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: false, mcpVerifiedAt: null })
+})
+
+test('the chief can name each of several accounts', () => {
+  const input = { platformName: 'x', platformIcon: '🔗', category: 'custom', authType: 'api_key' } as const
+  for (const [platformId, alias] of [
+    ['github', 'GitHub'],
+    ['zoom', 'Zoom of Ann'],
+    ['zoom', 'Zoom of Bob'],
+    ['custom_platform', 'Our CRM'],
+  ] as const) {
+    addPlatformCredential({ ...input, workspaceId: 'ws-default', platformId, alias })
+  }
+  const names = listNamedConnections('ws-default').map(({ name }) => name)
+  expect(names.slice(-4)).toEqual(['github', 'Zoom of Ann', 'Zoom of Bob', 'Our CRM'])
 })
 
 test('a failed check of an endpoint keeps what the last passed one found', () => {

@@ -48,6 +48,19 @@ export function listPlatformCredentials(workspaceId: string): PlatformCredential
   return credentials.all('WHERE workspace_id = ? ORDER BY created_at, rowid', [workspaceId])
 }
 
+/** With what the chief calls each: its platform where that says which one is meant, else its own name. */
+export function listNamedConnections(
+  workspaceId: string,
+): (PlatformCredential & { readonly name: string })[] {
+  const all = listPlatformCredentials(workspaceId)
+  return all.map(credential => {
+    const { platformId, alias } = credential
+    const alike = all.filter(other => other.platformId === platformId)
+    const isClear = alike.length === 1 && !platformId.startsWith('custom_')
+    return { ...credential, name: isClear ? platformId : alias }
+  })
+}
+
 export function renamePlatformCredential(id: string, alias: string): void {
   credentials.update(id, { alias })
 }

@@ -1,3 +1,3 @@
 export { getPlatformById } from './catalogue.ts'
 export { registerConnectionHandlers } from './channels.ts'
-export { listPlatformCredentials } from './credentials.ts'
+export { listNamedConnections } from './credentials.ts'

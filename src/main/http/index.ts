@@ -124,7 +124,11 @@ function parse<T>(service: string, text: string): T {
   try {
     return JSON.parse(text) as T
   } catch {
-    throw new HttpError(`${service} sent an answer that can't be read.`, null, text.slice(0, 2000))
+    throw new HttpError(
+      `${service} sent an answer that can't be read. Try again later.`,
+      null,
+      text.slice(0, 2000),
+    )
   }
 }
 

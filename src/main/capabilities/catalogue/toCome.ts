@@ -12,7 +12,6 @@ const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
     /^(approvals|curriculumGate|failureChoice|spotCheck|trustProposal|skillAcq)\.|^app\.play-click-3\.approvals$/,
   ],
   ['The library of skills', /^skillLib\.|^settings\.skills$/],
-  ['The connections tab', /^settings\.(connections$|test\.|remove-2\.)/],
   ['The security tab', /^settings\.security$/],
   ['The sound tab', /^settings\.sound$/],
   ['The backup tab', /^settings\.backup$/],

@@ -1,5 +1,5 @@
 import { listAgents } from '../../agents/index.ts'
-import { listPlatformCredentials } from '../../connections/index.ts'
+import { listNamedConnections } from '../../connections/index.ts'
 import { listChiefSessions } from '../../conversations/index.ts'
 import { listCurricula } from '../../education/index.ts'
 import { listPolicies } from '../../governance/index.ts'
@@ -48,9 +48,7 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   sessionRef: byName('conversation', () =>
     listChiefSessions().map(({ id, title, defaultTitle }) => ({ id, name: title ?? defaultTitle })),
   ),
-  connectionRef: byName('connection', ({ workspaceId }) =>
-    listPlatformCredentials(workspaceId).map(({ id, platformId }) => ({ id, name: platformId })),
-  ),
+  connectionRef: byName('connection', ({ workspaceId }) => listNamedConnections(workspaceId)),
   projectRef: byName('project', () => listProjects()),
   clientRef: byName('client', () => listClients()),
   workspaceRef: byName('workspace', loadRegistry),

@@ -1,6 +1,6 @@
 import { requestOf } from '../../../contract/tasks.ts'
 import { listAgents } from '../../agents/index.ts'
-import { listPlatformCredentials } from '../../connections/index.ts'
+import { listNamedConnections } from '../../connections/index.ts'
 import { getActiveContext, getProject } from '../../organisation/index.ts'
 import { listProviders } from '../../providers/index.ts'
 import { getChiefConfig, getComputerUseEnabled } from '../../settings/index.ts'
@@ -101,9 +101,9 @@ function workflows(): readonly string[] {
 }
 
 function connections(workspaceId: string): readonly string[] {
-  const lines = listPlatformCredentials(workspaceId).map(
-    ({ platformId, hasCredentials, isValid }) =>
-      `- ${platformId}${hasCredentials ? '' : ' (no credentials)'}${isValid === false ? ' (connection failed)' : ''}`,
+  const lines = listNamedConnections(workspaceId).map(
+    ({ name, hasCredentials, isValid }) =>
+      `- ${name}${hasCredentials ? '' : ' (no credentials)'}${isValid === false ? ' (connection failed)' : ''}`,
   )
   return ['### Platform connections', ...orElse(lines, '(none)')]
 }

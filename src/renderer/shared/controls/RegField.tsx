@@ -7,21 +7,32 @@ type Plain<Tag extends 'input' | 'textarea', Element> = Omit<ComponentPropsWithR
   onChange?: Handler<ChangeEvent<Element>>
 }
 
-export type RegFieldProps = ControlProps &
-  (
+export type RegFieldProps = ControlProps & {
+  /** Typed in clear, and yet as secret as a password: an address can carry a key. */
+  holdsSecret?: boolean
+} & (
     | ({ multiline?: false } & Plain<'input', HTMLInputElement>)
     | ({ multiline: true } & Plain<'textarea', HTMLTextAreaElement>)
   )
 
 type Box = HTMLInputElement | HTMLTextAreaElement
 
-export function RegField({ regId, surface, label, multiline, ref, onChange, ...rest }: RegFieldProps) {
+export function RegField({
+  regId,
+  surface,
+  label,
+  multiline,
+  holdsSecret = false,
+  ref,
+  onChange,
+  ...rest
+}: RegFieldProps) {
   const element = useRef<Box>(null)
   const merged = useMemo(() => mergeRefs(element, ref as Ref<Box>), [ref])
   const { change, drive } = useChangeHandler(regId, onChange as Handler<ChangeEvent<Box>>)
 
   // A password that is being shown in clear is still one.
-  const isPassword = 'type' in rest && rest.type === 'password'
+  const isPassword = holdsSecret || ('type' in rest && rest.type === 'password')
   const [secret, setSecret] = useState(isPassword)
   if (isPassword && !secret) setSecret(true)
 

@@ -3,7 +3,7 @@ import type { CapabilityDescriptor } from '../types.ts'
 import { leaveToUser, param, press } from './parts.ts'
 
 const provider = param('provider', 'providerRef', 'the model provider, by name or id')
-const connection = param('connection', 'connectionRef', 'the connection, by the id of its platform')
+const connection = param('connection', 'connectionRef', 'the connection, as it is listed')
 
 /** Model providers and connected platforms. */
 export const CONNECTION_ROWS: readonly CapabilityDescriptor[] = [

@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import { AgentsTab } from './agents/AgentsTab.tsx'
+import { ConnectionsTab } from './connections/ConnectionsTab.tsx'
 import { MemoryTab } from './memory/MemoryTab.tsx'
 import { ProvidersTab } from './providers/ProvidersTab.tsx'
 import { WorkspaceTab } from './workspace/WorkspaceTab.tsx'
@@ -21,7 +22,7 @@ export const tabs: readonly SettingsTab[] = [
   { id: 'providers', label: 'Providers', body: ProvidersTab },
   { id: 'agents', label: 'Agents', regId: 'settings.tab.agents', body: AgentsTab },
   { id: 'skills', label: 'Skills', body: 'The library of skills is not available yet.' },
-  { id: 'connections', label: 'Connections', body: 'Connections to other services are not available yet.' },
+  { id: 'connections', label: 'Connections', body: ConnectionsTab },
   { id: 'memory', label: 'Memory', body: MemoryTab },
   { id: 'security', label: 'Security', body: 'The security settings are not available yet.' },
   { id: 'sound', label: 'Sound', body: 'The sound settings are not available yet.' },

@@ -1,0 +1,179 @@
+import { shell } from 'electron'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { freePort } from '../../../test/process.ts'
+import { request } from '../../../test/request.ts'
+import { CLIENT } from '../../../test/services/accounts.ts'
+import { startGoogle } from '../../../test/services/google.ts'
+import { startMicrosoft } from '../../../test/services/microsoft.ts'
+import { serve } from '../../../test/services/serve.ts'
+import { replaceAddresses } from '../../../test/vendors/index.ts'
+
+const google = await startGoogle()
+const microsoft = await startMicrosoft()
+const KEYS = { github: 'Bearer ghp-right', notion: 'Bearer ntn-right', stripe: `Basic ${btoa('sk-right:')}` }
+const others = await serve(({ url, headers }) => {
+  const service = new URL(url).pathname.split('/')[1] as keyof typeof KEYS
+  if (service === 'github' && !headers.get('user-agent')?.startsWith('DuvevOV'))
+    return answer(403, 'No agent')
+  if (service === 'notion' && !headers.has('notion-version')) return answer(400, 'No version')
+  return headers.get('authorization') === KEYS[service]
+    ? Response.json({ login: 'ann', name: 'Reading lamps' })
+    : answer(401, 'Bad credentials')
+})
+const answer = (status: number, message: string) => Response.json({ message }, { status })
+
+replaceAddresses({
+  ...google.addresses,
+  ...microsoft.addresses,
+  github: `${others}/github`,
+  notion: `${others}/notion`,
+  stripe: `${others}/stripe`,
+  'google-callback': `http://localhost:${await freePort()}/callback`,
+  'microsoft-callback': `http://localhost:${await freePort()}/callback`,
+})
+await import('../storage/testing.ts')
+const { registerConnectionHandlers } = await import('./index.ts')
+const { getPlatformCredentialData, mergePlatformCredentialData } = await import('./secrets.ts')
+registerConnectionHandlers()
+
+const list = () => request('platform:list', 'ws-default')
+const connect = (suite: string, secret = CLIENT.secret) =>
+  request('platform:connectOAuth', suite, ` ${CLIENT.id} `, secret)
+
+beforeEach(() => {
+  // The user's browser.
+  vi.spyOn(shell, 'openExternal').mockImplementation(async address => void fetch(address).catch(() => {}))
+})
+afterEach(async () => {
+  vi.restoreAllMocks()
+  for (const { id } of await list()) await request('platform:remove', id)
+})
+
+const input = (platformId: string, authType: 'api_key' | 'mcp' | 'basic_auth') => ({
+  workspaceId: 'ws-default',
+  platformId,
+  platformName: platformId,
+  platformIcon: '🔗',
+  category: 'custom',
+  authType,
+  alias: platformId,
+})
+
+test.each([
+  ['google_workspace', google, 'Google Workspace'],
+  ['microsoft_365', microsoft, 'Microsoft 365'],
+] as const)('%s: each account is one connection, however often it signs in', async (suite, vendor, name) => {
+  vendor.now.account = { email: 'ann@example.org', name: 'Ann' }
+  expect(await connect(suite)).toMatchObject({
+    success: true,
+    userEmail: 'ann@example.org',
+    credential: { alias: `${name} (ann@example.org)`, isValid: true, hasCredentials: true },
+  })
+  vendor.now.account = { email: 'ANN@example.org', name: 'Ann' }
+  await connect(suite)
+  expect(await list()).toHaveLength(1)
+  vendor.now.account = { email: 'bob@example.org', name: 'Bob' }
+  await connect(suite)
+  expect((await list()).map(({ alias }) => alias)).toEqual([
+    `${name} (ANN@example.org)`,
+    `${name} (bob@example.org)`,
+  ])
+  const [ann] = await list()
+  expect(ann?.grantedScopes).toMatch(suite === 'google_workspace' ? /gmail/ : /Mail\./)
+  expect(await request('platform:test', ann?.id ?? '')).toMatchObject({
+    success: true,
+    message: expect.stringContaining('Connected as ANN@example.org'),
+  })
+})
+
+test('a sign-in with a wrong secret, or refused by the user, adds nothing and can be tried again', async () => {
+  expect(await connect('google_workspace', 'wrong')).toMatchObject({
+    error: expect.stringMatching(/^invalid_client: .*Check the client id and secret/),
+  })
+  google.now.refuses = true
+  expect(await connect('google_workspace')).toMatchObject({ error: expect.stringMatching(/^access_denied/) })
+  google.now.refuses = false
+  google.now.answers = Promise.resolve(new Response('<h1>Wi-Fi: please accept our terms</h1>'))
+  expect(await connect('google_workspace')).toMatchObject({
+    error: "Google sent an answer that can't be read. Try again later.",
+  })
+  google.now.answers = Promise.resolve(undefined)
+  expect(await list()).toEqual([])
+  expect(await connect('google_workspace')).toMatchObject({ success: true })
+  expect(await connect('github')).toEqual({
+    success: false,
+    error: 'OAuth not yet implemented for: github',
+  })
+})
+
+test('an access token that ends is replaced, by the vendor of its own connection', async () => {
+  for (const [suite, vendor] of [
+    ['google_workspace', google],
+    ['microsoft_365', microsoft],
+  ] as const) {
+    await connect(suite)
+    const id = (await list()).find(({ platformId }) => platformId === suite)?.id ?? ''
+    const before = getPlatformCredentialData(id)
+    mergePlatformCredentialData(id, { expiresAt: new Date(Date.now() + 60_000).toISOString() })
+    expect(await request('platform:getOAuthStatus', id)).toMatchObject({ connected: true, isExpired: true })
+    vendor.asked.length = 0
+    await Promise.all([1, 2, 3].map(() => request('platform:test', id)))
+    expect(vendor.asked.map(form => form.grant_type)).toEqual(['refresh_token'])
+    const after = getPlatformCredentialData(id)
+    expect(after?.accessToken).not.toBe(before?.accessToken)
+    // Microsoft's refresh tokens die one by one, whether they are used or not.
+    expect(after?.refreshToken === before?.refreshToken).toBe(suite === 'google_workspace')
+
+    vendor.withdraw()
+    expect(await request('platform:refreshOAuth', id)).toMatchObject({
+      success: false,
+      error: expect.stringMatching(/expired/),
+    })
+    expect(await request('platform:reauthorizeOAuth', id)).toMatchObject({ success: true })
+    expect(await request('platform:refreshOAuth', id)).toEqual({ success: true })
+  }
+})
+
+test.each([
+  ['github', 'ghp-right', 'Connected as ann'],
+  ['notion', 'ntn-right', 'Connected as Reading lamps'],
+  ['stripe', 'sk-right', 'Connected'],
+])('%s is asked whether the key is right', async (platform, key, message) => {
+  const added = await request('platform:add', input(platform, 'api_key'), ` ${key} `)
+  const { id } = (added as { credential: { id: string } }).credential
+  expect(await request('platform:test', id)).toEqual({ success: true, message })
+  expect((await list())[0]).toMatchObject({ isValid: true })
+  await request('platform:setCredentials', id, { authType: 'api_key', apiKey: 'old' })
+  expect((await list())[0]).toMatchObject({ isValid: null })
+  expect(await request('platform:test', id)).toMatchObject({
+    error: expect.stringContaining('refused the key'),
+  })
+  expect((await list())[0]).toMatchObject({ isValid: false })
+})
+
+test('what can’t be tested isn’t said to work', async () => {
+  await request('platform:add', input('zoom', 'basic_auth'), undefined, { username: 'ann', password: ' ' })
+  const [zoom] = await list()
+  expect(zoom).toMatchObject({ hasCredentials: true, isValid: null })
+  expect(getPlatformCredentialData(zoom?.id ?? '')).toEqual({ authType: 'basic_auth', username: 'ann' })
+  expect(await request('platform:test', zoom?.id ?? '')).toEqual({
+    success: true,
+    message: "Credentials stored. They can't be tested from here.",
+  })
+  expect((await list())[0]).toMatchObject({ isValid: null })
+})
+
+test('only what is entered is stored, and an MCP address nowhere else than with the secrets', async () => {
+  await request('platform:add', input('empty', 'api_key'), ' ', { apiKey: ' ' })
+  const address = 'https://mcp.example/t0ken'
+  await request('platform:add', { ...input('server', 'mcp'), mcpServerUrl: address })
+  const [empty, server] = await list()
+  expect(empty).toMatchObject({ hasCredentials: false })
+  expect(server).toMatchObject({ hasCredentials: true, mcpServerUrl: null })
+  expect(getPlatformCredentialData(server?.id ?? '')).toEqual({ authType: 'mcp', mcpServerUrl: address })
+  expect(await request('platform:setCredentials', empty?.id ?? '', { authType: 'api_key' })).toEqual({
+    success: true,
+  })
+  expect(await request('platform:hasCredentials', empty?.id ?? '')).toBe(false)
+  expect(await request('platform:remove', 'unknown')).toBe(false)
+})

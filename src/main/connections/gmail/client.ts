@@ -1,0 +1,177 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { address } from '../../addresses/index.ts'
+import { ExplainedError, forUser } from '../../errors/index.ts'
+import { getJson, HttpError, reasonIn } from '../../http/index.ts'
+import { getValidAccessToken } from '../accessToken.ts'
+import { draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
+import { type EmailEvent, eventOf, type GmailMessage, headersOf } from './read.ts'
+
+const ME = `${address('gmail')}/gmail/v1/users/me`
+
+type Query = Readonly<Record<string, string | number | readonly string[]>>
+
+/** A path below the user's own mailbox, with its ids and search words encoded. */
+function mailbox(path: readonly string[], query: Query = {}): string {
+  const search = new URLSearchParams()
+  for (const [name, value] of Object.entries(query)) {
+    for (const each of [value].flat()) search.append(name, String(each))
+  }
+  return `${ME}/${path.map(encodeURIComponent).join('/')}${search.size > 0 ? `?${search}` : ''}`
+}
+
+const ask = <T>(token: string, where: string, json?: unknown): Promise<T> =>
+  getJson<T>(where, { service: 'Gmail', headers: { authorization: `Bearer ${token}` }, json })
+
+/** Says which operation Gmail has refused, and why in its own words. */
+async function carryOut<T>(operation: string, answer: Promise<T>): Promise<T> {
+  try {
+    return await answer
+  } catch (error) {
+    throw error instanceof HttpError && error.status !== null
+      ? new ExplainedError(`${operation} failed: ${reasonOf(error)}`)
+      : error
+  }
+}
+
+const reasonOf = ({ body, status }: HttpError) => reasonIn(body) || `HTTP ${status}`
+
+type Tested =
+  | { readonly ok: true; readonly email: string; readonly messagesTotal?: number }
+  | { readonly ok: false; readonly error: string }
+
+/** Reads the account's own profile. */
+export async function testGmailConnection(credentialId: string): Promise<Tested> {
+  let token: string
+  try {
+    token = await getValidAccessToken(credentialId)
+  } catch (error) {
+    return { ok: false, error: `Token error: ${forUser(error, 'sign-in to Google')}` }
+  }
+  try {
+    const { emailAddress, messagesTotal } = await ask<{ emailAddress: string; messagesTotal?: number }>(
+      token,
+      mailbox(['profile']),
+    )
+    return { ok: true, email: emailAddress, messagesTotal }
+  } catch (error) {
+    const refused = error instanceof HttpError && error.status !== null
+    return { ok: false, error: refused ? reasonOf(error) : forUser(error, 'test of Gmail') }
+  }
+}
+
+interface MessageList {
+  readonly messages?: readonly { readonly id: string }[]
+  readonly nextPageToken?: string
+}
+
+/**
+ * All mail that has arrived since then, the newest first. It fails as a whole where a message can't be read for now:
+ * whoever asks next time asks from a later moment, and would never see it.
+ */
+export async function checkForNewEmails(credentialId: string, sinceMs: number): Promise<EmailEvent[]> {
+  const token = await getValidAccessToken(credentialId)
+  const events: EmailEvent[] = []
+  let pageToken = ''
+  do {
+    const { messages = [], nextPageToken = '' } = await carryOut(
+      'Gmail list',
+      ask<MessageList>(
+        token,
+        mailbox(['messages'], {
+          maxResults: 100,
+          q: `after:${Math.floor(sinceMs / 1000)}`,
+          ...(pageToken && { pageToken }),
+        }),
+      ),
+    )
+    for (const { id } of messages) {
+      const message = await readMessage(token, id)
+      if (message && isReceived(message)) events.push(eventOf(message))
+    }
+    pageToken = nextPageToken
+  } while (pageToken)
+  return events
+}
+
+const PAUSE_MS = 15_000
+/** Gmail counts by the minute. */
+const PAUSES = 5
+
+/** Null for one that was deleted in the meantime. */
+async function readMessage(token: string, id: string): Promise<GmailMessage | null> {
+  for (let pauses = 0; ; pauses++) {
+    try {
+      return await ask<GmailMessage>(token, mailbox(['messages', id], { format: 'full' }))
+    } catch (error) {
+      if (!(error instanceof HttpError)) throw error
+      if (error.status === 404) return null
+      if (!isTooFast(error) || pauses === PAUSES) throw error
+      await sleep(PAUSE_MS)
+    }
+  }
+}
+
+const isTooFast = ({ status, body }: HttpError) =>
+  status === 429 || (status === 403 && /rateLimitExceeded/i.test(body))
+
+/** Gmail lists the user's own drafts and sent mail too. What they have sent to themselves has arrived. */
+const isReceived = ({ labelIds = [] }: GmailMessage) =>
+  !labelIds.includes('DRAFT') && (!labelIds.includes('SENT') || labelIds.includes('INBOX'))
+
+export function applyLabelToThread(
+  token: string,
+  threadId: string,
+  addLabelIds: readonly string[],
+  removeLabelIds: readonly string[] = [],
+): Promise<unknown> {
+  const where = mailbox(['threads', threadId, 'modify'])
+  return carryOut('applyLabelToThread', ask(token, where, { addLabelIds, removeLabelIds }))
+}
+
+/** With the id of a message, the draft is a reply: it joins its thread and takes from it what isn't given. */
+export async function createGmailDraft(
+  token: string,
+  to: Recipients,
+  subject: string | undefined,
+  body: string,
+  replyToId?: string,
+): Promise<unknown> {
+  const repliedTo = replyToId ? await readRepliedTo(token, replyToId) : undefined
+  const message = {
+    raw: encoded(draftMessage(to, subject, body, repliedTo)),
+    ...(repliedTo?.threadId && { threadId: repliedTo.threadId }),
+  }
+  return carryOut('createGmailDraft', ask(token, mailbox(['drafts']), { message }))
+}
+
+async function readRepliedTo(token: string, id: string): Promise<RepliedTo | undefined> {
+  const query = { format: 'metadata', metadataHeaders: ['Message-ID', 'Subject', 'From'] }
+  try {
+    const message = await ask<GmailMessage>(token, mailbox(['messages', id], query))
+    const header = headersOf(message)
+    return {
+      threadId: message.threadId,
+      messageId: header('Message-ID'),
+      subject: header('Subject'),
+      from: header('From'),
+    }
+  } catch (error) {
+    // The draft is worth having without its thread.
+    if (error instanceof HttpError && error.status !== null) return undefined
+    throw error
+  }
+}
+
+export const searchGmailThreads = (token: string, query: string, maxResults = 20): Promise<unknown> =>
+  carryOut('searchGmailThreads', ask(token, mailbox(['threads'], { q: query, maxResults })))
+
+export const getGmailThread = (token: string, threadId: string): Promise<unknown> =>
+  carryOut('getGmailThread', ask(token, mailbox(['threads', threadId], { format: 'metadata' })))
+
+export function sendGmailMessage(token: string, to: string, subject: string, body: string): Promise<unknown> {
+  const raw = encoded(withHeaders({ to, subject }, body))
+  return carryOut('sendGmailMessage', ask(token, mailbox(['messages', 'send']), { raw }))
+}
+
+export const listGmailLabels = (token: string): Promise<unknown> =>
+  carryOut('listGmailLabels', ask(token, mailbox(['labels'])))

@@ -1,0 +1,136 @@
+import { useState } from 'react'
+import type { PlatformCatalogEntry, PlatformCredential } from '../../../../../../contract/index.ts'
+import { RegButton, RegClickable } from '../../../../../shared/index.ts'
+import { Modal } from '../../../layers/Modal.tsx'
+import { TextField } from './CredentialInputs.tsx'
+import styles from './Dialogs.module.css'
+import { NewConnection } from './NewConnection.tsx'
+import { SuiteSignIn } from './SuiteSignIn.tsx'
+
+/** Stands behind "Add custom platform". The catalogue doesn't have it. */
+export const CUSTOM_PLATFORM_STUB: PlatformCatalogEntry = {
+  id: 'custom_platform',
+  name: 'Custom Platform',
+  category: 'custom',
+  icon: '🔗',
+  track: 'B',
+  description: 'Add any platform with a custom URL and credentials.',
+  website: '',
+  primaryAuthType: 'api_key',
+  supportedAuthTypes: ['api_key', 'bearer_token', 'basic_auth', 'oauth2', 'mcp', 'custom'],
+  hasMCP: false,
+  capabilities: { read: [], write: [], admin: [] },
+}
+
+interface AddPlatformModalProps {
+  catalog: readonly PlatformCatalogEntry[]
+  /** Also after the dialog was closed: a sign-in in the browser goes on without it. */
+  onAdded(connection: PlatformCredential): void
+  onClose(): void
+}
+
+/** Connects another service: one is chosen, then signed in to or given its key. */
+export function AddPlatformModal({ open, ...props }: AddPlatformModalProps & { open: boolean }) {
+  return (
+    <Modal
+      open={open}
+      label="Add platform connection"
+      layer="dialog"
+      width={540}
+      opener="settings.add-platform"
+      onPressBeside={props.onClose}
+      onClose={props.onClose}
+    >
+      <Choice {...props} />
+    </Modal>
+  )
+}
+
+function Choice({ catalog, onAdded, onClose }: AddPlatformModalProps) {
+  const [search, setSearch] = useState('')
+  const [entry, setEntry] = useState<PlatformCatalogEntry | null>(null)
+  const form = { onAdded, onBack: () => setEntry(null) }
+  if (entry?.isSuite && entry.primaryAuthType === 'oauth2') return <SuiteSignIn entry={entry} {...form} />
+  if (entry) return <NewConnection entry={entry} {...form} />
+
+  const wanted = search.trim().toLowerCase()
+  const found = catalog.filter(({ name, category, description }) =>
+    [name, category, description].some(text => text.toLowerCase().includes(wanted)),
+  )
+  return (
+    <div className={styles.dialog}>
+      <header className={styles.head}>
+        <h2 className={styles.title}>Add platform connection</h2>
+      </header>
+      <div className={styles.body}>
+        <TextField
+          regId="settings.search-30-platforms"
+          label="Search platforms"
+          placeholder="Search 30+ platforms…"
+          data-first-focus
+          value={search}
+          onChange={event => setSearch(event.target.value)}
+        />
+        <ul className={styles.list}>
+          <li>
+            <Entry
+              regId="settings.selected"
+              icon="➕"
+              name="Add custom platform"
+              description="REST API, custom gateway, browser-only, or any other service"
+              onClick={() => setEntry(CUSTOM_PLATFORM_STUB)}
+            />
+          </li>
+          {found.map(each => (
+            <li key={each.id}>
+              <Entry
+                regId={`settings.selected-2.${each.id}`}
+                {...each}
+                tags={[...(each.hasMCP ? ['MCP'] : []), `Track ${each.track}`]}
+                onClick={() => setEntry(each)}
+              />
+            </li>
+          ))}
+          {found.length === 0 && (
+            <li className={`empty ${styles.none}`}>
+              {wanted ? 'No match — use "Add custom platform" above' : 'No platforms found'}
+            </li>
+          )}
+        </ul>
+      </div>
+      <footer className={styles.foot}>
+        <RegButton regId="settings.ctrl-2" surface="settings" className="button" onClick={onClose}>
+          Cancel
+        </RegButton>
+      </footer>
+    </div>
+  )
+}
+
+interface EntryProps {
+  regId: string
+  icon: string
+  name: string
+  description: string
+  tags?: readonly string[]
+  onClick(): void
+}
+
+const Entry = ({ regId, icon, name, description, tags, onClick }: EntryProps) => (
+  <RegClickable regId={regId} surface="settings" label={name} className={styles.entry} onClick={onClick}>
+    <span aria-hidden="true">{icon}</span>
+    <span className={styles.text}>
+      <span className="title cut">{name}</span>
+      <span className="second cut" title={description}>
+        {description}
+      </span>
+    </span>
+    <span className={styles.tags}>
+      {tags?.map(tag => (
+        <span key={tag} className="badge">
+          {tag}
+        </span>
+      ))}
+    </span>
+  </RegClickable>
+)

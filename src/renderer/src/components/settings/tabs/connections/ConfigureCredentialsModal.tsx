@@ -1,0 +1,107 @@
+import { useState } from 'react'
+import type { PlatformCredential } from '../../../../../../contract/index.ts'
+import { isFailure, RegButton, useAction } from '../../../../../shared/index.ts'
+import { currentPlatform } from '../../../../lib/platform.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../../controls/WorkButton.tsx'
+import { Modal } from '../../../layers/Modal.tsx'
+import { CredentialInputs, type Entered } from './CredentialInputs.tsx'
+import { FIELD_DEFS, fieldsOf, inWords } from './credentialFields.ts'
+import styles from './Dialogs.module.css'
+
+interface ConfigureCredentialsModalProps {
+  /** The connection that the dialog is open for. */
+  connection: PlatformCredential | null
+  /** Whether its platform is still in the catalogue; undefined while nobody knows. */
+  isKnown: boolean | undefined
+  onSaved(): void
+  onClose(): void
+}
+
+/** Enters the credentials of a connection that has none, or whose own don't work. */
+export function ConfigureCredentialsModal({ connection, ...props }: ConfigureCredentialsModalProps) {
+  return (
+    <Modal
+      open={connection !== null}
+      label="Configure credentials"
+      layer="dialog"
+      width={480}
+      opener="settings.configure"
+      onPressBeside={props.onClose}
+      onClose={props.onClose}
+    >
+      {connection && <Credentials key={connection.id} connection={connection} {...props} />}
+    </Modal>
+  )
+}
+
+function Credentials({
+  connection: { id, platformName, platformIcon, alias, authType },
+  isKnown,
+  onSaved,
+  onClose,
+}: ConfigureCredentialsModalProps & { connection: PlatformCredential }) {
+  const [entered, setEntered] = useState<Entered>({})
+  const save = useAction(async () => {
+    const filled = Object.entries(entered).filter(([, text]) => text.trim())
+    const answer = await window.tavik.platforms.setCredentials(id, {
+      authType,
+      ...Object.fromEntries(filled),
+    })
+    if (!isFailure(answer)) onSaved()
+    return answer
+  })
+  return (
+    <form className={styles.dialog} onSubmit={event => event.preventDefault()}>
+      <header className={styles.head}>
+        <h2 className={styles.title}>{platformIcon} Configure credentials</h2>
+        <p className="second">
+          {alias} · {inWords(authType)}
+        </p>
+      </header>
+      <div className={styles.body}>
+        {isKnown ? (
+          <>
+            <CredentialInputs
+              regId="settings.toggle-fields"
+              fields={fieldsOf(FIELD_DEFS, authType)}
+              entered={entered}
+              onChange={setEntered}
+            />
+            <p className="second">
+              🔒 Encrypted with your OS keychain ({keychain()}). Never leaves your machine.
+            </p>
+          </>
+        ) : (
+          <p className="second">
+            {isKnown === undefined
+              ? 'Loading platform details…'
+              : `${platformName} is not available in this build, so its credentials cannot be entered here. The stored connection has not been changed.`}
+          </p>
+        )}
+        <ErrorLine>{save.error}</ErrorLine>
+      </div>
+      <footer className={styles.foot}>
+        <RegButton regId="settings.cancel-2" surface="settings" className="button" onClick={onClose}>
+          {isKnown ? 'Cancel' : 'Close'}
+        </RegButton>
+        {isKnown && (
+          <WorkButton
+            regId="settings.save-2"
+            surface="settings"
+            type="submit"
+            className="button primary"
+            underWay={save.underWay}
+            onClick={save.run}
+          >
+            {save.underWay ? 'Saving…' : 'Save credentials'}
+          </WorkButton>
+        )}
+      </footer>
+    </form>
+  )
+}
+
+const KEYCHAINS: Readonly<Record<string, string>> = { darwin: 'Keychain', win32: 'DPAPI' }
+
+const keychain = () => KEYCHAINS[currentPlatform()] ?? 'Secret Service'

@@ -1,0 +1,151 @@
+import type { ListedCredential, PlatformCatalogEntry } from '../../../../../../contract/index.ts'
+import { RegButton, useAction } from '../../../../../shared/index.ts'
+import { when } from '../../../../lib/wording.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../../controls/WorkButton.tsx'
+import styles from './Connections.module.css'
+import { Chips } from './FormFrame.tsx'
+import { McpBadge, McpServer, useMcp } from './McpServer.tsx'
+import { NamedServers } from './NamedServers.tsx'
+import type { Connections } from './useConnections.ts'
+
+interface ConnectionCardProps {
+  connection: ListedCredential
+  /** Nothing for a platform that has left the catalogue. */
+  entry: PlatformCatalogEntry | undefined
+  connections: Connections
+  onConfigure(): void
+  onRemoved(): unknown
+}
+
+export function ConnectionCard({
+  connection,
+  entry,
+  connections,
+  onConfigure,
+  onRemoved,
+}: ConnectionCardProps) {
+  const { id, alias, platformName, platformIcon, authType, isValid, hasCredentials } = connection
+  const { testing = false, answer, failedAt, dismissed } = connections.noteOf(id)
+  const remove = useAction(async () => {
+    await window.tavik.platforms.remove(id)
+    await onRemoved()
+  })
+  const mcp = useMcp(connection, connections.again)
+  const hasServer = entry?.hasMCP || authType === 'mcp'
+  const isFailing = isValid === false
+  const state = !hasCredentials ? 'empty' : isFailing ? 'failing' : isValid ? 'working' : 'untested'
+
+  return (
+    <li className={styles.card} data-state={state} aria-label={alias}>
+      <span className={styles.icon} aria-hidden="true">
+        {platformIcon}
+      </span>
+      <div className={styles.name}>
+        <span className="title cut" title={alias}>
+          {alias}
+        </span>
+        {hasServer && <McpBadge connection={connection} mcp={mcp} />}
+      </div>
+      <div className={styles.actions}>
+        {/* A suite's keys come from its sign-in only. */}
+        {(!hasCredentials || isFailing) && !entry?.isSuite && (
+          <RegButton
+            regId="settings.configure"
+            surface="settings"
+            label={`Configure ${alias}`}
+            className="button small"
+            onClick={onConfigure}
+          >
+            Configure
+          </RegButton>
+        )}
+        <WorkButton
+          regId={`settings.test.${id}`}
+          surface="settings"
+          label={`Test ${alias}`}
+          className="button small"
+          underWay={testing}
+          onClick={() => connections.test(id)}
+        >
+          {testing ? 'Testing…' : 'Test'}
+        </WorkButton>
+        <RegButton
+          regId={`settings.remove-2.${id}`}
+          surface="settings"
+          label={`Remove ${alias}`}
+          className="button small destructive bare"
+          onClick={remove.run}
+        >
+          Remove
+        </RegButton>
+      </div>
+
+      <span className={`value ${styles.status}`}>
+        {platformName} · {authType} · <span className={styles.state}>{STATES[state]}</span>
+      </span>
+      <div className={styles.details}>
+        {answer?.works && (
+          <p className="second" role="status">
+            ✓ {answer.text}
+          </p>
+        )}
+        <ErrorLine>{answer?.works === false && answer.text}</ErrorLine>
+        <ErrorLine>{remove.error}</ErrorLine>
+        {isFailing && entry?.isSuite && (
+          <p className="second">To sign in again, choose “+ Add platform” and {entry.name}.</p>
+        )}
+        {failedAt && !dismissed && (
+          <p className={`value ${styles.failed}`}>
+            last failed at {when(failedAt)}
+            <RegButton
+              regId="settings.dismiss"
+              surface="settings"
+              label={`Dismiss the last failure of ${alias}`}
+              title="Dismiss"
+              className="icon-button"
+              onClick={() => connections.dismiss(id)}
+            >
+              ×
+            </RegButton>
+          </p>
+        )}
+        {entry?.isSuite && <Products grantedScopes={connection.grantedScopes} entry={entry} />}
+        {hasServer && <McpServer connection={connection} mcp={mcp} />}
+        {hasServer && <NamedServers connection={connection} />}
+      </div>
+    </li>
+  )
+}
+
+const STATES = {
+  empty: '⚠ not configured',
+  working: '✓ connected',
+  failing: '⚠ connection failed',
+  untested: '● credentials stored',
+}
+
+function Products({ grantedScopes, entry }: { grantedScopes: string; entry: PlatformCatalogEntry }) {
+  if (!grantedScopes) return <Chips names={['permissions unknown — reconnect to confirm']} />
+  const granted = computeGrantedProducts(grantedScopes, entry.scopeProductMap)
+  const missing = entry.suiteApps?.filter(product => !granted.includes(product)) ?? []
+  return (
+    <div className={styles.products}>
+      <Chips names={granted} />
+      {missing.length > 0 && (
+        <p className="second">
+          Not allowed: {missing.join(', ')}. To allow more, sign in again with “+ Add platform”.
+        </p>
+      )}
+    </div>
+  )
+}
+
+/** The products that a sign-in has opened, each once. */
+function computeGrantedProducts(scopes: string, map: PlatformCatalogEntry['scopeProductMap'] = {}): string[] {
+  const granted = scopes.split(' ')
+  const products = Object.entries(map).flatMap(([part, product]) =>
+    granted.some(scope => scope.includes(part)) ? [product] : [],
+  )
+  return [...new Set(products)]
+}

@@ -1,0 +1,96 @@
+import { useState } from 'react'
+import type { PlatformCredential } from '../../../../../../contract/index.ts'
+import { RegButton, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { AddPlatformModal, CUSTOM_PLATFORM_STUB } from './AddPlatformModal.tsx'
+import { ConfigureCredentialsModal } from './ConfigureCredentialsModal.tsx'
+import { ConnectionCard } from './ConnectionCard.tsx'
+import styles from './Connections.module.css'
+import { notifyConnectionsChanged, useConnections } from './useConnections.ts'
+import { VoiceProvider } from './VoiceProvider.tsx'
+import { WebSearchCard } from './WebSearchCard.tsx'
+
+/** The accounts at outside services, and what the chief searches and speaks with. */
+export function ConnectionsTab() {
+  const catalog = useRequest(() => window.tavik.platforms.catalog())
+  const connections = useConnections()
+  const [adding, setAdding] = useState(false)
+  const [configured, setConfigured] = useState<PlatformCredential | null>(null)
+  const entryOf = ({ platformId }: PlatformCredential) =>
+    [...(catalog.value ?? []), CUSTOM_PLATFORM_STUB].find(({ id }) => id === platformId)
+
+  const changed = () => {
+    notifyConnectionsChanged()
+    return connections.again()
+  }
+
+  return (
+    <>
+      <header className={styles.head}>
+        <div>
+          <h3 className="title">Platform connections</h3>
+          <p className="second">
+            Connect multiple accounts per platform · agents inherit access you grant them
+          </p>
+        </div>
+        <RegButton
+          regId="settings.add-platform"
+          surface="settings"
+          className="button primary"
+          onClick={() => setAdding(true)}
+        >
+          + Add platform
+        </RegButton>
+      </header>
+      <section className={styles.note} aria-label="MCP-ready platforms">
+        <h3 className="title">🤖 MCP-ready platforms</h3>
+        <p className="second">
+          GitHub, Google Drive, Slack, Notion, and PostgreSQL support the Model Context Protocol. Prefer MCP
+          when available.
+        </p>
+      </section>
+
+      <WebSearchCard />
+      <ErrorLine>{connections.error}</ErrorLine>
+      {connections.value?.length === 0 && (
+        <p className={`empty ${styles.none}`}>
+          No platforms connected. Add one to give agents access to external services.
+        </p>
+      )}
+      <ul className={styles.list}>
+        {connections.value?.map(connection => (
+          <ConnectionCard
+            key={connection.id}
+            connection={connection}
+            entry={entryOf(connection)}
+            connections={connections}
+            onConfigure={() => setConfigured(connection)}
+            onRemoved={changed}
+          />
+        ))}
+      </ul>
+      <VoiceProvider />
+
+      <AddPlatformModal
+        open={adding}
+        catalog={catalog.value ?? []}
+        onAdded={connection => {
+          setAdding(false)
+          if (!connection.hasCredentials) setConfigured(connection)
+          void changed()
+        }}
+        onClose={() => setAdding(false)}
+      />
+      <ConfigureCredentialsModal
+        connection={configured}
+        isKnown={configured && entryOf(configured) ? true : catalog.value && false}
+        onSaved={() => {
+          if (configured) connections.forget(configured.id)
+          setConfigured(null)
+          void changed()
+        }}
+        onClose={() => setConfigured(null)}
+      />
+    </>
+  )
+}

@@ -1,0 +1,47 @@
+import type { ReactNode } from 'react'
+import { RegField, type RegFieldProps } from '../../../../../shared/index.ts'
+import type { CredentialField } from './credentialFields.ts'
+import styles from './Dialogs.module.css'
+
+export type Entered = Readonly<Record<string, string>>
+
+interface CredentialInputsProps {
+  regId: string
+  fields: readonly CredentialField[]
+  entered: Entered
+  onChange(entered: Entered): void
+}
+
+/** The fields in which keys and passwords are entered, each under its label. */
+export function CredentialInputs({ regId, fields, entered, onChange }: CredentialInputsProps) {
+  return fields.map(({ key, label, placeholder, kind }, index) => (
+    <Captioned key={key} caption={label}>
+      <TextField
+        regId={index === 0 ? regId : `${regId}.${key}`}
+        label={label}
+        placeholder={placeholder}
+        type={kind === 'secret' ? 'password' : 'text'}
+        holdsSecret={kind === 'address'}
+        value={entered[key] ?? ''}
+        onChange={event => onChange({ ...entered, [key]: event.target.value })}
+      />
+    </Captioned>
+  ))
+}
+
+type TextFieldProps = Omit<Extract<RegFieldProps, { multiline?: false }>, 'surface'>
+
+export const TextField = (props: TextFieldProps) => (
+  <RegField surface="settings" className="field" autoComplete="off" spellCheck={false} {...props} />
+)
+
+export function Captioned({ caption, children }: { caption: string; children: ReactNode }) {
+  return (
+    <div className={styles.field}>
+      <span className="caption" aria-hidden="true">
+        {caption}
+      </span>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,90 @@
+import type { ReactNode } from 'react'
+import type { PlatformCatalogEntry, PlatformCredential } from '../../../../../../contract/index.ts'
+import { type Action, RegButton } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../../controls/WorkButton.tsx'
+import styles from './Dialogs.module.css'
+
+/** What the forms for a new connection are given. */
+export interface NewConnectionProps {
+  entry: PlatformCatalogEntry
+  onAdded(connection: PlatformCredential): void
+  onBack(): void
+}
+
+interface FormFrameProps {
+  entry: PlatformCatalogEntry
+  title: string
+  save: Action<[], unknown>
+  saveLabel: string
+  isIncomplete?: boolean
+  /** The button that leads away from the form. */
+  back: { readonly label: string; readonly onClick: () => unknown }
+  children: ReactNode
+}
+
+/** The frame of a form for a new connection: what it is for, its fields, and how it ends. */
+export function FormFrame({
+  entry: { icon, name, description, isSuite, hasMCP, suiteApps },
+  title,
+  save,
+  saveLabel,
+  isIncomplete,
+  back,
+  children,
+}: FormFrameProps) {
+  return (
+    <form className={styles.dialog} onSubmit={event => event.preventDefault()}>
+      <header className={styles.head}>
+        <h2 className={styles.title}>Configure {title}</h2>
+      </header>
+      <div className={styles.body}>
+        <div className={styles.subject}>
+          <span aria-hidden="true">{icon}</span>
+          <span className={styles.text}>
+            <span className={styles.name}>
+              <span className="title cut">{name}</span>
+              {isSuite && <span className="badge">Suite</span>}
+              {hasMCP && <span className="badge">MCP</span>}
+            </span>
+            <span className="second">{description}</span>
+          </span>
+        </div>
+        {suiteApps && (
+          <div>
+            <p className="second">One authorization covers all of these:</p>
+            <Chips names={suiteApps} />
+          </div>
+        )}
+        {children}
+        <ErrorLine>{save.error}</ErrorLine>
+      </div>
+      <footer className={styles.foot}>
+        <RegButton regId="settings.ctrl-2" surface="settings" className="button" onClick={back.onClick}>
+          {back.label}
+        </RegButton>
+        <WorkButton
+          regId="settings.save"
+          surface="settings"
+          type="submit"
+          className="button primary"
+          disabled={isIncomplete}
+          underWay={save.underWay}
+          onClick={save.run}
+        >
+          {saveLabel}
+        </WorkButton>
+      </footer>
+    </form>
+  )
+}
+
+export const Chips = ({ names }: { names: readonly string[] }) => (
+  <div className={styles.chips}>
+    {names.map(name => (
+      <span key={name} className="badge">
+        {name}
+      </span>
+    ))}
+  </div>
+)

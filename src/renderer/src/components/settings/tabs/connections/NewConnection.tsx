@@ -1,0 +1,120 @@
+import { useState } from 'react'
+import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
+import { isFailure, useAction } from '../../../../../shared/index.ts'
+import { RegSelect } from '../../../controls/RegSelect.tsx'
+import { Captioned, CredentialInputs, type Entered, TextField } from './CredentialInputs.tsx'
+import { CRED_FIELD_DEFS, fieldsOf, inWords } from './credentialFields.ts'
+import { FormFrame, type NewConnectionProps } from './FormFrame.tsx'
+
+/** Connects a service with a key, a password or the address of an MCP server. */
+export function NewConnection({ entry, onAdded, onBack }: NewConnectionProps) {
+  const isCustom = entry.id.startsWith('custom') || !entry.website
+  const [label, setLabel] = useState(entry.id === 'custom_platform' ? '' : entry.name)
+  const [authType, setAuthType] = useState(entry.primaryAuthType)
+  const [mcpServerUrl, setMcpServerUrl] = useState(remote(entry.mcpServerUrl))
+  const [customBaseUrl, setCustomBaseUrl] = useState('')
+  const [entered, setEntered] = useState<Entered>({})
+  const fields = fieldsOf(CRED_FIELD_DEFS, authType)
+  const isServer = authType === 'mcp'
+
+  const save = useAction(async () => {
+    const name = label.trim() || entry.name
+    // What was typed for another type stays behind.
+    const own = Object.fromEntries(fields.flatMap(({ key }) => (entered[key] ? [[key, entered[key]]] : [])))
+    const answer = await window.tavik.platforms.add(
+      {
+        workspaceId: DEFAULT_WS_ID,
+        platformId: entry.id,
+        platformName: name,
+        platformIcon: entry.icon,
+        category: entry.category,
+        authType,
+        alias: name,
+        ...(isServer && mcpServerUrl.trim() && { mcpServerUrl: mcpServerUrl.trim() }),
+        ...(!isServer && customBaseUrl && { customBaseUrl }),
+      },
+      own.apiKey ?? own.token ?? own.gatewayToken,
+      own,
+    )
+    if (!isFailure(answer)) onAdded(answer.credential)
+    return answer
+  })
+
+  return (
+    <FormFrame
+      entry={entry}
+      title={label.trim() || entry.name}
+      save={save}
+      saveLabel={save.underWay ? 'Adding…' : 'Add platform'}
+      isIncomplete={isCustom && !label.trim()}
+      back={{ label: '← Back', onClick: onBack }}
+    >
+      <Captioned caption={isCustom ? 'Platform name' : 'Label'}>
+        <TextField
+          regId="settings.alias"
+          label={isCustom ? 'Platform name' : 'Label'}
+          placeholder={isCustom ? 'e.g. My Company CRM' : `e.g. Work ${entry.name}`}
+          data-first-focus
+          value={label}
+          onChange={event => setLabel(event.target.value)}
+        />
+      </Captioned>
+      <Captioned caption="Connection type">
+        <RegSelect
+          regId="settings.auth-type"
+          surface="settings"
+          label="Connection type"
+          className="field"
+          value={authType}
+          onChange={event =>
+            setAuthType(
+              entry.supportedAuthTypes.find(type => type === event.target.value) ?? entry.primaryAuthType,
+            )
+          }
+        >
+          {entry.supportedAuthTypes.map(type => (
+            <option key={type} value={type}>
+              {inWords(type)}
+            </option>
+          ))}
+        </RegSelect>
+      </Captioned>
+      {isServer && (
+        <Captioned caption="MCP Server URL">
+          <TextField
+            regId="settings.mcp-url"
+            label="MCP Server URL"
+            placeholder={remote(entry.mcpServerUrl) || 'https://mcp.example.com/mcp'}
+            holdsSecret
+            value={mcpServerUrl}
+            onChange={event => setMcpServerUrl(event.target.value)}
+          />
+        </Captioned>
+      )}
+      {isCustom && !isServer && (
+        <Captioned caption="Base URL">
+          <TextField
+            regId="settings.base-url"
+            label="Base URL"
+            placeholder="https://api.example.com/v1"
+            value={customBaseUrl}
+            onChange={event => setCustomBaseUrl(event.target.value)}
+          />
+        </Captioned>
+      )}
+      <p className="caption">🔒 Credentials — stored in OS keychain</p>
+      <CredentialInputs
+        regId="settings.toggle-cred-fields-3"
+        fields={fields}
+        entered={entered}
+        onChange={setEntered}
+      />
+      {authType !== 'browser_session' && (
+        <p className="second">Leave blank to configure credentials later.</p>
+      )}
+    </FormFrame>
+  )
+}
+
+/** "local" stands for a server without an address. */
+const remote = (address = '') => (address === 'local' ? '' : address)

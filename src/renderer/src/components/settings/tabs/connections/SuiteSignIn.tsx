@@ -1,0 +1,64 @@
+import { useState } from 'react'
+import { isFailure, useAction } from '../../../../../shared/index.ts'
+import { Captioned, TextField } from './CredentialInputs.tsx'
+import { FormFrame, type NewConnectionProps } from './FormFrame.tsx'
+
+/** Signs in to a suite in the browser, with an OAuth client of the user's own. */
+export function SuiteSignIn({ entry, onAdded, onBack }: NewConnectionProps) {
+  const { oauthHelpText, oauthButtonLabel = '🔑 Connect', credentialPlaceholders } = entry
+  const [clientId, setClientId] = useState('')
+  const [clientSecret, setClientSecret] = useState('')
+  const save = useAction(async () => {
+    if (!clientId.trim() || !clientSecret.trim()) {
+      throw new Error('Both Client ID and Client Secret are required.')
+    }
+    const answer = await window.tavik.platforms.connectOAuth(entry.id, clientId.trim(), clientSecret.trim())
+    if (!isFailure(answer)) onAdded(answer.credential)
+    return answer
+  })
+  return (
+    <FormFrame
+      entry={entry}
+      title={entry.name}
+      save={save}
+      saveLabel={save.underWay ? 'Opening browser…' : oauthButtonLabel}
+      // A mistake in the client is shown in the browser only, which then never comes back.
+      back={
+        save.underWay
+          ? { label: 'Cancel sign-in', onClick: () => window.tavik.platforms.cancelSignIn() }
+          : { label: '← Back', onClick: onBack }
+      }
+    >
+      <div>
+        <p className="title">How to get your Client ID and Secret:</p>
+        <p className="second">
+          {oauthHelpText ?? "Obtain OAuth credentials from the platform's developer console."}
+        </p>
+        <p className="second">These are stored encrypted in your OS keychain.</p>
+      </div>
+      <Captioned caption="Client ID">
+        <TextField
+          regId="settings.toggle-cred-fields"
+          label="Client ID"
+          placeholder={credentialPlaceholders?.clientId ?? 'Client ID'}
+          value={clientId}
+          onChange={event => setClientId(event.target.value)}
+        />
+      </Captioned>
+      <Captioned caption="Client Secret">
+        <TextField
+          regId="settings.toggle-cred-fields-2"
+          label="Client Secret"
+          placeholder={credentialPlaceholders?.clientSecret ?? 'Client Secret'}
+          type="password"
+          value={clientSecret}
+          onChange={event => setClientSecret(event.target.value)}
+        />
+      </Captioned>
+      <p className="second">
+        🔒 Clicking “{oauthButtonLabel}” opens your browser for authorization. Tokens are stored encrypted in
+        your OS keychain.
+      </p>
+    </FormFrame>
+  )
+}

@@ -1,0 +1,74 @@
+import { useEffect } from 'react'
+import type { ListedCredential } from '../../../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
+import { useLatest, useRequest } from '../../../../../shared/index.ts'
+import { useKept } from '../../kept.tsx'
+
+const CONNECTIONS_CHANGED_EVENT = 'tavik:connections-changed'
+
+/** For the parts of the window that show connections, too. */
+export const notifyConnectionsChanged = (): void =>
+  void window.dispatchEvent(new Event(CONNECTIONS_CHANGED_EVENT))
+
+/** What is known of a connection besides its record, for as long as the drawer is open. */
+interface Noted {
+  readonly testing?: boolean
+  /** What its last test, or the check in the background, has answered. */
+  readonly answer?: { readonly works: boolean; readonly text: string }
+  /** When it failed last, and whether the user has seen it. */
+  readonly failedAt?: string
+  readonly dismissed?: boolean
+}
+
+export type Connections = ReturnType<typeof useConnections>
+
+/** The connections and how they fare. */
+export function useConnections() {
+  const { value, error, again } = useRequest(() => window.tavik.platforms.list(DEFAULT_WS_ID))
+  const [notes, setNotes] = useKept<Readonly<Record<string, Noted>>>('connections.notes', {})
+  const note = (id: string, noted: Noted) => setNotes(last => ({ ...last, [id]: { ...last[id], ...noted } }))
+  const latest = useLatest({ note, again })
+
+  useEffect(
+    () =>
+      window.tavik.platforms.onValidityChanged(change => {
+        if (!change.isValid)
+          latest.current.note(change.credId, { answer: { works: false, text: change.error } })
+        void latest.current.again()
+      }),
+    [latest],
+  )
+
+  useEffect(() => {
+    for (const connection of value ?? []) {
+      const failedAt = failureOf(connection)
+      if (failedAt && failedAt !== notes[connection.id]?.failedAt) {
+        latest.current.note(connection.id, { failedAt, dismissed: false })
+      }
+    }
+  }, [value, notes, latest])
+
+  async function test(id: string) {
+    note(id, { testing: true, answer: undefined })
+    const answer = await window.tavik.platforms
+      .test(id)
+      .catch((reason: Error) => ({ success: false as const, error: reason.message }))
+    const text = answer.success ? answer.message : answer.error
+    note(id, { testing: false, answer: { works: answer.success, text } })
+    await again()
+    return answer
+  }
+
+  return {
+    value,
+    error,
+    again,
+    test,
+    noteOf: (id: string): Noted => notes[id] ?? {},
+    dismiss: (id: string) => note(id, { dismissed: true }),
+    /** After a change that makes what is known of it out of date. */
+    forget: (id: string) => setNotes(last => ({ ...last, [id]: {} })),
+  }
+}
+
+const failureOf = ({ isValid, lastTestedAt }: ListedCredential) => (isValid === false ? lastTestedAt : null)

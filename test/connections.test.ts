@@ -1,0 +1,161 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import type { App } from './app.ts'
+import { freePort } from './process.ts'
+import { CLIENT } from './services/accounts.ts'
+import { startGoogle } from './services/google.ts'
+import { serve } from './services/serve.ts'
+import { storyWith } from './story.ts'
+import type { AppWindow } from './window.ts'
+
+const google = await startGoogle()
+const github = await serve(() => Response.json({ message: 'Bad credentials' }, { status: 401 }))
+const addresses = {
+  ...google.addresses,
+  github,
+  'google-callback': `http://localhost:${await freePort()}/callback`,
+}
+const story = storyWith(() => ({ addresses }))
+
+/** What the user does in their browser: consents, and is sent back to the application. */
+async function consent(app: App): Promise<string> {
+  const opened = () => app.person.notices.filter(({ kind }) => kind === 'shell.openExternal')
+  const before = opened().length
+  await expect.poll(() => opened().length).toBe(before + 1)
+  const details = opened().at(-1)?.details as { url: string } | undefined
+  return (await fetch(details?.url ?? '')).text()
+}
+
+async function connect(app: App, main: AppWindow): Promise<void> {
+  await main.click('settings.add-platform')
+  await main.click('settings.selected-2.google_workspace')
+  await main.type('settings.toggle-cred-fields', CLIENT.id)
+  await main.type('settings.toggle-cred-fields-2', CLIENT.secret)
+  const consented = consent(app)
+  await main.click('settings.save')
+  expect(await consented).toContain(google.now.account.email)
+  await main.control('settings.save').waitFor({ state: 'detached' })
+}
+
+const cards = ({ page }: AppWindow) => page.locator('[role=tabpanel] li[data-state]')
+const connections = ({ page }: AppWindow) => page.evaluate(() => window.tavik.platforms.list('ws-default'))
+
+story(
+  'a Google account is connected, tested, signed in again and outlives a crash',
+  async ({ home, start }) => {
+    const app = await start({ home, addresses })
+    const main = await app.window()
+    await main.click('app.openSettings')
+    await main.click('settings.connections')
+    google.now.unticks = ['calendar']
+    // So that the next request refreshes it.
+    google.now.lives = 60
+    await connect(app, main)
+    const card = cards(main)
+    expect(await card.textContent()).toMatch(
+      /ann@example\.org.*✓ connected.*Gmail.*Drive.*Not allowed: Calendar/,
+    )
+
+    google.now.unticks = []
+    await connect(app, main)
+    await expect.poll(() => card.textContent()).not.toContain('Not allowed')
+    expect(await card.count()).toBe(1)
+    google.now.account = { email: 'bob@example.org', name: 'Bob' }
+    await connect(app, main)
+    await expect.poll(() => card.count()).toBe(2)
+
+    // The tokens that the sign-in brought are still those that a restart finds.
+    const [ann] = await connections(main)
+    google.now.answers = new Promise(() => {})
+    google.asked.length = 0
+    await main.click(`settings.test.${ann?.id}`)
+    await expect.poll(() => google.asked.at(-1)?.grant_type).toBe('refresh_token')
+    await app.kill()
+    google.now.answers = Promise.resolve(undefined)
+
+    const again = await (await start({ home, addresses })).window()
+    await again.click('app.openSettings')
+    await again.click('settings.connections')
+    await again.click(`settings.test.${ann?.id}`)
+    await again.page.getByText('Connected as ann@example.org (12,345 messages)').waitFor()
+    expect(secretsIn(join(home.path, 'DuvevOV'))).toEqual([])
+  },
+)
+
+/** The files that hold a key, a token or a client secret in the clear. */
+function secretsIn(folder: string): string[] {
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(name => join(folder, name))
+  return files.filter(
+    file =>
+      statSync(file).isFile() &&
+      /access-[0-9a-f]{8}-|refresh-[0-9a-f]{8}-|own-client-secret/.test(readFileSync(file, 'latin1')),
+  )
+}
+
+story('a sign-in that can’t end is cancelled, and goes well the next time', async ({ app }) => {
+  const main = await app.window()
+  await main.click('app.openSettings')
+  await main.click('settings.connections')
+  await main.click('settings.add-platform')
+  await main.click('settings.selected-2.google_workspace')
+  await main.click('settings.save')
+  await main.page.getByText('Both Client ID and Client Secret are required.').waitFor()
+  await main.type('settings.toggle-cred-fields', 'mistyped')
+  await main.type('settings.toggle-cred-fields-2', CLIENT.secret)
+  const mistaken = consent(app)
+  await main.click('settings.save')
+  expect(await mistaken).toContain('Error 400')
+  await main.click('settings.ctrl-2')
+  await main.page.getByText('The sign-in was cancelled.').waitFor()
+
+  await main.type('settings.toggle-cred-fields', CLIENT.id)
+  const consented = consent(app)
+  await main.click('settings.save')
+  await consented
+  await expect.poll(() => cards(main).count()).toBe(1)
+  await main.click('settings.close')
+})
+
+story(
+  'the chief tests a connection whose key is wrong, and learns that it doesn’t work',
+  async ({ start }) => {
+    const app = await start({ fromSources: true, addresses })
+    const main = await app.window()
+    await main.page.waitForFunction(() => window.__tvkPlayer)
+    await main.click('app.openSettings')
+    await main.click('settings.connections')
+    await main.click('settings.add-platform')
+    await main.click('settings.selected-2.github')
+    await main.type('settings.toggle-cred-fields-3', 'ghp_wrong')
+    await main.click('settings.save')
+    await cards(main).waitFor()
+    await main.click('settings.close')
+
+    const context = {
+      workspaceId: 'ws-default',
+      chiefAgentId: '',
+      sessionId: 'one',
+      approved: false,
+      triggeringMessage: '',
+    }
+    const outcome = await app.call(
+      'capabilities',
+      'dispatchDescriptor',
+      'connection.test',
+      { connection: 'github' },
+      context,
+    )
+    expect(outcome).toMatchObject({
+      status: 'failed',
+      evidence: expect.stringContaining('GitHub refused the key'),
+    })
+
+    // A new key doesn't cost the connection that agents refer to.
+    await main.click('settings.configure')
+    await main.type('settings.toggle-fields', 'ghp_other')
+    await main.page.keyboard.press('Enter')
+    await expect.poll(() => cards(main).textContent()).toContain('● credentials stored')
+    expect(await connections(main)).toHaveLength(1)
+  },
+)

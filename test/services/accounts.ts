@@ -1,0 +1,141 @@
+import { createHash, randomUUID } from 'node:crypto'
+
+export interface Account {
+  readonly email: string
+  readonly name: string
+}
+
+/** What a token stands for. */
+export interface Grant {
+  readonly account: Account
+  readonly scopes: readonly string[]
+}
+
+interface Code extends Grant {
+  readonly challenge: string
+  readonly redirectUri: string
+}
+
+/** The refusals, as the vendor words them. */
+export interface Refusals {
+  readonly noSecret: Refusal
+  readonly wrongSecret: Refusal
+  readonly badCode: Refusal
+  readonly deadToken: Refusal
+}
+type Refusal = readonly [status: number, error: string, description: string]
+
+interface Vendor {
+  readonly refusals: Refusals
+  /** A refresh brings another refresh token along. */
+  readonly renews: boolean
+  /** How a granted scope is named in the answer. */
+  readonly named: (scope: string) => string
+}
+
+export const CLIENT = { id: 'own-client-id', secret: 'own-client-secret-1234' }
+
+/** The sign-in of a vendor: a consent page, and an endpoint for tokens. `now` is what the user does on the page. */
+export function signInAt({ refusals, renews, named }: Vendor) {
+  const codes = new Map<string, Code>()
+  const access = new Map<string, Grant>()
+  const refresh = new Map<string, Grant>()
+  const now = {
+    account: { email: 'ann@example.org', name: 'Ann Vale' } as Account,
+    /** Goes back instead of consenting. */
+    refuses: false,
+    /** Leaves out every scope that has one of these words in it. */
+    unticks: [] as string[],
+    /** The seconds that an access token lives from now on. */
+    lives: 3600,
+    /** What the token endpoint answers in place of its own answer, or for what it waits. */
+    answers: Promise.resolve(undefined) as Promise<Response | undefined>,
+  }
+  /** What the token endpoint was asked for. */
+  const asked: Record<string, string>[] = []
+
+  /** A mistake is shown on the vendor's own page, and the browser never comes back. */
+  function consent(page: URL): Response {
+    const told = Object.fromEntries(page.searchParams)
+    const { redirect_uri = '', state = '', scope = '', code_challenge = '' } = told
+    if (told.client_id !== CLIENT.id || !redirect_uri.startsWith('http://localhost:')) {
+      return new Response('<h1>Error 400: redirect_uri_mismatch</h1>', { status: 400 })
+    }
+    const back = new URL(redirect_uri)
+    back.searchParams.set('state', state)
+    if (now.refuses) back.searchParams.set('error', 'access_denied')
+    else {
+      const code = `4/${randomUUID()}`
+      const scopes = scope.split(' ').filter(each => !now.unticks.some(word => each.includes(word)))
+      codes.set(code, { account: now.account, scopes, challenge: code_challenge, redirectUri: redirect_uri })
+      back.searchParams.set('code', code)
+    }
+    return Response.redirect(back)
+  }
+
+  async function tokens(request: Request): Promise<Response> {
+    const form = Object.fromEntries(new URLSearchParams(await request.text()))
+    asked.push(form)
+    const instead = await now.answers
+    if (instead) return instead.clone()
+    if (!form.client_secret) return refused(refusals.noSecret)
+    if (form.client_id !== CLIENT.id || form.client_secret !== CLIENT.secret) {
+      return refused(refusals.wrongSecret)
+    }
+    return form.grant_type === 'refresh_token' ? refreshed(form) : exchanged(form)
+  }
+
+  function exchanged({ code = '', code_verifier = '', redirect_uri }: Record<string, string>): Response {
+    const grant = codes.get(code)
+    codes.delete(code)
+    const challenge = createHash('sha256').update(code_verifier).digest('base64url')
+    if (!grant || grant.challenge !== challenge || grant.redirectUri !== redirect_uri) {
+      return refused(refusals.badCode)
+    }
+    return granted(grant, true)
+  }
+
+  function refreshed({ refresh_token = '' }: Record<string, string>): Response {
+    const grant = refresh.get(refresh_token)
+    return grant ? granted(grant, renews) : refused(refusals.deadToken)
+  }
+
+  function granted(grant: Grant, withRefresh: boolean): Response {
+    const access_token = `access-${randomUUID()}`
+    const refresh_token = `refresh-${randomUUID()}`
+    access.set(access_token, grant)
+    setTimeout(() => access.delete(access_token), now.lives * 1000).unref()
+    if (withRefresh) refresh.set(refresh_token, grant)
+    return Response.json({
+      access_token,
+      token_type: 'Bearer',
+      expires_in: now.lives,
+      scope: grant.scopes.map(named).reverse().join(' '),
+      ...(withRefresh && { refresh_token }),
+    })
+  }
+
+  return {
+    now,
+    asked,
+    consent,
+    tokens,
+    /** Nothing for a token that has ended. */
+    grantOf: ({ headers }: Request): Grant | undefined =>
+      access.get((headers.get('authorization') ?? '').replace('Bearer ', '')),
+    /** An access token without a sign-in, for tests of what it opens. */
+    issue(scopes: readonly string[]): string {
+      const token = `access-${randomUUID()}`
+      access.set(token, { account: now.account, scopes })
+      return token
+    },
+    /** As the user does it in their account: all tokens end. */
+    withdraw(): void {
+      access.clear()
+      refresh.clear()
+    },
+  }
+}
+
+const refused = ([status, error, error_description]: Refusal) =>
+  Response.json({ error, error_description }, { status })

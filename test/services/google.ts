@@ -1,0 +1,105 @@
+import type { AddressName } from '../../src/main/addresses/index.ts'
+import { type Refusals, signInAt } from './accounts.ts'
+import { serve } from './serve.ts'
+
+const BAD_GRANT = [400, 'invalid_grant'] as const
+const REFUSALS: Refusals = {
+  noSecret: [400, 'invalid_request', 'client_secret is missing.'],
+  wrongSecret: [401, 'invalid_client', 'The provided client secret is invalid.'],
+  badCode: [...BAD_GRANT, 'Malformed auth code.'],
+  deadToken: [...BAD_GRANT, 'Token has been expired or revoked.'],
+}
+
+/** A mail as it lies in the mailbox. */
+export interface Mail {
+  readonly id: string
+  readonly labelIds?: readonly string[]
+  readonly snippet?: string
+  readonly payload: object
+}
+
+const USERINFO = ['email', 'profile']
+
+/** Google's sign-in and mail. They refuse what the real ones refuse, in the same words. */
+export async function startGoogle() {
+  const signIn = signInAt({
+    refusals: REFUSALS,
+    renews: false,
+    named: scope => (USERINFO.includes(scope) ? `https://www.googleapis.com/auth/userinfo.${scope}` : scope),
+  })
+  const mails: Mail[] = []
+  /** What was sent and drafted, as text. */
+  const written: { readonly raw: string; readonly threadId?: string }[] = []
+  /** Refusals for the next requests for mail, one each. */
+  const refusals: Response[] = []
+
+  const url = await serve(async request => {
+    const page = new URL(request.url)
+    if (page.pathname === '/o/oauth2/v2/auth') return signIn.consent(page)
+    if (page.pathname === '/token') return signIn.tokens(request)
+    const grant = signIn.grantOf(request)
+    if (!grant) return refused(401, 'Request had invalid authentication credentials.')
+    if (page.pathname === '/oauth2/v2/userinfo') return Response.json({ id: '1', ...grant.account })
+    if (!grant.scopes.some(scope => /mail/.test(scope))) {
+      return refused(403, 'Request had insufficient authentication scopes.')
+    }
+    return refusals.shift() ?? mail(request, page, grant.account.email)
+  })
+
+  async function mail(request: Request, page: URL, emailAddress: string): Promise<Response> {
+    const [kind, id = '', act] = page.pathname.replace('/gmail/v1/users/me/', '').split('/')
+    // biome-ignore lint/suspicious/noExplicitAny: each path has a body of its own
+    const body: any = request.method === 'POST' ? await request.json() : undefined
+    if (kind === 'profile') return Response.json({ emailAddress, messagesTotal: 12_345 })
+    if (kind === 'labels') return Response.json({ labels: [{ id: 'Label_7', name: 'WORK' }] })
+    if (kind === 'drafts') return write(body.message, false)
+    if (id === 'send') return write(body, true)
+    if (kind === 'messages' && !id) return list(page.searchParams)
+    if (!id) return Response.json({ threads: [], asked: Object.fromEntries(page.searchParams) })
+    if (!/^[0-9a-f]+$/.test(id)) return refused(400, 'Invalid id value')
+    if (act === 'modify') {
+      const unknown = body.addLabelIds.find((label: string) => !/^(Label_\d+|INBOX|UNREAD)$/.test(label))
+      return unknown ? refused(400, `Invalid label: ${unknown}`) : Response.json({ id })
+    }
+    const found = mails.find(each => each.id === id)
+    return found
+      ? Response.json({ threadId: `${id}0`, ...found })
+      : refused(404, 'Requested entity was not found.')
+  }
+
+  function list(query: URLSearchParams): Response {
+    const from = Number(query.get('pageToken') ?? 0)
+    const to = from + Number(query.get('maxResults') ?? 100)
+    const messages = mails.slice(from, to).map(({ id }) => ({ id, threadId: `${id}0` }))
+    return Response.json({
+      ...(messages.length > 0 && { messages }),
+      ...(to < mails.length && { nextPageToken: String(to) }),
+    })
+  }
+
+  function write({ raw, threadId }: { raw: string; threadId?: string }, isSent: boolean): Response {
+    const text = Buffer.from(raw, 'base64url').toString()
+    const to = /^To: *(.*)$/m.exec(text)?.[1]
+    if (to === '' || (isSent && to === undefined)) return refused(400, 'Recipient address required')
+    if (to !== undefined && !/@[^\s@]+\.[^\s@]+/.test(to)) return refused(400, 'Invalid To header')
+    written.push({ raw: text, threadId })
+    const message = { id: 'f1', threadId: threadId ?? 'f10', labelIds: [isSent ? 'SENT' : 'DRAFT'] }
+    return Response.json(isSent ? message : { id: 'r1', message })
+  }
+
+  return {
+    ...signIn,
+    mails,
+    written,
+    refuse: (status: number, message: string): void => void refusals.push(refused(status, message)),
+    addresses: {
+      'google-sign-in': url,
+      'google-tokens': url,
+      'google-apis': url,
+      gmail: url,
+    } satisfies Partial<Record<AddressName, string>>,
+  }
+}
+
+const refused = (code: number, message: string) =>
+  Response.json({ error: { code, message, errors: [{ message }], status: 'ERROR' } }, { status: code })

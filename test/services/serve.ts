@@ -1,0 +1,24 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { buffer } from 'node:stream/consumers'
+
+/** Serves on this computer until the process ends, and answers the address. What never answers is a service gone silent. */
+export async function serve(answer: (request: Request) => Response | Promise<Response>): Promise<string> {
+  const server = createServer(async (incoming, outgoing) => {
+    const { method = 'GET', url: path = '', headers } = incoming
+    const body = await buffer(incoming)
+    const request = new Request(`${url}${path}`, {
+      method,
+      headers: Object.entries(headers).map(([name, value]) => [name, String(value)]),
+      body: body.length > 0 ? body : undefined,
+    })
+    const { status, headers: told, body: content } = await answer(request)
+    outgoing.writeHead(status, Object.fromEntries(told))
+    for await (const piece of content ?? []) outgoing.write(piece)
+    outgoing.end()
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  server.unref()
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return url
+}
