@@ -40,7 +40,7 @@ export async function startGoogle() {
     const grant = signIn.grantOf(request)
     if (!grant) return refused(401, 'Request had invalid authentication credentials.')
     if (page.pathname === '/oauth2/v2/userinfo') return Response.json({ id: '1', ...grant.account })
-    if (!grant.scopes.some(scope => /mail/.test(scope))) {
+    if (!grant.scopes.some(scope => /gmail|mail\.google/.test(scope))) {
       return refused(403, 'Request had insufficient authentication scopes.')
     }
     return refusals.shift() ?? mail(request, page, grant.account.email)

@@ -1,37 +1,61 @@
 import { ExplainedError } from '../errors/index.ts'
 import { getPlatformCredential } from './credentials.ts'
-import { expiryOf } from './oauth/tokens.ts'
-import { getPlatformCredentialData, mergePlatformCredentialData } from './secrets.ts'
-import { refreshSuiteTokens } from './suiteSignIn.ts'
+import { expiryOf, type TokenAnswer } from './oauth/tokens.ts'
+import {
+  getPlatformCredentialData,
+  mergePlatformCredentialData,
+  type PlatformCredentialData,
+} from './secrets.ts'
+import { isSuite, refreshSuiteTokens } from './suiteSignIn.ts'
 
-const refreshes = new Map<string, Promise<string>>()
+/** A token with less time left is replaced before it is used. */
+const EXPIRING_MS = 300_000
 
-/** TEMPORARY, until the resolver for all vendors is there. */
-export async function getValidAccessToken(id: string, force = false): Promise<string> {
+export const isExpiring = ({ expiresAt = '' }: PlatformCredentialData): boolean =>
+  !(Date.parse(expiresAt) - Date.now() >= EXPIRING_MS)
+
+/** The token with which a connection is used, whatever its service: refreshed first when it is about to end. */
+export async function getValidAccessToken(id: string, forceRefresh = false): Promise<string> {
   const platformId = getPlatformCredential(id)?.platformId ?? 'unknown'
   const data = getPlatformCredentialData(id) ?? {}
-  const { accessToken, expiresAt = '', refreshToken, clientId, clientSecret } = data
-  if (!['google_workspace', 'microsoft_365'].includes(platformId)) {
-    const token = data.accessToken ?? data.apiKey ?? data.token ?? data.gatewayToken ?? data.mcpApiKey
-    if (!token) throw new ExplainedError(`No usable token for credential ${id} (platformId=${platformId})`)
-    return token
+  if (isSuite(platformId)) {
+    if (!data.accessToken) throw new ExplainedError('No access token stored')
+    if (!forceRefresh && !isExpiring(data)) return data.accessToken
+    return refreshOnce(id, () => refreshSuite(platformId, data))
   }
-  if (!accessToken) throw new ExplainedError('No access token stored')
-  if (!force && Date.parse(expiresAt) - Date.now() > 300_000) return accessToken
-  if (!refreshToken || !clientId || !clientSecret)
+  const token = data.accessToken ?? data.apiKey ?? data.token ?? data.gatewayToken ?? data.mcpApiKey
+  if (!token) throw new ExplainedError(`No usable token for credential ${id} (platformId=${platformId})`)
+  return token
+}
+
+async function refreshSuite(
+  platformId: string,
+  { refreshToken, clientId, clientSecret }: PlatformCredentialData,
+): Promise<TokenAnswer> {
+  if (!refreshToken || !clientId || !clientSecret) {
     throw new ExplainedError('Cannot refresh: missing refresh token or client credentials')
-  const running = refreshes.get(id)
-  if (running) return running
-  const work = refreshSuiteTokens(platformId, clientId, clientSecret, refreshToken)
-    .then(answer => {
-      mergePlatformCredentialData(id, {
-        accessToken: answer.access_token,
-        expiresAt: expiryOf(answer),
-        ...(answer.refresh_token && { refreshToken: answer.refresh_token }),
-      })
-      return answer.access_token
-    })
-    .finally(() => refreshes.delete(id))
-  refreshes.set(id, work)
-  return work
+  }
+  return refreshSuiteTokens(platformId, clientId, clientSecret, refreshToken)
+}
+
+const underWay = new Map<string, Promise<string>>()
+
+/** Many services accept a refresh token only once, so all who need a new token wait for the same one. */
+function refreshOnce(id: string, refresh: () => Promise<TokenAnswer>): Promise<string> {
+  const begun = underWay.get(id)
+  if (begun) return begun
+  const token = refreshAndStore(id, refresh).finally(() => underWay.delete(id))
+  underWay.set(id, token)
+  return token
+}
+
+async function refreshAndStore(id: string, refresh: () => Promise<TokenAnswer>): Promise<string> {
+  const answer = await refresh()
+  const { access_token: accessToken, refresh_token: refreshToken } = answer
+  mergePlatformCredentialData(id, {
+    accessToken,
+    expiresAt: expiryOf(answer),
+    ...(refreshToken && { refreshToken }),
+  })
+  return accessToken
 }

@@ -86,6 +86,14 @@ test.each([
   })
 })
 
+test('a Google account that doesn’t share its mail works all the same', async () => {
+  google.now.unticks = ['gmail', 'mail.google']
+  await connect('google_workspace')
+  google.now.unticks = []
+  const [account] = await list()
+  expect(await request('platform:test', account?.id ?? '')).toMatchObject({ success: true })
+})
+
 test('a sign-in with a wrong secret, or refused by the user, adds nothing and can be tried again', async () => {
   expect(await connect('google_workspace', 'wrong')).toMatchObject({
     error: expect.stringMatching(/^invalid_client: .*Check the client id and secret/),

@@ -6,7 +6,7 @@ import { getValidAccessToken } from './accessToken.ts'
 import { getPlatformCredential, markCredentialsStored, updatePlatformValidity } from './credentials.ts'
 import { testGmailConnection } from './gmail/client.ts'
 import { getPlatformCredentialData, hasPlatformCredentialData } from './secrets.ts'
-import { readAccount } from './suiteSignIn.ts'
+import { isSuite, readAccount } from './suiteSignIn.ts'
 
 /** A small read that every valid key may do, and where its answer says whose key it is. */
 interface Read {
@@ -61,14 +61,17 @@ async function ask({ id, platformId }: PlatformCredential): Promise<string | nul
   const data = getPlatformCredentialData(id)
   if (!data)
     throw new ExplainedError("The stored credentials can't be read on this computer. Enter them again.")
-  if (platformId === 'google_workspace') return askGmail(id)
-  if (platformId === 'microsoft_365') {
+  if (platformId === 'google_workspace' && mayReadMail(data.grantedScopes)) return askGmail(id)
+  if (isSuite(platformId)) {
     const { userEmail } = await readAccount(platformId, await getValidAccessToken(id))
     return `Connected as ${userEmail}`
   }
   const read = READS[platformId]
   return read ? askWithKey(read, await getValidAccessToken(id)) : null
 }
+
+/** Users can leave out any product when they consent. Which ones they did isn't always known. */
+const mayReadMail = (scopes = '') => scopes === '' || /gmail|mail\.google/.test(scopes)
 
 async function askGmail(id: string): Promise<string> {
   const tested = await testGmailConnection(id)

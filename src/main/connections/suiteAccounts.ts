@@ -2,7 +2,7 @@ import type { OAuthStatus, PlatformCredential } from '../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../contract/workspace.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { addEvent } from '../events/index.ts'
-import { getValidAccessToken } from './accessToken.ts'
+import { getValidAccessToken, isExpiring } from './accessToken.ts'
 import { accountAlias, chooseCredentialForAccount } from './accounts.ts'
 import { getPlatformById } from './catalogue.ts'
 import {
@@ -18,8 +18,6 @@ import {
   setPlatformCredentialData,
 } from './secrets.ts'
 import { type OAuthTokens, signInToSuite } from './suiteSignIn.ts'
-
-const EXPIRING_MS = 300_000
 
 /** Signs in to a suite. The same account again updates its connection; another one gets one of its own. */
 export async function connectOAuth(
@@ -65,7 +63,7 @@ export function getOAuthStatus(id: string): OAuthStatus {
   const data = getPlatformCredentialData(id)
   if (!data) return { connected: false }
   const { userEmail, userDisplayName, expiresAt } = data
-  const isExpired = Date.parse(expiresAt ?? '') - Date.now() < EXPIRING_MS
+  const isExpired = Boolean(expiresAt) && isExpiring(data)
   return { connected: true, userEmail, userDisplayName, isExpired, expiresAt }
 }
 

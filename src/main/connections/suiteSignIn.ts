@@ -91,6 +91,8 @@ const MICROSOFT: Suite = {
 
 const SUITES: Readonly<Record<string, Suite>> = { google_workspace: GOOGLE, microsoft_365: MICROSOFT }
 
+export const isSuite = (platformId: string): boolean => platformId in SUITES
+
 function suiteOf(platformId: string): Suite {
   const suite = SUITES[platformId]
   if (!suite) throw new ExplainedError(`OAuth not yet implemented for: ${platformId}`)

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { createPortal } from 'react-dom'
 import type { PlatformCredential } from '../../../../../../contract/index.ts'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
@@ -71,26 +72,32 @@ export function ConnectionsTab() {
       </ul>
       <VoiceProvider />
 
-      <AddPlatformModal
-        open={adding}
-        catalog={catalog.value ?? []}
-        onAdded={connection => {
-          setAdding(false)
-          if (!connection.hasCredentials) setConfigured(connection)
-          void changed()
-        }}
-        onClose={() => setAdding(false)}
-      />
-      <ConfigureCredentialsModal
-        connection={configured}
-        isKnown={configured && entryOf(configured) ? true : catalog.value && false}
-        onSaved={() => {
-          if (configured) connections.forget(configured.id)
-          setConfigured(null)
-          void changed()
-        }}
-        onClose={() => setConfigured(null)}
-      />
+      {/* Over the drawer, not in it: the drawer moves what is fixed within it. */}
+      {createPortal(
+        <>
+          <AddPlatformModal
+            open={adding}
+            catalog={catalog.value ?? []}
+            onAdded={connection => {
+              setAdding(false)
+              if (!connection.hasCredentials) setConfigured(connection)
+              void changed()
+            }}
+            onClose={() => setAdding(false)}
+          />
+          <ConfigureCredentialsModal
+            connection={configured}
+            isKnown={configured && entryOf(configured) ? true : catalog.value && false}
+            onSaved={() => {
+              if (configured) connections.forget(configured.id)
+              setConfigured(null)
+              void changed()
+            }}
+            onClose={() => setConfigured(null)}
+          />
+        </>,
+        document.body,
+      )}
     </>
   )
 }
