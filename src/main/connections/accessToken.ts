@@ -1,6 +1,6 @@
 import { ExplainedError } from '../errors/index.ts'
 import { getPlatformCredential } from './credentials.ts'
-import { expiryOf, type TokenAnswer } from './oauth/tokens.ts'
+import { expiryOf, requestTokens, type TokenAnswer } from './oauth/tokens.ts'
 import {
   getPlatformCredentialData,
   mergePlatformCredentialData,
@@ -23,9 +23,34 @@ export async function getValidAccessToken(id: string, forceRefresh = false): Pro
     if (!forceRefresh && !isExpiring(data)) return data.accessToken
     return refreshOnce(id, () => refreshSuite(platformId, data))
   }
-  const token = data.accessToken ?? data.apiKey ?? data.token ?? data.gatewayToken ?? data.mcpApiKey
+  if (isRenewable(data)) {
+    if (!forceRefresh && data.accessToken && !isExpiring(data)) return data.accessToken
+    return refreshOnce(id, () => refreshServerSignIn(data))
+  }
+  const token = tokenIn(data)
   if (!token) throw new ExplainedError(`No usable token for credential ${id} (platformId=${platformId})`)
   return token
+}
+
+/** What a connection is used with that has no sign-in to renew. */
+export const tokenIn = (data: PlatformCredentialData): string | undefined =>
+  data.accessToken ?? data.apiKey ?? data.token ?? data.gatewayToken ?? data.mcpApiKey
+
+type Renewable = PlatformCredentialData & { readonly tokenEndpoint: string; readonly refreshToken: string }
+
+/** Whether the user has signed in to an MCP server that gives new tokens without them. */
+export const isRenewable = (data: PlatformCredentialData): data is Renewable =>
+  Boolean(data.tokenEndpoint && data.refreshToken)
+
+function refreshServerSignIn(data: Renewable): Promise<TokenAnswer> {
+  const { tokenEndpoint, refreshToken, oauthClientId, oauthClientSecret, oauthResource } = data
+  return requestTokens(tokenEndpoint, new URL(tokenEndpoint).host, {
+    grant_type: 'refresh_token',
+    refresh_token: refreshToken,
+    ...(oauthClientId && { client_id: oauthClientId }),
+    ...(oauthClientSecret && { client_secret: oauthClientSecret }),
+    ...(oauthResource && { resource: oauthResource }),
+  })
 }
 
 async function refreshSuite(
@@ -52,10 +77,13 @@ function refreshOnce(id: string, refresh: () => Promise<TokenAnswer>): Promise<s
 async function refreshAndStore(id: string, refresh: () => Promise<TokenAnswer>): Promise<string> {
   const answer = await refresh()
   const { access_token: accessToken, refresh_token: refreshToken } = answer
+  const { accessToken: last, mcpServerUrl } = getPlatformCredentialData(id) ?? {}
   mergePlatformCredentialData(id, {
     accessToken,
     expiresAt: expiryOf(answer),
     ...(refreshToken && { refreshToken }),
+    // Some servers want the token in their address.
+    ...(last && mcpServerUrl?.includes(last) && { mcpServerUrl: mcpServerUrl.replace(last, accessToken) }),
   })
   return accessToken
 }

@@ -22,6 +22,7 @@ import {
   removePlatformCredential,
 } from './credentials.ts'
 import { sendGmailMessage } from './gmail/client.ts'
+import { registerMcpHandlers } from './mcp/channels.ts'
 import { cancelSignIns } from './oauth/signIn.ts'
 import {
   deletePlatformCredentialData,
@@ -55,6 +56,7 @@ export function registerConnectionHandlers(): void {
     sendGmailMessage(await getValidAccessToken(id), to, subject, body),
   )
   handle('platform:debugTokenScopes', debugTokenScopes)
+  registerMcpHandlers()
 }
 
 function add(

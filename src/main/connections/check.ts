@@ -5,6 +5,7 @@ import { getJson, HttpError } from '../http/index.ts'
 import { getValidAccessToken } from './accessToken.ts'
 import { getPlatformCredential, markCredentialsStored, updatePlatformValidity } from './credentials.ts'
 import { testGmailConnection } from './gmail/client.ts'
+import { verifyServer } from './mcp/verify.ts'
 import { getPlatformCredentialData, hasPlatformCredentialData } from './secrets.ts'
 import { isSuite, readAccount } from './suiteSignIn.ts'
 
@@ -57,10 +58,15 @@ export async function testConnection(id: string): Promise<{ message: string }> {
 }
 
 /** Null when the service's interface isn't spoken here. */
-async function ask({ id, platformId }: PlatformCredential): Promise<string | null> {
+async function ask({ id, platformId, authType }: PlatformCredential): Promise<string | null> {
   const data = getPlatformCredentialData(id)
   if (!data)
     throw new ExplainedError("The stored credentials can't be read on this computer. Enter them again.")
+  // What a sign-in to an MCP server gives counts there only.
+  if (authType === 'mcp' || data.tokenEndpoint) {
+    const tools = await verifyServer({ credentialId: id, productId: platformId })
+    return `Connected: ${tools.length} tools found`
+  }
   if (platformId === 'google_workspace' && mayReadMail(data.grantedScopes)) return askGmail(id)
   if (isSuite(platformId)) {
     const { userEmail } = await readAccount(platformId, await getValidAccessToken(id))

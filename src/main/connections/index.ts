@@ -1,3 +1,4 @@
 export { getPlatformById } from './catalogue.ts'
 export { registerConnectionHandlers } from './channels.ts'
 export { listNamedConnections } from './credentials.ts'
+export { disconnectAll } from './mcp/client.ts'

@@ -35,6 +35,10 @@ export interface PlatformCredentialData {
   readonly tokenEndpoint?: string
   readonly oauthClientId?: string
   readonly oauthClientSecret?: string
+  /** What the sign-in is for, in the server's own spelling. */
+  readonly oauthResource?: string
+  /** What a tool asked for beyond `grantedScopes`. The next sign-in has the user consent to it. */
+  readonly neededScopes?: string
 }
 
 const CREDS_DIR = join(WORKSPACE_DIR, 'config', 'platform-creds')
@@ -95,6 +99,8 @@ const NO_SECRETS: readonly string[] = [
   'grantedScopes',
   'tokenEndpoint',
   'oauthClientId',
+  'oauthResource',
+  'neededScopes',
 ] satisfies (keyof PlatformCredentialData)[]
 
 function hideSecretsOf({ mcpServerUrl, namedMcpServerUrls, ...others }: PlatformCredentialData): void {

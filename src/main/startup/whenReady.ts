@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { app, globalShortcut, session } from 'electron'
+import { disconnectAll } from '../connections/index.ts'
 import { messageOf } from '../errors/index.ts'
 import { registerHandlers } from '../ipc/index.ts'
 import { push } from '../messages/index.ts'
@@ -78,7 +79,10 @@ export const whenReady: readonly Step[] = [
   { name: 'focus of the orb window' },
   { name: 'notes-vault mirror' },
   { name: 'heap watch', run: startHeapWatch },
-  { name: 'connections end with the application' },
+  {
+    name: 'connections end with the application',
+    run: () => app.on('before-quit', () => void disconnectAll()),
+  },
   { name: 'dock activation', run: () => app.on('activate', openMainWindow) },
 ]
 

@@ -1,0 +1,46 @@
+import type { McpEndpoint } from '../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { getPlatformById } from '../catalogue.ts'
+import { getPlatformCredential } from '../credentials.ts'
+import { getMcpEndpoint } from '../endpoints.ts'
+import { getPlatformCredentialData } from '../secrets.ts'
+
+/** One MCP server of a connection. Its own server has the id of its platform for the product. */
+export type ServerOfConnection = Pick<McpEndpoint, 'credentialId' | 'productId'>
+
+/** The public address of a service's server. "local" means that it has none, since it runs on the user's machine. */
+export function catalogueAddress(productId: string): string | undefined {
+  const address = getPlatformById(productId)?.mcpServerUrl
+  return address === 'local' ? undefined : address
+}
+
+/** The user's own address comes first, that of the product before that of the connection; then the catalogue's. */
+export function resolveMcpEndpointUrl({ credentialId, productId }: ServerOfConnection): string | null {
+  const credential = getPlatformCredential(credentialId)
+  const secrets = getPlatformCredentialData(credentialId)
+  const ofProduct = catalogueAddress(productId)
+  // Earlier versions kept the user's own addresses in the database.
+  const kept = ofProduct ? undefined : getMcpEndpoint(credentialId, productId)?.mcpServerUrl
+  return (
+    secrets?.namedMcpServerUrls?.[productId] ||
+    kept ||
+    secrets?.mcpServerUrl ||
+    credential?.mcpServerUrl ||
+    ofProduct ||
+    catalogueAddress(credential?.platformId ?? '') ||
+    null
+  )
+}
+
+/** As `resolveMcpEndpointUrl`, for whoever can't do without. */
+export function serverUrl(server: ServerOfConnection): URL {
+  const address = resolveMcpEndpointUrl(server)
+  if (!address) throw new ExplainedError('No MCP server URL configured for this product')
+  return asServerUrl(address)
+}
+
+export function asServerUrl(address: string): URL {
+  const url = URL.parse(address.trim())
+  if (url && ['http:', 'https:'].includes(url.protocol)) return url
+  throw new ExplainedError('This is no address of an MCP server. One begins with https:// or http://.')
+}

@@ -1,0 +1,145 @@
+import type { MCPTool } from '../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { NotTaken, Refused } from './failures.ts'
+import type { McpServer } from './server.ts'
+import type { McpToolResult } from './toolResult.ts'
+
+/** How a server knows whose requests they are: by a token, or by what its own address carries. */
+export type McpAuth = { readonly type: 'bearer'; readonly token: string } | { readonly type: 'url-embedded' }
+
+interface Connection {
+  readonly server: Promise<McpServer>
+  tools?: MCPTool[]
+  /** How many requests are under way. */
+  uses: number
+  usedAt: number
+}
+
+const LIST_LIMIT_MS = 30_000
+const CALL_LIMIT_MS = 120_000
+const IDLE_MS = 600_000
+
+/** By address and token. */
+const connections = new Map<string, Connection>()
+
+/** Asks the server anew, whatever it has answered before. */
+export function connectAndVerify(url: URL, auth: McpAuth): Promise<MCPTool[]> {
+  forget(keyOf(url, auth))
+  return listTools(url, auth)
+}
+
+/** A server is asked once for each connection. */
+export function listTools(url: URL, auth: McpAuth): Promise<MCPTool[]> {
+  return ask(url, auth, async (server, connection) => {
+    connection.tools ??= await readTools(server)
+    return connection.tools
+  })
+}
+
+export function callTool(
+  url: URL,
+  auth: McpAuth,
+  name: string,
+  args: Readonly<Record<string, unknown>>,
+): Promise<McpToolResult> {
+  return ask(url, auth, async server => {
+    const result = await server.request('tools/call', { name, arguments: args }, CALL_LIMIT_MS)
+    const { content = [], structuredContent, isError } = result as Partial<McpToolResult>
+    return { content, structuredContent, isError: Boolean(isError) }
+  })
+}
+
+/** Before the application ends. */
+export async function disconnectAll(): Promise<void> {
+  const all = [...connections.values()]
+  connections.clear()
+  await Promise.all(all.map(end))
+}
+
+type Request<T> = (server: McpServer, connection: Connection) => Promise<T>
+
+/** Asks a second time only where the first can't have had an effect, such as after a restart of the server. */
+async function ask<T>(url: URL, auth: McpAuth, request: Request<T>): Promise<T> {
+  try {
+    return await askOnce(url, auth, request)
+  } catch (error) {
+    if (!(error instanceof NotTaken)) throw error
+    return askOnce(url, auth, request)
+  }
+}
+
+async function askOnce<T>(url: URL, auth: McpAuth, request: Request<T>): Promise<T> {
+  const key = keyOf(url, auth)
+  const connection = connections.get(key) ?? connect(key, url, auth)
+  const isCurrent = () => connections.get(key) === connection
+  connection.uses++
+  try {
+    return await request(await connection.server, connection)
+  } catch (error) {
+    if (!(error instanceof Refused) && isCurrent()) connections.delete(key)
+    throw error
+  } finally {
+    connection.uses--
+    connection.usedAt = Date.now()
+    if (connection.uses === 0 && !isCurrent()) void end(connection)
+  }
+}
+
+/** Without a timer for each, those that nobody uses any more end here: every new token opens a connection of its own. */
+function connect(key: string, url: URL, auth: McpAuth): Connection {
+  for (const [other, { uses, usedAt }] of connections) {
+    if (uses === 0 && Date.now() - usedAt > IDLE_MS) forget(other)
+  }
+  const connection = { server: open(url, auth), uses: 0, usedAt: Date.now() }
+  connections.set(key, connection)
+  return connection
+}
+
+async function open(url: URL, auth: McpAuth): Promise<McpServer> {
+  const { openServer } = await import('./server.ts')
+  return openServer(url, auth)
+}
+
+/** No request begins on it any more. It ends with the last that is under way. */
+function forget(key: string): void {
+  const connection = connections.get(key)
+  connections.delete(key)
+  if (connection?.uses === 0) void end(connection)
+}
+
+const end = ({ server }: Connection): Promise<void> =>
+  server.then(
+    opened => opened.end(),
+    () => {},
+  )
+
+const keyOf = ({ href }: URL, auth: McpAuth): string =>
+  auth.type === 'bearer' ? `${href}\0${auth.token}` : href
+
+async function readTools(server: McpServer): Promise<MCPTool[]> {
+  const begun = Date.now()
+  const tools: MCPTool[] = []
+  let cursor: unknown
+  do {
+    if (Date.now() - begun > LIST_LIMIT_MS) {
+      throw new ExplainedError('The server comes to no end with the list of its tools. Try again later.')
+    }
+    const page = await server.request('tools/list', cursor ? { cursor } : {}, LIST_LIMIT_MS)
+    if (Array.isArray(page.tools)) tools.push(...page.tools.flatMap(toolOf))
+    cursor = page.nextCursor
+  } while (cursor)
+  return tools
+}
+
+/** Servers write odd descriptions of their tools, and one of them must not cost the others. */
+function toolOf({ name, description, inputSchema, annotations }: Partial<MCPTool>): MCPTool[] {
+  if (!name) return []
+  return [
+    {
+      name,
+      description: description ?? '',
+      inputSchema: inputSchema ?? { type: 'object' },
+      ...(annotations && { annotations }),
+    },
+  ]
+}

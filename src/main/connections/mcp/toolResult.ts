@@ -1,0 +1,35 @@
+export interface McpToolResult {
+  readonly content: readonly ContentItem[]
+  /** The same as data, from servers that tell what their tools answer. */
+  readonly structuredContent?: Readonly<Record<string, unknown>>
+  readonly isError: boolean
+}
+
+interface ContentItem {
+  readonly type: string
+  readonly text?: string
+  readonly name?: string
+  readonly uri?: string
+  readonly mimeType?: string
+  readonly resource?: { readonly uri?: string; readonly text?: string }
+}
+
+/** What people and models read of a result. */
+export function extractText({ content, structuredContent, isError }: McpToolResult): string {
+  if (isError) return `Error: ${content.find(isText)?.text ?? 'MCP tool returned an error'}`
+  const text = content.flatMap(item => textOf(item) ?? []).join('\n')
+  if (text) return text
+  if (structuredContent) return JSON.stringify(structuredContent, null, 2)
+  return content.length > 0 ? content.map(named).join('\n') : '[]'
+}
+
+const isText = ({ type }: ContentItem) => type === 'text'
+
+/** Some servers hand over a file's text beside a remark about it. */
+const textOf = (item: ContentItem) => (isText(item) ? (item.text ?? '') : item.resource?.text)
+
+/** A picture's data would say nothing, at great length. */
+function named({ type, name, uri, resource, mimeType }: ContentItem): string {
+  const known = [name, uri ?? resource?.uri, mimeType].filter(Boolean)
+  return `[${[type, ...known].join(' ')}]`
+}

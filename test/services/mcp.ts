@@ -1,0 +1,134 @@
+import { randomUUID } from 'node:crypto'
+import { Server } from '@modelcontextprotocol/sdk/server/index.js'
+import { WebStandardStreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/webStandardStreamableHttp.js'
+import {
+  CallToolRequestSchema,
+  ErrorCode,
+  ListToolsRequestSchema,
+  McpError,
+} from '@modelcontextprotocol/sdk/types.js'
+import { authorizationServer } from './mcpSignIn.ts'
+import { serve } from './serve.ts'
+
+export interface Tool {
+  readonly name: string
+  readonly readOnly?: boolean
+  /** Whose consent to "tools" alone doesn't open it. */
+  readonly scope?: string
+  readonly run?: (args: Readonly<Record<string, unknown>>) => object | Promise<object>
+}
+
+interface Message {
+  readonly params?: { readonly name?: string }
+}
+
+const TOOLS_A_PAGE = 2
+
+/** An MCP server behind a sign-in. Its protocol, and what it refuses, are those of the official library for servers. */
+export async function startMcp(tools: readonly Tool[]) {
+  let url = ''
+  const now = {
+    /** Who may come in: whoever has signed in, has this key, or anybody. */
+    admits: 'signed in' as 'signed in' | 'anybody' | { readonly key: string },
+    /** Takes a token only as a part of its address, as in /u/TOKEN/mcp. */
+    readsAddress: false,
+    /** Says where its metadata is when it refuses somebody. */
+    namesMetadata: true,
+    /** What it answers in place of everything else. */
+    answers: undefined as (() => Response | Promise<Response>) | undefined,
+  }
+  const resource = () => (now.readsAddress ? url : `${url}/mcp`)
+  const signIn = authorizationServer(() => url, resource)
+  const sessions = new Map<string, WebStandardStreamableHTTPServerTransport>()
+  /** The names of the tools that have run. */
+  const ran: string[] = []
+
+  const metadata = () => `${url}/.well-known/oauth-protected-resource${now.readsAddress ? '' : '/mcp'}`
+
+  url = await serve(async request => {
+    if (request.url === metadata()) {
+      return Response.json({
+        resource: resource(),
+        authorization_servers: [signIn.issuer()],
+        scopes_supported: ['tools'],
+      })
+    }
+    const answer = signIn.answer(request)
+    if (answer) return answer
+    if (!request.url.endsWith('/mcp')) return new Response('Not found', { status: 404 })
+    if (now.answers) return now.answers()
+    return (await refusalOf(request)) ?? inSession(request)
+  })
+
+  async function refusalOf(request: Request): Promise<Response | null> {
+    if (now.admits === 'anybody') return null
+    const [, inAddress] = /\/u\/([^/]+)\//.exec(request.url) ?? []
+    const inHeader = request.headers.get('authorization')?.replace('Bearer ', '')
+    const token = (now.readsAddress ? inAddress : inHeader) ?? ''
+    if (now.admits !== 'signed in') return now.admits.key === token ? null : challenge(401, 'invalid_token')
+    const grant = signIn.grantOf(token)
+    if (!grant) return challenge(401, 'invalid_token')
+    const message = (request.method === 'POST' ? await request.clone().json() : {}) as Message
+    const scope = message.params?.name && tools.find(({ name }) => name === message.params?.name)?.scope
+    return scope && !grant.scopes.includes(scope) ? challenge(403, 'insufficient_scope', scope) : null
+  }
+
+  function challenge(status: number, error: string, scope = 'tools'): Response {
+    const place = now.namesMetadata ? `, resource_metadata="${metadata()}"` : ''
+    return new Response('bad request: missing required Authorization header', {
+      status,
+      headers: { 'www-authenticate': `Bearer error="${error}", scope="${scope}"${place}` },
+    })
+  }
+
+  async function inSession(request: Request): Promise<Response> {
+    const id = request.headers.get('mcp-session-id')
+    const known = id ? sessions.get(id) : await openSession()
+    if (known) return known.handleRequest(request)
+    const error = { code: -32001, message: 'Session not found' }
+    return Response.json({ jsonrpc: '2.0', error, id: null }, { status: 404 })
+  }
+
+  async function openSession(): Promise<WebStandardStreamableHTTPServerTransport> {
+    const transport = new WebStandardStreamableHTTPServerTransport({
+      sessionIdGenerator: randomUUID,
+      onsessioninitialized: id => void sessions.set(id, transport),
+      onsessionclosed: id => void sessions.delete(id),
+    })
+    const server = new Server({ name: 'fake', version: '1' }, { capabilities: { tools: {} } })
+    server.setRequestHandler(ListToolsRequestSchema, ({ params }) => page(Number(params?.cursor ?? 0)))
+    server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
+      const tool = tools.find(({ name }) => name === params.name)
+      if (!tool) throw new McpError(ErrorCode.InvalidParams, `Unknown tool: ${params.name}`)
+      ran.push(tool.name)
+      return { content: [{ type: 'text', text: 'done' }], ...(await tool.run?.(params.arguments ?? {})) }
+    })
+    await server.connect(transport)
+    return transport
+  }
+
+  function page(from: number) {
+    if (!(from < tools.length)) throw new McpError(ErrorCode.InvalidParams, 'Invalid cursor')
+    const to = from + TOOLS_A_PAGE
+    return {
+      tools: tools.slice(from, to).map(({ name, readOnly }) => ({
+        name,
+        description: `Does ${name}`,
+        inputSchema: { type: 'object' as const },
+        ...(readOnly !== undefined && { annotations: { readOnlyHint: readOnly } }),
+      })),
+      ...(to < tools.length && { nextCursor: String(to) }),
+    }
+  }
+
+  return {
+    now,
+    signIn,
+    sessions,
+    ran,
+    /** Its address for users. */
+    address: `${url}/mcp`,
+    /** The same with a token in it. */
+    addressWith: (token: string) => `${url}/u/${token}/mcp`,
+  }
+}

@@ -1,0 +1,143 @@
+import { createHash, randomUUID } from 'node:crypto'
+
+interface Grant {
+  readonly client: string
+  readonly scopes: readonly string[]
+}
+
+interface Code extends Grant {
+  readonly challenge: string
+  readonly redirectUri: string
+}
+
+interface Registration {
+  readonly client_name?: string
+  readonly redirect_uris?: readonly string[]
+  readonly scope?: string
+}
+
+const SCOPES = ['tools', 'notes:write']
+const PATH = '/login/oauth'
+
+/**
+ * The authorization server of an MCP server. Its issuer has a path, and a refresh token counts once: who uses it again
+ * loses the whole sign-in.
+ */
+export function authorizationServer(origin: () => string, resource: () => string) {
+  const clients = new Map<string, { readonly secret?: string; readonly redirects: readonly string[] }>()
+  const codes = new Map<string, Code>()
+  const access = new Map<string, Grant>()
+  const refresh = new Map<string, Grant>()
+  const replaced = new Set<string>()
+  const now = {
+    /** Lets programs register themselves. */
+    registers: true,
+    /** What the user does on the page: goes back instead of consenting. */
+    refuses: false,
+    /** The seconds that an access token lives from now on. */
+    lives: 3600,
+  }
+  /** What the token endpoint was asked for. */
+  const asked: Record<string, string>[] = []
+
+  function withdraw(): void {
+    access.clear()
+    refresh.clear()
+  }
+
+  async function register(request: Request): Promise<Response> {
+    const { client_name, redirect_uris = [], scope = '' } = (await request.json()) as Registration
+    if (!client_name || !areKnown(scope)) return refused('invalid_client_metadata')
+    const client_id = randomUUID()
+    clients.set(client_id, { redirects: redirect_uris })
+    return Response.json({ client_id, client_name, redirect_uris }, { status: 201 })
+  }
+
+  /** A mistake of the program is shown on the server's own page, and the browser never comes back. */
+  function consent(page: URL): Response {
+    const told = Object.fromEntries(page.searchParams)
+    const { client_id = '', redirect_uri = '', state = '', scope = '', code_challenge = '' } = told
+    if (!clients.get(client_id)?.redirects.includes(redirect_uri)) {
+      return new Response('<h1>This application is not known here.</h1>', { status: 400 })
+    }
+    const back = (fields: Record<string, string>) =>
+      Response.redirect(`${redirect_uri}?${new URLSearchParams({ ...fields, state })}`)
+    if (told.code_challenge_method !== 'S256' || !code_challenge) {
+      return back({ error: 'invalid_request', error_description: 'code_challenge required' })
+    }
+    if (told.resource !== resource()) return back({ error: 'invalid_target' })
+    if (!areKnown(scope)) return back({ error: 'invalid_scope' })
+    if (now.refuses) return back({ error: 'access_denied' })
+    const code = `4/${randomUUID()}`
+    const scopes = scope.split(' ')
+    codes.set(code, { client: client_id, scopes, challenge: code_challenge, redirectUri: redirect_uri })
+    return back({ code })
+  }
+
+  async function tokens(request: Request): Promise<Response> {
+    const form = Object.fromEntries(new URLSearchParams(await request.text()))
+    asked.push(form)
+    const { client_id = '', client_secret, refresh_token = '' } = form
+    const client = clients.get(client_id)
+    if (!client || client.secret !== client_secret) return refused('invalid_client', 401)
+    if (form.resource !== resource()) return refused('invalid_target')
+    if (form.grant_type === 'authorization_code') return exchanged(form)
+    const grant = refresh.get(refresh_token)
+    if (replaced.has(refresh_token)) withdraw()
+    if (grant?.client !== client_id) return refused('invalid_grant')
+    refresh.delete(refresh_token)
+    replaced.add(refresh_token)
+    return granted(grant)
+  }
+
+  function exchanged({ code = '', code_verifier = '', redirect_uri, client_id }: Record<string, string>) {
+    const grant = codes.get(code)
+    codes.delete(code)
+    const challenge = createHash('sha256').update(code_verifier).digest('base64url')
+    const isGood = grant?.challenge === challenge && grant.redirectUri === redirect_uri
+    return isGood && grant.client === client_id ? granted(grant) : refused('invalid_grant')
+  }
+
+  function granted(grant: Grant): Response {
+    const access_token = `access_${randomUUID()}`
+    const refresh_token = `refresh_${randomUUID()}`
+    access.set(access_token, grant)
+    setTimeout(() => access.delete(access_token), now.lives * 1000).unref()
+    refresh.set(refresh_token, grant)
+    const scope = grant.scopes.join(' ')
+    return Response.json({ access_token, refresh_token, expires_in: now.lives, token_type: 'Bearer', scope })
+  }
+
+  const metadata = () => ({
+    issuer: `${origin()}${PATH}`,
+    authorization_endpoint: `${origin()}${PATH}/authorize`,
+    token_endpoint: `${origin()}${PATH}/access_token`,
+    ...(now.registers && { registration_endpoint: `${origin()}${PATH}/register` }),
+  })
+
+  return {
+    now,
+    asked,
+    issuer: () => `${origin()}${PATH}`,
+    withdraw,
+    /** Ends the access tokens alone, as time does. */
+    expire: () => access.clear(),
+    /** A client that its user has registered by hand. */
+    enter(id: string, secret: string, redirect: string): void {
+      clients.set(id, { secret, redirects: [redirect] })
+    },
+    grantOf: (token: string): Grant | undefined => access.get(token),
+    /** Null where this server has nothing. */
+    answer(request: Request): Response | Promise<Response> | null {
+      const page = new URL(request.url)
+      if (page.pathname === `/.well-known/oauth-authorization-server${PATH}`) return Response.json(metadata())
+      if (page.pathname === `${PATH}/register` && now.registers) return register(request)
+      if (page.pathname === `${PATH}/authorize`) return consent(page)
+      return page.pathname === `${PATH}/access_token` ? tokens(request) : null
+    },
+  }
+}
+
+const areKnown = (scope: string) => scope.split(' ').every(each => !each || SCOPES.includes(each))
+
+const refused = (error: string, status = 400) => Response.json({ error }, { status })
