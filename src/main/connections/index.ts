@@ -1,4 +1,3 @@
-export { getPlatformById } from './catalogue.ts'
 export { registerConnectionHandlers } from './channels.ts'
 export { listNamedConnections } from './credentials.ts'
 export { disconnectAll } from './mcp/client.ts'

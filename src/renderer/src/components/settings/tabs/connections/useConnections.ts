@@ -32,8 +32,8 @@ export function useConnections() {
   useEffect(
     () =>
       window.tavik.platforms.onValidityChanged(change => {
-        if (!change.isValid)
-          latest.current.note(change.credId, { answer: { works: false, text: change.error } })
+        const answer = change.isValid ? undefined : { works: false, text: change.error }
+        latest.current.note(change.credId, { answer })
         void latest.current.again()
       }),
     [latest],

@@ -1,0 +1,119 @@
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ListedCredential, ValidityChange } from '../../../../../../contract/index.ts'
+import { getControl } from '../../../../../shared/index.ts'
+import { render } from '../../../../../shared/testing.tsx'
+import { KeepState } from '../../kept.tsx'
+import { ConnectionsTab } from './ConnectionsTab.tsx'
+
+const connection = (id: string, more: Partial<ListedCredential> = {}): ListedCredential => ({
+  id,
+  workspaceId: 'ws-default',
+  platformId: id,
+  platformName: id,
+  platformIcon: '🔗',
+  category: 'custom',
+  authType: 'api_key',
+  alias: id,
+  mcpServerUrl: null,
+  customBaseUrl: null,
+  hasCredentials: true,
+  isValid: null,
+  mcpVerified: false,
+  mcpVerifiedAt: null,
+  createdAt: '2026-03-01T10:00:00.000Z',
+  lastTestedAt: null,
+  grantedScopes: '',
+  ...more,
+})
+
+let stored: ListedCredential[]
+let push: (change: ValidityChange) => void
+const platforms = {
+  catalog: async () => [],
+  list: async () => stored,
+  add: vi.fn(async () => ({ success: true, credential: connection('new') })),
+  mcpListEndpoints: async () => [],
+  mcpVerify: vi.fn(),
+  mcpOAuthStart: vi.fn(),
+  onValidityChanged(listener: typeof push) {
+    push = listener
+    return () => {}
+  },
+}
+
+beforeEach(() => {
+  vi.stubGlobal('matchMedia', () => ({ matches: true, addEventListener() {}, removeEventListener() {} }))
+  vi.stubGlobal('tavik', {
+    platforms,
+    webSearch: { status: async () => ({ selectedId: null, providers: [] }) },
+    voice: { getConfig: async () => ({ voiceProviderId: '' }) },
+  })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+const open = () =>
+  render(
+    <KeepState>
+      <ConnectionsTab />
+    </KeepState>,
+  )
+const press = (id: string) => act(async () => getControl(id)?.invoke())
+const refused = (id: string, reason: string) =>
+  act(() => expect(getControl(id)?.invoke()).rejects.toThrow(reason))
+const enter = (id: string, text: string) => act(async () => getControl(id)?.invoke(text))
+
+test('a connection that fails in the background says why, and when it last did', async () => {
+  stored = [connection('github', { isValid: true })]
+  const { page } = await open()
+  const card = () => page.querySelector('li')?.textContent
+  expect(card()).toContain('✓ connected')
+
+  stored = [connection('github', { isValid: false, lastTestedAt: '2020-03-04T09:05:00.000Z' })]
+  await act(async () => push({ credId: 'github', isValid: false, error: 'GitHub refused the key.' }))
+  expect(card()).toMatch(/⚠ connection failed.*GitHub refused the key\..*last failed at .*2020/)
+
+  stored = [connection('github', { isValid: true, lastTestedAt: '2020-03-05T09:05:00.000Z' })]
+  await act(async () => push({ credId: 'github', isValid: true }))
+  expect(card()).toMatch(/✓ connected.*last failed at/)
+  expect(card()).not.toContain('refused')
+  await press('settings.dismiss')
+  expect(card()).not.toContain('last failed at')
+})
+
+test('what was typed for another type of connection is not sent, and an address is not read back', async () => {
+  stored = []
+  await open()
+  await press('settings.add-platform')
+  await press('settings.selected')
+  await enter('settings.alias', 'Our CRM')
+  await enter('settings.toggle-cred-fields-3', 'a-key')
+  await enter('settings.auth-type', 'mcp')
+  await enter('settings.mcp-url', 'https://mcp.example/t0ken')
+  expect(getControl('settings.mcp-url')?.readState()).toBeNull()
+  await press('settings.save')
+  expect(platforms.add.mock.lastCall).toEqual([
+    expect.objectContaining({ alias: 'Our CRM', authType: 'mcp', mcpServerUrl: 'https://mcp.example/t0ken' }),
+    undefined,
+    {},
+  ])
+})
+
+test('a server that asks for a sign-in gets one, with a client of the user’s if it must be', async () => {
+  stored = [connection('tools', { authType: 'mcp' })]
+  const { page } = await open()
+  platforms.mcpVerify.mockResolvedValue({ ok: false, needsOAuth: true, error: 'OAuth setup required' })
+  await refused('settings.toggle-mcp-verify-busy.tools', 'OAuth setup required')
+  platforms.mcpOAuthStart.mockResolvedValueOnce({ ok: false, needsManualReg: true, error: 'Manual' })
+  await refused('settings.toggle-mcp-verify-busy-2.tools', 'Manual')
+  await enter('settings.client-id', 'mine')
+  platforms.mcpOAuthStart.mockImplementationOnce(async () => {
+    stored = [connection('tools', { authType: 'mcp', mcpVerified: true })]
+    return { ok: true, toolCount: 12 }
+  })
+  await press('settings.toggle-mcp-verify-busy-3.tools')
+  expect(platforms.mcpOAuthStart).toHaveBeenLastCalledWith('tools', { clientId: 'mine' })
+  expect(page.textContent).toContain('MCP ✓ 12 tools')
+  expect(getControl('settings.client-id')).toBeUndefined()
+  expect(getControl('settings.toggle-mcp-verify-busy-2.tools')).toBeUndefined()
+})
