@@ -66,6 +66,17 @@ story(
     await app.call('tasks', 'updateTask', film.id, { artifactPath: app.home.inside('film.mp4') })
     const running = await task('A walk', 'running')
     const deleted = await task('A mistake', 'deleted')
+    const connection = await main.page.evaluate(async () => {
+      const service = {
+        platformId: 'zoom',
+        platformName: 'Zoom',
+        platformIcon: '📹',
+        category: 'communication',
+      }
+      const own = { ...service, workspaceId: 'ws-default', authType: 'oauth2', alias: 'Zoom' } as const
+      const added = await window.tavik.platforms.add(own, 'a-token')
+      return added.success ? added.credential.id : ''
+    })
     const provider = await main.page.evaluate(async () => {
       await window.tavik.chief.saveConfig({ onboardingComplete: true })
       const own = { vendor: 'ollama', name: 'Lamp model', type: 'local', defaultModel: '' } as const
@@ -89,6 +100,8 @@ story(
     await perform('agent.edit', { agent: 'Mira' })
     await perform('provider.add')
     await perform('provider.remove', { provider: 'lamp model' })
+    await perform('connection.test', { connection: 'Zoom' })
+    await perform('connection.remove', { connection: 'zoom' })
     await perform('anomaly.resolve', { flag: 'too yellow' })
     await perform('project.create', { name: 'Lamps' })
     await perform('project.update', { project: 'lamps', name: 'Lights' })
@@ -118,7 +131,15 @@ story(
       client: idOf('clients', 'Orrin & Vale'),
     }
     const ids = (row: CapabilityDescriptor) =>
-      controlsOf(row, { ...records, provider, note, flag, conversation: 'talk', task: deleted.id })
+      controlsOf(row, {
+        ...records,
+        provider,
+        connection,
+        note,
+        flag,
+        conversation: 'talk',
+        task: deleted.id,
+      })
     const driven = [...new Set(listDescriptors().flatMap(ids))]
     // The views and tabs to come have a button already, and a sentence behind it.
     const leadsThere = /^(app\.play-click-3|settings)\.[\w-]+$/

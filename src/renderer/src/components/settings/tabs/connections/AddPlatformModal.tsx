@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { PlatformCatalogEntry, PlatformCredential } from '../../../../../../contract/index.ts'
 import { RegButton, RegClickable } from '../../../../../shared/index.ts'
 import { Modal } from '../../../layers/Modal.tsx'
+import { useLostFocus } from '../../useLostFocus.ts'
 import { TextField } from './CredentialInputs.tsx'
 import styles from './Dialogs.module.css'
 import { NewConnection } from './NewConnection.tsx'
@@ -52,13 +53,34 @@ function Choice({ catalog, onAdded, onClose }: AddPlatformModalProps) {
   const form = { onAdded, onBack: () => setEntry(null) }
   if (entry?.isSuite && entry.primaryAuthType === 'oauth2') return <SuiteSignIn entry={entry} {...form} />
   if (entry) return <NewConnection entry={entry} {...form} />
+  return (
+    <PlatformList
+      catalog={catalog}
+      search={search}
+      onSearch={setSearch}
+      onChoose={setEntry}
+      onClose={onClose}
+    />
+  )
+}
 
+interface PlatformListProps {
+  catalog: readonly PlatformCatalogEntry[]
+  search: string
+  onSearch(text: string): void
+  onChoose(entry: PlatformCatalogEntry): void
+  onClose(): void
+}
+
+function PlatformList({ catalog, search, onSearch, onChoose, onClose }: PlatformListProps) {
+  const panel = useRef<HTMLDivElement>(null)
+  useLostFocus(panel)
   const wanted = search.trim().toLowerCase()
   const found = catalog.filter(({ name, category, description }) =>
     [name, category, description].some(text => text.toLowerCase().includes(wanted)),
   )
   return (
-    <div className={styles.dialog}>
+    <div ref={panel} className={styles.dialog}>
       <header className={styles.head}>
         <h2 className={styles.title}>Add platform connection</h2>
       </header>
@@ -69,7 +91,7 @@ function Choice({ catalog, onAdded, onClose }: AddPlatformModalProps) {
           placeholder="Search 30+ platforms…"
           data-first-focus
           value={search}
-          onChange={event => setSearch(event.target.value)}
+          onChange={event => onSearch(event.target.value)}
         />
         <ul className={styles.list}>
           <li>
@@ -78,7 +100,7 @@ function Choice({ catalog, onAdded, onClose }: AddPlatformModalProps) {
               icon="➕"
               name="Add custom platform"
               description="REST API, custom gateway, browser-only, or any other service"
-              onClick={() => setEntry(CUSTOM_PLATFORM_STUB)}
+              onClick={() => onChoose(CUSTOM_PLATFORM_STUB)}
             />
           </li>
           {found.map(each => (
@@ -87,7 +109,7 @@ function Choice({ catalog, onAdded, onClose }: AddPlatformModalProps) {
                 regId={`settings.selected-2.${each.id}`}
                 {...each}
                 tags={[...(each.hasMCP ? ['MCP'] : []), `Track ${each.track}`]}
-                onClick={() => setEntry(each)}
+                onClick={() => onChoose(each)}
               />
             </li>
           ))}

@@ -1,8 +1,9 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { PlatformCredential } from '../../../../../../contract/index.ts'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { useLostFocus } from '../../useLostFocus.ts'
 import { AddPlatformModal, CUSTOM_PLATFORM_STUB } from './AddPlatformModal.tsx'
 import { ConfigureCredentialsModal } from './ConfigureCredentialsModal.tsx'
 import { ConnectionCard } from './ConnectionCard.tsx'
@@ -17,6 +18,8 @@ export function ConnectionsTab() {
   const connections = useConnections()
   const [adding, setAdding] = useState(false)
   const [configured, setConfigured] = useState<PlatformCredential | null>(null)
+  const opener = useRef<HTMLButtonElement>(null)
+  useLostFocus(opener, connections.value?.length)
   const entryOf = ({ platformId }: PlatformCredential) =>
     [...(catalog.value ?? []), CUSTOM_PLATFORM_STUB].find(({ id }) => id === platformId)
 
@@ -37,6 +40,7 @@ export function ConnectionsTab() {
         <RegButton
           regId="settings.add-platform"
           surface="settings"
+          ref={opener}
           className="button primary"
           onClick={() => setAdding(true)}
         >

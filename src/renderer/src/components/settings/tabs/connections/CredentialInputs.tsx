@@ -18,6 +18,7 @@ export function CredentialInputs({ regId, fields, entered, onChange }: Credentia
     <Captioned key={key} caption={label}>
       <TextField
         regId={index === 0 ? regId : `${regId}.${key}`}
+        data-first-focus={index === 0 || undefined}
         label={label}
         placeholder={placeholder}
         type={kind === 'secret' ? 'password' : 'text'}

@@ -1,8 +1,9 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useRef } from 'react'
 import type { PlatformCatalogEntry, PlatformCredential } from '../../../../../../contract/index.ts'
 import { type Action, RegButton } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
+import { useLostFocus } from '../../useLostFocus.ts'
 import styles from './Dialogs.module.css'
 
 /** What the forms for a new connection are given. */
@@ -33,8 +34,10 @@ export function FormFrame({
   back,
   children,
 }: FormFrameProps) {
+  const form = useRef<HTMLFormElement>(null)
+  useLostFocus(form)
   return (
-    <form className={styles.dialog} onSubmit={event => event.preventDefault()}>
+    <form ref={form} className={styles.dialog} onSubmit={event => event.preventDefault()}>
       <header className={styles.head}>
         <h2 className={styles.title}>Configure {title}</h2>
       </header>

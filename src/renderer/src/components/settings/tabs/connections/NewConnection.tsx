@@ -54,7 +54,6 @@ export function NewConnection({ entry, onAdded, onBack }: NewConnectionProps) {
           regId="settings.alias"
           label={isCustom ? 'Platform name' : 'Label'}
           placeholder={isCustom ? 'e.g. My Company CRM' : `e.g. Work ${entry.name}`}
-          data-first-focus
           value={label}
           onChange={event => setLabel(event.target.value)}
         />

@@ -85,8 +85,7 @@ export function WebSearchCard() {
             <TextField
               regId="settings.websearch-key"
               label={`${picked.label} API key`}
-              placeholder={`${picked.label} API key — get one at ${picked.keyUrl}`}
-              title={`Get a key at ${picked.keyUrl}`}
+              placeholder={`${picked.label} API key`}
               type="password"
               value={key}
               onChange={event => setKey(event.target.value)}
@@ -103,6 +102,14 @@ export function WebSearchCard() {
               {save.underWay ? 'Validating…' : 'Save'}
             </WorkButton>
           </form>
+        )}
+        {picked && !picked.hasKey && (
+          <p className="second">
+            Get one at{' '}
+            <a href={picked.keyUrl} target="_blank" rel="noreferrer">
+              {picked.keyUrl.replace('https://', '')}
+            </a>
+          </p>
         )}
         <ErrorLine>{save.error ?? pick.error ?? clear.error}</ErrorLine>
       </div>
