@@ -37,6 +37,7 @@ export default defineConfig({
   renderer: {
     define,
     plugins: [react(), contentPolicy],
-    build: { sourcemap: true, rolldownOptions: { input: pages } },
+    // The graph library's "use no memo" speaks to a compiler that isn't used here.
+    build: { sourcemap: true, rolldownOptions: { input: pages, checks: { moduleLevelDirective: false } } },
   },
 })

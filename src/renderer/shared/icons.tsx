@@ -45,6 +45,14 @@ const drawings = {
   ),
   person: <path d="M10 3.5a3 3 0 1 1 0 6 3 3 0 0 1 0-6M4 16.5c.6-2.6 3-4 6-4s5.4 1.4 6 4" />,
   restart: <path d="M15.8 8A6.2 6.2 0 1 0 16 12M16.5 3.5V8H12" />,
+  minus: <path d="M4 10h12" />,
+  fit: <path d="M3.5 7V3.5H7M13 3.5h3.5V7M16.5 13v3.5H13M7 16.5H3.5V13" />,
+  bolt: <path d="M11 2.5 4.5 11.5H10l-1 6 6.5-9H10z" />,
+  calendar: <path d="M3.5 5h13v11.5h-13zM3.5 8.5h13M7 3v3.5M13 3v3.5" />,
+  link: (
+    <path d="m8.3 11.7 3.4-3.4M9.2 6l2-2a3.3 3.3 0 0 1 4.8 4.8l-2 2M10.8 14l-2 2A3.3 3.3 0 0 1 4 11.2l2-2" />
+  ),
+  mail: <path d="M2.5 4.5h15v11h-15zM3 5l7 6 7-6" />,
   warning: <path d="M10 3 18 16.5H2zM10 8.2v3.8M10 14.3v.01" />,
 } satisfies Record<string, ReactNode>
 

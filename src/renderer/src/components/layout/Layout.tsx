@@ -7,6 +7,7 @@ import { SettingsPanel } from '../settings/SettingsPanel.tsx'
 import { Slot } from '../slots.tsx'
 import { TitleBar } from '../titlebar/TitleBar.tsx'
 import { type ViewName, views } from '../views/index.ts'
+import { useRunNotices } from '../views/workflows/runs/notices.ts'
 import { WorkProvider } from '../work/WorkProvider.tsx'
 import { Boundary } from './Boundary.tsx'
 import styles from './Layout.module.css'
@@ -20,6 +21,7 @@ export function Layout() {
   const [settingsOpen, setSettingsOpen] = useState(false)
   const [settingsTab, setSettingsTab] = useState('')
   const narrow = useMedia('(width < 1120px)')
+  useRunNotices()
 
   const View = views[shown].component
   // The workflow canvas needs the width: the agents fold, and the chat lies down along the foot.

@@ -5,6 +5,7 @@ import { onControlWanted, RegButton, toggled, useLatest, useRequest } from '../.
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { WorkflowDetail } from './detail/WorkflowDetail.tsx'
 import { NewWorkflow } from './NewWorkflow.tsx'
+import { wantedWorkflow } from './runs/notices.ts'
 import { WorkflowList } from './WorkflowList.tsx'
 import styles from './WorkflowsPanel.module.css'
 import { type Opening, Wizard } from './wizard/Wizard.tsx'
@@ -19,7 +20,7 @@ export function WorkflowsPanel() {
   const [creating, setCreating] = useState(false)
   const [opening, setOpening] = useState<Opening | null>(null)
   // One that the wizard has written anew is shown anew.
-  const [saves, setSaves] = useState(0)
+  const [saved, setSaved] = useState({ id: '', times: 0 })
   const open = workflows.find(({ id }) => id === openId)
 
   const latest = useLatest(workflows)
@@ -28,6 +29,14 @@ export function WorkflowsPanel() {
     replace([workflow, ...others(workflow.id)])
     setOpenId(workflow.id)
   }
+
+  const wanted = wantedWorkflow.useValue()
+  useEffect(() => {
+    if (wanted === null) return
+    wantedWorkflow.set(null)
+    setOpenId(wanted)
+    void again()
+  }, [wanted, again])
 
   // The chief may look for one that was made elsewhere.
   const look = useLatest((id: string) => {
@@ -81,9 +90,10 @@ export function WorkflowsPanel() {
       </section>
       {open ? (
         <WorkflowDetail
-          key={`${open.id} ${saves}`}
+          key={`${open.id} ${open.id === saved.id && saved.times}`}
           workflow={open}
-          workflows={workflows}
+          allWorkflows={workflows}
+          isNew={open.id === saved.id}
           onUpdated={workflow =>
             replace(latest.current.map(each => (each.id === workflow.id ? workflow : each)))
           }
@@ -97,7 +107,7 @@ export function WorkflowsPanel() {
         opening={opening}
         onSaved={workflow => {
           put(workflow)
-          setSaves(saves + 1)
+          setSaved({ id: workflow.id, times: saved.times + 1 })
           setOpening(null)
         }}
         onClose={() => setOpening(null)}

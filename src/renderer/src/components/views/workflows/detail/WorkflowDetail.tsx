@@ -1,19 +1,134 @@
+import { type KeyboardEvent, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { Workflow } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { passFocus } from '../../../controls/passFocus.ts'
+import { roster } from '../../../records/roster.ts'
+import { useRecords } from '../../../records/useRecords.ts'
+import { Canvas } from '../canvas/Canvas.tsx'
+import { triggerId } from '../canvas/graph.ts'
+import { idEnd, shownSteps } from '../runs/live.ts'
+import { PendingCard } from '../runs/PendingCard.tsx'
+import { RunPanel } from '../runs/RunPanel.tsx'
+import { useLiveRuns } from '../runs/useLiveRuns.ts'
+import { StepConfig } from '../steps/StepConfig.tsx'
+import { TriggerConfig } from '../trigger/TriggerConfig.tsx'
+import { DraftBanner } from './DraftBanner.tsx'
+import { Head } from './Head.tsx'
+import { useDrawing } from './useDrawing.ts'
+import styles from './WorkflowDetail.module.css'
 
 interface WorkflowDetailProps {
   workflow: Workflow
-  workflows: readonly Workflow[]
+  allWorkflows: readonly Workflow[]
+  /** It has just been generated: its steps are laid out. */
+  isNew: boolean
   onUpdated(workflow: Workflow): void
   onDeleted(): void
   onEnhance(seed: string): void
 }
 
-export function WorkflowDetail({ workflow }: WorkflowDetailProps) {
+/** The open workflow: drawn, set up and watched. */
+export function WorkflowDetail(props: WorkflowDetailProps) {
+  const { workflow, allWorkflows, isNew, onUpdated, onDeleted, onEnhance } = props
+  const { drawing, error, load, ...tools } = useDrawing(workflow.id)
+  const { steps, edges } = drawing ?? NOTHING
+  const [selectedId, select] = useState<string | null>(null)
+  const agents = useRecords().agents.value ?? NOTHING.agents
+
+  const { live, answer, say } = useLiveRuns(workflow.id, event => {
+    // Runs write into the steps what they have created in a service.
+    const writes = 'stepOrder' in event && steps.find(step => step.stepOrder === event.stepOrder)?.stepConfig
+    if (event.type === 'runCompleted' || (event.type === 'stepCompleted' && writes)) void load()
+  })
+  const liveSteps = useMemo(() => shownSteps(live.runs), [live.runs])
+  const waiting = useMemo(() => live.runs.flatMap(run => run.pending), [live.runs])
+
+  const panel = useRef<HTMLElement>(null)
+  const enter = (id: string) => {
+    flushSync(() => select(id))
+    panel.current?.querySelector<HTMLElement>('input, select, textarea, button')?.focus()
+  }
+  const leave = ({ key }: KeyboardEvent) => {
+    if (key !== 'Escape' || !selectedId) return
+    document.querySelector<HTMLElement>(`.react-flow__node[data-id="${selectedId}"]`)?.focus()
+    select(null)
+  }
+
+  const step = steps.find(({ id }) => id === selectedId)
   return (
-    <section aria-label={workflow.name}>
-      <header className="head-row">
-        <h2 className="title">{workflow.name}</h2>
-      </header>
+    <section className={styles.detail} aria-label={workflow.name}>
+      <Head
+        workflow={workflow}
+        steps={steps.length}
+        isRunning={live.runs.some(run => !run.hasFailed)}
+        onUpdated={onUpdated}
+        onDeleted={onDeleted}
+        onEnhance={onEnhance}
+      />
+      {workflow.status === 'draft' && (
+        <DraftBanner workflow={workflow} steps={steps} onUpdated={onUpdated} onDeleted={onDeleted} />
+      )}
+      <ErrorLine className={styles.error}>{error}</ErrorLine>
+      <div className={styles.body}>
+        {drawing ? (
+          <Canvas
+            {...tools}
+            workflow={workflow}
+            steps={steps}
+            edges={edges}
+            agents={agents}
+            allWorkflows={allWorkflows}
+            selectedId={selectedId}
+            live={liveSteps}
+            waiting={waiting}
+            agentId={roster(agents).hired[0]?.id}
+            arranged={isNew}
+            onSelect={select}
+            onEnter={enter}
+            answer={answer}
+          />
+        ) : (
+          <div />
+        )}
+        <aside ref={panel} className={styles.panel} onKeyDown={leave}>
+          {selectedId === triggerId(workflow.id) ? (
+            <TriggerConfig workflow={workflow} onUpdated={onUpdated} />
+          ) : step ? (
+            <>
+              {waiting
+                .filter(item => item.stepOrder === step.stepOrder)
+                .map(item => (
+                  <PendingCard key={item.taskId} item={item} end={idEnd(item, waiting)} answer={answer} />
+                ))}
+              <StepConfig
+                key={step.id}
+                step={step}
+                steps={steps}
+                edges={edges}
+                agents={agents}
+                allWorkflows={allWorkflows}
+                tools={tools}
+                onDeleted={() => {
+                  passFocus('workflows.action', panel.current)
+                  select(null)
+                }}
+              />
+            </>
+          ) : (
+            <RunPanel
+              workflowId={workflow.id}
+              live={live}
+              waiting={waiting}
+              steps={steps}
+              answer={answer}
+              say={say}
+            />
+          )}
+        </aside>
+      </div>
     </section>
   )
 }
+
+const NOTHING = { steps: [], edges: [], agents: [] } as const

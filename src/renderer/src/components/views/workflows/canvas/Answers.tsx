@@ -1,0 +1,92 @@
+import { useState } from 'react'
+import { RegButton, RegClickable, RegField } from '../../../../../shared/index.ts'
+import type { PendingItem } from '../runs/live.ts'
+import { useNodeTools } from './context.ts'
+import styles from './nodes.module.css'
+
+/** What the user can say to a step that waits, in its node. A press in here selects nothing and drags nothing. */
+export function Answers({ item, end }: { item: PendingItem; end: string }) {
+  const { current: tools } = useNodeTools()
+  const decides = item.kind === 'decision'
+  const own = (decides ? '-2' : '') + end
+  const say = (answer: 'approve' | 'skip' | 'cancel') => () => tools.answer(item.taskId, answer)
+  return (
+    <RegClickable
+      regId={`workflows.ctrl${own}`}
+      surface="workflows"
+      role="group"
+      tabIndex={-1}
+      aria-label={`${item.agentName} waits for you`}
+      className={`nodrag nopan ${styles.answers}`}
+      onClick={event => event.stopPropagation?.()}
+    >
+      {decides && (
+        <span className={styles.choice}>
+          → <strong>{item.agentBranch}</strong>
+        </span>
+      )}
+      <span className={styles.buttons}>
+        <RegButton
+          regId={`workflows.approve${own}`}
+          surface="workflows"
+          className={`button small ${styles.approve}`}
+          onClick={say('approve')}
+        >
+          Approve
+        </RegButton>
+        {!decides && (
+          <RegButton
+            regId={`workflows.skip${end}`}
+            surface="workflows"
+            className={`button small ${styles.skip}`}
+            onClick={say('skip')}
+          >
+            Skip
+          </RegButton>
+        )}
+        <RegButton
+          regId={`workflows.cancel${own}`}
+          surface="workflows"
+          className={`button small bare ${styles.cancel}`}
+          onClick={say('cancel')}
+        >
+          Cancel
+        </RegButton>
+      </span>
+      {decides && <Override taskId={item.taskId} end={end} />}
+      {item.refusal && <span className={styles.refusal}>{item.refusal}</span>}
+    </RegClickable>
+  )
+}
+
+function Override({ taskId, end }: { taskId: string; end: string }) {
+  const { current: tools } = useNodeTools()
+  const [branch, setBranch] = useState('')
+  const send = () => {
+    if (branch.trim()) return tools.answer(taskId, 'override', branch.trim())
+  }
+  return (
+    <span className={styles.buttons}>
+      <RegField
+        regId={`workflows.override-branch${end}`}
+        surface="workflows"
+        className={`field ${styles.override}`}
+        placeholder="override branch…"
+        value={branch}
+        onChange={event => setBranch(event.target.value)}
+        onKeyDown={event => {
+          if (event.key === 'Enter') void send()
+        }}
+      />
+      <RegButton
+        regId={`workflows.ctrl-3${end}`}
+        surface="workflows"
+        label="Take this branch"
+        className={`button small ${styles.send}`}
+        onClick={send}
+      >
+        ↵
+      </RegButton>
+    </span>
+  )
+}

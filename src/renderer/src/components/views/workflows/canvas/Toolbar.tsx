@@ -1,0 +1,74 @@
+import { Panel, useReactFlow } from '@xyflow/react'
+import { useEffect } from 'react'
+import { Icon } from '../../../../../shared/icons.tsx'
+import { RegButton, useLatest } from '../../../../../shared/index.ts'
+import type { DrawingTools } from '../detail/useDrawing.ts'
+import styles from './Canvas.module.css'
+import type { Graph } from './graph.ts'
+import { computeLayeredLayout } from './layout.ts'
+
+/** Nothing lies under the buttons for the zoom. */
+export const FIT = { padding: { x: 24, y: 24, left: 56 }, maxZoom: 1 }
+
+interface ToolbarProps extends Pick<Graph, 'steps' | 'edges'>, Pick<DrawingTools, 'addStep' | 'updateSteps'> {
+  agentId: string | undefined
+  arranged: boolean
+}
+
+/** What can be added, and how the whole is seen. */
+export function Toolbar({ steps, edges, agentId, arranged, addStep, updateSteps }: ToolbarProps) {
+  const view = useReactFlow()
+
+  const add = (nodeType: 'action' | 'decision') => () => {
+    const { innerWidth, innerHeight } = window
+    const middle = view.screenToFlowPosition({ x: innerWidth / 2, y: innerHeight / 2 })
+    return addStep({ ...middle, agentId, nodeType })
+  }
+  async function arrange() {
+    const places = computeLayeredLayout(steps, edges)
+    const outcome = await updateSteps(
+      new Map([...places].map(([id, { x, y }]) => [id, { canvasX: x, canvasY: y }])),
+    )
+    setTimeout(() => view.fitView({ ...FIT, duration: 300 }), 50)
+    return outcome
+  }
+
+  const arrangeAtFirst = useLatest(() => void (arranged && arrange()))
+  useEffect(() => arrangeAtFirst.current(), [arrangeAtFirst])
+
+  const tools = { surface: 'workflows', className: `button small bare ${styles.tool}` }
+  const looks = { surface: 'workflows', className: 'icon-button' }
+  return (
+    <>
+      <Panel position="top-left" className={styles.tools}>
+        <span className="caption">Add node</span>
+        <RegButton {...tools} regId="workflows.action" data-kind="action" onClick={add('action')}>
+          + Action
+        </RegButton>
+        <RegButton {...tools} regId="workflows.decision" data-kind="decision" onClick={add('decision')}>
+          + Decision
+        </RegButton>
+        <span className="caption">Layout</span>
+        <RegButton
+          {...tools}
+          regId="workflows.auto-layout"
+          title="Auto-layout — recomputes and persists node positions"
+          onClick={arrange}
+        >
+          ✦ Auto-layout
+        </RegButton>
+      </Panel>
+      <Panel position="bottom-left" className={styles.zoom}>
+        <RegButton {...looks} regId="workflows.zoom-in" label="Zoom in" onClick={() => view.zoomIn()}>
+          <Icon name="plus" size={16} />
+        </RegButton>
+        <RegButton {...looks} regId="workflows.zoom-out" label="Zoom out" onClick={() => view.zoomOut()}>
+          <Icon name="minus" size={16} />
+        </RegButton>
+        <RegButton {...looks} regId="workflows.fit-view" label="Show all" onClick={() => view.fitView(FIT)}>
+          <Icon name="fit" size={16} />
+        </RegButton>
+      </Panel>
+    </>
+  )
+}

@@ -1,0 +1,144 @@
+import { type Edge, MarkerType, type Node } from '@xyflow/react'
+import type { Agent, StepEdge, Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
+import { idEnd, type LiveStep, type PendingItem } from '../runs/live.ts'
+import { freePlace, type Place, placeOf, rootsOf, TRIGGER_PLACE } from './layout.ts'
+
+export type TriggerNodeType = Node<{ readonly workflow: Workflow }, 'trigger'>
+
+export type StepNodeType = Node<
+  {
+    readonly step: WorkflowStep
+    readonly agentName: string
+    /** The labels of the ways that leave a decision. */
+    readonly branches: readonly string[]
+    readonly live: LiveStep | undefined
+    readonly pending: PendingItem | undefined
+    /** What the ids of its controls end in. */
+    readonly idEnd: string
+  },
+  'action' | 'decision'
+>
+
+export type CrossWfNodeType = Node<{ readonly workflowName: string }, 'crossWf'>
+
+export type CanvasNode = TriggerNodeType | StepNodeType | CrossWfNodeType
+
+export interface Graph {
+  readonly workflow: Workflow
+  readonly steps: readonly WorkflowStep[]
+  readonly edges: readonly StepEdge[]
+  readonly agents: readonly Agent[]
+  readonly allWorkflows: readonly Workflow[]
+  readonly selectedId: string | null
+  readonly live: ReadonlyMap<number, LiveStep>
+  /** All that wait for the user. */
+  readonly waiting: readonly PendingItem[]
+}
+
+export const triggerId = (workflowId: string) => `trigger-${workflowId}`
+
+const CROSS = 'cross-wf-'
+const crossId = (workflowId: string) => `${CROSS}${workflowId}`
+export const workflowOfNode = (nodeId: string): string | undefined =>
+  nodeId.startsWith(CROSS) ? nodeId.slice(CROSS.length) : undefined
+
+export function buildNodes(graph: Graph): CanvasNode[] {
+  const { workflow, steps, edges, agents, allWorkflows, selectedId, live, waiting } = graph
+  const places = new Map(steps.map(step => [step.id, placeOf(step)]))
+  const names = new Map(agents.map(({ id, name }) => [id, name]))
+  const branches = Map.groupBy(
+    edges.filter(edge => edge.branchLabel),
+    edge => edge.fromStepId,
+  )
+  const basis = (id: string, position: Place) => ({
+    id,
+    position,
+    selected: id === selectedId,
+    deletable: false,
+  })
+
+  const trigger: TriggerNodeType = {
+    ...basis(triggerId(workflow.id), TRIGGER_PLACE),
+    type: 'trigger',
+    data: { workflow },
+    draggable: false,
+    ariaLabel: 'Trigger',
+  }
+  const drawn = steps.map((step): StepNodeType => {
+    const { id, nodeType, stepOrder, name } = step
+    const agentName = names.get(step.agentId) ?? '—'
+    const pending = waiting.findLast(item => item.stepOrder === stepOrder && !item.answered)
+    return {
+      ...basis(id, placeOf(step)),
+      type: nodeType,
+      data: {
+        step,
+        agentName,
+        branches: branches.get(id)?.map(edge => edge.branchLabel ?? '') ?? NONE,
+        live: live.get(stepOrder),
+        pending,
+        idEnd: pending ? idEnd(pending, waiting) : '',
+      },
+      // Its questions may need more room than the next step leaves.
+      ...(pending && { zIndex: 1 }),
+      ariaLabel: `${nodeType === 'decision' ? 'Decision' : 'Action'}: ${name || agentName}`,
+    }
+  })
+
+  const taken = [TRIGGER_PLACE, ...places.values()]
+  const others = new Map<string, CrossWfNodeType>()
+  for (const { fromStepId, toWorkflowId } of edges) {
+    if (!toWorkflowId || others.has(toWorkflowId)) continue
+    const { x, y } = places.get(fromStepId) ?? TRIGGER_PLACE
+    const place = freePlace({ x, y: y + 200 }, taken, 'right')
+    taken.push(place)
+    const workflowName = allWorkflows.find(({ id }) => id === toWorkflowId)?.name ?? 'Unknown Workflow'
+    others.set(toWorkflowId, {
+      ...basis(crossId(toWorkflowId), place),
+      type: 'crossWf',
+      data: { workflowName },
+      draggable: false,
+      ariaLabel: `Triggers workflow ${workflowName}`,
+    })
+  }
+  return [trigger, ...drawn, ...others.values()]
+}
+
+const NONE: readonly string[] = []
+
+const TRIGGER = '#00e5ff88'
+const ACTION = '#6366f1'
+const DECISION = '#f59e0b'
+const OTHER = '#8491a1'
+
+/** The ways between the nodes. Those from the trigger are only drawn: a run begins with each step that none leads to. */
+export function buildEdges({ workflow, steps, edges }: Pick<Graph, 'workflow' | 'steps' | 'edges'>): Edge[] {
+  const names = new Map(steps.map(({ id, name }) => [id, name]))
+  const first = rootsOf(steps, edges).map(({ id, name }) => ({
+    id: `trigger-to-${id}`,
+    source: triggerId(workflow.id),
+    target: id,
+    ...look(TRIGGER, TRIGGER),
+    ariaLabel: `From the trigger to ${name}`,
+    selectable: false,
+    focusable: false,
+    deletable: false,
+  }))
+  const drawn = edges.flatMap((edge): Edge[] => {
+    const { id, fromStepId: source, toStepId, toWorkflowId, branchLabel } = edge
+    const target = toStepId ?? (toWorkflowId && crossId(toWorkflowId))
+    if (!target) return []
+    const colours = toStepId
+      ? look(branchLabel ? DECISION : `${ACTION}99`, ACTION)
+      : look(OTHER, OTHER, { strokeDasharray: '4 3' })
+    const to = toStepId ? names.get(toStepId) : 'another workflow'
+    const label = branchLabel ? { label: branchLabel } : {}
+    return [{ id, source, target, ...colours, ...label, ariaLabel: `From ${names.get(source)} to ${to}` }]
+  })
+  return [...first, ...drawn]
+}
+
+const look = (stroke: string, head: string, dashes = {}) => ({
+  style: { stroke, strokeWidth: 1.5, ...dashes },
+  markerEnd: { type: MarkerType.ArrowClosed, color: head },
+})

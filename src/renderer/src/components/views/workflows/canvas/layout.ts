@@ -1,0 +1,125 @@
+import { Graph, layout } from '@dagrejs/dagre'
+import type { StepEdge, WorkflowStep } from '../../../../../../contract/index.ts'
+
+/** The upper left corner of a node, in pixels at full size. */
+export interface Place {
+  readonly x: number
+  readonly y: number
+}
+
+type Ends = Pick<StepEdge, 'fromStepId' | 'toStepId'>
+
+export const TRIGGER_PLACE: Place = { x: 300, y: 0 }
+
+/** From one node to the next: as much as the largest needs while it asks its user something. */
+const ACROSS = 240
+const DOWN = 180
+
+/** Where a workflow begins. */
+export const rootsOf = (steps: readonly WorkflowStep[], edges: readonly Ends[]): WorkflowStep[] => {
+  const reached = new Set(edges.map(edge => edge.toStepId))
+  return steps.filter(step => !reached.has(step.id))
+}
+
+/** The next place on the way to the right, or downwards, where a node lies on no other. */
+export function freePlace(wanted: Place, taken: readonly Place[], way: 'right' | 'down'): Place {
+  const [right, down] = way === 'right' ? [ACROSS / 4, 0] : [0, DOWN / 4]
+  let { x, y } = wanted
+  while (taken.some(other => Math.abs(other.x - x) < ACROSS && Math.abs(other.y - y) < DOWN)) {
+    x += right
+    y += down
+  }
+  return { x, y }
+}
+
+/** Places on a grid for steps that have none of their own: each under the one that leads to it. */
+export function computeLayout(
+  steps: readonly WorkflowStep[],
+  edges: readonly Ends[],
+): ReadonlyMap<string, Place> {
+  const places = new Map<string, Place>()
+  const ordered = steps.toSorted((a, b) => a.stepOrder - b.stepOrder)
+  const known = new Set(steps.map(({ id }) => id))
+  const queue = rootsOf(ordered, edges).map(({ id }, slot) => ({ id, slot, depth: 0 }))
+  for (const { id, slot, depth } of queue) {
+    if (places.has(id)) continue
+    places.set(id, { x: slot * ACROSS, y: depth * DOWN })
+    edges
+      .flatMap(edge =>
+        edge.fromStepId === id && edge.toStepId && known.has(edge.toStepId) ? edge.toStepId : [],
+      )
+      .forEach((next, index) => {
+        if (!places.has(next)) queue.push({ id: next, slot: slot + index, depth: depth + 1 })
+      })
+  }
+  // Steps on a circle, to which nothing leads.
+  const left = ordered.filter(({ id }) => !places.has(id))
+  left.forEach(({ id }, index) => {
+    places.set(id, { x: index * ACROSS, y: steps.length * DOWN })
+  })
+  return places
+}
+
+/** Gives the steps that have no place of their own the next free one; it stays theirs while others are moved. */
+export function withPlaces(
+  steps: readonly WorkflowStep[],
+  edges: readonly Ends[],
+  before: readonly WorkflowStep[] = [],
+): WorkflowStep[] {
+  const shown = new Map(before.map(step => [step.id, step]))
+  const known = steps.map(step => {
+    const { canvasX = null, canvasY = null } = shown.get(step.id) ?? {}
+    return { ...step, canvasX: step.canvasX ?? canvasX, canvasY: step.canvasY ?? canvasY }
+  })
+  const isHomeless = ({ canvasX, canvasY }: WorkflowStep) => canvasX === null || canvasY === null
+  if (!known.some(isHomeless)) return known
+  const grid = computeLayout(steps, edges)
+  const taken = [TRIGGER_PLACE, ...known.filter(step => !isHomeless(step)).map(placeOf)]
+  return known.map(step => {
+    if (!isHomeless(step)) return step
+    const { x, y } = grid.get(step.id) ?? TRIGGER_PLACE
+    const wanted = { x: step.canvasX ?? x + 220, y: step.canvasY ?? y + 200 }
+    const place = freePlace(wanted, taken, 'right')
+    taken.push(place)
+    return { ...step, canvasX: place.x, canvasY: place.y }
+  })
+}
+
+export const placeOf = ({ canvasX, canvasY }: WorkflowStep): Place => ({ x: canvasX ?? 0, y: canvasY ?? 0 })
+
+const NODE_W = 220
+const NODE_H = 80
+/** Its branches and the question that it may ask need more. */
+const DECISION_H = 130
+const TRIGGER_H = 50
+const TRIGGER = 'trigger'
+
+/** Places for all steps, in layers from top to bottom, as they follow from each other. */
+export function computeLayeredLayout(
+  steps: readonly WorkflowStep[],
+  edges: readonly Ends[],
+): ReadonlyMap<string, Place> {
+  const graph = new Graph()
+  graph.setGraph({ rankdir: 'TB', ranksep: 80, nodesep: 60, rankalign: 'top' })
+  graph.setDefaultEdgeLabel(() => ({}))
+  graph.setNode(TRIGGER, { width: NODE_W, height: TRIGGER_H })
+  const heights = new Map(
+    steps.map(({ id, nodeType }) => [id, nodeType === 'decision' ? DECISION_H : NODE_H]),
+  )
+  for (const [id, height] of heights) graph.setNode(id, { width: NODE_W, height })
+  for (const { id } of rootsOf(steps, edges)) graph.setEdge(TRIGGER, id)
+  for (const { fromStepId, toStepId } of edges) {
+    if (toStepId && heights.has(fromStepId) && heights.has(toStepId)) graph.setEdge(fromStepId, toStepId)
+  }
+  layout(graph)
+
+  const { x: left, y: top } = cornerOf(graph.node(TRIGGER), TRIGGER_H)
+  return new Map(
+    [...heights].map(([id, height]) => {
+      const { x, y } = cornerOf(graph.node(id), height)
+      return [id, { x: Math.round(x - left + 300), y: Math.round(y - top + 60) }]
+    }),
+  )
+}
+
+const cornerOf = ({ x, y }: Place, height: number): Place => ({ x: x - NODE_W / 2, y: y - height / 2 })

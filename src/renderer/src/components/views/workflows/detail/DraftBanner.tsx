@@ -1,0 +1,68 @@
+import { useState } from 'react'
+import type { Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
+import { useAction } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { Confirmation } from '../../../layers/Confirmation.tsx'
+import { Btn } from '../form/Btn.tsx'
+import styles from './WorkflowDetail.module.css'
+
+interface DraftBannerProps {
+  workflow: Workflow
+  steps: readonly WorkflowStep[]
+  onUpdated(workflow: Workflow): void
+  onDeleted(): void
+}
+
+/** Stands over a workflow that can't run yet, until the user has confirmed what was suggested. */
+export function DraftBanner({ workflow, steps, onUpdated, onDeleted }: DraftBannerProps) {
+  const [asking, setAsking] = useState(false)
+  const isConfirmed = !steps.some(step => step.agentSuggested || step.capabilitySuggested)
+  const saving = useAction(async () => {
+    if (!isConfirmed) {
+      const error = 'Some steps still have a suggested agent or action, which only the user confirms.'
+      return { ok: false, error } as const
+    }
+    const stored = await window.tavik.workflows.promote(workflow.id)
+    if (!stored) return { ok: false, error: 'The workflow could not be activated. Try again.' } as const
+    onUpdated(stored)
+    return { ok: true } as const
+  })
+  return (
+    <div className={styles.banner}>
+      <span className={styles.draft}>⚠ Draft — not yet active</span>
+      <span className="second">
+        {isConfirmed
+          ? 'All steps confirmed. Save to activate this workflow.'
+          : 'Confirm all highlighted steps before saving.'}
+      </span>
+      <ErrorLine>{saving.error}</ErrorLine>
+      <Btn
+        regId="workflows.save-workflow"
+        className={styles.push}
+        title={isConfirmed ? 'Save and activate this workflow' : 'Confirm all highlighted steps first'}
+        disabled={!isConfirmed || saving.underWay}
+        onClick={saving.run}
+      >
+        Save workflow
+      </Btn>
+      <Btn regId="workflows.discard" variant="ghost" onClick={() => setAsking(true)}>
+        Discard
+      </Btn>
+      <Confirmation
+        open={asking}
+        regId="workflows.discard"
+        title="Discard this draft?"
+        action="Discard"
+        onConfirm={async () => {
+          if (!(await window.tavik.workflows.deleteDraft(workflow.id))) return NOT_DISCARDED
+          onDeleted()
+        }}
+        onClose={() => setAsking(false)}
+      >
+        <strong>This cannot be undone.</strong>
+      </Confirmation>
+    </div>
+  )
+}
+
+const NOT_DISCARDED = { ok: false, error: 'The draft could not be discarded. Try again.' }

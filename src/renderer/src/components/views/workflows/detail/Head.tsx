@@ -1,0 +1,131 @@
+import { useState } from 'react'
+import type { Workflow } from '../../../../../../contract/index.ts'
+import { Icon } from '../../../../../shared/icons.tsx'
+import { RegButton, RegField, useAction } from '../../../../../shared/index.ts'
+import { counted } from '../../../../lib/wording.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { Confirmation } from '../../../layers/Confirmation.tsx'
+import { Btn } from '../form/Btn.tsx'
+import styles from './WorkflowDetail.module.css'
+
+interface HeadProps {
+  workflow: Workflow
+  steps: number
+  isRunning: boolean
+  onUpdated(workflow: Workflow): void
+  onDeleted(): void
+  onEnhance(seed: string): void
+}
+
+export function Head({ workflow, steps, isRunning, onUpdated, onDeleted, onEnhance }: HeadProps) {
+  const [renaming, setRenaming] = useState(false)
+  const [asking, setAsking] = useState(false)
+  const rename = useAction(async (name: string) => {
+    if (name && name !== workflow.name) {
+      const stored = await window.tavik.workflows.update(workflow.id, { name })
+      if (!stored) return { ok: false, error: 'The name could not be stored. Try again.' } as const
+      onUpdated(stored)
+    }
+    setRenaming(false)
+    return { ok: true } as const
+  })
+  const enhancing = useAction(async () => {
+    const seed = await window.tavik.workflows.serializeWorkflowSeed(workflow.id)
+    if (typeof seed !== 'string') return seed
+    onEnhance(seed)
+    return { ok: true } as const
+  })
+  return (
+    <>
+      <header className="head-row">
+        <h2 className="title cut">
+          {renaming ? (
+            <Rename name={workflow.name} onSave={rename.run} onClose={() => setRenaming(false)} />
+          ) : (
+            <RegButton
+              regId="workflows.click-to-rename"
+              surface="workflows"
+              className={styles.name}
+              title="Click to rename"
+              onClick={() => setRenaming(true)}
+            >
+              <span className="cut">{workflow.name}</span>
+              <Icon name="pencil" size={16} />
+            </RegButton>
+          )}
+        </h2>
+        <span className="second cut">{workflow.description}</span>
+        <span className={`value push ${styles.steps}`}>{counted(steps, 'step')}</span>
+        <Btn regId="workflows.enhance" variant="ghost" disabled={enhancing.underWay} onClick={enhancing.run}>
+          Enhance <Icon name="wand" size={16} />
+        </Btn>
+        <Btn regId="workflows.delete-3" variant="danger" onClick={() => setAsking(true)}>
+          Delete
+        </Btn>
+      </header>
+      <ErrorLine className={styles.error}>{rename.error ?? enhancing.error}</ErrorLine>
+      <Confirmation
+        open={asking}
+        regId="workflows.delete-3"
+        title={`Delete workflow "${workflow.name}"?`}
+        action="Delete"
+        onConfirm={async () => {
+          if (!(await window.tavik.workflows.delete(workflow.id))) return NOT_DELETED
+          onDeleted()
+        }}
+        onClose={() => setAsking(false)}
+      >
+        {isRunning && 'It is running: that is cancelled. '}
+        <strong>This cannot be undone.</strong>
+      </Confirmation>
+    </>
+  )
+}
+
+const NOT_DELETED = { ok: false, error: 'The workflow could not be deleted. Try again.' }
+
+interface RenameProps {
+  name: string
+  onSave(name: string): unknown
+  onClose(): void
+}
+
+/** Enter, or leaving it, saves the name; Escape leaves it as it was. */
+function Rename({ name, onSave, onClose }: RenameProps) {
+  const [typed, setTyped] = useState(name)
+  const save = () => onSave(typed.trim())
+  return (
+    <form
+      className={styles.name}
+      onSubmit={event => {
+        event.preventDefault()
+        void save()
+      }}
+      onBlur={event => {
+        if (!event.currentTarget.contains(event.relatedTarget)) void save()
+      }}
+    >
+      <RegField
+        regId="workflows.rename-value"
+        surface="workflows"
+        label="Name of the workflow"
+        className={`field small ${styles.rename}`}
+        autoFocus
+        value={typed}
+        onChange={event => setTyped(event.target.value)}
+        onKeyDown={event => {
+          if (event.key === 'Escape') onClose()
+        }}
+      />
+      <RegButton
+        regId="workflows.rename-save"
+        surface="workflows"
+        label="Save the name"
+        className="icon-button"
+        onClick={save}
+      >
+        <Icon name="check" size={16} />
+      </RegButton>
+    </form>
+  )
+}

@@ -1,0 +1,152 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { NewEdgeInput, StepEdge, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
+import { messageOf } from '../../../../../shared/index.ts'
+import { freePlace, type Place, placeOf, TRIGGER_PLACE, withPlaces } from '../canvas/layout.ts'
+
+interface Drawing {
+  readonly steps: readonly WorkflowStep[]
+  readonly edges: readonly StepEdge[]
+}
+
+type Change = (drawing: Drawing) => Drawing
+
+const NOTHING: Drawing = { steps: [], edges: [] }
+
+export interface NewStep extends Place {
+  readonly agentId: string | undefined
+  readonly nodeType: WorkflowStep['nodeType']
+}
+
+export type Outcome = { readonly ok: true } | { readonly ok: false; readonly error: string }
+
+const DONE = { ok: true } as const
+const GONE = 'The step could not be changed: it is no longer there.'
+
+/**
+ * The steps of the open workflow and the ways between them. What the user changes is shown at once and then stored; if
+ * that is refused, what is stored is shown again, with the reason.
+ */
+export function useDrawing(workflowId: string) {
+  const [drawing, setDrawing] = useState<Drawing | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  // The same at every moment: a change can follow another before that is shown.
+  const drawn = useRef<Drawing>(NOTHING)
+  const changes = useRef(0)
+  const adding = useRef<Promise<unknown>>(Promise.resolve())
+
+  const show = useCallback((change: Change) => {
+    changes.current++
+    drawn.current = change(drawn.current)
+    setDrawing(drawn.current)
+  }, [])
+
+  const load = useCallback(async (): Promise<void> => {
+    const before = changes.current
+    const { workflows } = window.tavik
+    const [steps, edges] = await Promise.all([
+      workflows.listSteps(workflowId),
+      workflows.listEdges(workflowId),
+    ])
+    // The user has gone on drawing meanwhile.
+    if (before !== changes.current) return load()
+    show(({ steps: shown }) => ({ steps: withPlaces(steps, edges, shown), edges }))
+  }, [workflowId, show])
+
+  const attempt = useCallback(
+    async (store: () => Promise<unknown>): Promise<Outcome> => {
+      try {
+        await store()
+        setError(null)
+        return DONE
+      } catch (failure) {
+        const reason = messageOf(failure)
+        setError(reason)
+        await load().catch(() => {})
+        return { ok: false, error: reason }
+      }
+    },
+    [load],
+  )
+
+  useEffect(() => {
+    void attempt(load)
+  }, [attempt, load])
+
+  /** One after another, each at a place and with a number of its own. */
+  const addStep = ({ agentId, nodeType, ...wanted }: NewStep): Promise<Outcome> => {
+    const add = () =>
+      attempt(async () => {
+        if (!agentId) throw new Error('Hire an agent first: every step needs somebody who does it.')
+        const { steps } = drawn.current
+        const stepOrder = Math.max(0, ...steps.map(step => step.stepOrder)) + 1
+        const place = freePlace(wanted, [TRIGGER_PLACE, ...steps.map(placeOf)], 'down')
+        const added = await window.tavik.workflows.addStep({
+          workflowId,
+          name: `${nodeType === 'decision' ? 'Decision' : 'Action'} ${stepOrder}`,
+          stepOrder,
+          agentId,
+          instructionTemplate: '',
+          outputType: nodeType === 'decision' ? 'None' : 'Text',
+          nodeType,
+          joinMode: 'all',
+          storeToMemory: false,
+          canvasX: place.x,
+          canvasY: place.y,
+        })
+        if (!added) throw new Error('The step could not be added. Try again.')
+        show(({ steps, edges }) => ({ steps: [...steps, added], edges }))
+      })
+    const outcome = adding.current.then(add)
+    adding.current = outcome
+    return outcome
+  }
+
+  const updateSteps = (patches: ReadonlyMap<string, StepPatch>) =>
+    attempt(async () => {
+      show(({ steps, edges }) => ({
+        steps: steps.map(step => ({ ...step, ...patches.get(step.id) })),
+        edges,
+      }))
+      const { updateStep } = window.tavik.workflows
+      const stored = await Promise.all([...patches].map(([id, patch]) => updateStep(id, patch)))
+      if (stored.includes(null)) throw new Error(GONE)
+    })
+
+  /** Its unlabelled ways go with it. A decision's branch stays, and ends there. */
+  const deleteStep = (id: string) =>
+    attempt(async () => {
+      const { workflows } = window.tavik
+      const lost = drawn.current.edges.filter(edge => edge.toStepId === id && !edge.branchLabel)
+      show(({ steps, edges }) => ({
+        steps: steps.filter(step => step.id !== id),
+        edges: edges
+          .filter(edge => edge.fromStepId !== id && !lost.includes(edge))
+          .map(edge => (edge.toStepId === id ? { ...edge, toStepId: null } : edge)),
+      }))
+      const deleted = await Promise.all([
+        ...lost.map(edge => workflows.deleteEdge(edge.id)),
+        workflows.deleteStep(id),
+      ])
+      if (!deleted.at(-1)) throw new Error('The step could not be deleted. Try again.')
+    })
+
+  /** Puts ways in the place of others; one with an id is changed. Those to go are gone only once the rest is stored. */
+  const replaceEdges = (old: readonly StepEdge[], wanted: readonly (NewEdgeInput & { id?: string })[]) =>
+    attempt(async () => {
+      const { workflows } = window.tavik
+      const stored: StepEdge[] = []
+      for (const { id, ...edge } of wanted) {
+        stored.push((id && (await workflows.updateEdge(id, edge))) || (await workflows.addEdge(edge)))
+      }
+      const gone = old.filter(edge => !stored.some(({ id }) => id === edge.id))
+      show(({ steps, edges }) => ({
+        steps,
+        edges: [...edges.filter(edge => !old.includes(edge)), ...stored],
+      }))
+      for (const edge of gone) await workflows.deleteEdge(edge.id)
+    })
+
+  return { drawing, error, load, addStep, updateSteps, deleteStep, replaceEdges }
+}
+
+export type DrawingTools = ReturnType<typeof useDrawing>

@@ -1,0 +1,105 @@
+import type { ComponentProps, ReactNode } from 'react'
+import { Icon, type IconName } from '../../../../../shared/icons.tsx'
+import { RegButton, RegField, RegToggle } from '../../../../../shared/index.ts'
+import { RegSelect } from '../../../controls/RegSelect.tsx'
+import styles from './form.module.css'
+
+interface InpProps {
+  regId: string
+  label?: string
+  placeholder?: string
+  value: string
+  type?: 'time'
+  multiline?: boolean
+  onChange(text: string): void
+}
+
+export function Inp({ type, multiline, onChange, ...field }: InpProps) {
+  const all = { ...field, surface: 'workflows' }
+  if (multiline) {
+    return (
+      <RegField
+        {...all}
+        multiline
+        className={`field ${styles.text}`}
+        onChange={event => onChange(event.target.value)}
+      />
+    )
+  }
+  return (
+    <RegField {...all} type={type} className="field small" onChange={event => onChange(event.target.value)} />
+  )
+}
+
+type SelProps = Omit<ComponentProps<typeof RegSelect>, 'surface' | 'onChange'> & {
+  onChange(value: string): void
+}
+
+export const Sel = ({ onChange, ...select }: SelProps) => (
+  <RegSelect
+    {...select}
+    surface="workflows"
+    className="field small"
+    onChange={event => onChange(event.target.value)}
+  />
+)
+
+export const Label = ({ children }: { children: ReactNode }) => (
+  <span className={`caption ${styles.label}`}>{children}</span>
+)
+
+interface SwitchProps {
+  regId: string
+  label: string
+  icon?: IconName
+  checked: boolean
+  className?: string
+  onChange(checked: boolean): unknown
+}
+
+/** A switch with its words beside it, which turn it, too. */
+export const Switch = ({ label, icon, className, onChange, ...toggle }: SwitchProps) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the switch inside is one
+  <label className={`${styles.switch} ${className ?? ''}`}>
+    <RegToggle
+      {...toggle}
+      surface="workflows"
+      label={label}
+      className="toggle"
+      onChange={event => onChange(event.target.checked)}
+    />
+    {icon && <Icon name={icon} size={16} />}
+    {label}
+  </label>
+)
+
+interface ChoiceProps<Value extends string> {
+  /** Each button's id is this, a dot and its value. */
+  regId: string
+  value: Value
+  /** With icons they stand one above the other. */
+  options: readonly (readonly [value: Value, text: string, icon?: IconName])[]
+  onChange(value: NoInfer<Value>): void
+}
+
+/** A few possibilities, of which one holds. */
+export function Choice<Value extends string>({ regId, value, options, onChange }: ChoiceProps<Value>) {
+  return (
+    <div className={styles.choice}>
+      {options.map(([option, text, icon]) => (
+        <RegButton
+          key={option}
+          regId={`${regId}.${option}`}
+          surface="workflows"
+          label={text}
+          className={icon ? styles.kind : `button small ${styles.option}`}
+          aria-pressed={option === value}
+          onClick={() => onChange(option)}
+        >
+          {icon && <Icon name={icon} size={16} />}
+          {text}
+        </RegButton>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,86 @@
+import { useState } from 'react'
+import type { WorkflowStep } from '../../../../../../contract/index.ts'
+import { useAction, useRequest } from '../../../../../shared/index.ts'
+import { when } from '../../../../lib/wording.ts'
+import { Btn } from '../form/Btn.tsx'
+import { Switch } from '../form/fields.tsx'
+import { useUnsaved } from '../steps/edits.ts'
+import { idEnd, type Live, type PendingItem } from './live.ts'
+import { switchNotices, useNoticesOn } from './notices.ts'
+import { type AnswerTo, PendingCard } from './PendingCard.tsx'
+import styles from './RunPanel.module.css'
+
+interface RunPanelProps {
+  workflowId: string
+  live: Live
+  waiting: readonly PendingItem[]
+  steps: readonly WorkflowStep[]
+  answer: AnswerTo
+  say(message: string | null): void
+}
+
+/** Starts runs, shows what waits in them, and tells how the last ones went. */
+export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunPanelProps) {
+  const underWay = live.runs.filter(run => !run.hasFailed)
+  const [ownRun, setOwnRun] = useState<string>()
+  const start = useAction(async () => {
+    say(null)
+    const started = await window.tavik.workflows.run(workflowId)
+    if (started.ok) setOwnRun(started.runId)
+    else say(started.error || 'Failed to start run.')
+    return started
+  })
+  const isRunning = start.underWay || underWay.some(run => run.id === ownRun)
+  const state = underWay.map(run => `${run.id} ${run.pending.length}`).join()
+  const { value: runs, error } = useRequest(
+    () => window.tavik.workflows.listRuns(workflowId),
+    [workflowId, state],
+  )
+  const noticesOn = useNoticesOn()
+  const edits = useUnsaved()
+  const unsaved = steps.filter(({ id }) => edits.has(id)).map(({ name }) => `“${name}”`)
+
+  return (
+    <>
+      <div className={styles.start}>
+        <Btn regId="workflows.run-now" disabled={isRunning || steps.length === 0} onClick={start.run}>
+          {isRunning ? 'Running…' : 'Run now'}
+        </Btn>
+        {live.message && (
+          <span className="second" role="status">
+            {live.message}
+          </span>
+        )}
+      </div>
+      {unsaved.length > 0 && (
+        <p className={styles.unsaved}>Changed and not saved, so not part of a run: {unsaved.join(', ')}.</p>
+      )}
+      {waiting.map(item => (
+        <PendingCard key={item.taskId} item={item} end={idEnd(item, waiting)} answer={answer} />
+      ))}
+      <h3 className={`caption ${styles.caption}`}>Run history</h3>
+      {runs?.length === 0 && <p className="empty">No runs yet.</p>}
+      {error && <p className="empty">{error}</p>}
+      <ul className={styles.runs}>
+        {runs?.map(({ id, status, startedAt }) => (
+          <li key={id} className={styles.run} data-status={status}>
+            <span className={styles.state}>{status}</span>
+            <span className="value">{when(startedAt)}</span>
+          </li>
+        ))}
+      </ul>
+      <div className={styles.notices}>
+        <Switch
+          regId="workflows.toggle-on-notif-toggle"
+          label="Notifications"
+          className={noticesOn ? styles.on : styles.off}
+          checked={noticesOn}
+          onChange={switchNotices}
+        />
+        <p className="second">
+          Fires on approval pause, decision pause, and run failure. Only works while the app is open.
+        </p>
+      </div>
+    </>
+  )
+}

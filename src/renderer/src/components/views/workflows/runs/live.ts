@@ -1,0 +1,193 @@
+import type { Task, WorkflowEvent, WorkflowPendingItem } from '../../../../../../contract/index.ts'
+
+export type LiveStatus =
+  'running' | 'waiting_join' | 'paused_approval' | 'paused_decision' | 'done' | 'skipped' | 'failed'
+
+/** How far a step is in a run. */
+export interface LiveStep {
+  readonly status: LiveStatus
+  /** Of a step where ways meet: how many of its parents have finished. */
+  readonly joined?: { readonly n: number; readonly total: number }
+}
+
+export type AnswerKind = 'approve' | 'skip' | 'cancel' | 'override'
+
+export type PendingItem = WorkflowPendingItem & {
+  /** What the user has decided; the run has still to go on with it. */
+  readonly answered?: AnswerKind
+  /** Why the answer was not taken. */
+  readonly refusal?: string
+}
+
+export interface LiveRun {
+  readonly id: string
+  /** By the steps' orders, as events name them. */
+  readonly steps: ReadonlyMap<number, LiveStep>
+  readonly pending: readonly PendingItem[]
+  /** It stays until the next run begins, so that one sees where it ended. */
+  readonly hasFailed?: boolean
+}
+
+/** The runs of one workflow, the newest last. */
+export interface Live {
+  readonly runs: readonly LiveRun[]
+  /** How the last one ended. */
+  readonly message: string | null
+}
+
+export type LiveChange =
+  | WorkflowEvent
+  | { readonly type: 'loaded'; readonly runs: readonly LiveRun[] }
+  | { readonly type: 'said'; readonly message: string | null }
+  | { readonly type: 'answered'; readonly taskId: string; readonly answered: AnswerKind }
+  | { readonly type: 'refused'; readonly taskId: string; readonly refusal: string }
+  | { readonly type: 'gone'; readonly taskId: string }
+
+export const NOTHING_LIVE: Live = { runs: [], message: null }
+
+export function follow(live: Live, change: LiveChange): Live {
+  switch (change.type) {
+    case 'loaded':
+      return { ...live, runs: change.runs }
+    case 'said':
+      return { ...live, message: change.message }
+    case 'answered':
+    case 'refused':
+    case 'gone':
+      return { ...live, runs: live.runs.map(run => settle(run, change)) }
+    case 'runStarted': {
+      const others = live.runs.filter(run => !run.hasFailed && run.id !== change.runId)
+      return { runs: [...others, { id: change.runId, steps: new Map(), pending: [] }], message: null }
+    }
+    case 'runCompleted':
+      return { runs: live.runs.filter(run => run.id !== change.runId), message: 'Completed.' }
+    case 'runFailed':
+      return {
+        runs: live.runs.map(run => (run.id === change.runId ? failed(run) : run)),
+        message: `Run failed. ${change.error}`,
+      }
+    case 'externalTrigger':
+      return live
+    default:
+      return {
+        runs: live.runs.map(run => (run.id === change.runId ? goOn(run, change) : run)),
+        message: change.type === 'pendingApproval' || change.type === 'pendingDecision' ? null : live.message,
+      }
+  }
+}
+
+type Settlement = Extract<LiveChange, { type: 'answered' | 'refused' | 'gone' }>
+
+function settle(run: LiveRun, change: Settlement): LiveRun {
+  const { taskId } = change
+  if (change.type === 'gone') return { ...run, pending: without(run, taskId) }
+  const { answered, refusal } = { answered: undefined, refusal: undefined, ...change }
+  return {
+    ...run,
+    pending: run.pending.map(item => (item.taskId === taskId ? { ...item, answered, refusal } : item)),
+  }
+}
+
+const without = (run: LiveRun, taskId: string) => run.pending.filter(item => item.taskId !== taskId)
+
+type StepEvent = Extract<WorkflowEvent, { stepOrder: number }>
+
+function goOn(run: LiveRun, event: StepEvent): LiveRun {
+  const { type, taskId, runId, stepOrder } = event
+  const at = (status: LiveStatus, joined?: LiveStep['joined']) =>
+    new Map(run.steps).set(stepOrder, { status, joined })
+  switch (type) {
+    case 'stepStarted': {
+      // It was approved elsewhere, unless the user has done so here and reads that it runs.
+      const pending = run.pending.filter(item => item.taskId !== taskId || item.answered)
+      return { ...run, steps: at('running'), pending }
+    }
+    case 'stepWaiting':
+      return { ...run, steps: at('waiting_join', { n: event.n, total: event.total }) }
+    case 'pendingApproval': {
+      const { agentName } = event
+      const item = { taskId, runId, stepOrder, agentName, kind: 'approval' } as const
+      return { ...run, steps: at('paused_approval'), pending: [...without(run, taskId), item] }
+    }
+    case 'pendingDecision': {
+      const { agentName, agentBranch, availableBranches } = event
+      const item = {
+        taskId,
+        runId,
+        stepOrder,
+        agentName,
+        kind: 'decision',
+        agentBranch,
+        availableBranches,
+      } as const
+      return { ...run, steps: at('paused_decision'), pending: [...without(run, taskId), item] }
+    }
+    default: {
+      const status = type === 'stepCompleted' ? 'done' : 'skipped'
+      return { ...run, steps: at(status), pending: without(run, taskId) }
+    }
+  }
+}
+
+/** What was under way has failed with the run, and nothing waits any longer. */
+function failed(run: LiveRun): LiveRun {
+  const steps = [...run.steps].flatMap(([order, step]): [number, LiveStep][] => {
+    if (step.status === 'waiting_join') return []
+    return [[order, URGENCY[step.status] > 0 ? { status: 'failed' } : step]]
+  })
+  return { id: run.id, steps: new Map(steps), pending: [], hasFailed: true }
+}
+
+/** What is under way shows through, the more so if the user is waited for. */
+const URGENCY: Readonly<Record<LiveStatus, number>> = {
+  paused_approval: 3,
+  paused_decision: 3,
+  running: 2,
+  waiting_join: 1,
+  done: 0,
+  skipped: 0,
+  failed: 0,
+}
+
+/** How the steps are shown: as they stand in the newest run, and where another one is at work, as they do there. */
+export function shownSteps(runs: readonly LiveRun[]): ReadonlyMap<number, LiveStep> {
+  const shown = new Map(runs.at(-1)?.steps)
+  for (const run of runs.slice(0, -1)) {
+    for (const [order, step] of run.steps) {
+      const urgency = URGENCY[step.status]
+      const other = shown.get(order)
+      if (urgency > 0 && (!other || urgency > URGENCY[other.status])) shown.set(order, step)
+    }
+  }
+  return shown
+}
+
+/**
+ * What the ids of an item's controls end in. The chief finds the newest by the plain ids; of two controls with the same
+ * one, it would find none once the newer is gone.
+ */
+export const idEnd = ({ taskId, kind }: PendingItem, waiting: readonly PendingItem[]): string =>
+  waiting.findLast(item => item.kind === kind && !item.answered)?.taskId === taskId ? '' : `.${taskId}`
+
+const TASK_STATUS: Partial<Record<Task['status'], LiveStatus>> = {
+  running: 'running',
+  waiting_join: 'waiting_join',
+  paused_approval: 'paused_approval',
+  paused_decision: 'paused_decision',
+  done: 'done',
+  cancelled: 'skipped',
+  error: 'failed',
+}
+
+/** How a run stands that has begun earlier. */
+export function runSoFar(
+  id: string,
+  tasks: readonly Task[],
+  pending: readonly WorkflowPendingItem[],
+): LiveRun {
+  const steps = tasks.flatMap(({ status, workflowStepOrder }): [number, LiveStep][] => {
+    const live = TASK_STATUS[status]
+    return live && workflowStepOrder !== null ? [[workflowStepOrder, { status: live }]] : []
+  })
+  return { id, steps: new Map(steps), pending }
+}

@@ -1,0 +1,78 @@
+import { useEffect } from 'react'
+import type { NotificationRequest, WorkflowEvent } from '../../../../../../contract/index.ts'
+import { getControl } from '../../../../../shared/index.ts'
+import { createValue } from '../../../../lib/value.ts'
+
+const PREFERENCE = 'workflowNotificationsEnabled'
+const BADGE = 'notifBadgeCount'
+
+const areOn = createValue(false)
+export const useNoticesOn = areOn.useValue
+
+/** The workflow that a notification leads to, until the workflows view has opened it. */
+export const wantedWorkflow = createValue<string | null>(null)
+
+/** Tells the user of runs that wait or have failed, whatever the window shows. */
+export function useRunNotices(): void {
+  useEffect(() => {
+    const { app, prefs, workflows } = window.tavik
+    prefs.get(PREFERENCE).then(stored => areOn.set(stored === '1'), ignored)
+    const stopTelling = workflows.onEvent(event => {
+      const notice = areOn.get() && noticeOf(event)
+      if (notice) app.sendNotification(notice).catch(ignored)
+    })
+    const stopOpening = app.onNotifClicked(({ workflowId }) => {
+      if (!workflowId) return
+      wantedWorkflow.set(workflowId)
+      void getControl('app.play-click-3.workflows')?.invoke()
+    })
+    return () => {
+      stopTelling()
+      stopOpening()
+    }
+  }, [])
+}
+
+function noticeOf(event: WorkflowEvent): NotificationRequest | undefined {
+  const { type, workflowId, runId } = event
+  if (type === 'runFailed') {
+    const body = event.error.slice(0, 80) || 'A workflow step encountered an error'
+    return { title: 'Workflow run failed', body, workflowId, runId }
+  }
+  if (type !== 'pendingApproval' && type !== 'pendingDecision') return undefined
+  const { agentName, workflowName, taskId } = event
+  const who = agentName || 'Step'
+  const title =
+    type === 'pendingApproval'
+      ? `Workflow paused — ${who} needs approval`
+      : `Decision paused — ${who} chose "${event.agentBranch}"`
+  return {
+    title,
+    body: workflowName ? `Workflow: ${workflowName}` : 'Tap to review',
+    workflowId,
+    runId,
+    taskId,
+  }
+}
+
+export async function switchNotices(on: boolean): Promise<void> {
+  areOn.set(on)
+  await window.tavik.prefs.set(PREFERENCE, on ? '1' : '0')
+  if (!on) await window.tavik.app.setBadgeCount(0)
+}
+
+let lowering = Promise.resolve()
+
+/** One thing less waits. Two answers at once count as two. */
+export function lowerBadge(): void {
+  const { app, prefs } = window.tavik
+  lowering = lowering
+    .then(async () => {
+      const count = Number.parseInt((await prefs.get(BADGE)) ?? '', 10) || 0
+      await app.setBadgeCount(Math.max(0, count - 1))
+    })
+    .catch(ignored)
+}
+
+/** The badge and the system's notifications are a help beside the window, which shows all of it. */
+const ignored = (error: unknown) => console.warn('[Workflows]', error)

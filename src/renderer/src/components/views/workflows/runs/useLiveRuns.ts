@@ -1,0 +1,70 @@
+import { useCallback, useEffect, useReducer } from 'react'
+import type { WorkflowEvent } from '../../../../../../contract/index.ts'
+import { messageOf, useLatest } from '../../../../../shared/index.ts'
+import { type AnswerKind, follow, type LiveRun, NOTHING_LIVE, runSoFar } from './live.ts'
+import { lowerBadge } from './notices.ts'
+
+/** Follows all runs of a workflow, whoever has started them, and takes the user's answers to them. */
+export function useLiveRuns(workflowId: string, onEvent: (event: WorkflowEvent) => void) {
+  const [live, change] = useReducer(follow, NOTHING_LIVE)
+  const heard = useLatest(onEvent)
+
+  useEffect(() => {
+    // What is told while the runs are being read comes after them.
+    let early: WorkflowEvent[] | null = []
+    const stop = window.tavik.workflows.onEvent(event => {
+      if (event.workflowId !== workflowId) return
+      if (early) early.push(event)
+      else change(event)
+      heard.current(event)
+    })
+    void readRuns(workflowId)
+      .catch(error => {
+        change({ type: 'said', message: `The runs under way can’t be shown. ${messageOf(error)}` })
+        return []
+      })
+      .then(runs => {
+        change({ type: 'loaded', runs })
+        early?.forEach(change)
+        early = null
+      })
+    return stop
+  }, [workflowId, heard])
+
+  /** Answers a failure record if the run doesn't go on with it. */
+  const answer = useCallback(async (taskId: string, answered: AnswerKind, branch = '') => {
+    change({ type: 'answered', taskId, answered })
+    const { workflows } = window.tavik
+    try {
+      const isTaken = await (answered === 'override'
+        ? workflows.overrideBranch(taskId, branch)
+        : workflows[answered](taskId))
+      if (!isTaken) {
+        const error = 'That step no longer waited for an answer.'
+        change({ type: 'gone', taskId })
+        change({ type: 'said', message: error })
+        return { ok: false, error } as const
+      }
+    } catch (failure) {
+      const error = messageOf(failure)
+      change({ type: 'refused', taskId, refusal: error })
+      return { ok: false, error } as const
+    }
+    if (answered !== 'cancel') lowerBadge()
+    return { ok: true } as const
+  }, [])
+
+  const say = useCallback((message: string | null) => change({ type: 'said', message }), [])
+  return { live, answer, say }
+}
+
+/** Those under way, the newest last. */
+async function readRuns(workflowId: string): Promise<LiveRun[]> {
+  const { workflows } = window.tavik
+  const runs = await workflows.listRuns(workflowId)
+  const underWay = runs.filter(({ status }) => status !== 'completed' && status !== 'failed')
+  const read = underWay.map(async ({ id }) =>
+    runSoFar(id, await workflows.getRunTasks(id), await workflows.getActivePending(id)),
+  )
+  return (await Promise.all(read)).toReversed()
+}

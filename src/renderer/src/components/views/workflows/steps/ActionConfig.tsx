@@ -1,0 +1,199 @@
+import type { StepOutputType, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
+import { RegButton } from '../../../../../shared/index.ts'
+import { Choice, Inp, Label, Sel, Switch } from '../form/fields.tsx'
+import { useEdits } from './edits.ts'
+import { PlatformAction } from './PlatformAction.tsx'
+import { AgentSelect, SaveRow } from './parts.tsx'
+import type { StepConfigProps } from './StepConfig.tsx'
+import styles from './steps.module.css'
+import { endsOf, TargetSelect, targetOf } from './targets.tsx'
+
+const OUTPUT_TYPES: readonly StepOutputType[] = [
+  'Text',
+  'Code',
+  'Image',
+  'Audio',
+  'Video',
+  'PlatformAction',
+  'None',
+]
+
+const PRESETS = [
+  ['Read', 'Read the following content and provide a structured summary:'],
+  ['Write', 'Write a detailed, high-quality response for the following task:'],
+  ['Generate', 'Generate creative content based on the following requirements:'],
+] as const
+
+const JOIN_MODES = [
+  ['all', 'Wait for All'],
+  ['any', 'Wait for Any'],
+] as const
+
+const TARGET_MODES = [
+  ['none', 'End'],
+  ['step', 'Step'],
+  ['workflow', 'Workflow'],
+] as const
+
+export function ActionConfig(props: StepConfigProps) {
+  const { step, edges, agents, tools, onDeleted } = props
+  const governed = edges.find(edge => edge.fromStepId === step.id)
+  const incoming = edges.filter(edge => edge.toStepId === step.id).length
+  const stored = { ...fieldsOf(step), target: targetOf(governed) }
+  const { edits, edit, forget } = useEdits<typeof stored>(step.id)
+  const fields = { ...stored, ...edits }
+  const { name, agentId, instruction, outputType, storeToMemory, joinMode, target } = fields
+  const acts = outputType === 'PlatformAction'
+
+  /** Only the user confirms what was suggested, not the chief. */
+  async function save(isUser: boolean) {
+    const { platformId, platformCredentialId, capabilityId, targetResourceId } = fields
+    const stepConfig = {
+      platformId,
+      platformCredentialId,
+      ...(capabilityId && { capabilityId }),
+      ...(targetResourceId && { targetResourceId }),
+    }
+    const patch: StepPatch = {
+      ...{ name, agentId, instructionTemplate: instruction, outputType, joinMode, storeToMemory },
+      stepConfig: acts && platformCredentialId ? stepConfig : null,
+      ...(isUser && { agentSuggested: false, capabilitySuggested: false }),
+    }
+    const updated = await tools.updateSteps(new Map([[step.id, patch]]))
+    if (!updated.ok) return updated
+    const ends = endsOf(target)
+    const isChosen = ends.toStepId || ends.toWorkflowId
+    if (target.mode === 'none' || isChosen) {
+      const next = isChosen ? [{ id: governed?.id, fromStepId: step.id, branchLabel: null, ...ends }] : []
+      const connected = await tools.replaceEdges(governed ? [governed] : [], next)
+      if (!connected.ok) return connected
+    }
+    forget()
+    return updated
+  }
+
+  return (
+    <>
+      <h3 className="title">Action Node Config</h3>
+      <Label>Step Name</Label>
+      <Inp
+        regId="workflows.e-g-route-email-summarise-report"
+        placeholder="e.g. Route Email, Summarise Report"
+        value={name}
+        onChange={name => edit({ name })}
+      />
+      <Label>Agent</Label>
+      <AgentSelect
+        regId="workflows.sel"
+        agents={agents}
+        value={agentId}
+        onChange={agentId => edit({ agentId })}
+      />
+      <Label>Instruction</Label>
+      <div className={styles.presets}>
+        {PRESETS.map(([label, text]) => (
+          <RegButton
+            key={label}
+            regId={`workflows.instruction.${label}`}
+            surface="workflows"
+            className="button small"
+            onClick={() => edit({ instruction: `${text}\n\n` })}
+          >
+            {label}
+          </RegButton>
+        ))}
+      </div>
+      <Inp
+        multiline
+        regId="workflows.what-should-this-agent-do"
+        placeholder="What should this agent do?"
+        value={instruction}
+        onChange={instruction => edit({ instruction })}
+      />
+      <Label>Output Type</Label>
+      <Sel
+        regId="workflows.set-output-type"
+        label="Output type"
+        value={outputType}
+        onChange={type => edit({ outputType: type as StepOutputType })}
+      >
+        {OUTPUT_TYPES.map(type => (
+          <option key={type}>{type}</option>
+        ))}
+      </Sel>
+      {acts && <PlatformAction fields={fields} onChange={edit} />}
+      <Switch
+        regId="workflows.store-to-memory"
+        label="Store result to memory vault"
+        icon="layers"
+        className={styles.memory}
+        checked={storeToMemory}
+        onChange={storeToMemory => edit({ storeToMemory })}
+      />
+      {incoming > 1 && (
+        <>
+          <Label>Join Mode ({incoming} incoming branches)</Label>
+          <Choice
+            regId="workflows.join-mode"
+            value={joinMode}
+            options={JOIN_MODES}
+            onChange={joinMode => edit({ joinMode })}
+          />
+          {joinMode === 'any' && (
+            <p className={`second ${styles.hint}`}>
+              OR-join: fires on first parent completion; other parents finish unblocked.
+            </p>
+          )}
+        </>
+      )}
+      <Label>Next Step</Label>
+      <Choice
+        regId="workflows.target-mode"
+        value={target.mode}
+        options={TARGET_MODES}
+        onChange={mode => edit({ target: { ...target, mode } })}
+      />
+      <TargetSelect
+        {...props}
+        target={target}
+        regIds={['workflows.sel-2', 'workflows.sel-3']}
+        nothing={['Select a step…', 'Select a workflow…']}
+        onChange={target => edit({ target })}
+      />
+      <SaveRow
+        regIds={['workflows.btn-4', 'workflows.delete']}
+        onSave={save}
+        onDelete={async () => {
+          const deleted = await tools.deleteStep(step.id)
+          if (deleted.ok) {
+            forget()
+            onDeleted()
+          }
+          return deleted
+        }}
+      />
+    </>
+  )
+}
+
+const fieldsOf = (step: WorkflowStep) => {
+  const {
+    name,
+    agentId,
+    instructionTemplate: instruction,
+    outputType,
+    storeToMemory,
+    joinMode,
+    stepConfig,
+  } = step
+  const {
+    platformCredentialId = '',
+    platformId = '',
+    capabilityId = '',
+    targetResourceId = '',
+  } = stepConfig ?? {}
+  const service = { platformCredentialId, platformId, capabilityId, targetResourceId }
+  return { name, agentId, instruction, outputType, storeToMemory, joinMode, ...service }
+}
+
+export type ActionFields = ReturnType<typeof fieldsOf>

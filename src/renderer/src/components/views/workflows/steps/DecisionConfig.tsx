@@ -1,0 +1,157 @@
+import { Icon } from '../../../../../shared/icons.tsx'
+import { RegButton } from '../../../../../shared/index.ts'
+import { Choice, Inp, Label } from '../form/fields.tsx'
+import { useEdits } from './edits.ts'
+import { AgentSelect, SaveRow } from './parts.tsx'
+import type { StepConfigProps } from './StepConfig.tsx'
+import styles from './steps.module.css'
+import { endsOf, type Target, TargetSelect, targetOf } from './targets.tsx'
+
+interface Branch {
+  readonly key: string
+  /** The connection as it is stored. */
+  readonly id?: string
+  readonly label: string
+  readonly target: Target
+}
+
+const MODES = [
+  ['none', 'End'],
+  ['step', 'Step'],
+  ['workflow', 'WF'],
+] as const
+
+const NEW: readonly Branch[] = ['Yes', 'No'].map(label => ({
+  key: label,
+  label,
+  target: targetOf(undefined),
+}))
+
+export function DecisionConfig(props: StepConfigProps) {
+  const { step, edges, agents, tools, onDeleted } = props
+  const leaving = edges.filter(edge => edge.fromStepId === step.id)
+  const drawn = leaving.map(edge => ({
+    key: edge.id,
+    id: edge.id,
+    label: edge.branchLabel ?? '',
+    target: targetOf(edge),
+  }))
+  const stored = {
+    name: step.name,
+    agentId: step.agentId,
+    instruction: step.instructionTemplate,
+    branches: drawn.length > 0 ? drawn : NEW,
+  }
+  const { edits, edit, forget } = useEdits<typeof stored>(step.id)
+  const { name, agentId, instruction, branches } = { ...stored, ...edits }
+
+  const change = (branch: Branch, changed: Partial<Branch>) =>
+    edit({ branches: branches.map(each => (each === branch ? { ...branch, ...changed } : each)) })
+
+  /** Only the user confirms what was suggested, not the chief. */
+  async function save(isUser: boolean) {
+    const suggested = isUser ? { agentSuggested: false, capabilitySuggested: false } : {}
+    const updated = await tools.updateSteps(
+      new Map([[step.id, { name, agentId, instructionTemplate: instruction, ...suggested }]]),
+    )
+    if (!updated.ok) return updated
+    const wanted = branches.flatMap(({ id, label, target }) =>
+      label.trim() ? { id, fromStepId: step.id, branchLabel: label.trim(), ...endsOf(target) } : [],
+    )
+    const connected = await tools.replaceEdges(leaving, wanted)
+    if (connected.ok) forget()
+    return connected
+  }
+
+  return (
+    <>
+      <h3 className="title">Decision Node Config</h3>
+      <Label>Step Name</Label>
+      <Inp
+        regId="workflows.e-g-triage-router-urgency-check"
+        placeholder="e.g. Triage Router, Urgency Check"
+        value={name}
+        onChange={name => edit({ name })}
+      />
+      <Label>Agent</Label>
+      <AgentSelect
+        regId="workflows.sel-4"
+        agents={agents}
+        value={agentId}
+        onChange={agentId => edit({ agentId })}
+      />
+      <Label>Instruction</Label>
+      <Inp
+        multiline
+        regId="workflows.what-should-this-agent-decide"
+        placeholder="What should this agent decide?"
+        value={instruction}
+        onChange={instruction => edit({ instruction })}
+      />
+      <div className={styles.heading}>
+        <span className="caption">Branches</span>
+        <RegButton
+          regId="workflows.add-branch"
+          surface="workflows"
+          label="Add a branch"
+          className="icon-button"
+          onClick={() =>
+            edit({
+              branches: [...branches, { key: `b-${Date.now()}`, label: '', target: targetOf(undefined) }],
+            })
+          }
+        >
+          <Icon name="plus" size={16} />
+        </RegButton>
+      </div>
+      <ul className={styles.branches}>
+        {branches.map(branch => (
+          <li key={branch.key} className={styles.branch}>
+            <div className={styles.label}>
+              <Inp
+                regId="workflows.branch-label-e-g-yes"
+                placeholder="Branch label (e.g. Yes)"
+                value={branch.label}
+                onChange={label => change(branch, { label })}
+              />
+              <RegButton
+                regId="workflows.remove-branch"
+                surface="workflows"
+                label={`Remove the branch ${branch.label}`}
+                className="icon-button"
+                onClick={() => edit({ branches: branches.filter(each => each !== branch) })}
+              >
+                <Icon name="cross" size={16} />
+              </RegButton>
+            </div>
+            <Choice
+              regId="workflows.upd-branch"
+              value={branch.target.mode}
+              options={MODES}
+              onChange={mode => change(branch, { target: { ...branch.target, mode } })}
+            />
+            <TargetSelect
+              {...props}
+              target={branch.target}
+              regIds={['workflows.upd-branch', 'workflows.upd-branch-2']}
+              nothing={['Select step…', 'Select workflow…']}
+              onChange={target => change(branch, { target })}
+            />
+          </li>
+        ))}
+      </ul>
+      <SaveRow
+        regIds={['workflows.btn-5', 'workflows.delete-2']}
+        onSave={save}
+        onDelete={async () => {
+          const deleted = await tools.deleteStep(step.id)
+          if (deleted.ok) {
+            forget()
+            onDeleted()
+          }
+          return deleted
+        }}
+      />
+    </>
+  )
+}

@@ -1,0 +1,137 @@
+import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
+import { useRequest } from '../../../../../shared/index.ts'
+import { Inp, Label, Sel } from '../form/fields.tsx'
+import { resolveCapabilities } from '../trigger/capabilities.ts'
+import type { ActionFields } from './ActionConfig.tsx'
+import styles from './steps.module.css'
+
+/** The service of each product of a suite. A product that isn't listed is called as it is, in small letters. */
+const SUITE_APP_TO_SERVICE: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  google_workspace: {
+    Gmail: 'gmail',
+    Drive: 'google_drive',
+    Docs: 'google_docs',
+    Sheets: 'google_sheets',
+    Slides: 'google_slides',
+    Calendar: 'google_calendar',
+    Meet: 'google_meet',
+  },
+  microsoft_365: { Mail: 'microsoft_365', Calendar: 'microsoft_365', Files: 'microsoft_365' },
+}
+
+interface PlatformActionProps {
+  fields: ActionFields
+  onChange(changed: Partial<ActionFields>): void
+}
+
+/** What the step does in a connected service, and with which account. */
+export function PlatformAction({ fields, onChange }: PlatformActionProps) {
+  const { platformCredentialId, platformId, capabilityId, targetResourceId } = fields
+  const { value: accounts = [], error } = useRequest(() => window.tavik.platforms.list(DEFAULT_WS_ID))
+  const { value: catalogue = [] } = useRequest(() => window.tavik.platforms.catalog())
+  const account = accounts.find(({ id }) => id === platformCredentialId)
+  const suiteOf = (id: string | undefined) =>
+    catalogue.find(entry => entry.id === id && entry.isSuite && (entry.suiteApps?.length ?? 0) > 1)
+  const suite = suiteOf(account?.platformId)
+  const products =
+    account?.grantedScopes && suite
+      ? computeGrantedProducts(account.grantedScopes, suite.scopeProductMap)
+      : (suite?.suiteApps ?? [])
+  const serviceId = suite ? platformId : (account?.platformId ?? '')
+  const { value: actions = [], underWay } = useRequest(
+    async () => (account && serviceId ? resolveCapabilities(account.id, serviceId, false) : []),
+    [account?.id, serviceId],
+  )
+  const isDestructive = actions.find(({ name }) => name === capabilityId)?.destructive
+
+  return (
+    <>
+      <Label>Platform Account</Label>
+      <Sel
+        regId="workflows.find"
+        label="Platform account"
+        value={platformCredentialId}
+        onChange={id => {
+          const chosen = accounts.find(each => each.id === id)
+          if (!chosen) return
+          const service = suiteOf(chosen.platformId) ? '' : chosen.platformId
+          onChange({ platformCredentialId: id, platformId: service, capabilityId: '' })
+        }}
+      >
+        <option value="">Select account…</option>
+        {accounts.map(({ id, platformIcon, platformName, alias }) => (
+          <option key={id} value={id}>
+            {`${platformIcon} ${platformName}${alias && ` — ${alias}`}`}
+          </option>
+        ))}
+      </Sel>
+      {error && <p className={styles.warning}>{error}</p>}
+      {suite && account && (
+        <>
+          <Label>Product</Label>
+          <Sel
+            regId="workflows.set-product-id"
+            label="Product"
+            value={platformId}
+            onChange={service => onChange({ platformId: service, capabilityId: '' })}
+          >
+            <option value="">Select product…</option>
+            {products.map(product => (
+              <option key={product} value={serviceOf(account.platformId, product)}>
+                {product}
+              </option>
+            ))}
+          </Sel>
+        </>
+      )}
+      {serviceId && (
+        <>
+          <Label>Action (capability){underWay && ' …'}</Label>
+          <Sel
+            regId="workflows.on-change"
+            label="Action"
+            value={capabilityId}
+            onChange={name => onChange({ platformId: serviceId, capabilityId: name })}
+          >
+            <option value="">Select action…</option>
+            {actions.map(({ name, description, destructive }) => (
+              <option key={name} value={name}>
+                {`${destructive ? '⚠️ ' : ''}${name} — ${description}`}
+              </option>
+            ))}
+          </Sel>
+        </>
+      )}
+      {isDestructive && (
+        <p className={styles.warning}>Destructive action — confirmation dialog will fire on execution.</p>
+      )}
+      <Label>Target Resource ID (optional)</Label>
+      <Inp
+        regId="workflows.paste-an-existing-resource-id-to-w"
+        placeholder="Paste an existing resource ID to write here, or leave blank to create new"
+        value={targetResourceId}
+        onChange={id => onChange({ targetResourceId: id })}
+      />
+      <p className={`second ${styles.hint}`}>
+        {targetResourceId
+          ? 'All runs write to this resource. Clear the field to create a new one on the next run.'
+          : 'Leave blank to auto-create on first run — the ID will be pinned here automatically afterward.'}
+      </p>
+    </>
+  )
+}
+
+const serviceOf = (platformId: string, product: string) =>
+  SUITE_APP_TO_SERVICE[platformId]?.[product] ?? product.toLowerCase()
+
+/** The products of a suite that the account was allowed to use. */
+export function computeGrantedProducts(
+  grantedScopes: string,
+  scopeProductMap: Readonly<Record<string, string>> | undefined,
+): string[] {
+  const scopes = grantedScopes.split(' ').filter(Boolean)
+  const granted = Object.entries(scopeProductMap ?? {}).filter(([part]) =>
+    scopes.some(scope => scope.includes(part)),
+  )
+  return [...new Set(granted.map(([, product]) => product))]
+}

@@ -1,0 +1,18 @@
+import type { Agent, StepEdge, Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
+import type { DrawingTools } from '../detail/useDrawing.ts'
+import { ActionConfig } from './ActionConfig.tsx'
+import { DecisionConfig } from './DecisionConfig.tsx'
+
+export interface StepConfigProps {
+  step: WorkflowStep
+  steps: readonly WorkflowStep[]
+  edges: readonly StepEdge[]
+  agents: readonly Agent[]
+  allWorkflows: readonly Workflow[]
+  tools: Pick<DrawingTools, 'updateSteps' | 'deleteStep' | 'replaceEdges'>
+  onDeleted(): void
+}
+
+/** The settings of the selected step. */
+export const StepConfig = (props: StepConfigProps) =>
+  props.step.nodeType === 'decision' ? <DecisionConfig {...props} /> : <ActionConfig {...props} />

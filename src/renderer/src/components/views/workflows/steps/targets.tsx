@@ -1,0 +1,78 @@
+import type { NewEdgeInput, StepEdge, Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
+import { Sel } from '../form/fields.tsx'
+
+/** Where a way leads. What was chosen for another mode is kept, but only that of the mode counts. */
+export interface Target {
+  readonly mode: 'none' | 'step' | 'workflow'
+  readonly stepId: string
+  readonly workflowId: string
+}
+
+export const targetOf = (edge: StepEdge | undefined): Target => ({
+  mode: edge?.toStepId ? 'step' : edge?.toWorkflowId ? 'workflow' : 'none',
+  stepId: edge?.toStepId ?? '',
+  workflowId: edge?.toWorkflowId ?? '',
+})
+
+export const endsOf = ({
+  mode,
+  stepId,
+  workflowId,
+}: Target): Pick<NewEdgeInput, 'toStepId' | 'toWorkflowId'> => ({
+  toStepId: (mode === 'step' && stepId) || null,
+  toWorkflowId: (mode === 'workflow' && workflowId) || null,
+})
+
+interface TargetSelectProps {
+  target: Target
+  step: WorkflowStep
+  steps: readonly WorkflowStep[]
+  allWorkflows: readonly Workflow[]
+  /** The controls' ids, for a step and for a workflow. */
+  regIds: readonly [step: string, workflow: string]
+  /** What they say while nothing is chosen. */
+  nothing: readonly [step: string, workflow: string]
+  onChange(target: Target): void
+}
+
+/** The other steps, or the other workflows; nothing for a way that ends. */
+export function TargetSelect(props: TargetSelectProps) {
+  const { target, step, steps, allWorkflows, regIds, nothing, onChange } = props
+  if (target.mode === 'none') return null
+  if (target.mode === 'step') {
+    return (
+      <Sel
+        regId={regIds[0]}
+        label="Step"
+        value={target.stepId}
+        onChange={stepId => onChange({ ...target, stepId })}
+      >
+        <option value="">{nothing[0]}</option>
+        {steps
+          .filter(({ id }) => id !== step.id)
+          .map(({ id, name, stepOrder, nodeType }) => (
+            <option key={id} value={id}>
+              {name || `#${stepOrder} ${nodeType}`}
+            </option>
+          ))}
+      </Sel>
+    )
+  }
+  return (
+    <Sel
+      regId={regIds[1]}
+      label="Workflow"
+      value={target.workflowId}
+      onChange={workflowId => onChange({ ...target, workflowId })}
+    >
+      <option value="">{nothing[1]}</option>
+      {allWorkflows
+        .filter(({ id }) => id !== step.workflowId)
+        .map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+    </Sel>
+  )
+}

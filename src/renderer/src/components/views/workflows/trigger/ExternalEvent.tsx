@@ -1,0 +1,190 @@
+import { useState } from 'react'
+import type { Workflow } from '../../../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
+import { useAction, useRequest } from '../../../../../shared/index.ts'
+import { timeOf } from '../../../../lib/wording.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { Btn } from '../form/Btn.tsx'
+import { Inp, Label, Sel } from '../form/fields.tsx'
+import { isResolvedTriggerCandidate, resolveCapabilities } from './capabilities.ts'
+import { takeSample } from './sample.ts'
+import styles from './trigger.module.css'
+
+interface ExternalEventProps {
+  workflow: Workflow
+  onUpdated(workflow: Workflow): void
+}
+
+/** Which new items of a connected service start the workflow. */
+export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
+  const stored = workflow.connectorConfig
+  const [credId, setCredId] = useState(workflow.connectorAccountId ?? '')
+  const [toolName, setToolName] = useState(stored?.capabilityName ?? stored?.mcpTool ?? '')
+  const [typedIdField, setIdField] = useState(stored?.idField ?? '')
+
+  const {
+    value: accounts = [],
+    error: accountsError,
+    underWay: isLooking,
+  } = useRequest(async () =>
+    (await window.tavik.platforms.list(DEFAULT_WS_ID)).filter(each => each.hasCredentials && each.isValid),
+  )
+  const account = accounts.find(({ id }) => id === credId)
+  const { value: capabilities = [], underWay: isResolving } = useRequest(
+    async () => (account ? resolveCapabilities(account.id, account.platformId, true) : []),
+    [account?.id],
+  )
+  const candidates = capabilities.filter(isResolvedTriggerCandidate)
+  const tool = capabilities.find(({ name }) => name === toolName)
+  const sampled = account && tool?.source === 'mcp' ? tool.name : null
+  const { value: sample, underWay: isSampling } = useRequest(
+    async () => (sampled ? takeSample(credId, sampled) : null),
+    [credId, sampled],
+  )
+  const idField = typedIdField || (sample?.guess ?? '')
+  const needsId = tool !== undefined && tool.source !== 'hybrid'
+  const isComplete = account !== undefined && tool !== undefined && (!needsId || idField.trim() !== '')
+
+  const saving = useAction(async () => {
+    if (!isComplete) {
+      return {
+        ok: false,
+        error: 'Choose an account, what to watch there, and the field that identifies an item.',
+      }
+    }
+    const answer = await window.tavik.workflows.setExternalTrigger(workflow.id, credId, {
+      capabilityName: tool.name,
+      capabilitySource: tool.source,
+      ...(needsId && { idField }),
+      ...(tool.productId && { productId: tool.productId }),
+    })
+    if (!answer.ok || !answer.workflow) return { ok: false, error: answer.error ?? 'Failed to save.' }
+    onUpdated(answer.workflow)
+    return SAVED
+  })
+  const [isSaved, setSaved] = useState(false)
+  const save = async () => {
+    setSaved(false)
+    const answer = await saving.run()
+    setSaved(answer === SAVED)
+    return answer
+  }
+
+  const [polledAt, setPolledAt] = useState<string | null>(null)
+  const polling = useAction(async () => {
+    setPolledAt(null)
+    try {
+      await window.tavik.workflows.pollNow()
+    } catch (error) {
+      console.warn('[Workflows] poll:', error)
+      return { ok: false, error: 'Poll failed.' }
+    }
+    setPolledAt(timeOf(new Date().toISOString()))
+    return { ok: true }
+  })
+
+  return (
+    <>
+      <Label>Platform</Label>
+      {accounts.length > 0 && (
+        <Sel
+          regId="workflows.cred-id"
+          label="Platform"
+          value={credId}
+          onChange={id => {
+            setCredId(id)
+            setToolName('')
+            setIdField('')
+          }}
+        >
+          <option value="">— Select platform —</option>
+          {accounts.map(({ id, platformId, platformName, alias }) => (
+            <option key={id} value={id}>
+              {`${platformName || platformId} (${alias})`}
+            </option>
+          ))}
+        </Sel>
+      )}
+      {accounts.length === 0 && !isLooking && (
+        <p className={styles.notice}>
+          {accountsError ?? 'No connected accounts. Add one in Settings → Connections.'}
+        </p>
+      )}
+      {credId && accounts.length > 0 && (
+        <>
+          <Label>Trigger Tool{isResolving && ' …'}</Label>
+          {candidates.length > 0 && (
+            <Sel
+              regId="workflows.selected-cap-name"
+              label="Trigger tool"
+              value={toolName}
+              onChange={name => {
+                setToolName(name)
+                setIdField('')
+              }}
+            >
+              <option value="">— Select trigger —</option>
+              {candidates.map(({ name, description }) => (
+                <option key={name} value={name}>{`${name} — ${description}`}</option>
+              ))}
+            </Sel>
+          )}
+          {candidates.length === 0 && !isResolving && (
+            <p className={styles.notice}>No trigger tools found for this platform.</p>
+          )}
+        </>
+      )}
+      {needsId && (
+        <>
+          <Label>ID Field (dedup key)</Label>
+          {isSampling ? (
+            <p className="second">Calling tool for sample…</p>
+          ) : sample && sample.fields.length > 0 ? (
+            <Sel regId="workflows.id-field" label="ID field" value={idField} onChange={setIdField}>
+              <option value="">— Pick ID field —</option>
+              {sample.fields.map(name => (
+                <option key={name}>{name}</option>
+              ))}
+            </Sel>
+          ) : (
+            <Inp
+              regId="workflows.e-g-id-message-id"
+              label="ID field"
+              placeholder="e.g. id, message_id"
+              value={typedIdField}
+              onChange={setIdField}
+            />
+          )}
+        </>
+      )}
+      {sample && (
+        <>
+          <Label>Sample response (first 2 items):</Label>
+          <pre className={styles.sample}>{sample.text}</pre>
+        </>
+      )}
+      <div className={styles.buttons}>
+        <Btn regId="workflows.save" disabled={!isComplete || saving.underWay} onClick={save}>
+          Save
+        </Btn>
+        <Btn regId="workflows.poll-now" variant="ghost" disabled={polling.underWay} onClick={polling.run}>
+          {polling.underWay ? 'Checking…' : 'Check now'}
+        </Btn>
+      </div>
+      <ErrorLine className={styles.note}>{saving.error ?? polling.error}</ErrorLine>
+      {(isSaved || polledAt) && (
+        <p className={`second ${styles.note}`} role="status">
+          {isSaved && 'Saved — poller will check every 2 minutes. '}
+          {polledAt &&
+            `Poll completed · ${polledAt} — any matched events start their workflows (see the run history).`}
+        </p>
+      )}
+      <p className={styles.notice}>
+        ⚠ Only fires while the app is open — polls every 2 minutes. The first automatic check after saving
+        this trigger or restarting the app can take up to the full 2 minutes.
+      </p>
+    </>
+  )
+}
+
+const SAVED = { ok: true } as const

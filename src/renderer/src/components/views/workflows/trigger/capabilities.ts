@@ -1,0 +1,68 @@
+import type { ConnectorTriggerConfig } from '../../../../../../contract/index.ts'
+
+/** One thing that a connected service can do. */
+export interface ResolvedCapability {
+  readonly name: string
+  readonly description: string
+  readonly readOnly: boolean
+  readonly destructive: boolean
+  readonly source: NonNullable<ConnectorTriggerConfig['capabilitySource']>
+  /** The service, unless it is a tool of the connection's own server. */
+  readonly productId?: string
+}
+
+/** What the application watches by itself. */
+const HYBRID_CAPABILITIES: readonly ResolvedCapability[] = [
+  {
+    name: 'gmail_watch_inbox',
+    description: 'Watch for new emails in inbox',
+    readOnly: true,
+    destructive: false,
+    source: 'hybrid',
+    productId: 'gmail',
+  },
+]
+
+/** All that a connection can do. With `aggregateAll`, what of it is offered as a trigger. */
+export async function resolveCapabilities(
+  credId: string,
+  serviceId: string,
+  aggregateAll: boolean,
+): Promise<ResolvedCapability[]> {
+  const { platforms } = window.tavik
+  const endpoints = await platforms.mcpListEndpoints(credId)
+  const listed = endpoints.some(each => each.mcpVerified) ? await platforms.mcpListTools(credId) : null
+  const tools = (listed?.ok ? listed.tools : []).map(
+    ({ name, description, annotations }): ResolvedCapability => ({
+      name,
+      description,
+      readOnly: annotations?.readOnlyHint ?? false,
+      destructive: annotations?.destructiveHint ?? false,
+      source: 'mcp',
+    }),
+  )
+  const isWatched = aggregateAll && (serviceId === 'google_workspace' || serviceId === 'gmail')
+  const others = isWatched ? HYBRID_CAPABILITIES : serviceId ? await restActions(serviceId) : []
+  return [...tools, ...others.filter(({ name }) => !tools.some(tool => tool.name === name))]
+}
+
+const restActions = async (serviceId: string): Promise<ResolvedCapability[]> =>
+  (await window.tavik.platforms.listRestActions(serviceId)).map(({ name, description, safety }) => ({
+    name,
+    description,
+    readOnly: safety === 'read_only',
+    destructive: safety === 'destructive',
+    source: 'rest',
+    productId: serviceId,
+  }))
+
+const WRITES = /^(create|update|delete|send|post|modify|write|patch|remove|add|insert)/i
+const READS = /list|search|get|find|fetch|query|read/i
+
+/** Whether it can be asked again and again for what is new. */
+export function isResolvedTriggerCandidate(capability: ResolvedCapability): boolean {
+  const { name, description, readOnly, destructive, source } = capability
+  if (source === 'hybrid') return true
+  if (destructive || WRITES.test(name)) return false
+  return readOnly || name.search(READS) === 0 || READS.test(description)
+}
