@@ -90,7 +90,7 @@ export const placeOf = ({ canvasX, canvasY }: WorkflowStep): Place => ({ x: canv
 const NODE_W = 220
 const NODE_H = 80
 /** Its branches and the question that it may ask need more. */
-const DECISION_H = 130
+const DECISION_H = 150
 const TRIGGER_H = 50
 const TRIGGER = 'trigger'
 
