@@ -56,6 +56,9 @@ beforeEach(() => {
       onCuResult() {},
     },
     tasks: { list: later, onChanged: () => () => {} },
+    prefs: { get: later },
+    app: { onNotifClicked: () => () => {} },
+    workflows: { onEvent: () => () => {} },
     onTaskStream: () => () => {},
   })
 })

@@ -4,7 +4,7 @@ import { fillDeep, fillStr } from './fill.ts'
 import { AUTO_DESCRIPTORS } from './generatedRows.ts'
 import { ORDER } from './order.ts'
 import { DESCRIPTORS, getDescriptor, listDescriptors, merge } from './registry.ts'
-import type { CapabilityDescriptor } from './types.ts'
+import type { CapabilityDescriptor, DescriptorStep } from './types.ts'
 
 const placeholders = (value: unknown) =>
   [...JSON.stringify(value ?? null).matchAll(/\$\{(\w+)\}/g)].map(match => match[1] as string)
@@ -64,10 +64,11 @@ test('the chief has no way to speak, or to decide unasked, in the user’s name'
   expect(driven).not.toContain('chief.input')
 
   const decisions =
-    /^(cuTask\.approve|trustProposal\.|curriculumGate\.ratify|failureChoice\.|spotCheck\.submit|skillAcq\.install|workflows\.(run-approve|run-skip|override$))/
-  const unasked = listDescriptors().filter(
-    row => row.gate === 'none' && row.steps.some(step => !step.handoff && decisions.test(step.controlId)),
-  )
+    /^(cuTask\.approve|trustProposal\.|curriculumGate\.ratify|failureChoice\.|spotCheck\.submit|skillAcq\.install|workflows\.waiting\.)/
+  // To end a run agrees to nothing.
+  const isDecision = ({ controlId, handoff, inputLiteral }: DescriptorStep) =>
+    !handoff && decisions.test(controlId) && JSON.stringify(inputLiteral) !== '{"answer":"cancel"}'
+  const unasked = listDescriptors().filter(row => row.gate === 'none' && row.steps.some(isDecision))
   expect(unasked.map(row => row.id)).toEqual([])
 })
 

@@ -8,6 +8,7 @@ export type ReferenceType =
   | 'agentRef'
   | 'workflowRef'
   | 'stepRef'
+  | 'waitingRef'
   | 'providerRef'
   | 'policyRef'
   | 'taskRef'
@@ -54,7 +55,7 @@ export interface DescriptorParam {
   readonly enum?: readonly string[]
   /** An empty text is a value, too. */
   readonly mayBeEmpty?: true
-  /** Of a task: the states in which it can be meant. */
+  /** Of a task, or of a step that waits: the states in which it can be meant. */
   readonly among?: readonly TaskStatus[]
   readonly description: string
 }

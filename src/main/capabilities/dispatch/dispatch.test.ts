@@ -74,7 +74,7 @@ test('what could only fail on the page is refused at once, and before any questi
     act('agent.delete', { agent: hr }),
     act('task.flag', { task: 'on lamps' }),
     act('task.cancel', { task: 'on lamps' }),
-    act('workflow.delete', { workflow: 'Spring' }),
+    act('teach.view'),
     act('meeting.start'),
   ])
   expect(refusals.map(outcome => outcome.status === 'error' && outcome.message)).toEqual([
@@ -83,7 +83,7 @@ test('what could only fail on the page is refused at once, and before any questi
     expect.stringMatching(/^Ansel is one of the system's own agents/),
     expect.stringMatching(/flagged already/),
     expect.stringMatching(/^That task is done/),
-    "The workflow editor is not available yet, so “Delete a workflow” can't be done. No action was taken.",
+    "The teach view is not available yet, so “View curricula” can't be done. No action was taken.",
     expect.stringMatching(/^Meeting Mode is not available yet/),
   ])
 })

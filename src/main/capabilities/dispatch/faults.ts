@@ -1,11 +1,19 @@
+import type { StepNodeType } from '../../../contract/index.ts'
 import { getAgent } from '../../agents/index.ts'
 import { classifyArtifactKind } from '../../artifacts/index.ts'
 import { getTask } from '../../tasks/index.ts'
-import { getWorkflowSteps } from '../../workflows/index.ts'
+import { fold } from '../../text/index.ts'
+import { getWorkflowSteps, listWaitingSteps, listWorkflows } from '../../workflows/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 
 const FAULTS: Readonly<Record<string, (params: CapabilityParams) => string | undefined>> = {
   'workflow.connectSteps': branchLabelFault,
+  'workflow.activate': draftFault,
+  'workflow.discardDraft': draftFault,
+  'workflow.updateStep': params => kindFault(params, 'action'),
+  'workflow.deleteStep': params => kindFault(params, 'action'),
+  'workflow.updateEdge': params => kindFault(params, 'decision'),
+  'workflow.overrideBranch': branchFault,
   'task.flag': ({ task }) =>
     getTask(String(task))?.flagged ? 'That task is flagged already. Nothing was done.' : undefined,
   'task.openInFinder': ({ task }) =>
@@ -42,4 +50,25 @@ function branchLabelFault({ workflow, fromStep, label }: CapabilityParams): stri
     return `'${step.name}' is a decision: give the label of the branch. Nothing was connected.`
   if (!decides && label) return `Only a connection that leaves a decision has a label. Nothing was connected.`
   return undefined
+}
+
+function draftFault({ workflow }: CapabilityParams): string | undefined {
+  const isDraft = listWorkflows().some(({ id, status }) => id === workflow && status === 'draft')
+  return isDraft ? undefined : 'That workflow is no draft: it is active already. Nothing was done.'
+}
+
+/** Actions and decisions have settings of their own. */
+function kindFault({ workflow, stepId }: CapabilityParams, kind: StepNodeType): string | undefined {
+  const step = getWorkflowSteps(String(workflow)).find(({ id }) => id === stepId)
+  if (!step || step.nodeType === kind) return undefined
+  return kind === 'action'
+    ? `'${step.name}' is a decision, which the user changes in its settings. Nothing was done.`
+    : `'${step.name}' is no decision, so it has no branches. Nothing was done.`
+}
+
+function branchFault({ workflow, step, branch }: CapabilityParams): string | undefined {
+  const waiting = listWaitingSteps(String(workflow)).find(({ taskId }) => taskId === step)
+  const labels = waiting?.kind === 'decision' ? waiting.availableBranches : []
+  if (labels.some(label => fold(label) === fold(String(branch)))) return undefined
+  return `That decision has no branch '${branch}'. Its branches: ${labels.join(', ')}. Nothing was done.`
 }

@@ -1,3 +1,4 @@
+import type { TaskStatus } from '../../../contract/index.ts'
 import { listAgents } from '../../agents/index.ts'
 import { listNamedConnections } from '../../connections/index.ts'
 import { listChiefSessions } from '../../conversations/index.ts'
@@ -6,11 +7,11 @@ import { listPolicies } from '../../governance/index.ts'
 import { listClients, listProjects } from '../../organisation/index.ts'
 import { listProviders } from '../../providers/index.ts'
 import { listInstalledSkills } from '../../skills/index.ts'
-import { getWorkflowSteps, listWorkflows } from '../../workflows/index.ts'
+import { getWorkflowSteps, listWaitingSteps, listWorkflows, type WaitingStep } from '../../workflows/index.ts'
 import { loadRegistry } from '../../workspaces/index.ts'
 import type { CapabilityParams, DescriptorParam, ReferenceType } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { matchByIdOrName, type Resolution } from './match.ts'
+import { matchByIdOrName, quoted, type Resolution } from './match.ts'
 import { matchByText } from './matchText.ts'
 import { notesInView, openFlags, stateOf, tasksIn } from './told.ts'
 
@@ -38,6 +39,14 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   agentRef: byName('agent', ({ workspaceId }) => listAgents(workspaceId)),
   workflowRef: byName('workflow', listWorkflows),
   stepRef: byName('step', (_context, { workflow }) => getWorkflowSteps(String(workflow))),
+  waitingRef: {
+    find: findWaiting,
+    list: (_context, { workflow }) =>
+      listWaitingSteps(String(workflow)).map(({ taskId: id, name, request }) => ({
+        id,
+        name: `${name} — ${request}`,
+      })),
+  },
   providerRef: byName('provider', listProviders),
   policyRef: byName('policy', ({ workspaceId }) =>
     listPolicies(workspaceId).map(({ id, title }) => ({ id, name: title })),
@@ -70,6 +79,36 @@ function byName(kind: string, list: List): Resolver {
       ),
     list,
   }
+}
+
+const WAITS: Partial<Record<TaskStatus, WaitingStep['kind']>> = {
+  paused_approval: 'approval',
+  paused_decision: 'decision',
+}
+
+/** Who names no step means the one that waits. */
+function findWaiting(
+  value: string,
+  { among = [] }: DescriptorParam,
+  _context: DispatchContext,
+  { workflow }: CapabilityParams,
+): Resolution {
+  const waiting = listWaitingSteps(String(workflow)).filter(({ kind }) =>
+    among.some(status => WAITS[status] === kind),
+  )
+  const [first] = waiting
+  if (!first) return { error: 'No step of that workflow waits for that now. Nothing was done.' }
+  if (value || waiting.length === 1) {
+    const wanted = value || first.taskId
+    return matchByIdOrName(
+      wanted,
+      waiting,
+      step => step.taskId,
+      step => step.name,
+      'waiting step',
+    )
+  }
+  return { error: `Several steps wait: ${waiting.map(({ name }) => quoted(name)).join(', ')}. Name one.` }
 }
 
 /** Of tasks with the same words the one is meant with which something can be done. */

@@ -1,11 +1,12 @@
 import type { TrustEvidence, WorkflowPendingItem } from '../../../contract/index.ts'
+import { requestOf } from '../../../contract/tasks.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { getTask, getWorkflowRunTasks } from '../../tasks/index.ts'
 import { insertTrustEvidence } from '../../trust/index.ts'
 import { type ApprovalResolution, resolvePendingApproval } from './answers.ts'
 import { liveRuns } from './live.ts'
-import { labelsOf, resolveDecisionBranch, stepOfTask } from './plan.ts'
+import { labelsOf, nameOf, resolveDecisionBranch, stepOfTask } from './plan.ts'
 
 /** What waits for the user in a run. */
 export function getActivePending(runId: string): WorkflowPendingItem[] {
@@ -20,6 +21,25 @@ export function getActivePending(runId: string): WorkflowPendingItem[] {
     return { ...item, kind: 'decision', agentBranch: meta.step?.branch ?? '', availableBranches }
   })
 }
+
+/** A step that waits, as one speaks of it. */
+export type WaitingStep = WorkflowPendingItem & {
+  readonly name: string
+  /** What it was told to do. */
+  readonly request: string
+}
+
+/** What waits for the user in all runs of a workflow. */
+export const listWaitingSteps = (workflowId: string): WaitingStep[] =>
+  [...liveRuns.values()]
+    .filter(run => run.workflowId === workflowId)
+    .flatMap(run =>
+      getActivePending(run.id).flatMap(item => {
+        const task = getTask(item.taskId)
+        const step = task && stepOfTask(run.plan, task)
+        return step ? [{ ...item, name: nameOf(step), request: requestOf(task) }] : []
+      }),
+    )
 
 const DECISIONS: Readonly<Record<ApprovalResolution['kind'], TrustEvidence['decision']>> = {
   approve: 'approved',

@@ -14,6 +14,13 @@ export const choice = (name: string, values: readonly string[], description: str
   enum: values,
 })
 
+/** An empty name, or none, means the step that waits alone. */
+export const waitingStep = (among: DescriptorParam['among'], description: string): DescriptorParam => ({
+  ...param('step', 'waitingRef', description),
+  mayBeEmpty: true,
+  among,
+})
+
 export const optional = (declared: DescriptorParam): DescriptorParam => ({ ...declared, required: false })
 
 export const press = (controlId: string, checkpoint?: string, note?: string): DescriptorStep => ({

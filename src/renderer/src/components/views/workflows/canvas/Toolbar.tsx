@@ -1,11 +1,11 @@
 import { Panel, useReactFlow } from '@xyflow/react'
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, useLatest } from '../../../../../shared/index.ts'
 import type { DrawingTools } from '../detail/useDrawing.ts'
 import styles from './Canvas.module.css'
 import type { Graph } from './graph.ts'
-import { computeLayeredLayout } from './layout.ts'
+import { computeLayeredLayout, type Place } from './layout.ts'
 
 /** Nothing lies under the buttons for the zoom. */
 export const FIT = { padding: { x: 24, y: 24, left: 56 }, maxZoom: 1 }
@@ -18,11 +18,23 @@ interface ToolbarProps extends Pick<Graph, 'steps' | 'edges'>, Pick<DrawingTools
 /** What can be added, and how the whole is seen. */
 export function Toolbar({ steps, edges, agentId, arranged, addStep, updateSteps }: ToolbarProps) {
   const view = useReactFlow()
+  const tools = useRef<HTMLDivElement>(null)
 
-  const add = (nodeType: 'action' | 'decision') => () => {
+  const add = (nodeType: 'action' | 'decision') => async () => {
     const { innerWidth, innerHeight } = window
     const middle = view.screenToFlowPosition({ x: innerWidth / 2, y: innerHeight / 2 })
-    return addStep({ ...middle, agentId, nodeType })
+    const outcome = await addStep({ ...middle, agentId, nodeType })
+    // There may have been room for it only where one doesn't look.
+    if (outcome.ok && outcome.answer && !isSeen(outcome.answer)) setTimeout(() => view.fitView(FIT), 50)
+    return outcome
+  }
+  function isSeen({ x, y }: Place): boolean {
+    const canvas = tools.current?.closest('.react-flow')?.getBoundingClientRect()
+    if (!canvas) return true
+    const { x: left, y: top } = view.screenToFlowPosition({ x: canvas.left, y: canvas.top })
+    const zoom = view.getZoom()
+    const shown = { x: left, y: top, width: canvas.width / zoom, height: canvas.height / zoom }
+    return view.isNodeIntersecting({ x, y, width: 196, height: 100 }, shown, false)
   }
   async function arrange() {
     const places = computeLayeredLayout(steps, edges)
@@ -36,21 +48,21 @@ export function Toolbar({ steps, edges, agentId, arranged, addStep, updateSteps 
   const arrangeAtFirst = useLatest(() => void (arranged && arrange()))
   useEffect(() => arrangeAtFirst.current(), [arrangeAtFirst])
 
-  const tools = { surface: 'workflows', className: `button small bare ${styles.tool}` }
+  const tool = { surface: 'workflows', className: `button small bare ${styles.tool}` }
   const looks = { surface: 'workflows', className: 'icon-button' }
   return (
     <>
-      <Panel position="top-left" className={styles.tools}>
+      <Panel ref={tools} position="top-left" className={styles.tools}>
         <span className="caption">Add node</span>
-        <RegButton {...tools} regId="workflows.action" data-kind="action" onClick={add('action')}>
+        <RegButton {...tool} regId="workflows.action" data-kind="action" onClick={add('action')}>
           + Action
         </RegButton>
-        <RegButton {...tools} regId="workflows.decision" data-kind="decision" onClick={add('decision')}>
+        <RegButton {...tool} regId="workflows.decision" data-kind="decision" onClick={add('decision')}>
           + Decision
         </RegButton>
         <span className="caption">Layout</span>
         <RegButton
-          {...tools}
+          {...tool}
           regId="workflows.auto-layout"
           title="Auto-layout — recomputes and persists node positions"
           onClick={arrange}

@@ -90,7 +90,7 @@ export function buildNodes(graph: Graph): CanvasNode[] {
   for (const { fromStepId, toWorkflowId } of edges) {
     if (!toWorkflowId || others.has(toWorkflowId)) continue
     const { x, y } = places.get(fromStepId) ?? TRIGGER_PLACE
-    const place = freePlace({ x, y: y + 200 }, taken, 'right')
+    const place = freePlace({ x, y: y + 200 }, taken)
     taken.push(place)
     const workflowName = allWorkflows.find(({ id }) => id === toWorkflowId)?.name ?? 'Unknown Workflow'
     others.set(toWorkflowId, {

@@ -21,16 +21,33 @@ export const rootsOf = (steps: readonly WorkflowStep[], edges: readonly Ends[]):
   return steps.filter(step => !reached.has(step.id))
 }
 
-/** The next place on the way to the right, or downwards, where a node lies on no other. */
-export function freePlace(wanted: Place, taken: readonly Place[], way: 'right' | 'down'): Place {
-  const [right, down] = way === 'right' ? [ACROSS / 4, 0] : [0, DOWN / 4]
-  let { x, y } = wanted
-  while (taken.some(other => Math.abs(other.x - x) < ACROSS && Math.abs(other.y - y) < DOWN)) {
-    x += right
-    y += down
-  }
-  return { x, y }
+const isFree = ({ x, y }: Place, taken: readonly Place[]) =>
+  !taken.some(other => Math.abs(other.x - x) < ACROSS && Math.abs(other.y - y) < DOWN)
+
+/** The next place to the right where a node lies on no other. */
+export function freePlace({ x, y }: Place, taken: readonly Place[]): Place {
+  let right = x
+  while (!isFree({ x: right, y }, taken)) right += ACROSS / 4
+  return { x: right, y }
 }
+
+/** The free place that is nearest, and rather below than above. */
+export function nearestPlace({ x, y }: Place, taken: readonly Place[]): Place {
+  for (let ring = 0; ; ring++) {
+    const reach = Array.from({ length: 2 * ring + 1 }, (_, index) => index - ring)
+    const around = reach
+      .flatMap(right => reach.map(down => ({ right, down })))
+      .filter(({ right, down }) => Math.max(Math.abs(right), Math.abs(down)) === ring)
+      .toSorted((a, b) => distance(a) - distance(b))
+    for (const { right, down } of around) {
+      const place = { x: x + right * ACROSS, y: y + down * DOWN }
+      if (isFree(place, taken)) return place
+    }
+  }
+}
+
+const distance = ({ right, down }: { right: number; down: number }) =>
+  Math.hypot(right * ACROSS, down * DOWN) + (down < 0 ? ACROSS : 0)
 
 /** Places on a grid for steps that have none of their own: each under the one that leads to it. */
 export function computeLayout(
@@ -79,7 +96,7 @@ export function withPlaces(
     if (!isHomeless(step)) return step
     const { x, y } = grid.get(step.id) ?? TRIGGER_PLACE
     const wanted = { x: step.canvasX ?? x + 220, y: step.canvasY ?? y + 200 }
-    const place = freePlace(wanted, taken, 'right')
+    const place = freePlace(wanted, taken)
     taken.push(place)
     return { ...step, canvasX: place.x, canvasY: place.y }
   })

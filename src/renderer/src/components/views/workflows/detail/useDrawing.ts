@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { NewEdgeInput, StepEdge, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
 import { messageOf } from '../../../../../shared/index.ts'
-import { freePlace, type Place, placeOf, TRIGGER_PLACE, withPlaces } from '../canvas/layout.ts'
+import { nearestPlace, type Place, placeOf, TRIGGER_PLACE, withPlaces } from '../canvas/layout.ts'
 
 interface Drawing {
   readonly steps: readonly WorkflowStep[]
@@ -17,9 +17,9 @@ export interface NewStep extends Place {
   readonly nodeType: WorkflowStep['nodeType']
 }
 
-export type Outcome = { readonly ok: true } | { readonly ok: false; readonly error: string }
+export type Outcome<T = unknown> =
+  { readonly ok: true; readonly answer?: T } | { readonly ok: false; readonly error: string }
 
-const DONE = { ok: true } as const
 const GONE = 'The step could not be changed: it is no longer there.'
 
 /**
@@ -53,11 +53,11 @@ export function useDrawing(workflowId: string) {
   }, [workflowId, show])
 
   const attempt = useCallback(
-    async (store: () => Promise<unknown>): Promise<Outcome> => {
+    async <T>(store: () => Promise<T>): Promise<Outcome<T>> => {
       try {
-        await store()
+        const answer = await store()
         setError(null)
-        return DONE
+        return { ok: true, answer }
       } catch (failure) {
         const reason = messageOf(failure)
         setError(reason)
@@ -72,14 +72,14 @@ export function useDrawing(workflowId: string) {
     void attempt(load)
   }, [attempt, load])
 
-  /** One after another, each at a place and with a number of its own. */
-  const addStep = ({ agentId, nodeType, ...wanted }: NewStep): Promise<Outcome> => {
+  /** One after another, each at a place and with a number of its own. Answers the place. */
+  const addStep = ({ agentId, nodeType, ...wanted }: NewStep): Promise<Outcome<Place>> => {
     const add = () =>
       attempt(async () => {
         if (!agentId) throw new Error('Hire an agent first: every step needs somebody who does it.')
         const { steps } = drawn.current
         const stepOrder = Math.max(0, ...steps.map(step => step.stepOrder)) + 1
-        const place = freePlace(wanted, [TRIGGER_PLACE, ...steps.map(placeOf)], 'down')
+        const place = nearestPlace(wanted, [TRIGGER_PLACE, ...steps.map(placeOf)])
         const added = await window.tavik.workflows.addStep({
           workflowId,
           name: `${nodeType === 'decision' ? 'Decision' : 'Action'} ${stepOrder}`,
@@ -95,6 +95,7 @@ export function useDrawing(workflowId: string) {
         })
         if (!added) throw new Error('The step could not be added. Try again.')
         show(({ steps, edges }) => ({ steps: [...steps, added], edges }))
+        return place
       })
     const outcome = adding.current.then(add)
     adding.current = outcome

@@ -1,6 +1,6 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { StateGlyph } from '../../../../../shared/icons.tsx'
-import { RegField } from '../../../../../shared/index.ts'
+import { accepted, RegField, useControl } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { Btn } from '../form/Btn.tsx'
 import type { AnswerKind, PendingItem } from './live.ts'
@@ -24,52 +24,67 @@ interface PendingCardProps {
 
 /** A step that waits for the user, with what they can say to it. */
 export function PendingCard({ item, end, answer }: PendingCardProps) {
-  const { taskId, agentName, stepOrder, answered, refusal } = item
-  const say = (answered: AnswerKind) => () => answer(taskId, answered)
-  if (answered) {
-    return (
-      <div className={styles.card} data-answered>
-        ✓ {ANSWERED[answered]} — running {agentName} Step {stepOrder}… ⟳
-      </div>
-    )
-  }
-  if (item.kind === 'approval') {
-    return (
-      <div className={styles.card}>
-        <span className={styles.what}>
-          <StateGlyph state="waiting" /> {agentName} — Step {stepOrder}
-        </span>
-        <div className={styles.buttons}>
-          <Btn regId={`workflows.run-approve${end}`} onClick={say('approve')}>
-            Approve
-          </Btn>
-          <Btn regId={`workflows.run-skip${end}`} variant="ghost" onClick={say('skip')}>
-            Skip
-          </Btn>
-          <Btn regId={`workflows.run-cancel${end}`} variant="danger" onClick={say('cancel')}>
-            Cancel
-          </Btn>
-        </div>
-        <ErrorLine>{refusal}</ErrorLine>
-      </div>
-    )
-  }
+  const { taskId, agentName, stepOrder, answered } = item
+  const card = useRef<HTMLDivElement>(null)
+  // Several cards can be there: the chief answers the one that its user was asked about.
+  useControl(
+    { id: `workflows.waiting.${taskId}`, surface: 'workflows', kind: 'button', label: agentName },
+    {
+      getEl: () => card.current,
+      invoke: async input => {
+        const { answer: said, branch } = input as { answer: AnswerKind; branch?: string }
+        return accepted(answered ? ANSWERED_ALREADY : answer(taskId, said, branch))
+      },
+      readState: () => ({ present: card.current !== null, answered }),
+    },
+  )
   return (
-    <div className={styles.card}>
+    <div ref={card} className={styles.card} data-answered={answered}>
+      {answered ? (
+        `✓ ${ANSWERED[answered]} — running ${agentName} Step ${stepOrder}… ⟳`
+      ) : (
+        <Question item={item} end={end} answer={answer} />
+      )}
+    </div>
+  )
+}
+
+const ANSWERED_ALREADY = { ok: false, error: 'That step has been answered already.' }
+
+function Question({ item, end, answer }: PendingCardProps) {
+  const { taskId, agentName, stepOrder, refusal } = item
+  const say = (answered: AnswerKind) => () => answer(taskId, answered)
+  const decides = item.kind === 'decision'
+  const regId = decides ? 'workflows.run-decision' : 'workflows.run'
+  return (
+    <>
       <span className={styles.what}>
-        ◈ {agentName} → <strong>{item.agentBranch}</strong>
+        {decides ? (
+          <>
+            ◈ {agentName} → <strong>{item.agentBranch}</strong>
+          </>
+        ) : (
+          <>
+            <StateGlyph state="waiting" /> {agentName} — Step {stepOrder}
+          </>
+        )}
       </span>
       <div className={styles.buttons}>
-        <Btn regId={`workflows.run-decision-approve${end}`} onClick={say('approve')}>
+        <Btn regId={`${regId}-approve${end}`} onClick={say('approve')}>
           Approve
         </Btn>
-        <Btn regId={`workflows.run-decision-cancel${end}`} variant="danger" onClick={say('cancel')}>
+        {!decides && (
+          <Btn regId={`${regId}-skip${end}`} variant="ghost" onClick={say('skip')}>
+            Skip
+          </Btn>
+        )}
+        <Btn regId={`${regId}-cancel${end}`} variant="danger" onClick={say('cancel')}>
           Cancel
         </Btn>
       </div>
-      <Override end={end} onSend={branch => answer(taskId, 'override', branch)} />
+      {decides && <Override end={end} onSend={branch => answer(taskId, 'override', branch)} />}
       <ErrorLine>{refusal}</ErrorLine>
-    </div>
+    </>
   )
 }
 

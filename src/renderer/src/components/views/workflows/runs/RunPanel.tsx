@@ -23,14 +23,20 @@ interface RunPanelProps {
 export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunPanelProps) {
   const underWay = live.runs.filter(run => !run.hasFailed)
   const [ownRun, setOwnRun] = useState<string>()
+  const isRunning = underWay.some(run => run.id === ownRun)
   const start = useAction(async () => {
+    // The chief can press a button that the user can't.
+    if (isRunning || steps.length === 0) {
+      const error = isRunning ? 'Its last run is still under way.' : 'The workflow has no steps yet.'
+      return { ok: false, error } as const
+    }
     say(null)
     const started = await window.tavik.workflows.run(workflowId)
     if (started.ok) setOwnRun(started.runId)
     else say(started.error || 'Failed to start run.')
     return started
   })
-  const isRunning = start.underWay || underWay.some(run => run.id === ownRun)
+  const isStarting = start.underWay || isRunning
   const state = underWay.map(run => `${run.id} ${run.pending.length}`).join()
   const { value: runs, error } = useRequest(
     () => window.tavik.workflows.listRuns(workflowId),
@@ -43,8 +49,8 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
   return (
     <>
       <div className={styles.start}>
-        <Btn regId="workflows.run-now" disabled={isRunning || steps.length === 0} onClick={start.run}>
-          {isRunning ? 'Running…' : 'Run now'}
+        <Btn regId="workflows.run-now" disabled={isStarting || steps.length === 0} onClick={start.run}>
+          {isStarting ? 'Running…' : 'Run now'}
         </Btn>
         {live.message && (
           <span className="second" role="status">

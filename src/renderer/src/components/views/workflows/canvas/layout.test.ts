@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import type { WorkflowStep } from '../../../../../../contract/index.ts'
+import { computeLayeredLayout, nearestPlace, type Place, withPlaces } from './layout.ts'
+
+const step = (id: string, stepOrder: number, more: Partial<WorkflowStep> = {}) =>
+  ({ id, stepOrder, nodeType: 'action', canvasX: null, canvasY: null, ...more }) as WorkflowStep
+
+const ways = (...pairs: string[]) =>
+  pairs.map(pair => ({ fromStepId: pair[0] as string, toStepId: pair[1] as string }))
+
+const placed = (steps: readonly WorkflowStep[]) => steps.map(({ canvasX, canvasY }) => [canvasX, canvasY])
+
+const apart = (places: readonly Place[]) =>
+  places.every((a, index) =>
+    places.slice(0, index).every(b => Math.abs(a.x - b.x) >= 200 || Math.abs(a.y - b.y) >= 150),
+  )
+
+test('steps without a place stand under those that lead to them, and on no other', () => {
+  const steps = [step('r', 1), step('q', 2), step('a', 3), step('b', 4), step('c', 5)]
+  const shown = withPlaces(steps, ways('ra', 'rb', 'qc'))
+  expect(placed(shown).slice(0, 4)).toEqual([
+    [220, 200],
+    [460, 200],
+    [220, 380],
+    [460, 380],
+  ])
+  expect(apart(shown.map(({ canvasX, canvasY }) => ({ x: canvasX ?? 0, y: canvasY ?? 0 })))).toBe(true)
+
+  // One that has been moved stays, and so do the others.
+  const moved = steps.map(each => (each.id === 'a' ? { ...each, canvasX: 465, canvasY: 390 } : each))
+  expect(placed(withPlaces(moved, ways('ra', 'rb', 'qc'), shown))[3]).toEqual([460, 380])
+})
+
+test('steps on a circle are shown, too', () => {
+  expect(placed(withPlaces([step('a', 1), step('b', 2)], ways('ab', 'ba')))).toEqual([
+    [220, 560],
+    [460, 560],
+  ])
+})
+
+test('a chain is laid out straight below the trigger, and what follows a decision keeps its distance', () => {
+  const steps = [step('a', 1), step('b', 2, { nodeType: 'decision' }), step('c', 3), step('d', 4)]
+  const places = computeLayeredLayout(steps, ways('ab', 'bc', 'bd'))
+  expect([places.get('a'), places.get('b')]).toEqual([
+    { x: 300, y: 190 },
+    { x: 300, y: 350 },
+  ])
+  expect(apart([...places.values()])).toBe(true)
+})
+
+test('new steps gather around the middle, none on another', () => {
+  const places: Place[] = [{ x: 0, y: 0 }]
+  for (let count = 0; count < 12; count++) places.push(nearestPlace({ x: 10, y: 10 }, places))
+  expect(apart(places)).toBe(true)
+  expect(Math.max(...places.map(({ x, y }) => Math.hypot(x, y)))).toBeLessThan(600)
+})

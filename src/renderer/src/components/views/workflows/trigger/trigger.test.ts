@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import { isResolvedTriggerCandidate, type ResolvedCapability, resolveCapabilities } from './capabilities.ts'
+import { takeSample } from './sample.ts'
+
+const capability = (name: string, more: Partial<ResolvedCapability> = {}): ResolvedCapability => ({
+  name,
+  description: '',
+  readOnly: false,
+  destructive: false,
+  source: 'mcp',
+  ...more,
+})
+
+test.for([
+  [capability('watch', { source: 'hybrid' }), true],
+  [capability('list_rows', { destructive: true }), false],
+  [capability('address_lookup', { readOnly: true }), false],
+  [capability('recent', { readOnly: true }), true],
+  [capability('search_issues'), true],
+  [capability('recent', { description: 'Reads the newest threads' }), true],
+  [capability('recent', { description: 'What is new' }), false],
+] as const)('%j can start a workflow: %s', ([given, expected]) => {
+  expect(isResolvedTriggerCandidate(given)).toBe(expected)
+})
+
+function serve(platforms: Record<string, unknown>) {
+  Object.assign(window, { tavik: { platforms } })
+}
+
+test('tools come first, and actions of the same name are left out', async () => {
+  serve({
+    mcpListEndpoints: async () => [{ mcpVerified: true }],
+    mcpListTools: async () => ({
+      ok: true,
+      tools: [{ name: 'send', description: '', annotations: { destructiveHint: true } }],
+    }),
+    listRestActions: async () => [
+      { name: 'send', description: '', safety: 'destructive' },
+      { name: 'list', description: '', safety: 'read_only' },
+    ],
+  })
+  const names = async (service: string, all: boolean) =>
+    (await resolveCapabilities('c', service, all)).map(({ name, source }) => `${name} ${source}`)
+  expect(await names('github', true)).toEqual(['send mcp', 'list rest'])
+  expect(await names('gmail', false)).toEqual(['send mcp', 'list rest'])
+  expect(await names('gmail', true)).toEqual(['send mcp', 'gmail_watch_inbox hybrid'])
+})
+
+test.for([
+  ['{"items":[{"id":7,"message_id":"m","at":{}},{"id":8}]}', ['id', 'message_id'], 'message_id'],
+  ['[{"title":"t","threadId":"x"}]', ['title', 'threadId'], 'threadId'],
+  ['{"name":"only"}', ['name'], 'name'],
+  ['["a","b"]', [], undefined],
+  ['Nothing new.', [], undefined],
+] as const)('in %s an item is known by its %s', async ([text, fields, guess]) => {
+  serve({ mcpCallTool: async () => ({ ok: true, text }) })
+  expect(await takeSample('c', 'list')).toMatchObject({ fields, ...(guess && { guess }) })
+})
+
+test('a refused sample says why', async () => {
+  serve({ mcpCallTool: async () => ({ ok: false, error: 'The tool writes.' }) })
+  expect((await takeSample('c', 'send')).text).toBe('Error: The tool writes.')
+})
