@@ -70,7 +70,8 @@ function OpenModal({
         animate={{ opacity: 1 }}
         exit={{ opacity: 0 }}
         transition={{ duration: still ? 0 : 0.2 }}
-        // Not by the second half of a double click on what has opened this.
+        // The second half of a double click on what has opened this neither takes the focus nor closes it.
+        onMouseDown={event => event.preventDefault()}
         onClick={event => isStrayClick(layer, event) || pressBeside?.()}
       >
         {backdropId && (
