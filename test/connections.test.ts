@@ -5,6 +5,7 @@ import type { App } from './app.ts'
 import { freePort } from './process.ts'
 import { CLIENT } from './services/accounts.ts'
 import { startGoogle } from './services/google.ts'
+import { startMcp } from './services/mcp.ts'
 import { serve } from './services/serve.ts'
 import { storyWith } from './story.ts'
 import type { AppWindow } from './window.ts'
@@ -15,6 +16,7 @@ const addresses = {
   ...google.addresses,
   github,
   'google-callback': `http://localhost:${await freePort()}/callback`,
+  'mcp-callback': `http://localhost:${await freePort()}/callback`,
 }
 const story = storyWith(() => ({ addresses }))
 
@@ -83,13 +85,62 @@ story(
   },
 )
 
+story(
+  'an MCP server is added by its address, signed in to, and offers a new sign-in when it ends',
+  async ({ app }) => {
+    const server = await startMcp([{ name: 'read' }, { name: 'write' }, { name: 'search' }])
+    const main = await app.window()
+    await main.click('app.openSettings')
+    await main.click('settings.connections')
+    await main.click('settings.add-platform')
+    await main.click('settings.selected-2.custom_mcp')
+    await main.type('settings.mcp-url', server.address)
+    await main.click('settings.save')
+    await cards(main).waitFor()
+    const [{ id } = { id: '' }] = await connections(main)
+    const verify = () => main.click(`settings.toggle-mcp-verify-busy.${id}`)
+    const signIn = async () => {
+      const consented = consent(app)
+      await main.click(`settings.toggle-mcp-verify-busy-2.${id}`)
+      await consented
+      await main.page.getByText('MCP ✓ 3 tools').waitFor()
+    }
+    await verify()
+    await signIn()
+
+    // Time ends the token, and the server starts anew.
+    server.signIn.expire()
+    server.sessions.clear()
+    await verify()
+    await main.page.getByText('MCP ✓ 3 tools').waitFor()
+    server.signIn.withdraw()
+    await verify()
+    await main.page.getByText('MCP unverified').waitFor()
+    await signIn()
+
+    const other = await startMcp([{ name: 'read' }])
+    other.now.admits = 'anybody'
+    const token = 'private-address-of-24-or-more'
+    await main.click(`settings.add-named-server.${id}`)
+    await main.type('settings.server-name-product-id-e-g-zoho-cr', 'zoho_crm')
+    await main.type('settings.mcp-server-url', `${other.address.replace('/mcp', '')}/u/${token}/mcp`)
+    await main.click('settings.add')
+    await main.page.getByText('✓ 1 tool', { exact: true }).waitFor()
+    expect(await cards(main).textContent()).not.toContain(token)
+    expect(secretsIn(app.home.inside('DuvevOV'))).toEqual([])
+    await main.click(`settings.remove-2.${id}`)
+    await cards(main).waitFor({ state: 'detached' })
+    await main.click('settings.close')
+  },
+)
+
 /** The files that hold a key, a token or a client secret in the clear. */
 function secretsIn(folder: string): string[] {
   const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(name => join(folder, name))
   return files.filter(
     file =>
       statSync(file).isFile() &&
-      /access-[0-9a-f]{8}-|refresh-[0-9a-f]{8}-|own-client-secret/.test(readFileSync(file, 'latin1')),
+      /(access|refresh)[-_][0-9a-f]{8}-|own-client-secret|private-address/.test(readFileSync(file, 'latin1')),
   )
 }
 
