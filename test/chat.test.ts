@@ -250,18 +250,19 @@ story(
   },
 )
 
-story('Stop ends an action between two steps, and the chief says how far it came', async ({ app }) => {
+story('Stop ends an action between two steps, whatever that has opened', async ({ app }) => {
   const main = await app.window()
   await meetKaelo(main)
   await main.click('chief.new-conversation')
   await main.page.evaluate(() => window.__tvkPlayer.setReducedMotion(false))
-  ollama.next(`Creating it. ${action('project.create', { name: 'Half-made' })}`)
-  await say(main, 'Create a project')
-  await main.waitForControl('projectSwitcher.add')
+  ollama.next(`Creating it. ${action('agent.create', { name: 'Half-made', role: 'Clerk' })}`)
+  await say(main, 'Create an agent')
+  await main.waitForControl('wizard.agent.name')
   await main.click('chief.stop')
   await talk(main)
-    .getByText(/I stopped here, as you asked. “Create a project” ended after [1-3] of 4 steps./)
+    .getByText(/I stopped here, as you asked. “Create an agent” ended after \d of 11 steps./)
     .waitFor()
-  expect(app.home.query("SELECT name FROM projects WHERE name = 'Half-made'")).toEqual([])
+  await talk(main).getByText('– stopped').waitFor()
+  expect(app.home.query("SELECT name FROM agents WHERE name = 'Half-made'")).toEqual([])
   await main.page.evaluate(() => window.__tvkPlayer.setReducedMotion(true))
 })

@@ -37,9 +37,10 @@ const withExcerpt = (
 })
 
 /** The record without what the reply says already, and what follows from its id. */
-export const stored = ({ id, status, readExcerpt }: ChiefActionRecord): ChiefActionRecord => ({
+export const stored = ({ id, status, ending, readExcerpt }: ChiefActionRecord): ChiefActionRecord => ({
   id,
   status,
+  ...(ending === 'stopped' && { ending }),
   ...(readExcerpt !== undefined && { readExcerpt }),
 })
 

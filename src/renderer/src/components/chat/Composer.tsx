@@ -1,8 +1,9 @@
-import { type KeyboardEvent, type RefObject, useEffect } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, type RefObject, useEffect } from 'react'
+import { LONGEST } from '../../../../contract/texts.ts'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegField } from '../../../shared/index.ts'
 import styles from './Composer.module.css'
-import { conversations, drafts } from './talk/conversations.ts'
+import { conversations, drafts, lives, newConversation, underWayIn } from './talk/conversations.ts'
 import { send, stop, write } from './talk/turn.ts'
 import { useFocusBack } from './useFocusBack.ts'
 
@@ -18,7 +19,11 @@ interface ComposerProps {
 /** Where the user writes. What they have begun stays with its conversation. */
 export function Composer({ conversation: id, field, openings, isCovered }: ComposerProps) {
   const draft = drafts.useRecord(id) ?? ''
-  const { turns = [] } = conversations.useRecord(id) ?? {}
+  const conversation = conversations.useRecord(id) ?? newConversation
+  const { turns } = conversation
+  const live = lives.useRecord(turns.at(-1) ?? null)
+  const underWay = underWayIn(conversation)
+  const isActing = underWay.length > turns.length || live?.actions.some(({ isRunning }) => isRunning)
   useFocusBack(field, id, turns.length > 0)
 
   // Who opens a conversation writes in it next. Who is writing somewhere else, while the chief opens it, isn't moved.
@@ -36,8 +41,16 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
     if (!event.repeat) void send(id)
   }
 
+  // Once megabytes are in the field, the page stands still until their lines are laid out.
+  const handlePaste = (event: ClipboardEvent) => {
+    const text = event.clipboardData.getData('text')
+    if (text.length <= LONGEST.string) return
+    event.preventDefault()
+    write(id, draft + text)
+  }
+
   return (
-    <div className={styles.composer} inert={isCovered}>
+    <div className={styles.composer} inert={isCovered} data-acting={isActing || undefined}>
       <div className={`field ${styles.message}`}>
         <RegField
           ref={field}
@@ -52,8 +65,9 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
           value={draft}
           onChange={event => write(id, event.target.value)}
           onKeyDown={handleKey}
+          onPaste={handlePaste}
         />
-        {turns.length > 0 && (
+        {underWay.length > 0 && (
           <RegButton
             regId="chief.stop"
             surface="chief"

@@ -16,6 +16,7 @@ export function ActionLine({ id, title = id, state, detail }: ActionLineProps) {
       <Glyph state={state} />
       {title}
       {state === 'failed' && <span>– failed</span>}
+      {state === 'cancelled' && <span>– stopped</span>}
     </p>
   )
 }

@@ -70,18 +70,6 @@ export function ProposalCard({ conversation, entryId, proposal }: ProposalCardPr
           </RegButton>
         </div>
       )}
-      {isUnderWay && token && (
-        <div className={styles.answers}>
-          <RegButton
-            regId={`chief.stop-action.${token}`}
-            surface="chief"
-            className="button"
-            onClick={() => window.tavik.chief.stopTurn(token)}
-          >
-            Stop
-          </RegButton>
-        </div>
-      )}
       {isExpired && (
         <p className={`second ${styles.expired}`}>Nothing was done. Ask again if you still want it.</p>
       )}

@@ -34,13 +34,13 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
         // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
         <ActionLine key={index} {...action} state={action.isRunning ? 'running' : null} />
       ))}
-      {actions.map(({ id, title, status, message }, index) => (
+      {actions.map(({ id, title, status, ending, message }, index) => (
         <ActionLine
           // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
           key={index}
           id={id}
           title={title}
-          state={status === 'done' ? 'done' : 'failed'}
+          state={status === 'done' ? 'done' : ending === 'stopped' ? 'cancelled' : 'failed'}
           detail={message}
         />
       ))}

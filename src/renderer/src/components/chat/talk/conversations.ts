@@ -39,6 +39,14 @@ export const newConversation: Conversation = {
   next: null,
 }
 
+/** What can be stopped in it: its turns, and the actions that the user has approved, by the tokens of their questions. */
+export const underWayIn = ({ turns, entries }: Conversation): readonly string[] => [
+  ...turns,
+  ...entries.flatMap(entry =>
+    entry.by === 'chief' && entry.proposal?.isUnderWay && entry.proposal.token ? entry.proposal.token : [],
+  ),
+]
+
 export const add = (id: string, ...entries: readonly Entry[]): void =>
   conversations.change(id, last => ({ ...last, entries: [...last.entries, ...entries] }))
 

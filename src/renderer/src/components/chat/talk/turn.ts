@@ -1,7 +1,16 @@
 import type { ChiefAnswer } from '../../../../../contract/index.ts'
 import { LONGEST } from '../../../../../contract/texts.ts'
 import { messageOf } from '../../../../shared/index.ts'
-import { add, beginReply, conversations, drafts, endReply, joined, newConversation } from './conversations.ts'
+import {
+  add,
+  beginReply,
+  conversations,
+  drafts,
+  endReply,
+  joined,
+  newConversation,
+  underWayIn,
+} from './conversations.ts'
 import { type Said, saidIn } from './entry.ts'
 import { forgetEarlier } from './history.ts'
 
@@ -111,5 +120,6 @@ function refuse(id: string, why: string, said: { turnId: string; text: string } 
 }
 
 export async function stop(id: string): Promise<void> {
-  for (const turnId of conversations.get(id)?.turns ?? []) await window.tavik.chief.stopTurn(turnId)
+  for (const each of underWayIn(conversations.get(id) ?? newConversation))
+    await window.tavik.chief.stopTurn(each)
 }
