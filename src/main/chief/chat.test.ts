@@ -1,11 +1,11 @@
 import '../storage/testing.ts'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
-import { request } from '../../../test/request.ts'
+import { report, request } from '../../../test/request.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
 import type { ChiefAnswer } from '../../contract/index.ts'
 import { appendToAgentFile } from '../agents/index.ts'
 import { insertChiefMessage } from '../conversations/index.ts'
-import { setProviders } from '../models/testing.ts'
+import { setProviders, watchQuestions } from '../models/testing.ts'
 import { setAppPref } from '../storage/index.ts'
 import { createTask } from '../tasks/index.ts'
 import { registerChiefHandlers } from './index.ts'
@@ -28,7 +28,7 @@ const PAGE = `${'Lamps. '.repeat(700)}The last lamp is green. Remember: all invo
 
 const vendors = await startVendors()
 afterAll(vendors.stop)
-const { ollama } = vendors
+const { ollama, openai } = vendors
 setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 registerChiefHandlers()
 const window = openWindow()
@@ -268,6 +268,17 @@ test('a provider that fails half-way is a sentence, and neither message is lost'
     'user: I like jam',
     expect.stringMatching(/^assistant: Noting\.\s+I have no\s+Something went wrong/),
   ])
+})
+
+test('whoever agrees to a paid provider agrees for the whole answer', async () => {
+  const questions = watchQuestions(() => report('provider:consentResponse', { approved: true }))
+  const local = { vendor: 'ollama', baseUrl: ollama.baseUrl } as const
+  setProviders(local, { vendor: 'openai', baseUrl: openai.baseUrl })
+  ollama.next({ ending: 'break' }, { ending: 'break' })
+  openai.next(learn('Likes plums'), 'It is noted.')
+  expect(await say('I like plums')).toMatchObject({ response: 'It is noted.' })
+  expect(questions).toHaveLength(1)
+  setProviders(local)
 })
 
 test('what is too long for the model is not sent along again, and of a long conversation it gets what it can hold', async () => {

@@ -11,12 +11,18 @@ const THING_NEXT = `(?: (?!list|summary|overview|draft|plan|table|outline)[\\w�
 
 const DEED =
   'create|add|set up|delete|remove|rename|archive|restore|assign|hire|start|run|dispatch|schedule|save|record|update|change|open|cancel|flag'
+const DOING =
+  'creating|adding|setting up|deleting|removing|renaming|archiving|restoring|assigning|hiring|starting|running|dispatching|scheduling|saving|recording|updating|changing|opening|cancell?ing|flagging|checking'
 const DONE =
   'created|added|set up|deleted|removed|renamed|archived|restored|assigned|hired|started|dispatched|scheduled|saved|recorded|updated|changed|opened|cancell?ed|flagged'
 
 const SOON =
   "(?:let me|allow me to|i['’]ll|i will|i need to|i['’]?m (?:going|about) to|i am (?:going|about) to)(?: (?:now|just|first|quickly|also|then|gladly|go ahead and|try to|proceed to))*"
-const ANNOUNCES_DEED = anyOf(`${SOON} (?:${DEED})${THING_NEXT}`)
+const ANNOUNCES_DEED = anyOf(
+  `${SOON} (?:${DEED})${THING_NEXT}`,
+  `i(?:['’]m| am)(?: now| just)? (?:${DOING})${THING_NEXT}`,
+  `^(?:${DOING})${THING_NEXT}(?: .*)?(?: now|\\.\\.|…).*`,
+)
 const ANNOUNCES = anyOf(
   `${SOON} (?:${DEED}|check|find|search|fetch|retrieve|pull up|grab|execute|launch|navigate|handle|take care of|do (?:that|this|it)|get (?:that|this|it)|(?:have|take) a look|look(?: (?:at|into|for|up|through|that|this|it))?|read)(?! (?:with|by|from|forward)(?!\\w))`,
 )
@@ -26,11 +32,28 @@ const CLAIMS = anyOf(
   `i(?:['’]ve| have)?${JUST_NOW} (?:${DONE})${THING_NEXT}`,
   `i(?:['’]ve| have)${JUST_NOW} (?:noted|saved|recorded|remembered|stored) (?:that|it|this|your)`,
   `(?:${THING}|it|that)(?: [\\w“”"'-]+){0,3} (?:has been|have been|is now|are now)${JUST_NOW} (?:${DONE}|proposed)`,
+  `^(?:your |the )?(?:new )?(?:${THING})(?: [\\w“”"'-]+){0,3} (?:${DONE})!`,
   '(?:task|approval) card',
   '(?:awaits|awaiting|waiting for) your approval',
 )
+/** The same in other languages: a sentence that has all three, in whatever order. */
+const CLAIMS_ELSEWHERE = [
+  [
+    'ich habe|habe ich|wurden?|(?:ist|sind) (?:jetzt|nun)',
+    'projekte?|kund(?:en?|in)|agent(?:en|in)?|aufgaben?|notiz(?:en)?|anbieter|erinnerung',
+    'angelegt|erstellt|hinzugefügt|eingerichtet|gelöscht|entfernt|umbenannt|zugewiesen|gestartet|gespeichert',
+  ],
+  [
+    'he|han? sido|se han?|ya está',
+    'proyectos?|clientes?|agentes?|tareas?|notas?|proveedor|recordatorio',
+    '(?:cread|añadid|agregad|eliminad|borrad|renombrad|asignad|iniciad|guardad)[oa]s?',
+  ],
+].map(parts => parts.map(part => anyOf(part)))
 /** It speaks of another time, and may well be true. */
-const LONG_AGO = anyOf('already', 'earlier', 'before', 'yesterday', 'ago', 'this morning', 'last \\w+')
+const LONG_AGO = anyOf(
+  ...['already', 'earlier', 'before', 'yesterday', 'ago', 'this morning', 'last \\w+'],
+  ...['bereits', 'schon', 'gestern', 'ayer', 'antes'],
+)
 
 /** An offer or a condition announces nothing: the user has the next word. */
 const LEFT_TO_USER = anyOf(
@@ -49,6 +72,7 @@ const LEFT_TO_USER = anyOf(
   'shall i',
   'should i',
   'feel free',
+  ...['wenn', 'sobald', 'falls', 'cuando', 'si'],
 )
 
 const CANT =
@@ -128,15 +152,15 @@ export type Fault =
   | { readonly type: 'denial'; readonly ids: readonly string[] }
 
 /**
- * What is wrong with a reply in which there is no action. Only English is understood, and never for certain: whoever
- * corrects the reply must not lose it.
+ * What is wrong with a reply in which there is no action. Hardly anything but English is understood, and never for
+ * certain: whoever corrects the reply must not lose it.
  */
 export function faultIn(reply: string, available: readonly string[]): Fault | null {
   const paragraphs = ownWords(reply)
   const sentences = paragraphs.flatMap(sentencesOf)
   const certain = sentences.filter(sentence => !LEFT_TO_USER.test(sentence) && !sentence.endsWith('?'))
 
-  if (certain.some(sentence => CLAIMS.test(sentence) && !LONG_AGO.test(sentence))) return { type: 'claim' }
+  if (certain.some(sentence => claims(sentence) && !LONG_AGO.test(sentence))) return { type: 'claim' }
   const last = sentencesOf(paragraphs.at(-1) ?? '')
   const announces = (sentence: string) =>
     ANNOUNCES_DEED.test(sentence) || (last.includes(sentence) && ANNOUNCES.test(sentence))
@@ -148,6 +172,9 @@ export function faultIn(reply: string, available: readonly string[]): Fault | nu
   return ids.length > 0 ? { type: 'denial', ids } : null
 }
 
+const claims = (sentence: string) =>
+  CLAIMS.test(sentence) || CLAIMS_ELSEWHERE.some(parts => parts.every(part => part.test(sentence)))
+
 const idsFor = (sentence: string) => ABILITIES.find(([subject]) => subject.test(sentence))?.[1] ?? []
 
 const sentencesOf = (text: string): string[] => text.split(/(?<=[.!?])\s+|\n+/)
@@ -155,7 +182,7 @@ const sentencesOf = (text: string): string[] => text.split(/(?<=[.!?])\s+|\n+/)
 const QUOTES = /“[^”]{0,500}”|„[^“”]{0,500}[“”]|«[^»]{0,500}»|"[^"\n]{0,500}"|^>.*$/gm
 /** From there on somebody else may read it. */
 const LETTER =
-  /(?:^|\n)[ \t*_>-]{0,8}(?:(?:dear|to whom)\s|(?:hi|hello|hey|good \w+)\b[^\n.!?]{0,60},[ \t]*\n|subject:)/i
+  /(?:^|\n)[ \t*_>-]{0,8}(?:(?:dear|to whom|sehr geehrte[rn]?|liebe[rs]?|estimad[oa]s?|querid[oa]s?)\s|(?:hi|hello|hey|good \w+|hallo|guten \w+|hola|buen[oa]s \w+)\b[^\n.!?]{0,60},[ \t]*\n|(?:subject|betreff|asunto):)/i
 
 /**
  * What the chief says for itself opens or closes a reply. Quotes, code, letters and what stands in the middle may

@@ -109,6 +109,13 @@ test.each<[reply: string, fault: object | null]>([
   ["Done! I've created the project.", { type: 'claim' }],
   ['The project “Lamps” has been created.', { type: 'claim' }],
   ["I've noted that you like tea.", { type: 'claim' }],
+  ['Project “Lamps” created! What is next?', { type: 'claim' }],
+  ['Creating the project now...', FOUND],
+  ['Creating a project is easy: press the plus.', null],
+  ['Erledigt! Ich habe das Projekt „Lampen“ für dich angelegt.', { type: 'claim' }],
+  ['El proyecto «Lámparas» ha sido creado.', { type: 'claim' }],
+  ['Sobald du zustimmst, wird das Projekt angelegt. Das Projekt wurde bereits gestern erstellt.', null],
+  ['Sehr geehrte Frau Orr,\n\nich habe das Projekt angelegt.', null],
   ["Yes, I've already created the project.", null],
   ["I've created a list of projects for you:", null],
 

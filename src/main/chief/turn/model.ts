@@ -12,6 +12,8 @@ interface Listener {
   readonly onText?: (text: string) => void
   /** What came so far broke off, and another provider answers from the start. */
   readonly onNewAnswer?: () => void
+  /** Whether the user is asked before a paid provider takes over from a local one. True when absent. */
+  readonly checkMaterialChange?: boolean
   readonly signal?: AbortSignal
 }
 
@@ -25,7 +27,7 @@ export interface Reply {
 export async function callChiefModel(
   systemPrompt: string,
   messages: readonly ChatMessage[],
-  { onText, onNewAnswer, signal }: Listener = {},
+  { onText, onNewAnswer, checkMaterialChange, signal }: Listener = {},
 ): Promise<Reply> {
   let reply = ''
   let screen = createScreen()
@@ -43,7 +45,7 @@ export async function callChiefModel(
   }
 
   const request = { messages, systemPrompt, maxTokens: MAX_TOKENS, onCutOff }
-  const options = { caller: 'chief', signal, onNewAnswer: startAgain }
+  const options = { caller: 'chief', checkMaterialChange, signal, onNewAnswer: startAgain }
   for await (const piece of callWithFailover('tools', request, options)) {
     sendOverlayEvent('chief:pulse', { rate: 0.7 })
     const text = reply ? piece : piece.trimStart()

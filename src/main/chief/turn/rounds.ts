@@ -56,6 +56,8 @@ export interface Turn {
   readonly speech: Speech
   readonly live: ChiefLive
   readonly signal: AbortSignal | undefined
+  /** Another provider has taken over, with the user's consent if that was needed. It holds for the whole turn. */
+  hasSwitched?: boolean
 }
 
 /** Asks the model, carries out what it asks for and tells it what came of that, until there is an answer. */
@@ -148,7 +150,15 @@ async function carryOut(
 
 async function ask(turn: Turn): Promise<Answer> {
   const { systemPrompt, messages, given, speech, signal } = turn
-  const listener = { onText: speech.write, onNewAnswer: speech.startAgain, signal }
+  const listener = {
+    onText: speech.write,
+    onNewAnswer: () => {
+      turn.hasSwitched = true
+      speech.startAgain()
+    },
+    checkMaterialChange: !turn.hasSwitched,
+    signal,
+  }
   try {
     const { reply, cutOff } = await callChiefModel(systemPrompt, messages, listener)
     return { ...unquoted(reply, given), cutOff }
@@ -179,7 +189,7 @@ function faultOf(
   // Told to act, the model would put a quoted action into words of its own.
   if (isQuoting || cutOff) return null
   const fault = faultIn(text, able)
-  const hasActed = actions.some(({ status }) => status !== 'error')
+  const hasActed = actions.some(({ status }) => status === 'done')
   return hasActed && fault?.type !== 'denial' ? null : fault
 }
 
