@@ -87,6 +87,7 @@ story('junk and endless texts are refused at once, and leave nothing behind', as
   const calls = taking.flatMap(({ member }) => [
     { member, args: [[7], [7], [7], [7]] },
     { member, args: [], length: 300_000 },
+    { member, args: [], length: 10_000_000 },
   ])
   const outcomes = await ask(main, calls)
 

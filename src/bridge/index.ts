@@ -1,4 +1,5 @@
 import { contextBridge, ipcRenderer } from 'electron'
+import { LONGEST } from '../contract/texts.ts'
 import { installBridge, type Ports } from './install.ts'
 import type { Table } from './members.ts'
 import { page } from './page.ts'
@@ -7,7 +8,7 @@ import { page } from './page.ts'
 const open = new Set(['renderer:ack', ...channelsOf(page)])
 
 const ports: Ports = {
-  invoke: async (channel, args) => ipcRenderer.invoke(checked(channel), ...args),
+  invoke: async (channel, args) => ipcRenderer.invoke(checked(channel), ...fitting(channel, args)),
   send: (channel, args) => ipcRenderer.send(checked(channel), ...args),
   listen: (channel, listener) => void ipcRenderer.on(channel, (_event, ...values) => listener(...values)),
 }
@@ -17,6 +18,19 @@ contextBridge.executeInMainWorld({ func: installBridge, args: ['tavik', process.
 function checked(channel: string): string {
   if (!open.has(channel)) throw new Error(`'${channel}' is not part of this page's bridge.`)
   return channel
+}
+
+/** No channel but that of recordings takes so much text. On its way it would stop the window for seconds. */
+function fitting(channel: string, args: unknown[]): unknown[] {
+  const longest = channel === 'voice:stt' ? LONGEST.MediaText : LONGEST.LongText
+  const sent = args.flatMap(arg =>
+    typeof arg === 'object' && arg && !ArrayBuffer.isView(arg) ? Object.values(arg) : arg,
+  )
+  for (const text of sent) {
+    if (typeof text === 'string' && text.length > longest)
+      throw new Error(`This text is too long: it has ${text.length.toLocaleString('en')} characters.`)
+  }
+  return args
 }
 
 function channelsOf(table: Table): string[] {
