@@ -138,7 +138,7 @@ function whyNone(capability: Capability, { agent, providerId }: WorkOptions): st
   const states = allowed.map(id => `${nameOf(id)} ${stateOf(id, capability)}`)
   return (
     `None of the providers that ${agent?.name} may use is ready for this: ${states.join(', ')}. ` +
-    `Look at Settings → Providers, or allow ${agent?.name} another one.`
+    `Look at Settings → Providers, or allow ${agent?.name} another one in Settings → Agents.`
   )
 }
 

@@ -31,8 +31,10 @@ export function EditProvider({ provider, wantsKey, onClose, onStored }: EditProv
     const { update, setKey: storeKey } = window.tavik.providers
     const baseUrl = hasAddress && address.trim() !== provider.baseUrl ? address.trim() : undefined
     const defaultModel = model.trim() === provider.defaultModel ? undefined : model.trim()
-    if (baseUrl !== undefined || defaultModel !== undefined) await update(id, { baseUrl, defaultModel })
+    // The key is tried at the address, and the model with the key.
+    if (baseUrl !== undefined) await update(id, { baseUrl })
     if (key.trim()) await storeKey(id, key)
+    if (defaultModel !== undefined) await update(id, { defaultModel })
     onStored()
   })
   // The drawer around it stays open.
@@ -47,10 +49,9 @@ export function EditProvider({ provider, wantsKey, onClose, onStored }: EditProv
     autoComplete: 'off',
     spellCheck: false,
     className: 'field small',
-    onKeyDown: press,
   }
   return (
-    <form className={styles.edit} onSubmit={event => event.preventDefault()}>
+    <form className={styles.edit} onSubmit={event => event.preventDefault()} onKeyDown={press}>
       {hasAddress && (
         <RegField
           {...field}

@@ -133,7 +133,11 @@ export function ProviderRow({
         <EditProvider
           provider={provider}
           wantsKey={wantsKey}
-          onClose={() => setEditing(false)}
+          onClose={() => {
+            setEditing(false)
+            // A part may have been stored before the rest was refused.
+            void providers.again()
+          }}
           onStored={() => {
             setEditing(false)
             void hasKey.again()
