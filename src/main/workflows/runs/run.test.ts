@@ -1,5 +1,7 @@
 import '../../storage/testing.ts'
 
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { BrowserWindow } from 'electron'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
@@ -14,6 +16,7 @@ import { db, DEFAULT_WS_ID as WS } from '../../storage/index.ts'
 import {
   getTask,
   getWorkflowRunTasks,
+  listTasks,
   recoverInterruptedTasks,
   registerTaskHandlers,
 } from '../../tasks/index.ts'
@@ -23,6 +26,7 @@ import { addStepEdge } from '../store/edges.ts'
 import { getWorkflowRun } from '../store/runs.ts'
 import { addWorkflowStep } from '../store/steps.ts'
 import { createWorkflow } from '../store/workflows.ts'
+import { resolvePendingApproval } from './answers.ts'
 import { liveRuns } from './live.ts'
 import { rehydrateActiveRuns, triggerWorkflow } from './run.ts'
 
@@ -33,17 +37,21 @@ registerDispatchHandlers()
 registerTaskHandlers()
 const vendor = vendors.openai
 
+setFlagsFromString('--expose_gc')
+const collectGarbage = runInNewContext('gc') as () => void
+
 const told: WorkflowEvent[] = []
 const isDestroyed = () => false
 const send = (channel: string, event: WorkflowEvent) =>
   void (channel === 'workflow:event' && told.push(event))
 const window = { isDestroyed, webContents: { isDestroyed, send } } as unknown as BrowserWindow
 admitPage(window.webContents)
-vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([window])
+const windows = vi.spyOn(BrowserWindow, 'getAllWindows').mockReturnValue([window])
 
 beforeEach(() => {
   db.exec('DELETE FROM workflows; DELETE FROM tasks; DELETE FROM app_events')
   setProviders({ vendor: 'openai', baseUrl: vendor.baseUrl })
+  liveRuns.clear()
   told.length = 0
   vendor.asked.length = 0
 })
@@ -80,7 +88,7 @@ function start(workflowId: string, ...context: [context: string] | []): string {
 
 const statusOf = (runId: string) => getWorkflowRun(runId)?.status
 /** A busy machine is no fault. */
-const soon = (check: () => void) => vi.waitFor(check, 20_000)
+const soon = (check: () => void) => vi.waitFor(check, 60_000)
 const ended = (runId: string) => soon(() => expect(statusOf(runId)).toMatch(/completed|failed/))
 const taskOf = (runId: string, step: number) =>
   getWorkflowRunTasks(runId).find(task => task.workflowStepOrder === step)
@@ -350,3 +358,48 @@ test('stopping a step, deleting its task or its workflow ends the run', async ()
   await waitsFor(deleted, 'done')
   expect(getTask(id(deleted, 1))?.result).toBe('Said')
 })
+
+test('a hundred runs of ten steps at once end as they should and leave no memory behind', async () => {
+  const heap = () => {
+    windows.mockClear()
+    collectGarbage()
+    return process.memoryUsage().heapUsed
+  }
+  const { id: agentId } = hire('autonomous')
+  const { id: asks } = hire('supervised')
+  const names = Array.from({ length: 10 }, (_, index) => `Step ${index}`)
+  const ways = names.slice(2).map((name, index) => `${names[index + 1]} > ${name}`)
+  const steps = names.map(name => ({ name, agentId: name === 'Step 9' ? asks : agentId }))
+  const workflow = draw(agentId, steps, 'Step 0 > Step 5', ...ways)
+  vendor.always(({ body }) => {
+    const fails = body.messages.at(-1).content.endsWith('Do Step 5') && Math.random() < 0.1
+    return fails ? { text: 'Half of', ending: 'break' } : 'word '.repeat(50)
+  })
+
+  async function runAtOnce(count: number) {
+    const runs = Array.from({ length: count }, () => start(workflow))
+    const unanswered = new Set(runs)
+    await soon(() => {
+      for (const run of unanswered) {
+        if (statusOf(run) !== 'failed' && taskOf(run, 10)?.status !== 'paused_approval') continue
+        resolvePendingApproval(id(run, 10), { kind: 'approve' })
+        unanswered.delete(run)
+      }
+      expect(unanswered.size).toBe(0)
+    })
+    for (const run of runs) await ended(run)
+    await soon(() => expect(listTasks(WS, { status: 'running' })).toEqual([]))
+    for (const run of runs) {
+      const expected =
+        statusOf(run) === 'completed' ? Array(10).fill('done') : expect.arrayContaining(['error'])
+      expect(statuses(run)).toEqual(expected)
+    }
+    expect(liveRuns.size).toBe(0)
+    told.length = 0
+    vendor.asked.length = 0
+  }
+  await runAtOnce(20)
+  const before = heap()
+  await runAtOnce(100)
+  await soon(() => expect(heap() / before).toBeLessThan(1.1))
+}, 120_000)

@@ -6,6 +6,7 @@ import type {
   WorkflowRun,
   WorkflowStep,
 } from '../../../contract/index.ts'
+import { incrementAgentTaskCount } from '../../agents/index.ts'
 import { endWriting } from '../../dispatch/index.ts'
 import { ExplainedError, forUser } from '../../errors/index.ts'
 import { addEvent } from '../../events/index.ts'
@@ -106,14 +107,15 @@ async function take(run: Run, turn: Turn): Promise<void> {
 }
 
 /** Stores what has come of a step together with the turns that follow from it, so that no crash can part them. */
-function conclude(run: Run, { step, task }: Turn, { patch, output, edges }: Outcome): void {
+function conclude(run: Run, { step, agent, task }: Turn, { patch, output, edges }: Outcome): void {
+  const isDone = patch.status === 'done'
   const next = db.transaction(() => {
-    updateTask(task.id, patch)
+    const { meta } = updateTask(task.id, patch) ?? task
+    if (isDone) incrementAgentTaskCount(agent.id, meta.tokensUsed)
     return run.hasEnded ? [] : edges.flatMap(edge => follow(run, step, output, edge))
   })
   if (run.hasEnded) return
-  const type = patch.status === 'done' ? 'stepCompleted' : 'stepSkipped'
-  tell(run, { type, taskId: task.id, stepOrder: step.stepOrder })
+  tell(run, { type: isDone ? 'stepCompleted' : 'stepSkipped', taskId: task.id, stepOrder: step.stepOrder })
   for (const { toWorkflowId } of edges) if (toWorkflowId) triggerWorkflow(toWorkflowId, 'workflow')
   for (const turn of next) void take(run, turn)
 }

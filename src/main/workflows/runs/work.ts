@@ -1,7 +1,6 @@
 import { basename } from 'node:path'
 import type { Agent, Task, TaskPatch, WorkflowStep } from '../../../contract/index.ts'
 import { requestOf } from '../../../contract/tasks.ts'
-import { incrementAgentTaskCount } from '../../agents/index.ts'
 import {
   broadcastStreamChunk,
   keepWritten,
@@ -13,7 +12,6 @@ import {
 import { ExplainedError } from '../../errors/index.ts'
 import { drawPicture } from '../../media/index.ts'
 import { answerWithFailover, type ProviderAdapter } from '../../models/index.ts'
-import { getTask } from '../../tasks/index.ts'
 import { forModel } from './instruction.ts'
 
 /** What a step's work has come to. */
@@ -79,7 +77,6 @@ async function executeTextStep(agent: Agent, task: Task, signal: AbortSignal): P
     },
   )
   signal.throwIfAborted()
-  incrementAgentTaskCount(agent.id, getTask(taskId)?.meta.tokensUsed)
   const artifactPath =
     answering &&
     storeArtifact(
