@@ -137,3 +137,68 @@ story('several agents do one piece of work, and the user decides where they ask'
   await main.page.evaluate(() => window.tavik.chief.chat('s', 'How did it go?', 't'))
   expect(JSON.stringify(ollama.asked.at(-1)?.body.messages)).toMatch(/runCompleted: .*Spring range/)
 })
+
+const statuses = (main: AppWindow, runId: string) =>
+  main.page.evaluate(
+    async id => (await window.tavik.workflows.getRunTasks(id)).map(({ status }) => status).join(' '),
+    runId,
+  )
+
+story('what waits for the user outlives a crash, and what was at work says so', async ({ home, start }) => {
+  const app = await start({ home, addresses })
+  await hire(await app.window(), { Mira: 'autonomous', Otto: 'supervised' })
+  const main = await app.window()
+  ollama.always(({ body }) => (body.messages.at(-1).content.endsWith('Yes') ? 'Yes' : 'Said.'))
+  const steps: readonly Draft[] = [
+    { name: 'Write', agent: 'Otto' },
+    { name: 'Draw', agent: 'Otto' },
+    { name: 'Publish?', agent: 'Otto', nodeType: 'decision' },
+    { name: 'List', agent: 'Mira' },
+    { name: 'Gather', agent: 'Mira' },
+    { name: 'Publish', agent: 'Mira' },
+  ]
+  const ways = ['Write > Gather', 'Draw > Gather', 'List > Gather', 'Publish? > Publish: Yes']
+  const waiting = await run(main, await draw(main, 'Magazine', steps, ...ways))
+  await expect
+    .poll(() => statuses(main, waiting))
+    .toBe('paused_approval paused_approval paused_decision done waiting_join')
+  ollama.next({ text: 'Half', ending: 'silence' })
+  const writing = await run(main, await draw(main, 'Letter', [{ name: 'Write a letter', agent: 'Mira' }]))
+  await expect.poll(() => statuses(main, writing)).toBe('running')
+  await app.kill()
+
+  const again = await (await start({ home, addresses })).window()
+  await again.show('telemetry')
+  await row(again, 'Write a letter').getByText('Task interrupted').waitFor()
+  expect(await decide(again, waiting, 'Draw', 'approve')).toBe(true)
+  expect(await decide(again, waiting, 'Publish?', 'approve')).toBe(true)
+  expect(await decide(again, waiting, 'Write', 'approve')).toBe(true)
+  await expect.poll(() => statuses(again, waiting)).toBe('done done done done done done')
+  expect(home.query('SELECT status, count(*) AS runs FROM workflow_runs GROUP BY status')).toEqual([
+    { status: 'completed', runs: 1 },
+    { status: 'failed', runs: 1 },
+  ])
+})
+
+story('another vendor takes over from one that fails in the middle of a step', async ({ start }) => {
+  const app = await start({ addresses })
+  await hire(await app.window(), { Mira: 'autonomous' })
+  const main = await app.window()
+  await main.page.evaluate(() =>
+    window.tavik.providers.add(
+      { vendor: 'lmstudio', name: 'Studio', type: 'local', defaultModel: '', enabled: true },
+      '',
+    ),
+  )
+  await main.show('telemetry')
+  ollama.next({ text: 'Half of ', ending: 'break' })
+  vendors.lmstudio.next('The whole answer.')
+  await run(main, await draw(main, 'Letter', [{ name: 'Write a letter', agent: 'Mira' }]))
+  await row(main, 'Write a letter').getByText('Done').waitFor()
+  await row(main, 'Write a letter').getByRole('button').first().click()
+  await main.click('taskDetail.preview-artifact')
+  const artifact = main.page.getByRole('dialog', { name: 'Artifact' })
+  await artifact.getByText('The whole answer.').waitFor()
+  await artifact.getByText('LM Studio').waitFor()
+  expect(await artifact.getByText('Half of').count()).toBe(0)
+})

@@ -1,10 +1,10 @@
 import type { Task, WorkflowStep } from '../../../contract/index.ts'
 import { getTask, updateTask } from '../../tasks/index.ts'
 import { loadJoinState } from '../store/runs.ts'
+import { agentOf, newTask, recordOf, type Turn, turnOf } from './begin.ts'
 import type { Handoff } from './instruction.ts'
 import { type Run, tell } from './live.ts'
 import { nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
-import { agentOf, newTask, recordOf, type Turn, turnOf } from './turn.ts'
 import { isFromService } from './work.ts'
 
 /**

@@ -44,9 +44,10 @@ export function parentsOf(plan: Plan, step: WorkflowStep): readonly string[] | n
 }
 
 /** The answers that a decision can give. */
-export const labelsOf = (plan: Plan, step: WorkflowStep): string[] => [
-  ...new Set(edgesFrom(plan, step).flatMap(({ branchLabel }) => branchLabel || [])),
-]
+export function labelsOf(plan: Plan, step: WorkflowStep): string[] {
+  if (step.nodeType !== 'decision') return []
+  return [...new Set(edgesFrom(plan, step).flatMap(({ branchLabel }) => branchLabel || []))]
+}
 
 /** The label that a model, or its user, has named: on the first line, or with all that was said. */
 export function resolveDecisionBranch(answer: string, labels: readonly string[]): string | undefined {

@@ -21,10 +21,11 @@ import {
 } from '../store/runs.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { RunCancelled, resolvePendingApproval } from './answers.ts'
+import { agentOf, type Turn, turnOf } from './begin.ts'
 import { join, whyNeverBegun } from './joins.ts'
 import { goLive, liveRuns, type Run, tell } from './live.ts'
 import { detectCycles, isRoot, parentsOf, stepOf, stepOfTask } from './plan.ts'
-import { agentOf, type Outcome, type Turn, takeTurn, turnOf } from './turn.ts'
+import { type Outcome, takeTurn } from './turn.ts'
 import { isFromService } from './work.ts'
 
 /** Why a run has failed. */

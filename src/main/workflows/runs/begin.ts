@@ -1,0 +1,94 @@
+import type {
+  Agent,
+  NewTaskInput,
+  StepOutputType,
+  Task,
+  TaskStatus,
+  TaskStep,
+  WorkflowStep,
+} from '../../../contract/index.ts'
+import { getAgent } from '../../agents/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { createTask, updateTask } from '../../tasks/index.ts'
+import { getAgentTrustStats } from '../../trust/index.ts'
+import { updateWorkflowRun } from '../store/runs.ts'
+import { buildInstruction, type Handoff } from './instruction.ts'
+import type { Run } from './live.ts'
+import { isRoot, labelsOf } from './plan.ts'
+
+/** A step whose time has come. Its task tells how far it is, after a restart too. */
+export interface Turn {
+  readonly step: WorkflowStep
+  readonly agent: Agent
+  readonly task: Task
+  /** What it is handed, while that has still to be rewritten for its agent. */
+  readonly draft?: Handoff
+}
+
+const COSTLY: readonly StepOutputType[] = ['Image', 'Audio', 'Video']
+const TAKEN_AS_IT_IS: readonly StepOutputType[] = ['None', 'PlatformAction']
+/** What is longer would come back cut off. */
+const LONGEST_REWRITTEN = 6000
+
+/** Gives a step its task, or the turn to the one that has waited for it. */
+export function turnOf(
+  run: Run,
+  step: WorkflowStep,
+  agent: Agent,
+  handoff: Handoff,
+  waiting?: Task | null,
+): Turn {
+  const isRewritten =
+    handoff.text.length > 0 &&
+    handoff.text.length <= LONGEST_REWRITTEN &&
+    !isRoot(run.plan, step) &&
+    !TAKEN_AS_IT_IS.includes(step.outputType)
+  const text = buildInstruction(step, labelsOf(run.plan, step), handoff.text)
+  const status = isRewritten ? 'pending' : statusBefore(step, agent)
+  const meta = { step: recordOf(run, step, handoff.isFromOutside) }
+  const task =
+    (waiting && updateTask(waiting.id, { text, status, meta: { ...waiting.meta, ...meta } })) ??
+    newTask(run, step, agent, { text, status, meta })
+  updateWorkflowRun(run.id, { currentStepOrder: step.stepOrder })
+  return { step, agent, task, draft: isRewritten ? handoff : undefined }
+}
+
+export function agentOf({ agentId }: WorkflowStep): Agent {
+  const agent = getAgent(agentId)
+  if (!agent) throw new ExplainedError(`Agent not found: ${agentId}`)
+  return agent
+}
+
+/** What a task remembers of its step. */
+export const recordOf = (
+  { workflowName }: Run,
+  { id, instructionTemplate }: WorkflowStep,
+  isFromOutside = false,
+): TaskStep => ({ id, request: instructionTemplate, workflowName, isFromOutside })
+
+export function newTask(
+  run: Run,
+  step: WorkflowStep,
+  agent: Agent,
+  fields: Pick<NewTaskInput, 'text' | 'meta' | 'status'>,
+): Task {
+  const task = createTask({
+    ...fields,
+    workspaceId: agent.workspaceId,
+    agentId: agent.id,
+    agentName: agent.name,
+    agentColor: agent.color,
+    projectId: null,
+    workflowRunId: run.id,
+    workflowStepOrder: step.stepOrder,
+  })
+  run.tasks.set(step.id, task.id)
+  return task
+}
+
+/** An agent asks before it acts until it has earned the user's trust. A decision is confirmed afterwards. */
+export function statusBefore({ nodeType, outputType }: WorkflowStep, { id }: Agent): TaskStatus {
+  const { trustMode } = getAgentTrustStats(id)
+  const asks = trustMode === 'supervised' || (trustMode === 'semi' && COSTLY.includes(outputType))
+  return asks && nodeType === 'action' ? 'paused_approval' : 'pending'
+}
