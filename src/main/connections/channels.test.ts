@@ -175,7 +175,14 @@ test('only what is entered is stored, and an MCP address nowhere else than with 
   await request('platform:add', input('empty', 'api_key'), ' ', { apiKey: ' ' })
   const address = 'https://mcp.example/t0ken'
   await request('platform:add', { ...input('server', 'mcp'), mcpServerUrl: address })
-  const [empty, server] = await list()
+  for (const half of ['https://', 'mcp.example']) {
+    expect(await request('platform:add', { ...input('half', 'mcp'), mcpServerUrl: half })).toEqual({
+      success: false,
+      error: 'This is no address of an MCP server. One begins with https:// or http://.',
+    })
+  }
+  const [empty, server, ...none] = await list()
+  expect(none).toEqual([])
   expect(empty).toMatchObject({ hasCredentials: false })
   expect(server).toMatchObject({ hasCredentials: true, mcpServerUrl: null })
   expect(getPlatformCredentialData(server?.id ?? '')).toEqual({ authType: 'mcp', mcpServerUrl: address })

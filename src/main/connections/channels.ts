@@ -22,6 +22,7 @@ import {
   removePlatformCredential,
 } from './credentials.ts'
 import { sendGmailMessage } from './gmail/client.ts'
+import { asServerUrl } from './mcp/address.ts'
 import { registerMcpHandlers } from './mcp/channels.ts'
 import { cancelSignIns } from './oauth/signIn.ts'
 import {
@@ -41,6 +42,7 @@ export function registerConnectionHandlers(): void {
   handle('platform:list', workspaceId => listPlatformCredentials(workspaceId).map(withScopes))
   handle('platform:remove', remove)
   handleSuccess('platform:setCredentials', (id, { authType, ...fields }) => {
+    if (fields.mcpServerUrl) asServerUrl(fields.mcpServerUrl)
     if (Object.keys(fields).length === 0) return
     mergePlatformCredentialData(id, { authType, ...fields })
     markCredentialsStored(id)
@@ -107,7 +109,7 @@ function secretsOf(
   credentialData: CredentialFields,
 ): PlatformCredentialData | null {
   const entered = apiKey ? { apiKey } : filled(credentialData)
-  const server = authType === 'mcp' && mcpServerUrl ? { mcpServerUrl } : {}
+  const server = authType === 'mcp' && mcpServerUrl ? { mcpServerUrl: asServerUrl(mcpServerUrl).href } : {}
   const secrets = { ...entered, ...server }
   return Object.keys(secrets).length > 0 ? { authType, ...secrets } : null
 }

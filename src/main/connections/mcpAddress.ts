@@ -18,7 +18,8 @@ export function storableAddress(address: string): string {
 /** What the log may not show of a user's own address: the whole of it, and what it carries. */
 export function secretsInAddress(address: string): string[] {
   const url = URL.parse(address)
-  if (!url) return [address]
+  // Half an address, such as "https://" alone, stands in many a sentence.
+  if (!url) return [address.replace(/^\w+:\/*/, '')]
   const tokens = url.pathname.split('/').filter(part => TOKEN.test(part))
   return [address, url.href, url.username, url.password, ...tokens, ...url.searchParams.values()]
 }

@@ -147,7 +147,6 @@ test('a preview runs only what says that it changes nothing, and what hangs runs
 })
 
 test.each<[string, (server: Fake) => string, RegExp]>([
-  ['no address', () => 'mcp.example', /^This is no address of an MCP server/],
   ['nobody there', () => callback, /can't be reached \(ECONNREFUSED\)/],
   ['another address of the server', ({ address }) => `${address}s`, /answered 404\. Check the address and/],
   ['a web page', answering(() => new Response('<h1>Hello</h1>')), /doesn't answer as an MCP server does/],
