@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { addConversation } from './bench/conversation.ts'
+import { action, button, meetKaelo, say, talk } from './chief.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
@@ -8,32 +9,7 @@ const vendors = await startVendors()
 const { addresses, ollama } = vendors
 const story = storyWith(() => ({ addresses }))
 
-const action = (id: string, params = {}) =>
-  `<capability_action>${JSON.stringify({ id, params })}</capability_action>`
-
-/** Sets the chief up as its user does, and gives it a model, unless another story has done so. */
-async function meetKaelo(main: AppWindow): Promise<void> {
-  if (await main.page.evaluate(async () => (await window.tavik.chief.getConfig()).agentId)) return
-  await main.click('chief.set-up')
-  await main.click('onboardingChief.handle-complete')
-  await main.page.getByText('Ask Kaelo anything').waitFor()
-  await main.page.evaluate(async () => {
-    window.__tvkPlayer.setReducedMotion(true)
-    await window.tavik.providers.add(
-      { vendor: 'ollama', name: 'Ollama', type: 'local', defaultModel: '', enabled: true },
-      '',
-    )
-  })
-}
-
-async function say(main: AppWindow, text: string): Promise<void> {
-  await main.type('chief.input', text)
-  await main.page.keyboard.press('Enter')
-}
-
-const talk = ({ page }: AppWindow) => page.locator('main ol:visible')
 const question = ({ page }: AppWindow) => page.getByLabel('Proposal: Delete a project')
-const button = ({ page }: AppWindow, name: string) => page.locator(`[data-tvk-control^="${name}."]`)
 
 story(
   'the chief acts, asks and tells the truth, and a restart in the middle loses nothing',

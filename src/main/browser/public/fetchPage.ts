@@ -76,7 +76,9 @@ async function readPage(visit: Visit, maxChars: number): Promise<RawRead> {
   }
 
   const rawHtml = await readText(response, visit.signal)
-  const { title, text } = /text\/plain/i.test(type) ? { text: plainText(rawHtml) } : extractReadable(rawHtml)
+  const { title, text } = /text\/plain/i.test(type)
+    ? { text: plainText(rawHtml) }
+    : extractReadable(rawHtml, maxChars)
   const { url, finalUrl } = visit
   if (!text) return { read: { ok: false, url, finalUrl, title, error: NO_TEXT }, rawHtml }
   const redirected = finalUrl === url ? undefined : finalUrl

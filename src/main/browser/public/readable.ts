@@ -1,68 +1,76 @@
 import { firstPart } from '../../text/index.ts'
 
-/** Parts of a page that nobody reads it for. */
-const LEFT_OUT = ['script', 'style', 'noscript', 'svg', 'nav', 'footer', 'aside', 'form']
-
-/** A page's title and what it says, without its scripts, menus and forms. */
-export function extractReadable(html: string): { title?: string; text: string } {
+/**
+ * A page's title and what it says, without its scripts, menus and forms. A text of `enough` characters may end there.
+ * Nothing in a page is looked at over and over: some are built to keep their readers busy.
+ */
+export function extractReadable(html: string, enough = Infinity): { title?: string; text: string } {
   const title = contentOf(html, 'title')
-  let body = html
-  for (const name of LEFT_OUT) body = without(body, opening(name), closing(name))
-  body = without(body, /<!--/g, /-->/g)
+  const body = withoutAsides(html)
   const main = contentOf(body, 'article') ?? contentOf(body, 'main') ?? body
   return {
     ...(title !== undefined && { title: decodeEntities(title).replace(/\s+/g, ' ').trim() }),
-    text: linesOf(decodeEntities(withoutTags(main))),
+    text: textIn(main, enough),
   }
 }
 
-const opening = (name: string) => new RegExp(`<${name}(?=[\\s/>])`, 'gi')
-const closing = (name: string) => new RegExp(`</${name}>`, 'gi')
+/** What nobody reads a page for. */
+const ASIDES = ['script', 'style', 'noscript', 'svg', 'nav', 'footer', 'aside', 'form']
 
-/**
- * Takes out each stretch from its beginning to the first end after it. Every character is looked at once: a page of
- * many beginnings without an end must not keep anybody busy.
- */
-function without(text: string, begins: RegExp, ends: RegExp): string {
-  const kept: string[] = []
-  let from = 0
-  for (let begin = begins.exec(text); begin; begin = begins.exec(text)) {
-    ends.lastIndex = begins.lastIndex
-    if (!ends.exec(text)) break
-    kept.push(text.slice(from, begin.index))
-    from = ends.lastIndex
-    begins.lastIndex = from
-  }
-  return kept.length === 0 ? text : [...kept, text.slice(from)].join(' ')
+function withoutAsides(html: string): string {
+  const left = ASIDES.reduce((rest, name) => without(rest, `<${name}(?=[\\s/>])`, `</${name}>`), html)
+  return without(left, '<!--', '-->')
+}
+
+/** Takes out each stretch from its beginning to the first end after it. */
+function without(html: string, begin: string, end: string): string {
+  // Behind the last end, each beginning would be followed to the end of the page.
+  const whole = new RegExp(`^[\\s\\S]*${end}`, 'i').exec(html)?.[0] ?? ''
+  const stretch = new RegExp(`${begin}[\\s\\S]*?${end}`, 'gi')
+  return whole ? whole.replace(stretch, ' ') + html.slice(whole.length) : html
 }
 
 /** What stands in the first element of this name. */
 function contentOf(html: string, name: string): string | undefined {
-  const begin = opening(name).exec(html)
-  if (!begin) return undefined
-  const start = html.indexOf('>', begin.index) + 1
-  const ends = closing(name)
+  const begin = new RegExp(`<${name}(?=[\\s/>])`, 'i').exec(html)
+  const start = begin ? html.indexOf('>', begin.index) + 1 : 0
+  if (start === 0) return undefined
+  const ends = new RegExp(`</${name}>`, 'gi')
   ends.lastIndex = start
-  const end = start > 0 ? ends.exec(html) : null
+  const end = ends.exec(html)
   return end ? html.slice(start, end.index) : undefined
 }
 
-const LINE_END = /^<(?:\/(?:p|div|h[1-6]|li|tr|section|header|br)|br\s*\/?>$)/i
+const PIECE = 2 ** 16
+/** A character can be written in so many. */
+const LONGEST_ENTITY = 10
 
-function withoutTags(html: string): string {
-  // Behind the last tag's end, each "<" would be searched to the end of the page.
-  const end = html.lastIndexOf('>') + 1
-  const text = html.slice(0, end).replace(/<[a-z/!?][^>]*>/gi, tag => (LINE_END.test(tag) ? '\n' : ' '))
-  return text + html.slice(end)
-}
-
-const linesOf = (text: string) =>
-  text
+/** The lines between the tags, found piece by piece until there is enough. */
+function textIn(html: string, enough: number): string {
+  let text = ''
+  for (let from = 0; from < html.length && text.length <= enough * LONGEST_ENTITY; ) {
+    const to = html.indexOf('>', from + PIECE) + 1 || from + PIECE
+    text += withoutTags(html.slice(from, to))
+    from = to
+  }
+  const lines = decodeEntities(text)
     .replace(/[ \t\u00a0]+/g, ' ')
     .split('\n')
+  return lines
     .map(line => line.trim())
     .filter(Boolean)
     .join('\n')
+}
+
+const TAGS = /(?:<[a-z/!?][^>]*>\s*){1,100}/gi
+const LINE_END = /<(?:\/(?:p|div|h[1-6]|li|tr|section|header|br)|br\s*\/?>)/i
+
+function withoutTags(html: string): string {
+  // Behind the last end of a tag, each "<" would be followed to the end of the piece.
+  const end = html.lastIndexOf('>') + 1
+  const text = html.slice(0, end).replace(TAGS, tags => (LINE_END.test(tags) ? '\n' : ' ')) + html.slice(end)
+  return text.replace(/\s{2,}/g, blank => (blank.includes('\n') ? '\n' : ' '))
+}
 
 const ENTITIES: readonly (readonly [RegExp, string])[] = [
   [/&nbsp;/gi, ' '],

@@ -1,7 +1,7 @@
 import type { ProposalDetail } from '../../../contract/index.ts'
 import { findElement, type PageIdentity, peekActivePageIdentity } from '../../browser/index.ts'
 import { getPlatformAdapter } from '../../control/index.ts'
-import { firstWords } from '../../text/index.ts'
+import { clip } from '../../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { approving, wantedElement } from '../emitters/index.ts'
@@ -56,7 +56,7 @@ async function pageQuestion(
   const frontmost = await getPlatformAdapter().getFrontmost()
   const peek = await peekActivePageIdentity(frontmost?.appId)
   if (!peek.ok) return peek
-  const page = { ...peek, title: firstWords(peek.title, MAX_TITLE) || 'untitled page' }
+  const page = { ...peek, title: clip(peek.title.replace(/\s+/g, ' '), MAX_TITLE) || 'untitled page' }
   if (emit !== 'browserInteract') return { page, act: [] }
 
   const wanted = wantedElement(params)

@@ -1,0 +1,147 @@
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { gzipSync } from 'node:zlib'
+import { expect, test, vi } from 'vitest'
+import { decodeEntities, extractReadable, isJsShell, plainText } from './readable.ts'
+
+type Answer = (response: ServerResponse) => void
+const answers = new Map<string, Answer>()
+const server = createServer((request, response) => answers.get(request.url ?? '')?.(response))
+await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+server.unref()
+vi.stubEnv('TAVIK_HOSTS', `site.example=127.0.0.1:${(server.address() as AddressInfo).port}`)
+const { isBlockedAddress, refuseReason } = await import('./guard.ts')
+const { readSources } = await import('./readSources.ts')
+
+const at = (path: string) => `http://site.example${path}`
+const serve = (path: string, body: string | Buffer, headers = {}, status = 200) =>
+  answers.set(path, response => {
+    response.writeHead(status, { 'content-type': 'text/html', ...headers }).end(body)
+  })
+
+test.each([
+  ['127.0.0.1', true],
+  ['100.64.0.1', true],
+  ['172.15.0.1', false],
+  ['172.31.0.1', true],
+  ['223.255.255.255', false],
+  ['224.0.0.1', true],
+  ['::ffff:7f00:1', true],
+  ['::ffff:8.8.8.8', false],
+  ['fe80::1', true],
+  ['fd00::1', true],
+  ['2606:4700::1', false],
+  ['site.example', true],
+])('whether nothing may connect to %s: %s', (address, isBlocked) => {
+  expect(isBlockedAddress(address)).toBe(isBlocked)
+})
+
+test.each([
+  ['site', 'not a valid URL'],
+  ['ftp://site.example/', "only http(s) is supported (got 'ftp')"],
+  ['http://me:key@site.example/', 'URLs carrying credentials are refused'],
+  ['http://LOCALHOST/', 'refusing a local/internal hostname'],
+  ['http://printer.local./', 'refusing a local/internal hostname'],
+  ['http://[::ffff:127.0.0.1]/', 'refusing a private or loopback address'],
+  ['http://0x7f000001/', 'refusing a private or loopback address'],
+  ['http://site.example/', null],
+])('%s is refused with %j', async (url, reason) => {
+  expect(await refuseReason(url)).toBe(reason)
+})
+
+test('a page’s text is what people read of it', () => {
+  const page = `<title lang="en"> A &amp; B\n</title><nav>Menu</nav><script>"<article>"</script>
+    <!-- <main> --><article><h1>Lamps</h1><p>3 < 4&nbsp;&#8364;</p>and<br>more<svg><title>x</title></svg></article>
+    <article>Second</article>`
+  expect(extractReadable(page)).toEqual({ title: 'A & B', text: 'Lamps\n3 < 4 €\nand\nmore' })
+  expect(decodeEntities('&lt;&#39;&#1114112;&#x27;&euro;')).toBe("<'&#x27;&euro;")
+  expect(plainText('a  \n\n\n  b')).toBe('a\n  b')
+  expect(isJsShell('<script></script><script>', 'x'.repeat(199))).toBe(true)
+  expect(isJsShell('<script></script><scripts>', '')).toBe(false)
+})
+
+test('a page built to keep a reader busy is read as fast as any other', () => {
+  const time = (html: string) => {
+    const start = performance.now()
+    extractReadable(html)
+    return performance.now() - start
+  }
+  for (const piece of ['<script ', '<!--', '<', '<title ', '&#1', '</p', ' \t', '<a <article ']) {
+    expect(time(piece.repeat(1_000_000 / piece.length))).toBeLessThan(1000)
+  }
+})
+
+test('each page is read by itself, in the order asked for', async () => {
+  const latin = Buffer.from('<p>caf\xe9 \x80</p>', 'latin1')
+  serve('/old', latin, { 'content-type': 'text/html; charset=iso-8859-1' })
+  serve('/japanese', Buffer.from('3c6d65746120636861727365743d736a69733e8367', 'hex'))
+  serve('/packed', gzipSync('<title>T</title>packed'), { 'content-encoding': 'gzip' })
+  serve('/bomb', gzipSync(Buffer.alloc(9_000_000, 'x')), { 'content-encoding': 'gzip' })
+  serve('/moved', '', { location: '/packed' }, 302)
+  serve('/home', '', { location: 'http://10.0.0.5/' }, 302)
+  serve('/loop', '', { location: '/loop' }, 302)
+  serve('/gone', 'x', {}, 404)
+  serve('/film', 'x', { 'content-type': 'video/mp4; codecs=x' })
+  serve('/long', 'x'.repeat(1600))
+  const paths = [
+    '/old',
+    '/japanese',
+    '/packed',
+    '/bomb',
+    '/moved',
+    '/home',
+    '/loop',
+    '/gone',
+    '/film',
+    '/long',
+  ]
+  const reads = await readSources([...paths, '/eleventh'].map(at))
+  expect(reads).toEqual([
+    { ok: true, url: at('/old'), text: 'café €' },
+    { ok: true, url: at('/japanese'), text: 'ト' },
+    { ok: true, url: at('/packed'), title: 'T', text: 'T packed' },
+    { ok: false, url: at('/bomb'), finalUrl: at('/bomb'), error: 'response too large' },
+    { ok: true, url: at('/moved'), finalUrl: at('/packed'), title: 'T', text: 'T packed' },
+    {
+      ok: false,
+      url: at('/home'),
+      finalUrl: 'http://10.0.0.5/',
+      error: 'redirect refused — refusing a private or loopback address',
+    },
+    { ok: false, url: at('/loop'), finalUrl: at('/loop'), error: 'redirect count exceeded' },
+    { ok: false, url: at('/gone'), finalUrl: at('/gone'), error: 'HTTP 404' },
+    { ok: false, url: at('/film'), finalUrl: at('/film'), error: "unsupported content-type 'video/mp4'" },
+    { ok: true, url: at('/long'), text: `${'x'.repeat(1500)}\n…[truncated]` },
+    { ok: false, url: at('/eleventh'), error: 'not read — at most 10 sources per request' },
+  ])
+})
+
+test('only a page whose text is built by scripts is rendered', async () => {
+  serve('/shell', '<title>Shell</title><script></script><script></script>')
+  serve('/plain', 'plain')
+  const urls = ['/shell', '/plain'].map(at)
+  const read = async (outcome: object) =>
+    (await readSources(urls, { render: async url => ({ finalUrl: `${url}#end`, ...outcome }) as never }))[0]
+  expect(await read({ ok: true, text: 'built' })).toEqual({
+    ok: true,
+    url: at('/shell'),
+    finalUrl: at('/shell#end'),
+    title: 'Shell',
+    text: 'built',
+    rendered: true,
+  })
+  expect(await read({ ok: false, code: 'BOT_CHALLENGE', error: '' })).toMatchObject({
+    error: 'site actively challenges automated access (BOT_CHALLENGE)',
+  })
+  expect(await read({ ok: false, code: 'RENDER_FAILED', error: 'no' })).toMatchObject({
+    error: 'page requires JavaScript; rendering failed: no',
+  })
+})
+
+test('who stops waits for nothing', async () => {
+  answers.set('/silent', () => {})
+  const stop = new AbortController()
+  const reading = readSources([at('/silent')], { signal: stop.signal })
+  stop.abort()
+  expect(await reading).toMatchObject([{ ok: false }])
+})

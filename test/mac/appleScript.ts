@@ -1,0 +1,59 @@
+import type { Page } from 'playwright-core'
+
+export interface Mac {
+  /** Those of the one browser window, the front one first. */
+  readonly tabs: Page[]
+  running: readonly string[]
+  frontmost: string
+  /** Whether the user has let the application control others. */
+  mayControl: boolean
+  /** Whether the browser lets other applications run scripts in its pages. */
+  allowsScripts: boolean
+}
+
+/** How a tool ends; what it says of a failure goes to its standard error. */
+export interface Ending {
+  readonly output?: string
+  readonly status?: number
+}
+
+export const failed = (words: string): Ending => ({ output: `${words}\n`, status: 1 })
+
+/** In the user's language, and with the apostrophes of macOS: only the number can be relied on. */
+const refusal = (words: string, number: number) =>
+  failed(`40:43: execution error: „Google Chrome“ hat einen Fehler erhalten: ${words} (${number})`)
+
+const TEXT = /"((?:\\.|[^"\\])*)"/.source
+const IN_FRONT_TAB = new RegExp(`to execute active tab of front window javascript ${TEXT}$`)
+
+/** Carries out the few kinds of scripts that the application runs, and refuses what macOS and its browsers refuse. */
+export async function runAppleScript(script: string, mac: Mac): Promise<Ending> {
+  if (!mac.mayControl) return refusal('Keine Berechtigung.', -1743)
+  if (script.includes('frontmost is true'))
+    return { output: `${mac.frontmost}\u001eThe application in front\n` }
+  if (script.includes('of every process')) return { output: `${mac.running.join(', ')}\n` }
+
+  const [, name = ''] = /^if application "(.+?)" is not running then error number -600\n/.exec(script) ?? []
+  if (name !== 'Google Chrome') return refusal(`„${name}“ läuft nicht.`, -600)
+  const work = IN_FRONT_TAB.exec(script)?.[1]
+  if (work === undefined) return refusal('Syntaxfehler.', -2741)
+  const [tab] = mac.tabs
+  if (!tab) return refusal('„window 1“ kann nicht gelesen werden. Ungültiger Index.', -1719)
+  if (!mac.allowsScripts) return refusal('JavaScript ist ausgeschaltet.', 12)
+  return { output: `${await runInTab(tab, withoutEscapes(work))}\n` }
+}
+
+const withoutEscapes = (text: string) =>
+  text.replace(/\\(.)/g, (_all, sign: string) => (sign === 'n' ? '\n' : sign))
+
+/** Such a script sees the page, but not the variables of the page's own scripts. */
+async function runInTab(tab: Page, expression: string): Promise<unknown> {
+  const session = await tab.context().newCDPSession(tab)
+  const { frameTree } = await session.send('Page.getFrameTree')
+  const world = await session.send('Page.createIsolatedWorld', { frameId: frameTree.frame.id })
+  const { result } = await session.send('Runtime.evaluate', {
+    expression,
+    contextId: world.executionContextId,
+  })
+  return result.value ?? 'missing value'
+}

@@ -1,0 +1,30 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+export type Answerer = (request: IncomingMessage, response: ServerResponse) => void
+
+/** Public web sites on this computer, by their names. A page is its HTML, or whatever answers in its place. */
+export async function startSites(
+  sites: Readonly<Record<string, Readonly<Record<string, string | Answerer>>>>,
+) {
+  const server = createServer((request, response) => {
+    const { hostname, pathname } = new URL(request.url ?? '/', `http://${request.headers.host}`)
+    const page = sites[hostname]?.[pathname]
+    if (typeof page === 'function') page(request, response)
+    else {
+      response.writeHead(page === undefined ? 404 : 200, { 'content-type': 'text/html' })
+      response.end(page)
+    }
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  server.unref()
+  const { port } = server.address() as AddressInfo
+  return {
+    port,
+    env: {
+      TAVIK_HOSTS: Object.keys(sites)
+        .map(name => `${name}=127.0.0.1:${port}`)
+        .join(' '),
+    },
+  }
+}
