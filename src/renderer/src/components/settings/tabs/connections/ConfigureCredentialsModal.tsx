@@ -14,7 +14,7 @@ interface ConfigureCredentialsModalProps {
   connection: PlatformCredential | null
   /** Whether its platform is still in the catalogue; undefined while nobody knows. */
   isKnown: boolean | undefined
-  onSaved(): void
+  onSaved(): unknown
   onClose(): void
 }
 

@@ -31,7 +31,7 @@ export function ConnectionCard({
     await window.tavik.platforms.remove(id)
     await onRemoved()
   })
-  const mcp = useMcp(connection, connections.again)
+  const mcp = useMcp(connection, () => connections.changed(id))
   const hasServer = entry?.hasMCP || authType === 'mcp'
   const isFailing = isValid === false
   const state = !hasCredentials ? 'empty' : isFailing ? 'failing' : isValid ? 'working' : 'untested'

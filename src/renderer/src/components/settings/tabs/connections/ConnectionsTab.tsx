@@ -92,10 +92,10 @@ export function ConnectionsTab() {
           <ConfigureCredentialsModal
             connection={configured}
             isKnown={configured && entryOf(configured) ? true : catalog.value && false}
-            onSaved={() => {
-              if (configured) connections.forget(configured.id)
+            onSaved={async () => {
               setConfigured(null)
-              void changed()
+              await changed()
+              if (configured) connections.forget(configured.id)
             }}
             onClose={() => setConfigured(null)}
           />

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { SearchProviderStatus } from '../../../../../../contract/index.ts'
 import { isFailure, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
@@ -15,29 +16,24 @@ export function WebSearchCard() {
   const picked = providers.find(({ id }) => id === (pickedId ?? selectedId)) ?? providers[0]
   const active = providers.find(({ id, hasKey }) => id === selectedId && hasKey)
 
-  const pick = useAction(async (id: string) => {
-    setPickedId(id)
-    if (!providers.find(provider => provider.id === id)?.hasKey) return
-    const answer = await window.tavik.webSearch.select(id)
+  const change = useAction(async (request: () => Promise<unknown>) => {
+    const answer = await request()
     await status.again()
     return answer
   })
-  const save = useAction(async () => {
-    if (!picked) return
-    const answer = await window.tavik.webSearch.setKey(picked.id, key.trim())
-    if (!isFailure(answer)) setKey('')
-    await status.again()
-    return answer
-  })
-  const clear = useAction(async () => {
-    if (!picked) return
-    await window.tavik.webSearch.clearKey(picked.id)
-    await status.again()
-  })
-  const choose = (id: string) => {
+  const pick = (id: string) => {
     setPickedId(id)
-    return pick.run(id)
+    // It belongs to the other vendor.
+    setKey('')
+    const isReady = providers.some(provider => provider.id === id && provider.hasKey)
+    return change.run(async () => isReady && window.tavik.webSearch.select(id))
   }
+  const save = ({ id }: SearchProviderStatus) =>
+    change.run(async () => {
+      const answer = await window.tavik.webSearch.setKey(id, key.trim())
+      if (!isFailure(answer)) setKey('')
+      return answer
+    })
 
   const readiness = active
     ? `✓ ${active.label} — Chief can search the web`
@@ -56,7 +52,7 @@ export function WebSearchCard() {
           label="Search provider"
           className="field small"
           value={picked?.id ?? ''}
-          onChange={event => choose(event.target.value)}
+          onChange={event => pick(event.target.value)}
         >
           {providers.map(({ id, label, hasKey }) => (
             <option key={id} value={id}>
@@ -70,7 +66,7 @@ export function WebSearchCard() {
             regId="settings.websearch-remove"
             surface="settings"
             className="button small destructive bare"
-            onClick={clear.run}
+            onClick={() => change.run(() => window.tavik.webSearch.clearKey(picked.id))}
           >
             Remove key
           </RegButton>
@@ -96,10 +92,10 @@ export function WebSearchCard() {
               type="submit"
               className="button"
               disabled={!key.trim()}
-              underWay={save.underWay}
-              onClick={save.run}
+              underWay={change.underWay}
+              onClick={() => save(picked)}
             >
-              {save.underWay ? 'Validating…' : 'Save'}
+              {change.underWay && key ? 'Validating…' : 'Save'}
             </WorkButton>
           </form>
         )}
@@ -111,7 +107,7 @@ export function WebSearchCard() {
             </a>
           </p>
         )}
-        <ErrorLine>{save.error ?? pick.error ?? clear.error}</ErrorLine>
+        <ErrorLine>{change.error}</ErrorLine>
       </div>
     </section>
   )

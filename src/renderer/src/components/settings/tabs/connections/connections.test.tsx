@@ -117,3 +117,38 @@ test('a server that asks for a sign-in gets one, with a client of the user’s i
   expect(getControl('settings.client-id')).toBeUndefined()
   expect(getControl('settings.toggle-mcp-verify-busy-2.tools')).toBeUndefined()
 })
+
+test('a search key that is refused changes nothing, and stays with its vendor', async () => {
+  stored = []
+  const provider = (id: string, hasKey: boolean) => ({ id, label: id, keyUrl: `https://${id}`, hasKey })
+  let selectedId = 'brave'
+  let providers = [provider('brave', true), provider('tavily', false)]
+  const setKey = vi.fn(async () => ({ success: false, error: 'The key was rejected.' }) as object)
+  const webSearch = {
+    status: async () => ({ selectedId, providers }),
+    select: async (id: string) => {
+      selectedId = id
+      return { success: true }
+    },
+    setKey,
+  }
+  vi.stubGlobal('tavik', { ...window.tavik, webSearch })
+  const { page } = await open()
+  await enter('settings.websearch-provider', 'tavily')
+  await enter('settings.websearch-key', ' tvly-old ')
+  await refused('settings.websearch-save', 'The key was rejected.')
+  const card = () => page.querySelector('[aria-label="Web Search"]')?.textContent
+  expect(card()).toMatch(/✓ brave — Chief can search.*The key was rejected\./)
+
+  setKey.mockImplementationOnce(async () => {
+    selectedId = 'tavily'
+    providers = [provider('brave', false), provider('tavily', true)]
+    return { success: true }
+  })
+  await press('settings.websearch-save')
+  expect(setKey).toHaveBeenLastCalledWith('tavily', 'tvly-old')
+  expect(card()).toContain('✓ tavily — Chief can search')
+  expect(card()).not.toContain('rejected')
+  await enter('settings.websearch-provider', 'brave')
+  expect(page.querySelector<HTMLInputElement>('[type=password]')?.value).toBe('')
+})

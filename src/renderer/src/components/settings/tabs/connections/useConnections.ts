@@ -66,7 +66,12 @@ export function useConnections() {
     test,
     noteOf: (id: string): Noted => notes[id] ?? {},
     dismiss: (id: string) => note(id, { dismissed: true }),
-    /** After a change that makes what is known of it out of date. */
+    /** Asks again what is stored after a change that makes the last answer out of date. */
+    changed(id: string) {
+      note(id, { answer: undefined })
+      return again()
+    },
+    /** Once new credentials are stored: what is known is of the old ones. */
     forget: (id: string) => setNotes(last => ({ ...last, [id]: {} })),
   }
 }
