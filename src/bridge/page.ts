@@ -295,6 +295,7 @@ export const page = {
     setExternalTrigger: request('workflow:setExternalTrigger'),
     clearExternalTrigger: request('workflow:clearExternalTrigger'),
     pollNow: request('workflow:pollNow'),
+    stopGenerating: request('workflow:stopGenerating'),
     generateContext: request('workflow:generateContext'),
     checkSufficiency: request('workflow:checkSufficiency'),
     generatePlanSummary: request('workflow:generatePlanSummary'),

@@ -55,6 +55,20 @@ export interface PlatformCatalogEntry {
   readonly scopeProductMap?: Readonly<Record<string, string>>
 }
 
+/** The service of each product of a suite. */
+export const SUITE_APP_TO_SERVICE: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  google_workspace: {
+    Gmail: 'gmail',
+    Drive: 'google_drive',
+    Docs: 'google_docs',
+    Sheets: 'google_sheets',
+    Slides: 'google_slides',
+    Calendar: 'google_calendar',
+    Meet: 'google_meet',
+  },
+  microsoft_365: { Mail: 'microsoft_365', Calendar: 'microsoft_365', Files: 'microsoft_365' },
+}
+
 /** One connected account. Its secrets are kept elsewhere and never reach a page. */
 export interface PlatformCredential {
   readonly id: string

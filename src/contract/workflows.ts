@@ -223,8 +223,10 @@ export interface DraftStep {
   readonly platformProductName: string | null
   readonly platformCapabilityName: string | null
   readonly storeToMemory: boolean
-  /** `targetStepIndex` counts the draft's steps from 1. */
-  readonly branches?: readonly { readonly label: string; readonly targetStepIndex: number }[]
+  /** The step that follows, if it isn't the next one. Steps are counted from 1; 0 means that none follows. */
+  readonly nextStepIndex?: number
+  /** What a decision can answer, and where that leads; `targetStepIndex` counts as `nextStepIndex` does. */
+  readonly branches?: readonly { readonly label: ShortText; readonly targetStepIndex: number }[]
   readonly _suiteProductMissing?: boolean
 }
 
@@ -243,7 +245,7 @@ interface Failure {
   readonly error: string
 }
 
-interface PersistedDraft {
+export interface PersistedDraft {
   readonly workflowId: string
   readonly stepIds: readonly string[]
 }
@@ -291,6 +293,8 @@ export interface WorkflowRequests {
   ) => TriggerChange
   'workflow:clearExternalTrigger': (workflowId: string) => TriggerChange
   'workflow:pollNow': () => { ok: true }
+  /** Ends what the generator is doing: its user has left. */
+  'workflow:stopGenerating': () => void
   'workflow:generateContext': (workspaceId: string) => GeneratorContext | Failure
   'workflow:checkSufficiency': (brief: string, context: GeneratorContext) => SufficiencyResult
   'workflow:generatePlanSummary': (brief: string, context: GeneratorContext) => PlanSummary | Failure

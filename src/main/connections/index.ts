@@ -1,3 +1,3 @@
 export { registerConnectionHandlers } from './channels.ts'
-export { listNamedConnections } from './credentials.ts'
+export { listNamedConnections, listUsableConnections } from './credentials.ts'
 export { disconnectAll } from './mcp/client.ts'

@@ -1,6 +1,7 @@
 import { handle, handleOr } from '../messages/index.ts'
 import { getWorkflowRunTasks } from '../tasks/index.ts'
 import { endWithTask } from '../work/index.ts'
+import { registerDraftHandlers } from './drafts/channels.ts'
 import { answer, getActivePending, overrideBranch } from './runs/pending.ts'
 import { cancelRunsOf, cancelRunWith, triggerWorkflow } from './runs/run.ts'
 import { setWorkflowSchedule } from './schedule.ts'
@@ -83,4 +84,5 @@ export function registerWorkflowHandlers(): void {
       return { ok: workflow !== null, workflow }
     },
   )
+  registerDraftHandlers()
 }

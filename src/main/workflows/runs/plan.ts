@@ -27,7 +27,8 @@ export const stepOf = ({ steps }: Plan, id: string | null): WorkflowStep | undef
 export const stepOfTask = (plan: Plan, { meta, workflowStepOrder }: Task): WorkflowStep | undefined =>
   stepOf(plan, meta.step?.id ?? null) ?? plan.steps.find(step => step.stepOrder === workflowStepOrder)
 
-export const nameOf = ({ name, stepOrder }: WorkflowStep): string => name || `Step ${stepOrder}`
+export const nameOf = ({ name, stepOrder }: Pick<WorkflowStep, 'name' | 'stepOrder'>): string =>
+  name || `Step ${stepOrder}`
 
 const edgesTo = ({ edges }: Plan, { id }: WorkflowStep) => edges.filter(edge => edge.toStepId === id)
 
@@ -57,16 +58,22 @@ export function resolveDecisionBranch(answer: string, labels: readonly string[])
   return named(first) ?? named(whole)
 }
 
+type Node = Pick<WorkflowStep, 'id' | 'name' | 'stepOrder'>
+type Ends = Pick<StepEdge, 'fromStepId' | 'toStepId'>
+
 /** Names the way to the first circle, on which a run would never end. */
-export function detectCycles(plan: Plan): string | null {
+export function detectCycles(plan: {
+  readonly steps: readonly Node[]
+  readonly edges: readonly Ends[]
+}): string | null {
   const finished = new Set<string>()
 
-  function visit(step: WorkflowStep, before: readonly WorkflowStep[]): string | null {
+  function visit(step: Node, before: readonly Node[]): string | null {
     const path = [...before, step]
     if (before.includes(step)) return `Cycle detected in workflow: ${path.map(nameOf).join(' → ')}`
     if (finished.has(step.id)) return null
-    for (const { toStepId } of edgesFrom(plan, step)) {
-      const next = stepOf(plan, toStepId)
+    for (const { fromStepId, toStepId } of plan.edges) {
+      const next = fromStepId === step.id && plan.steps.find(({ id }) => id === toStepId)
       const cycle = next ? visit(next, path) : null
       if (cycle) return cycle
     }

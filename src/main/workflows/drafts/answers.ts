@@ -1,0 +1,59 @@
+import { jsonrepair } from 'jsonrepair'
+import { messageOf } from '../../errors/index.ts'
+import { clip, firstWords, fold } from '../../text/index.ts'
+
+/** What a model has written: nothing about its fields is certain. */
+export type Given = Readonly<Record<string, unknown>>
+
+const STRINGS = /"(?:[^"\\]|\\.)*"/g
+
+/**
+ * The JSON object of an answer, whatever stands around it, or why there is none. Small faults of writing are put right; half
+ * an object isn't taken for a whole one.
+ */
+export function objectIn(answer: string): Given | string {
+  const text = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)
+  if (!text) return 'No JSON in response'
+  const signs = text.replace(STRINGS, '')
+  if (signs.split('{').length > signs.split('}').length) return 'The JSON breaks off before its end'
+  try {
+    const parsed: unknown = JSON.parse(jsonrepair(text))
+    return isObject(parsed) ? parsed : 'The JSON is not one object'
+  } catch (error) {
+    return messageOf(error)
+  }
+}
+
+const isObject = (value: unknown): value is Given =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const textIn = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value).trim() : ''
+
+/** On one line, and no longer than a title may be. */
+export const titleIn = (value: unknown): string => clip(firstWords(textIn(value), 201), 200)
+
+export const textsIn = (value: unknown): string[] =>
+  Array.isArray(value) ? value.map(textIn).filter(Boolean) : []
+
+export const objectsIn = (value: unknown): Given[] => (Array.isArray(value) ? value.filter(isObject) : [])
+
+/** Undefined if it is no whole number. */
+export function numberIn(value: unknown): number | undefined {
+  const number = textIn(value) === '' ? Number.NaN : Number(value)
+  return Number.isInteger(number) ? number : undefined
+}
+
+/** One of a few words, in whatever capitals. */
+export const wordIn = <Word extends string>(value: unknown, words: readonly Word[]): Word | undefined =>
+  words.find(word => word.toLowerCase() === textIn(value).toLowerCase())
+
+/** Models write "null" as a text, too. */
+export const referenceIn = (value: unknown): string => textIn(value).replace(/^(null|none)$/i, '')
+
+/** What a model means: it may have copied an id or a name. */
+export const named = <Field extends string, Each extends Readonly<Record<Field, string>>>(
+  reference: string,
+  all: readonly Each[],
+  ...fields: readonly Field[]
+): Each | undefined => all.find(each => fields.some(field => fold(each[field]) === fold(reference)))

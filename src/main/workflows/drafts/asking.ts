@@ -1,0 +1,71 @@
+import { ExplainedError } from '../../errors/index.ts'
+import { answerWithFailover, type ChatMessage } from '../../models/index.ts'
+import { type Given, objectIn } from './answers.ts'
+
+/** What an answer holds, null if it can't be used, and what is wrong with it, as sentences. */
+export interface Reading<T> {
+  readonly value: T | null
+  readonly faults: readonly string[]
+}
+
+interface Question<T> {
+  readonly systemPrompt: string
+  readonly brief: string
+  readonly maxTokens: number
+  read(given: Given): Reading<T>
+  /** Who answers, for the log, and what the user waits for. */
+  readonly names: readonly [who: string, what: string]
+}
+
+export async function callModel(
+  systemPrompt: string,
+  messages: readonly ChatMessage[],
+  maxTokens: number,
+  signal: AbortSignal,
+): Promise<string> {
+  const answer = await answerWithFailover(
+    'text',
+    { systemPrompt, messages, maxTokens },
+    { caller: 'workflowGenerator', signal },
+  )
+  return answer.trim()
+}
+
+/** A model that answers with faults is told so, once. The better of its two answers counts. */
+export async function ask<T>(question: Question<T>, signal: AbortSignal): Promise<T> {
+  const { systemPrompt, brief, maxTokens, names } = question
+  const asked = { role: 'user', content: `BRIEF:\n${brief}` } as const
+  const first = await callModel(systemPrompt, [asked], maxTokens, signal)
+  const reading = readingOf(first, question)
+  if (reading.value && reading.faults.length === 0) return reading.value
+
+  console.warn(`[workflowGenerator] ${names[0]} is asked again:`, reading.faults, first)
+  const correction = [asked, { role: 'assistant', content: first || '…' }, corrected(reading.faults)] as const
+  let second: Reading<T>
+  try {
+    second = readingOf(await callModel(systemPrompt, correction, maxTokens, signal), question)
+  } catch (error) {
+    if (signal.aborted || !reading.value) throw error
+    console.warn(`[workflowGenerator] ${names[0]} gave no second answer:`, error)
+    return reading.value
+  }
+  const isBetter = second.value && (!reading.value || second.faults.length <= reading.faults.length)
+  const { value } = isBetter ? second : reading
+  if (value) return value
+  throw new ExplainedError(
+    `${names[0]} returned invalid JSON: ${reading.faults[0]}`,
+    `The model answered twice, but not with ${names[1]} that can be read. Try again, or use a larger model: see Settings → Providers.`,
+  )
+}
+
+function readingOf<T>(answer: string, { read }: Question<T>): Reading<T> {
+  const given = objectIn(answer)
+  return typeof given === 'string' ? { value: null, faults: [given] } : read(given)
+}
+
+const corrected = (faults: readonly string[]): ChatMessage => ({
+  role: 'user',
+  content: `This answer can't be used:
+${faults.map(fault => `- ${fault}`).join('\n')}
+Correct it. Return ONLY the whole JSON object, with all of its steps.`,
+})
