@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { shell } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { freePort } from '../../../test/process.ts'
@@ -32,6 +34,7 @@ replaceAddresses({
   'microsoft-callback': `http://localhost:${await freePort()}/callback`,
 })
 await import('../storage/testing.ts')
+const { WORKSPACE_DIR } = await import('../storage/index.ts')
 const { registerConnectionHandlers } = await import('./index.ts')
 const { getPlatformCredentialData, mergePlatformCredentialData } = await import('./secrets.ts')
 registerConnectionHandlers()
@@ -169,6 +172,18 @@ test('what can’t be tested isn’t said to work', async () => {
     message: "Credentials stored. They can't be tested from here.",
   })
   expect((await list())[0]).toMatchObject({ isValid: null })
+})
+
+test('secrets from another machine fail the test, and can be entered again', async () => {
+  await request('platform:add', input('github', 'api_key'), 'ghp-right')
+  const [{ id } = { id: '' }] = await list()
+  writeFileSync(join(WORKSPACE_DIR, 'config', 'platform-creds', `${id}.cred`), 'encrypted elsewhere')
+  expect(await request('platform:test', id)).toMatchObject({
+    error: expect.stringMatching(/Enter them again/),
+  })
+  expect((await list())[0]).toMatchObject({ isValid: false })
+  await request('platform:setCredentials', id, { authType: 'api_key', apiKey: 'ghp-right' })
+  expect(await request('platform:test', id)).toMatchObject({ success: true })
 })
 
 test('only what is entered is stored, and an MCP address nowhere else than with the secrets', async () => {
