@@ -4,7 +4,8 @@ import { ExplainedError, forUser } from '../../errors/index.ts'
 import { getJson, HttpError, reasonIn } from '../../http/index.ts'
 import { getValidAccessToken } from '../accessToken.ts'
 import { draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
-import { type EmailEvent, eventOf, type GmailMessage, headersOf } from './read.ts'
+import { type GmailMessage, headersOf } from './message.ts'
+import type { EmailEvent } from './read.ts'
 
 const ME = `${address('gmail')}/gmail/v1/users/me`
 
@@ -70,6 +71,8 @@ interface MessageList {
  */
 export async function checkForNewEmails(credentialId: string, sinceMs: number): Promise<EmailEvent[]> {
   const token = await getValidAccessToken(credentialId)
+  // What reads HTML is large, and the start of the application doesn't wait for it.
+  const { eventOf } = await import('./read.ts')
   const events: EmailEvent[] = []
   let pageToken = ''
   do {

@@ -1,21 +1,6 @@
 import { convert } from 'html-to-text'
 import { firstPart } from '../../text/index.ts'
-
-interface MessagePart {
-  readonly mimeType?: string
-  readonly headers?: readonly { readonly name: string; readonly value: string }[]
-  readonly body?: { readonly data?: string }
-  readonly parts?: readonly MessagePart[]
-}
-
-/** A message as Gmail gives it, as far as it is read. */
-export interface GmailMessage {
-  readonly id: string
-  readonly threadId: string
-  readonly labelIds?: readonly string[]
-  readonly snippet?: string
-  readonly payload?: MessagePart
-}
+import { type GmailMessage, headersOf, type MessagePart } from './message.ts'
 
 /** One new mail. */
 export interface EmailEvent {
@@ -45,12 +30,6 @@ export function eventOf(message: GmailMessage): EmailEvent {
     snippet,
     body: firstPart(bodyOf(message.payload) || snippet, LONGEST_BODY),
   }
-}
-
-/** Answers each header by its name, however written; nothing for one that isn't there. */
-export function headersOf({ payload }: GmailMessage): (name: string) => string {
-  const headers = payload?.headers ?? []
-  return name => headers.find(header => header.name.toLowerCase() === name.toLowerCase())?.value ?? ''
 }
 
 function bodyOf(payload: MessagePart = {}): string {
