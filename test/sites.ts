@@ -1,12 +1,12 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-export type Answerer = (request: IncomingMessage, response: ServerResponse) => void
+/** Its pages by their paths: a page is its HTML, or whatever answers in its place. */
+export type Site = Readonly<Record<string, string | Answerer>>
+type Answerer = (request: IncomingMessage, response: ServerResponse) => void
 
-/** Public web sites on this computer, by their names. A page is its HTML, or whatever answers in its place. */
-export async function startSites(
-  sites: Readonly<Record<string, Readonly<Record<string, string | Answerer>>>>,
-) {
+/** Public web sites on this computer, by their names. */
+export async function startSites(sites: Readonly<Record<string, Site>>) {
   const server = createServer((request, response) => {
     const { hostname, pathname } = new URL(request.url ?? '/', `http://${request.headers.host}`)
     const page = sites[hostname]?.[pathname]

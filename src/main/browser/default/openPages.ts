@@ -48,6 +48,7 @@ async function open(address: string): Promise<string | null> {
     else await run('open', [address], { timeout: TIME_LIMIT_MS })
     return null
   } catch (error) {
-    return messageOf(error)
+    const said = (error as { stderr?: string }).stderr?.trim()
+    return said || messageOf(error)
   }
 }

@@ -14,20 +14,27 @@ export function extractReadable(html: string, enough = Infinity): { title?: stri
   }
 }
 
-/** What nobody reads a page for. */
-const ASIDES = ['script', 'style', 'noscript', 'svg', 'nav', 'footer', 'aside', 'form']
+/** What nobody reads a page for, each from where it opens to the first end after it. */
+const ASIDES = [
+  ...['script', 'style', 'noscript', 'svg', 'nav', 'footer', 'aside', 'form'].map(
+    name => [`<${name}(?=[\\s/>])`, `</${name}>`] as const,
+  ),
+  ['<!--', '-->'] as const,
+].map(([begin, end]) => ({
+  begin: new RegExp(begin, 'i'),
+  toLastEnd: new RegExp(`^[\\s\\S]*${end}`, 'i'),
+  whole: new RegExp(`${begin}[\\s\\S]*?${end}`, 'gi'),
+}))
 
 function withoutAsides(html: string): string {
-  const left = ASIDES.reduce((rest, name) => without(rest, `<${name}(?=[\\s/>])`, `</${name}>`), html)
-  return without(left, '<!--', '-->')
-}
-
-/** Takes out each stretch from its beginning to the first end after it. */
-function without(html: string, begin: string, end: string): string {
-  // Behind the last end, each beginning would be followed to the end of the page.
-  const whole = new RegExp(`^[\\s\\S]*${end}`, 'i').exec(html)?.[0] ?? ''
-  const stretch = new RegExp(`${begin}[\\s\\S]*?${end}`, 'gi')
-  return whole ? whole.replace(stretch, ' ') + html.slice(whole.length) : html
+  let left = html
+  for (const { begin, toLastEnd, whole } of ASIDES) {
+    if (!begin.test(left)) continue
+    // Behind the last end, each beginning would be followed to the end of the page.
+    const ended = toLastEnd.exec(left)?.[0] ?? ''
+    left = ended.replace(whole, ' ') + left.slice(ended.length)
+  }
+  return left
 }
 
 /** What stands in the first element of this name. */
@@ -41,21 +48,22 @@ function contentOf(html: string, name: string): string | undefined {
   return end ? html.slice(start, end.index) : undefined
 }
 
-const PIECE = 2 ** 16
+const PIECE = 2 ** 13
 /** A character can be written in so many. */
 const LONGEST_ENTITY = 10
 
-/** The lines between the tags, found piece by piece until there is enough. */
+/** The lines between the tags, found piece by piece until there is enough, blanks not counted. */
 function textIn(html: string, enough: number): string {
   let text = ''
-  for (let from = 0; from < html.length && text.length <= enough * LONGEST_ENTITY; ) {
-    const to = html.indexOf('>', from + PIECE) + 1 || from + PIECE
-    text += withoutTags(html.slice(from, to))
-    from = to
+  let written = 0
+  const isEnough = () => text.length > 2 * enough || written > 2 * enough * LONGEST_ENTITY
+  for (let from = 0, to = 0; from < html.length && !isEnough(); from = to) {
+    to = html.indexOf('>', from + PIECE) + 1 || from + PIECE
+    const piece = withoutTags(html.slice(from, to))
+    text += decodeEntities(piece)
+    written += piece.length
   }
-  const lines = decodeEntities(text)
-    .replace(/[ \t\u00a0]+/g, ' ')
-    .split('\n')
+  const lines = text.replace(/[ \t\u00a0]+/g, ' ').split('\n')
   return lines
     .map(line => line.trim())
     .filter(Boolean)

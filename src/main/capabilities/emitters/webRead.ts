@@ -30,14 +30,13 @@ export async function webRead(params: CapabilityParams, context: DispatchContext
   )
   if (sourcesRead === 0) throw new ExplainedError(`Nothing could be read — ${reasons}`)
 
+  const result = { sourcesRequested: urls.length, sourcesRead, failures }
+  const content = asUntrustedEnvelope(reads)
   const openedForReference = await openNamedSites(reads, context)
-  return {
-    sourcesRequested: urls.length,
-    sourcesRead,
-    failures,
-    ...(openedForReference.length > 0 && { openedForReference, note: ALREADY_OPENED }),
-    content: asUntrustedEnvelope(reads),
-  }
+  if (openedForReference.length === 0) return { ...result, content }
+  // Of a result with a text, the model gets that alone.
+  const told = `openedForReference: ${openedForReference.join(' ')}\n${ALREADY_OPENED}`
+  return { ...result, openedForReference, note: ALREADY_OPENED, content: `${content}\n\n${told}` }
 }
 
 /** Whoever names a site wants to see it, too: each one once, next to what is read from it. */

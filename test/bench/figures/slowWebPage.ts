@@ -1,0 +1,28 @@
+import { startSites } from '../../sites.ts'
+import { type Figure, timed } from '../figure.ts'
+
+const pageOf = (part: string) => part.repeat(7_900_000 / part.length)
+
+export default {
+  name: 'A web page of 8 MB built to slow its reader down, against an ordinary one',
+  limit: 2,
+  rounds: 9,
+  async prepare() {
+    const { env } = await startSites({
+      'ordinary.example': {
+        '/': pageOf(
+          '<div class="row"><p>Text &amp; more, <a href="/x">with links</a></p><svg><path d="M0 0"/></svg></div>\n',
+        ),
+      },
+      // Neither text nor an end: each part could be looked at once more for every other.
+      'slow.example': { '/': pageOf('<svg>x</svg><a <!-- <title &#11;<article>\t</p><script') },
+    })
+    Object.assign(process.env, env)
+    const { fetchOneRaw } = await import('../../../src/main/browser/public/fetchPage.ts')
+    return {
+      ours: () => timed(() => fetchOneRaw('http://slow.example/')),
+      bare: () => timed(() => fetchOneRaw('http://ordinary.example/')),
+      end: async () => {},
+    }
+  },
+} satisfies Figure

@@ -1,0 +1,37 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Site, startSites } from '../../sites.ts'
+import { type Figure, timed } from '../figure.ts'
+
+const PAGES = 10
+const AT_ONCE = 6
+const page = `<title>News</title><nav>Menu</nav><article>${'<p>Some <b>text</b> &amp; more.</p>\n'.repeat(3000)}</article>`
+
+export default {
+  name: 'Ten web pages read, against the bare requests, six at a time',
+  limit: 1.3,
+  rounds: 15,
+  async prepare() {
+    const site: Site = {
+      '/': async (_request, response) => {
+        // As far away as a near server.
+        await sleep(60)
+        response.writeHead(200, { 'content-type': 'text/html' }).end(page)
+      },
+    }
+    const { env, port } = await startSites({ 'news.example': site, '127.0.0.1': site })
+    Object.assign(process.env, env)
+    const { readSources } = await import('../../../src/main/browser/public/readSources.ts')
+    return {
+      ours: () => timed(() => readSources(Array(PAGES).fill('http://news.example/'))),
+      bare: () =>
+        timed(async () => {
+          let left = PAGES
+          const work = async () => {
+            while (left-- > 0) await (await fetch(`http://127.0.0.1:${port}/`)).text()
+          }
+          await Promise.all(Array.from({ length: AT_ONCE }, work))
+        }),
+      end: async () => {},
+    }
+  },
+} satisfies Figure
