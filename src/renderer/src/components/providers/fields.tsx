@@ -1,8 +1,7 @@
-import type { ReactNode } from 'react'
 import { RegField } from '../../../shared/index.ts'
+import { Captioned } from '../controls/Captioned.tsx'
 import { RegSelect } from '../controls/RegSelect.tsx'
 import { draftFor, isLocal, type ProviderDraft } from './draft.ts'
-import styles from './fields.module.css'
 import type { VendorChoice } from './vendors.ts'
 
 interface FieldProps {
@@ -93,16 +92,5 @@ export function KeyField({ draft, onChange, ...field }: FieldProps & { placehold
         onChange={event => onChange({ ...draft, apiKey: event.target.value })}
       />
     </Captioned>
-  )
-}
-
-function Captioned({ caption, children }: { caption: string; children: ReactNode }) {
-  return (
-    <div className={styles.field}>
-      <span className="caption" aria-hidden="true">
-        {caption}
-      </span>
-      {children}
-    </div>
   )
 }

@@ -1,7 +1,6 @@
-import type { ReactNode } from 'react'
 import { RegField, type RegFieldProps } from '../../../../../shared/index.ts'
+import { Captioned } from '../../../controls/Captioned.tsx'
 import type { CredentialField } from './credentialFields.ts'
-import styles from './Dialogs.module.css'
 
 export type Entered = Readonly<Record<string, string>>
 
@@ -35,14 +34,3 @@ type TextFieldProps = Omit<Extract<RegFieldProps, { multiline?: false }>, 'surfa
 export const TextField = (props: TextFieldProps) => (
   <RegField surface="settings" className="field" autoComplete="off" spellCheck={false} {...props} />
 )
-
-export function Captioned({ caption, children }: { caption: string; children: ReactNode }) {
-  return (
-    <div className={styles.field}>
-      <span className="caption" aria-hidden="true">
-        {caption}
-      </span>
-      {children}
-    </div>
-  )
-}

@@ -1,8 +1,9 @@
 import { useState } from 'react'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { isFailure, useAction } from '../../../../../shared/index.ts'
+import { Captioned } from '../../../controls/Captioned.tsx'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
-import { Captioned, CredentialInputs, type Entered, TextField } from './CredentialInputs.tsx'
+import { CredentialInputs, type Entered, TextField } from './CredentialInputs.tsx'
 import { CRED_FIELD_DEFS, fieldsOf, inWords } from './credentialFields.ts'
 import { FormFrame, type NewConnectionProps } from './FormFrame.tsx'
 

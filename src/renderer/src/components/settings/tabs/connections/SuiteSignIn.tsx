@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { isFailure, useAction } from '../../../../../shared/index.ts'
-import { Captioned, TextField } from './CredentialInputs.tsx'
+import { Captioned } from '../../../controls/Captioned.tsx'
+import { TextField } from './CredentialInputs.tsx'
 import { FormFrame, type NewConnectionProps } from './FormFrame.tsx'
 
 /** Signs in to a suite in the browser, with an OAuth client of the user's own. */
