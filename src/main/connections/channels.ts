@@ -44,7 +44,7 @@ export function registerConnectionHandlers(): void {
   handleSuccess('platform:setCredentials', (id, { authType, ...fields }) => {
     if (fields.mcpServerUrl) asServerUrl(fields.mcpServerUrl)
     if (Object.keys(fields).length === 0) return
-    mergePlatformCredentialData(id, { authType, ...fields })
+    mergePlatformCredentialData(id, { ...withoutServerSignIn(id), authType, ...fields })
     markCredentialsStored(id)
   })
   handle('platform:hasCredentials', hasPlatformCredentialData)
@@ -59,6 +59,18 @@ export function registerConnectionHandlers(): void {
   )
   handle('platform:debugTokenScopes', debugTokenScopes)
   registerMcpHandlers()
+}
+
+/** A key or an address that the user enters takes the place of a sign-in to an MCP server. */
+function withoutServerSignIn(id: string): PlatformCredentialData {
+  if (!getPlatformCredentialData(id)?.tokenEndpoint) return {}
+  return {
+    accessToken: undefined,
+    refreshToken: undefined,
+    tokenEndpoint: undefined,
+    oauthResource: undefined,
+    neededScopes: undefined,
+  }
 }
 
 function add(

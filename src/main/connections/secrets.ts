@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { safeStorage } from 'electron'
 import { ExplainedError, hideSecret } from '../errors/index.ts'
@@ -43,7 +43,10 @@ export interface PlatformCredentialData {
 
 const CREDS_DIR = join(WORKSPACE_DIR, 'config', 'platform-creds')
 
-/** Lists read every connection's secrets again and again; once is enough for the log. */
+/** What the files held when they were last read. Every request to a service needs it. */
+const lastRead = new Map<string, { readonly version: string; readonly data: PlatformCredentialData }>()
+
+/** Once is enough for the log. */
 const unreadable = new Set<string>()
 
 /** The only ids that lead to a file are those of connections that there are. */
@@ -56,15 +59,21 @@ export function setPlatformCredentialData(id: string, data: PlatformCredentialDa
   if (!safeStorage.isEncryptionAvailable()) throw new ExplainedError('OS encryption unavailable')
   hideSecretsOf(data)
   replaceFile(file, safeStorage.encryptString(JSON.stringify(data)))
+  lastRead.delete(id)
 }
 
 /** Null when there is nothing that can be read on this machine. */
 export function getPlatformCredentialData(id: string): PlatformCredentialData | null {
   const file = credPath(id)
-  if (!file || !existsSync(file) || !safeStorage.isEncryptionAvailable()) return null
+  const state = file && statSync(file, { throwIfNoEntry: false })
+  if (!state || !safeStorage.isEncryptionAvailable()) return null
+  const version = `${state.ino} ${state.mtimeMs} ${state.size}`
+  const last = lastRead.get(id)
+  if (last?.version === version) return last.data
   try {
     const data: PlatformCredentialData = JSON.parse(safeStorage.decryptString(readFileSync(file)))
     hideSecretsOf(data)
+    lastRead.set(id, { version, data })
     return data
   } catch (error) {
     if (!unreadable.has(id)) console.warn(`[Connections] The secrets of ${id} can't be read here:`, error)
@@ -76,6 +85,7 @@ export function getPlatformCredentialData(id: string): PlatformCredentialData | 
 export function deletePlatformCredentialData(id: string): void {
   const file = credPath(id)
   if (file) rmSync(file, { force: true })
+  lastRead.delete(id)
 }
 
 /** Whether there are secrets, readable or not. */

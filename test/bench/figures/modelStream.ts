@@ -1,9 +1,8 @@
 import { once } from 'node:events'
-import { resolve } from 'node:path'
 import { Worker } from 'node:worker_threads'
-import { createServer } from 'vite'
 import { emptyHome, type Home } from '../../home.ts'
 import type { Figure } from '../figure.ts'
+import { mainModules } from '../mainModules.ts'
 
 const PIECES = 5000
 const messages = [{ role: 'user', content: 'Hello' }] as const
@@ -29,32 +28,15 @@ export default {
   },
 } satisfies Figure
 
-/** The application's own way to a model, in this process and with a home folder of its own. */
+/** The application's own way to a model. */
 async function failoverIn(home: Home, baseUrl: string) {
-  const server = await createServer({
-    configFile: false,
-    logLevel: 'error',
-    server: { middlewareMode: true, ws: false, watch: null },
-    resolve: { alias: { electron: resolve('test/electron.ts') } },
-  })
-  const load = async <Module>(file: string) =>
-    (await server.ssrLoadModule(resolve('src/main', file))) as Module
-  const before = { ...process.env }
-  Object.assign(process.env, home.environment)
-  const { runMigrations } =
-    await load<typeof import('../../../src/main/storage/index.ts')>('storage/index.ts')
+  const { load, end } = await mainModules(home)
   const { callWithFailover } =
     await load<typeof import('../../../src/main/models/index.ts')>('models/index.ts')
   const { setProviders } =
     await load<typeof import('../../../src/main/models/testing.ts')>('models/testing.ts')
-  for (const name of Object.keys(home.environment)) {
-    if (before[name] === undefined) delete process.env[name]
-    else process.env[name] = before[name]
-  }
-
-  runMigrations()
   setProviders({ vendor: 'openai', baseUrl })
-  return { ask: () => callWithFailover('text', { messages }), end: () => server.close() }
+  return { ask: () => callWithFailover('text', { messages }), end }
 }
 
 async function* bareLoop(baseUrl: string): AsyncGenerator<string> {

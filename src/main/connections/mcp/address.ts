@@ -3,7 +3,7 @@ import { ExplainedError } from '../../errors/index.ts'
 import { getPlatformById } from '../catalogue.ts'
 import { getPlatformCredential } from '../credentials.ts'
 import { getMcpEndpoint } from '../endpoints.ts'
-import { getPlatformCredentialData } from '../secrets.ts'
+import { getPlatformCredentialData, type PlatformCredentialData } from '../secrets.ts'
 
 /** One MCP server of a connection. Its own server has the id of its platform for the product. */
 export type ServerOfConnection = Pick<McpEndpoint, 'credentialId' | 'productId'>
@@ -15,26 +15,26 @@ export function catalogueAddress(productId: string): string | undefined {
 }
 
 /** The user's own address comes first, that of the product before that of the connection; then the catalogue's. */
-export function resolveMcpEndpointUrl({ credentialId, productId }: ServerOfConnection): string | null {
-  const credential = getPlatformCredential(credentialId)
-  const secrets = getPlatformCredentialData(credentialId)
+export function resolveMcpEndpointUrl(
+  { credentialId, productId }: ServerOfConnection,
+  secrets = getPlatformCredentialData(credentialId),
+): string | null {
   const ofProduct = catalogueAddress(productId)
-  // Earlier versions kept the user's own addresses in the database.
-  const kept = ofProduct ? undefined : getMcpEndpoint(credentialId, productId)?.mcpServerUrl
   return (
     secrets?.namedMcpServerUrls?.[productId] ||
-    kept ||
+    // Earlier versions kept the user's own addresses in the database.
+    (!ofProduct && getMcpEndpoint(credentialId, productId)?.mcpServerUrl) ||
     secrets?.mcpServerUrl ||
-    credential?.mcpServerUrl ||
+    getPlatformCredential(credentialId)?.mcpServerUrl ||
     ofProduct ||
-    catalogueAddress(credential?.platformId ?? '') ||
+    catalogueAddress(getPlatformCredential(credentialId)?.platformId ?? '') ||
     null
   )
 }
 
 /** As `resolveMcpEndpointUrl`, for whoever can't do without. */
-export function serverUrl(server: ServerOfConnection): URL {
-  const address = resolveMcpEndpointUrl(server)
+export function serverUrl(server: ServerOfConnection, secrets?: PlatformCredentialData | null): URL {
+  const address = resolveMcpEndpointUrl(server, secrets)
   if (!address) throw new ExplainedError('No MCP server URL configured for this product')
   return asServerUrl(address)
 }

@@ -1,9 +1,13 @@
 import { ExplainedError } from '../../errors/index.ts'
-import { getValidAccessToken, isRenewable, tokenIn } from '../accessToken.ts'
+import { getValidAccessToken, isExpiring, isRenewable, tokenIn } from '../accessToken.ts'
 import { getPlatformCredential, updateMcpVerified, updatePlatformValidity } from '../credentials.ts'
 import { getMcpEndpoint, upsertMcpEndpoint } from '../endpoints.ts'
 import { TokenRefused } from '../oauth/tokens.ts'
-import { getPlatformCredentialData, mergePlatformCredentialData } from '../secrets.ts'
+import {
+  getPlatformCredentialData,
+  mergePlatformCredentialData,
+  type PlatformCredentialData,
+} from '../secrets.ts'
 import { catalogueAddress, type ServerOfConnection, serverUrl } from './address.ts'
 import type { McpAuth } from './client.ts'
 import { OAuthRequiredError } from './failures.ts'
@@ -24,38 +28,51 @@ export async function asUser<T>(server: ServerOfConnection, request: Request<T>)
 }
 
 async function withToken<T>(server: ServerOfConnection, request: Request<T>): Promise<T> {
-  const { credentialId: id } = server
-  const token = await freshToken(server)
+  const { url, token } = await signedIn(server)
   try {
-    return await request(...addressed(server, token))
+    return await request(url, authAt(url, token))
   } catch (error) {
-    const secrets = getPlatformCredentialData(id) ?? {}
+    const secrets = secretsOf(server)
     if (!(error instanceof OAuthRequiredError) || error.wantsMore || !isRenewable(secrets)) throw error
     // Another request may have renewed it in the meantime.
-    return request(...addressed(server, await freshToken(server, secrets.accessToken === token)))
+    const renewed = await signedIn(server, secrets.accessToken === token)
+    return request(renewed.url, authAt(renewed.url, renewed.token))
   }
 }
 
-/** Nothing for a server that knows its user by its address, or takes anybody. */
-async function freshToken(server: ServerOfConnection, forceRefresh = false): Promise<string | undefined> {
-  const secrets = getPlatformCredentialData(server.credentialId) ?? {}
-  if (!tokenIn(secrets)) return undefined
+interface SignedIn {
+  readonly url: URL
+  /** Nothing for a server that takes anybody. */
+  readonly token?: string
+}
+
+async function signedIn(server: ServerOfConnection, forceRefresh = false): Promise<SignedIn> {
+  const secrets = secretsOf(server)
+  const url = serverUrl(server, secrets)
+  const token = tokenIn(secrets)
+  if (!token || isSignInElsewhere(secrets, url)) return { url }
+  if (!forceRefresh && !(secrets.refreshToken && isExpiring(secrets))) return { url, token }
   try {
-    return await getValidAccessToken(server.credentialId, forceRefresh)
+    const renewed = await getValidAccessToken(server.credentialId, forceRefresh)
+    // The address may carry the token, and is another one then.
+    return { url: serverUrl(server), token: renewed }
   } catch (cause) {
-    if (cause instanceof TokenRefused && isRenewable(secrets)) {
-      throw new OAuthRequiredError(serverUrl(server), '', { cause })
-    }
+    if (cause instanceof TokenRefused && isRenewable(secrets))
+      throw new OAuthRequiredError(url, '', { cause })
     const reason = cause instanceof ExplainedError ? cause.sentence : 'The application log says why.'
     throw new ExplainedError(`Token refresh failed: ${reason}`, undefined, { cause })
   }
 }
 
-function addressed(server: ServerOfConnection, token: string | undefined): [URL, McpAuth] {
-  const url = serverUrl(server)
-  const isSent = token && !url.href.includes(token)
-  return [url, isSent ? { type: 'bearer', token } : { type: 'url-embedded' }]
-}
+/** Another server could use it there. */
+const isSignInElsewhere = ({ oauthResource }: PlatformCredentialData, { host }: URL): boolean =>
+  oauthResource !== undefined && URL.parse(oauthResource)?.host !== host
+
+const authAt = ({ href }: URL, token?: string): McpAuth =>
+  token && !href.includes(token) ? { type: 'bearer', token } : { type: 'url-embedded' }
+
+const secretsOf = ({ credentialId }: ServerOfConnection): PlatformCredentialData =>
+  getPlatformCredentialData(credentialId) ?? {}
 
 /** Keeps whether the server answered, and with how many tools. Its address stays as it is. */
 export function noteServer({ credentialId, productId }: ServerOfConnection, toolCount: number | null): void {
@@ -71,7 +88,7 @@ export function noteServer({ credentialId, productId }: ServerOfConnection, tool
 /** A server that has only said, for the first time, that it wants a sign-in has not failed. */
 function noteDemand(server: ServerOfConnection, { wantsMore, scope }: OAuthRequiredError): void {
   const { credentialId, productId } = server
-  const hadSignIn = tokenIn(getPlatformCredentialData(credentialId) ?? {})
+  const hadSignIn = tokenIn(secretsOf(server))
   if (hadSignIn || getMcpEndpoint(credentialId, productId)?.mcpVerified) noteServer(server, null)
   if (wantsMore && scope) mergePlatformCredentialData(credentialId, { neededScopes: scope })
 }

@@ -10,7 +10,7 @@ const callback = `http://localhost:${await freePort()}/callback`
 replaceAddresses({ 'mcp-callback': callback })
 await import('../../storage/testing.ts')
 const { DB_PATH } = await import('../../storage/index.ts')
-const { registerConnectionHandlers } = await import('../index.ts')
+const { disconnectAll, registerConnectionHandlers } = await import('../index.ts')
 const { getPlatformCredential } = await import('../credentials.ts')
 const { getPlatformCredentialData, mergePlatformCredentialData } = await import('../secrets.ts')
 registerConnectionHandlers()
@@ -83,6 +83,10 @@ test('a server is added by its address, signed in to, and stays signed in', asyn
   expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: false, isValid: false })
   expect(await verify(id)).toMatchObject({ needsOAuth: true })
   expect(await signIn(id)).toMatchObject({ ok: true })
+
+  server.now.admits = { key: 'Key-entered-instead' }
+  await request('platform:setCredentials', id, { mcpApiKey: 'Key-entered-instead' })
+  expect(await call(id)).toMatchObject(WORKS)
 })
 
 test('a client that its user has registered is asked for once, and again when it is of no use any more', async () => {
@@ -165,6 +169,20 @@ function answering(answers: () => Response | Promise<Response>) {
     return server.address
   }
 }
+
+test('many calls share one session, and leave no connection or timer behind', async () => {
+  const server = await start()
+  server.now.admits = 'anybody'
+  const id = await add(server.address)
+  const timers = () => process.getActiveResourcesInfo().filter(kind => kind === 'Timeout').length
+  await verify(id)
+  const before = timers()
+  for (let i = 0; i < 20; i++) await Promise.all(Array.from({ length: 10 }, () => call(id)))
+  expect([server.ran.length, server.sessions.size]).toEqual([200, 1])
+  expect(timers()).toBeLessThanOrEqual(before)
+  await disconnectAll()
+  expect(server.sessions.size).toBe(0)
+})
 
 test('a silent server is waited for half a minute', async () => {
   const server = await start()
