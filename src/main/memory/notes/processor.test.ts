@@ -35,7 +35,7 @@ const answer = (digest: object) => JSON.stringify({ summary: 'Otters were counte
 beforeEach(() => {
   rmSync(MEMORY_DIR, { recursive: true, force: true })
   openai.asked.length = 0
-  setProviders(model, { vendor: 'anthropic', enabled: false })
+  setProviders(model)
   saveMemoryManagerConfig({ onboardingComplete: true, personality: 'narrative' })
 })
 
@@ -87,7 +87,7 @@ test('tasks that finish together become a note each, also while start-up is at t
 
 test.each([
   ['is not set up', () => saveMemoryManagerConfig({ onboardingComplete: false })],
-  ['has no Anthropic key', () => setProviders(model, { vendor: 'anthropic', key: '' })],
+  ['has no model to ask', () => setProviders({ ...model, enabled: false })],
 ])('while the memory manager %s, results wait and no model is asked', async (_why, prepare) => {
   prepare()
   finish('Count')

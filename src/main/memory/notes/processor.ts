@@ -1,15 +1,15 @@
 import { existsSync } from 'node:fs'
 import type { MemoryManagerConfig } from '../../../contract/index.ts'
 import { getAgent } from '../../agents/index.ts'
-import { getApiKey } from '../../keys/index.ts'
-import { answerWithFailover } from '../../models/index.ts'
-import { ANTHROPIC_VENDORS, listProviders } from '../../providers/index.ts'
+import { answerWithFailover, resolveProvider } from '../../models/index.ts'
 import { getMemoryManagerConfig } from '../../settings/index.ts'
 import { sessionLog } from '../../storage/index.ts'
 import { resolveScopeForProject } from './folders.ts'
 import { digestPrompt } from './prompt.ts'
 import { archiveStagingNote, listStagingNotes, type StagingNote, writeStagingNote } from './staging.ts'
 import { listVaultNotes, writeVaultNote } from './vault.ts'
+
+const CALLER = 'memoryManager'
 
 /** The end of the line: notes are made one at a time, since each looks for connections to those before it. */
 let last: Promise<void> = Promise.resolve()
@@ -76,7 +76,7 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
   const answer = await answerWithFailover(
     'text',
     { messages: [{ role: 'user', content: digestPrompt(note, titles, config) }], maxTokens: 400 },
-    { caller: 'memoryManager', agent: getAgent(agentId), checkMaterialChange: false },
+    { caller: CALLER, agent: getAgent(agentId), checkMaterialChange: false },
   )
   const digest = JSON.parse(answer.replace(/```(json)?/g, '').trim())
   writeVaultNote({
@@ -100,9 +100,8 @@ function textsOf(list: unknown): string[] | null {
   throw new Error(`The model gave no list of texts: ${JSON.stringify(list).slice(0, 200)}`)
 }
 
-/** The memory manager's settings, once it may work: it is set up, and the key of an Anthropic provider is there. */
+/** The memory manager's settings, once it can work: it is set up, and there is a model to ask. */
 function readyManager(): MemoryManagerConfig | null {
   const config = getMemoryManagerConfig()
-  const provider = listProviders().find(({ vendor }) => ANTHROPIC_VENDORS.includes(vendor))
-  return config.onboardingComplete && provider && getApiKey(provider.id) ? config : null
+  return config.onboardingComplete && resolveProvider('text', { caller: CALLER }) ? config : null
 }

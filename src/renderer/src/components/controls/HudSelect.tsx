@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
+import { Icon } from '../../../shared/icons.tsx'
 import { accepted, asDriver, asText, contained, isStrayClick, useControl } from '../../../shared/index.ts'
 import styles from './HudSelect.module.css'
 
@@ -110,8 +111,8 @@ export function HudSelect({
         <span className={chosen < 0 ? styles.placeholder : styles.shown}>
           {options[chosen]?.label ?? placeholder ?? '—'}
         </span>
-        <span className={styles.arrow} aria-hidden="true">
-          ▾
+        <span className={styles.arrow}>
+          <Icon name="down" size={12} />
         </span>
       </button>
       {open && (

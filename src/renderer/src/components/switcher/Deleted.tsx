@@ -31,6 +31,7 @@ export function Deleted({ switcher }: { switcher: OpenSwitcher }) {
               regId={`projectSwitcher.restore.${id}`}
               surface="projectSwitcher"
               className="button small"
+              label={`Restore ${name}`}
               title="Restore project"
               onClick={() => switcher.setProjectArchived(id, false)}
             >
@@ -48,6 +49,7 @@ export function Deleted({ switcher }: { switcher: OpenSwitcher }) {
               regId={`projectSwitcher.restore-client.${id}`}
               surface="projectSwitcher"
               className="button small"
+              label={`Restore ${name}`}
               title="Restore client + its projects"
               onClick={() => switcher.setClientArchived(id, false)}
             >

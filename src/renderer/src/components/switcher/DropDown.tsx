@@ -1,5 +1,6 @@
 import { useRef } from 'react'
 import type { Client } from '../../../../contract/index.ts'
+import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegClickable } from '../../../shared/index.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { useLayer } from '../layers/useLayer.ts'
@@ -97,11 +98,12 @@ function ClientSection({ client, switcher, C }: PartProps & { client: Client }) 
         <RegButton
           regId={`projectSwitcher.delete-client.${client.id}`}
           surface="projectSwitcher"
-          className={styles.act}
+          className="icon-button"
+          label={`Delete ${client.name}`}
           title="Delete client + its projects (restorable)"
           onClick={() => switcher.setClientArchived(client.id, true)}
         >
-          🗑
+          <Icon name="bin" size={16} />
         </RegButton>
       </div>
       <div className={styles.indented}>

@@ -1,4 +1,5 @@
 import type { Project } from '../../../../contract/index.ts'
+import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegClickable } from '../../../shared/index.ts'
 import { NameForm } from './NameForm.tsx'
 import styles from './ProjectSwitcher.module.css'
@@ -43,20 +44,22 @@ export function ProjectRow({ project, switcher, C }: PartProps & { project: Proj
       <RegButton
         regId={`projectSwitcher.edit.${id}`}
         surface="projectSwitcher"
-        className={styles.act}
+        className="icon-button"
+        label={`Rename ${name}`}
         title="Rename"
         onClick={() => switcher.setEditing({ id, name })}
       >
-        ✎
+        <Icon name="pencil" size={16} />
       </RegButton>
       <RegButton
         regId={`projectSwitcher.delete.${id}`}
         surface="projectSwitcher"
-        className={styles.act}
+        className="icon-button"
+        label={`Delete ${name}`}
         title="Delete (restorable)"
         onClick={() => switcher.setProjectArchived(id, true)}
       >
-        🗑
+        <Icon name="bin" size={16} />
       </RegButton>
     </div>
   )

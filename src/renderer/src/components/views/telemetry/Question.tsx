@@ -59,7 +59,9 @@ function wordingOf(question: TaskQuestion) {
       action: 'Delete for good',
       children: (
         <>
-          {task} <strong>Its request and result can’t be brought back.</strong>
+          {task}
+          <br />
+          <strong>Its request and result can’t be brought back.</strong>
         </>
       ),
     }
@@ -71,7 +73,9 @@ function wordingOf(question: TaskQuestion) {
     action: 'Delete',
     children: (
       <>
-        {task} {isStep && <strong>This ends the run of its workflow, {meta.step?.workflowName}. </strong>}
+        {task}
+        <br />
+        {isStep && <strong>This ends the run of its workflow, {meta.step?.workflowName}. </strong>}
         {!isStep && status === 'running' && <strong>The agent is stopped in the middle of it. </strong>}
         You find it under Deleted and can restore it from there.
       </>

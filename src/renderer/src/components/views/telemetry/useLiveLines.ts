@@ -25,9 +25,9 @@ export function useLiveLines(): ReadonlyMap<string, string> {
   return lines
 }
 
-/** Without the marks that format it. What was cut off at the beginning is no sentence. */
+/** Without the marks that format it. What was cut off at the beginning is no sentence, nor is a row of a table. */
 function lastSentence(text: string): string | undefined {
   const { sentences } = cutSentences(text.slice(-ENOUGH))
   const whole = text.length <= ENOUGH ? sentences : sentences.slice(1)
-  return whole.at(-1)?.replace(/^[#>*\-\s\d.]+(?=\S)|[*`]+/g, '')
+  return whole.findLast(each => /^[^|]*\p{L}/u.test(each))?.replace(/^[#>*\-\s\d.]+(?=\S)|[*`]+/g, '')
 }
