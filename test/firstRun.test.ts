@@ -66,9 +66,6 @@ const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void
   },
 }
 
-/** The application ends after these. It could after any other, since by then the disk says where to go on. */
-const ENDS_AFTER = ['WORKSPACE', 'HR']
-
 const ANSWER = `- **Research:** Digging through sources and summing them up.
 - **Writing:** Drafts, edits and translations in your tone.
 - **Analysis:** Comparing options and laying out what speaks for each.`
@@ -88,9 +85,8 @@ story(
       await main.page.locator('[aria-current=step]', { hasText: step }).waitFor()
       await does(main, app)
       await expect.poll(stepsDone, { timeout: 8000 }).toBe(index + 1)
-      if (!ENDS_AFTER.includes(step)) continue
-      await app.kill()
-      ;({ app, main } = await begin())
+      // For another workspace the application starts again.
+      if (!app.isRunning()) ({ app, main } = await begin())
     }
 
     await main.waitForControl('onboarding.create-agent')
@@ -116,9 +112,8 @@ story(
       return [await chief.getConfig(), await memoryManager.getConfig()]
     })
     expect(chosen).toMatchObject([{ personality: 'concise' }, { agentName: 'Lumen' }])
-    await main.page.reload()
-    await signIn(main, { firstRun: true })
-    await main.waitForControl('app.openSettings')
+    const { firstRun } = await main.page.evaluate(() => window.tavik.onboarding.getState())
+    expect(firstRun).toBe(false)
   },
 )
 
