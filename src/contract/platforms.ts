@@ -105,7 +105,7 @@ export interface McpEndpoint {
   readonly id: string
   readonly credentialId: string
   readonly productId: string
-  /** Only the server, without a path, when the address is itself a secret. */
+  /** Empty where the address is the user's own, and so a secret. */
   readonly mcpServerUrl: string
   readonly mcpVerified: boolean
   readonly mcpVerifiedAt: string | null
@@ -136,11 +136,19 @@ interface McpNeedsOAuth {
   readonly error: string
 }
 
+/** Where the users of an MCP server sign in. */
+export interface AuthServerMetadata {
+  readonly authorizationEndpoint: string
+  readonly tokenEndpoint: string
+  /** Absent where programs can't register themselves. */
+  readonly registrationEndpoint?: string
+}
+
 /** The server's sign-in wants a client that the user registers by hand. */
 interface McpNeedsManualRegistration {
   readonly ok: false
   readonly needsManualReg: true
-  readonly authServerMetadata: Readonly<Record<string, unknown>>
+  readonly authServerMetadata: AuthServerMetadata
   readonly error: string
 }
 

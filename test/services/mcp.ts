@@ -28,7 +28,7 @@ const TOOLS_A_PAGE = 2
 export async function startMcp(tools: readonly Tool[]) {
   let url = ''
   const now = {
-    /** Who may come in: whoever has signed in, has this key, or anybody. */
+    /** Who may come in: whoever has signed in, has this key, or anybody. Only the first can sign in at all. */
     admits: 'signed in' as 'signed in' | 'anybody' | { readonly key: string },
     /** Takes a token only as a part of its address, as in /u/TOKEN/mcp. */
     readsAddress: false,
@@ -46,7 +46,7 @@ export async function startMcp(tools: readonly Tool[]) {
   const metadata = () => `${url}/.well-known/oauth-protected-resource${now.readsAddress ? '' : '/mcp'}`
 
   url = await serve(async request => {
-    if (request.url === metadata()) {
+    if (request.url === metadata() && now.admits === 'signed in') {
       return Response.json({
         resource: resource(),
         authorization_servers: [signIn.issuer()],
@@ -65,7 +65,9 @@ export async function startMcp(tools: readonly Tool[]) {
     const [, inAddress] = /\/u\/([^/]+)\//.exec(request.url) ?? []
     const inHeader = request.headers.get('authorization')?.replace('Bearer ', '')
     const token = (now.readsAddress ? inAddress : inHeader) ?? ''
-    if (now.admits !== 'signed in') return now.admits.key === token ? null : challenge(401, 'invalid_token')
+    if (now.admits !== 'signed in') {
+      return now.admits.key === token ? null : new Response('Unauthorized', { status: 401 })
+    }
     const grant = signIn.grantOf(token)
     if (!grant) return challenge(401, 'invalid_token')
     const message = (request.method === 'POST' ? await request.clone().json() : {}) as Message

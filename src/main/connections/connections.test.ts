@@ -12,8 +12,9 @@ import {
   updatePlatformValidity,
 } from './credentials.ts'
 import { getMcpEndpointsForCredential, setMcpTierConfirmed, upsertMcpEndpoint } from './endpoints.ts'
+import { isSecretAddress } from './mcpAddress.ts'
 
-const add = (mcpServerUrl?: string) =>
+const add = () =>
   addPlatformCredential({
     workspaceId: 'ws-default',
     platformId: 'notion',
@@ -22,7 +23,6 @@ const add = (mcpServerUrl?: string) =>
     category: 'productivity',
     authType: 'mcp',
     alias: 'Notion',
-    mcpServerUrl,
   })
 
 test('an account tells what is known of its secrets and of its last test', () => {
@@ -78,17 +78,13 @@ test('a failed check of an endpoint keeps what the last passed one found', () =>
 const TOKEN = 'aB3_-'.repeat(5)
 
 test.each([
-  ['https://mcp.example/v1/mcp', 'https://mcp.example/v1/mcp'],
-  [`https://mcp.example/${'x'.repeat(23)}/mcp`, `https://mcp.example/${'x'.repeat(23)}/mcp`],
-  ['local', 'local'],
-  [`https://mcp.example:8443/u/${TOKEN}/mcp?x=1`, 'https://mcp.example:8443'],
-  [`https://mcp.example/mcp?key=${TOKEN}`, 'https://mcp.example'],
-  ['https://ada:secret@mcp.example/mcp', 'https://mcp.example'],
-  [`mcp.example/${TOKEN}`, ''],
-])('of the address %s the database holds "%s"', (address, stored) => {
-  const account = add(address)
-  expect(account.mcpServerUrl).toBe(stored)
-  expect(upsertMcpEndpoint(account.id, 'notion', address, true).mcpServerUrl).toBe(stored)
+  ['https://mcp.example/v1/mcp', false],
+  [`https://mcp.example/${'x'.repeat(23)}/mcp`, false],
+  [`https://mcp.example:8443/u/${TOKEN}/mcp?x=1`, true],
+  [`https://mcp.example/mcp?key=${TOKEN}`, true],
+  ['https://ada:secret@mcp.example/mcp', true],
+])('the address %s carries a secret: %s', (address, isSecret) => {
+  expect(isSecretAddress(new URL(address))).toBe(isSecret)
 })
 
 const account = (id: string, userEmail?: string, platformId = 'google'): AccountCandidate => ({

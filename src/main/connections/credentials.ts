@@ -5,7 +5,6 @@ import type {
   PlatformCredential,
 } from '../../contract/index.ts'
 import { flag, nullableFlag, table, value } from '../storage/index.ts'
-import { storableAddress } from './mcpAddress.ts'
 
 const credentials = table<PlatformCredential>('platform_credentials', {
   id: value(),
@@ -28,8 +27,13 @@ const credentials = table<PlatformCredential>('platform_credentials', {
 
 const now = () => new Date().toISOString()
 
-/** The account's secrets are stored on their own, followed by `markCredentialsStored`. */
-export function addPlatformCredential(input: NewPlatformCredentialInput): PlatformCredential {
+/**
+ * The account's secrets are stored on their own, followed by `markCredentialsStored`. The address of its MCP server is
+ * one of them.
+ */
+export function addPlatformCredential(
+  input: Omit<NewPlatformCredentialInput, 'mcpServerUrl'>,
+): PlatformCredential {
   return credentials.insert({
     id: randomUUID(),
     workspaceId: input.workspaceId,
@@ -39,7 +43,6 @@ export function addPlatformCredential(input: NewPlatformCredentialInput): Platfo
     category: input.category,
     authType: input.authType,
     alias: input.alias,
-    mcpServerUrl: input.mcpServerUrl ? storableAddress(input.mcpServerUrl) : null,
     customBaseUrl: input.customBaseUrl ?? null,
     createdAt: now(),
   })

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { McpEndpoint } from '../../contract/index.ts'
 import { db, flag, table, value } from '../storage/index.ts'
-import { storableAddress } from './mcpAddress.ts'
 
 const endpoints = table<McpEndpoint>('platform_mcp_endpoints', {
   id: value(),
@@ -24,7 +23,7 @@ export function getMcpEndpointsForCredential(credentialId: string): McpEndpoint[
   return endpoints.all('WHERE credential_id = ? ORDER BY product_id', [credentialId])
 }
 
-/** Keeps the time of the last passed check and the last known tool count. */
+/** Keeps the time of the last passed check and the last known tool count. The address has to be a public one, or empty. */
 export function upsertMcpEndpoint(
   credentialId: string,
   productId: string,
@@ -42,15 +41,7 @@ export function upsertMcpEndpoint(
        mcp_verified = excluded.mcp_verified,
        mcp_verified_at = coalesce(excluded.mcp_verified_at, mcp_verified_at),
        tool_count = coalesce(excluded.tool_count, tool_count)`,
-    [
-      randomUUID(),
-      credentialId,
-      productId,
-      storableAddress(mcpServerUrl),
-      verified,
-      verifiedAt,
-      toolCount ?? null,
-    ],
+    [randomUUID(), credentialId, productId, mcpServerUrl, verified, verifiedAt, toolCount ?? null],
   )
   return getMcpEndpoint(credentialId, productId) as McpEndpoint
 }

@@ -32,9 +32,10 @@ export function registerMcpHandlers(): void {
       return { ok: false, needsOAuth: true, resourceMetadataUrl, error: 'OAuth setup required' }
     }
   })
-  handleOk('platform:mcpOAuthStart', async (id, { clientId, clientSecret } = {}) => {
+  handleOk('platform:mcpOAuthStart', async (id, { clientId = '', clientSecret = '' } = {}) => {
     try {
-      const client = clientId ? { clientId, clientSecret } : undefined
+      const entered = { clientId: clientId.trim(), clientSecret: clientSecret.trim() }
+      const client = entered.clientId ? entered : undefined
       return { toolCount: (await signInToServer(serverOf(id), client)).length }
     } catch (error) {
       if (!(error instanceof ManualRegistrationRequiredError)) throw error

@@ -76,11 +76,13 @@ const secretsOf = ({ credentialId }: ServerOfConnection): PlatformCredentialData
 
 /** Keeps whether the server answered, and with how many tools. Its address stays as it is. */
 export function noteServer({ credentialId, productId }: ServerOfConnection, toolCount: number | null): void {
+  const credential = getPlatformCredential(credentialId)
+  // Removed while it was being asked.
+  if (!credential) return
   const works = toolCount !== null
   const address = getMcpEndpoint(credentialId, productId)?.mcpServerUrl ?? catalogueAddress(productId) ?? ''
   upsertMcpEndpoint(credentialId, productId, address, works, toolCount)
-  const credential = getPlatformCredential(credentialId)
-  if (credential?.platformId !== productId) return
+  if (credential.platformId !== productId) return
   updateMcpVerified(credentialId, works)
   if (credential.authType === 'mcp') updatePlatformValidity(credentialId, works)
 }

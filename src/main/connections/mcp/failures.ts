@@ -41,10 +41,10 @@ export const wantsMoreScope = (challenge: string): boolean =>
 const WELL_KNOWN = '/.well-known/oauth-protected-resource'
 
 /** Where a server may say how to sign in, unless it names a place. A place with a secret in it comes last. */
-export function metadataAddresses({ origin, pathname, href }: URL): [string, ...string[]] {
-  const root = `${origin}${WELL_KNOWN}`
-  const own = `${root}${pathname.replace(/\/$/, '')}`
-  return isSecretAddress(href) ? [root, own] : [own, root]
+export function metadataAddresses(server: URL): [string, ...string[]] {
+  const root = `${server.origin}${WELL_KNOWN}`
+  const own = `${root}${server.pathname.replace(/\/$/, '')}`
+  return isSecretAddress(server) ? [root, own] : [own, root]
 }
 
 /** They come in any order, in quotes or without. */

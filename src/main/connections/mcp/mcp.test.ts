@@ -12,6 +12,7 @@ await import('../../storage/testing.ts')
 const { DB_PATH } = await import('../../storage/index.ts')
 const { disconnectAll, registerConnectionHandlers } = await import('../index.ts')
 const { getPlatformCredential } = await import('../credentials.ts')
+const { upsertMcpEndpoint } = await import('../endpoints.ts')
 const { getPlatformCredentialData, mergePlatformCredentialData } = await import('../secrets.ts')
 registerConnectionHandlers()
 
@@ -87,6 +88,19 @@ test('a server is added by its address, signed in to, and stays signed in', asyn
   server.now.admits = { key: 'Key-entered-instead' }
   await request('platform:setCredentials', id, { mcpApiKey: 'Key-entered-instead' })
   expect(await call(id)).toMatchObject(WORKS)
+})
+
+test('a server that takes a key only is given one after it was asked for a sign-in', async () => {
+  const server = await start()
+  server.now.admits = { key: 'Key-that-it-takes' }
+  const id = await add(server.address)
+  expect(await verify(id)).toMatchObject({ needsOAuth: true })
+  expect(await signIn(id)).toMatchObject({ error: expect.stringContaining('If it takes a key, enter one') })
+  expect(getPlatformCredential(id)?.isValid).toBe(false)
+  await request('platform:setCredentials', id, { mcpApiKey: 'Key-that-it-refuses' })
+  expect(await verify(id)).toMatchObject({ error: expect.stringMatching(/answered 401.* the key\.$/) })
+  await request('platform:setCredentials', id, { mcpApiKey: 'Key-that-it-takes' })
+  expect(await verify(id)).toMatchObject({ ok: true })
 })
 
 test('a client that its user has registered is asked for once, and again when it is of no use any more', async () => {
@@ -233,5 +247,15 @@ test('named servers have addresses and badges of their own, and none of their se
   for (const file of [DB_PATH, `${DB_PATH}-wal`]) {
     const content = readFileSync(file, 'latin1')
     for (const secret of [own.address, named.address, 'Key-of-both']) expect(content).not.toContain(secret)
+  }
+})
+
+test('the address of a named server that an earlier version kept in the database is found again and again', async () => {
+  const [own, named] = [await start(), await start()]
+  named.now.admits = 'anybody'
+  const id = await add(own.address)
+  upsertMcpEndpoint(id, 'crm', named.address, false)
+  for (const _ of ['first', 'again']) {
+    expect(await request('platform:mcpVerify', id, 'crm')).toMatchObject({ ok: true })
   }
 })

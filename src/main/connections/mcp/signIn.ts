@@ -1,3 +1,4 @@
+import type { AuthServerMetadata } from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { getJson, HttpError } from '../../http/index.ts'
@@ -32,9 +33,9 @@ interface ResourceMetadata {
   readonly scopes_supported?: readonly string[]
 }
 
-interface AuthServerMetadata {
-  readonly authorization_endpoint: string
-  readonly token_endpoint: string
+interface AuthServerDocument {
+  readonly authorization_endpoint?: string
+  readonly token_endpoint?: string
   readonly registration_endpoint?: string
 }
 
@@ -58,7 +59,7 @@ export async function startMcpOAuthFlow(signIn: McpSignIn): Promise<PlatformCred
   const { server, demand, last } = signIn
   const described = await discoverResourceMetadata(server, demand.resourceMetadataUrl)
   const authServer = await discoverAuthServerMetadata(described.authorization_servers[0])
-  const resource = described.resource ?? (isSecretAddress(server.href) ? server.origin : server.href)
+  const resource = described.resource ?? (isSecretAddress(server) ? server.origin : server.href)
   const scope = demand.scope ?? described.scopes_supported?.join(' ') ?? ''
 
   const entered = signIn.client ?? (await registerDynamicClient(authServer, signIn.credentialAlias))
@@ -73,7 +74,7 @@ export async function startMcpOAuthFlow(signIn: McpSignIn): Promise<PlatformCred
 }
 
 function consent(
-  { authorization_endpoint, token_endpoint }: AuthServerMetadata,
+  { authorizationEndpoint, tokenEndpoint }: AuthServerMetadata,
   { clientId, clientSecret }: OAuthClient,
   resource: string,
   scope: string,
@@ -81,10 +82,10 @@ function consent(
   const redirectUri = address('mcp-callback')
   return signInWithBrowser({
     redirectUri,
-    authorizationEndpoint: authorization_endpoint,
+    authorizationEndpoint,
     parameters: { client_id: clientId, resource, ...(scope && { scope }) },
     exchange: async (code, verifier) => {
-      const tokens = await requestTokens(token_endpoint, hostOf(token_endpoint), {
+      const tokens = await requestTokens(tokenEndpoint, hostOf(tokenEndpoint), {
         grant_type: 'authorization_code',
         code,
         redirect_uri: redirectUri,
@@ -99,7 +100,7 @@ function consent(
         refreshToken: tokens.refresh_token,
         expiresAt: expiryOf(tokens),
         grantedScopes: tokens.scope ?? scope,
-        tokenEndpoint: token_endpoint,
+        tokenEndpoint,
         oauthClientId: clientId,
         oauthClientSecret: clientSecret,
         oauthResource: resource,
@@ -138,14 +139,21 @@ async function discoverAuthServerMetadata(issuer: string): Promise<AuthServerMet
   const { origin = '', pathname = '' } = URL.parse(issuer) ?? {}
   const path = pathname.replace(/\/$/, '')
   const [oauth, openId] = ['/.well-known/oauth-authorization-server', '/.well-known/openid-configuration']
-  const found = await firstDocument<AuthServerMetadata>(
+  const found = await firstDocument<AuthServerDocument>(
     [oauth + path, openId + path, path + openId, path + oauth].map(place => origin + place),
     ({ authorization_endpoint, token_endpoint }) => Boolean(authorization_endpoint && token_endpoint),
   )
-  if (found) return found
-  throw new ExplainedError(
-    `No valid authorization server metadata found at ${issuer}. Ask the provider of the MCP server.`,
-  )
+  const { authorization_endpoint, token_endpoint, registration_endpoint } = found ?? {}
+  if (!authorization_endpoint || !token_endpoint) {
+    throw new ExplainedError(
+      `No valid authorization server metadata found at ${issuer}. Ask the provider of the MCP server.`,
+    )
+  }
+  return {
+    authorizationEndpoint: authorization_endpoint,
+    tokenEndpoint: token_endpoint,
+    registrationEndpoint: registration_endpoint,
+  }
 }
 
 /** The first that there is. A server that doesn't answer at all isn't asked for the others. */
@@ -167,11 +175,11 @@ function whereNone(error: unknown): null {
 
 /** Null where no program can register itself, or this one isn't wanted. */
 async function registerDynamicClient(
-  { registration_endpoint }: AuthServerMetadata,
+  { registrationEndpoint }: AuthServerMetadata,
   alias: string,
 ): Promise<OAuthClient | null> {
-  if (!registration_endpoint) return null
-  const registered = await getJson<{ client_id?: string; client_secret?: string }>(registration_endpoint, {
+  if (!registrationEndpoint) return null
+  const registered = await getJson<{ client_id?: string; client_secret?: string }>(registrationEndpoint, {
     json: {
       client_name: `DuvevOV — ${alias}`,
       redirect_uris: [address('mcp-callback')],
@@ -188,9 +196,9 @@ async function registerDynamicClient(
 /** The client that the user has entered for an earlier sign-in there. Some vendors show its secret only once. */
 function clientOf(
   { oauthClientId, oauthClientSecret, tokenEndpoint }: PlatformCredentialData,
-  { token_endpoint }: AuthServerMetadata,
+  authServer: AuthServerMetadata,
 ): OAuthClient | null {
-  if (!oauthClientId || tokenEndpoint !== token_endpoint) return null
+  if (!oauthClientId || tokenEndpoint !== authServer.tokenEndpoint) return null
   return { clientId: oauthClientId, clientSecret: oauthClientSecret }
 }
 

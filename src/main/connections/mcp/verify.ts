@@ -10,7 +10,12 @@ import { type ServerOfConnection, serverUrl } from './address.ts'
 import { connectAndVerify } from './client.ts'
 import { asUser, noteServer } from './connection.ts'
 import { OAuthRequiredError } from './failures.ts'
-import { type Demand, type OAuthClient, startMcpOAuthFlow } from './signIn.ts'
+import {
+  type Demand,
+  ManualRegistrationRequiredError,
+  type OAuthClient,
+  startMcpOAuthFlow,
+} from './signIn.ts'
 
 /** Asks the server for its tools, whatever it has answered before, and keeps whether it did. */
 export async function verifyServer(server: ServerOfConnection): Promise<MCPTool[]> {
@@ -37,6 +42,10 @@ export async function signInToServer(server: ServerOfConnection, client?: OAuthC
     credentialAlias: getPlatformCredential(credentialId)?.alias ?? '',
     client,
     last,
+  }).catch(error => {
+    // The card then offers to enter a key instead.
+    if (!(error instanceof ManualRegistrationRequiredError)) noteServer(server, null)
+    throw error
   })
   mergePlatformCredentialData(credentialId, { ...tokens, neededScopes: undefined })
   markCredentialsStored(credentialId)

@@ -13,8 +13,8 @@ interface McpState {
   readonly toolCount?: number
   readonly error?: string | null
   readonly needsOAuth?: boolean
-  /** Its sign-in knows no client that registers itself. */
-  readonly needsClient?: boolean
+  /** Where the user has to register a client by hand. */
+  readonly needsClientAt?: string | null
   readonly clientId?: string
   readonly clientSecret?: string
 }
@@ -57,13 +57,15 @@ function outcomeOf(answer: Answer): McpState {
     return {
       toolCount: answer.toolCount,
       needsOAuth: false,
-      needsClient: false,
+      needsClientAt: null,
       clientId: '',
       clientSecret: '',
     }
   }
   if ('needsOAuth' in answer) return { needsOAuth: true }
-  if ('needsManualReg' in answer) return { needsClient: true }
+  if ('needsManualReg' in answer) {
+    return { needsClientAt: new URL(answer.authServerMetadata.authorizationEndpoint).host }
+  }
   return { error: failureSentence(answer) }
 }
 
@@ -83,7 +85,7 @@ export function McpServer({
   connection: ListedCredential
   mcp: Mcp
 }) {
-  const { underWay, error, needsOAuth, needsClient, clientId = '', clientSecret = '' } = mcp
+  const { underWay, error, needsOAuth, needsClientAt, clientId = '', clientSecret = '' } = mcp
   const busy = underWay !== undefined
   return (
     <>
@@ -125,15 +127,16 @@ export function McpServer({
           Finish the sign-in in your browser.
         </p>
       )}
-      {needsOAuth && !busy && !needsClient && !mcpVerified && (
+      {needsOAuth && !busy && !needsClientAt && !mcpVerified && (
         <p className="second">This server asks you to sign in.</p>
       )}
       <ErrorLine>{error}</ErrorLine>
-      {needsClient && (
+      {needsClientAt && (
         <form className={styles.box} onSubmit={event => event.preventDefault()}>
           <p className="second">
             This server requires manual client registration. Create an OAuth app at the authorization server
-            and enter the credentials. The app’s redirect address is {ADDRESSES['mcp-callback']}.
+            and enter the credentials. The server is {needsClientAt}; the app’s redirect address is{' '}
+            {ADDRESSES['mcp-callback']}.
           </p>
           <TextField
             regId="settings.client-id"

@@ -104,8 +104,14 @@ test('a server that asks for a sign-in gets one, with a client of the user’s i
   const { page } = await open()
   platforms.mcpVerify.mockResolvedValue({ ok: false, needsOAuth: true, error: 'OAuth setup required' })
   await refused('settings.toggle-mcp-verify-busy.tools', 'OAuth setup required')
-  platforms.mcpOAuthStart.mockResolvedValueOnce({ ok: false, needsManualReg: true, error: 'Manual' })
+  platforms.mcpOAuthStart.mockResolvedValueOnce({
+    ok: false,
+    needsManualReg: true,
+    authServerMetadata: { authorizationEndpoint: 'https://login.example/authorize' },
+    error: 'Manual',
+  })
   await refused('settings.toggle-mcp-verify-busy-2.tools', 'Manual')
+  expect(page.textContent).toContain('The server is login.example')
   await enter('settings.client-id', 'mine')
   platforms.mcpOAuthStart.mockImplementationOnce(async () => {
     stored = [connection('tools', { authType: 'mcp', mcpVerified: true })]
