@@ -2,6 +2,7 @@ import { expect } from 'vitest'
 import type { NewStepInput, TrustMode } from '../src/contract/index.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
+import { serveMedia } from './vendors/media.ts'
 import type { AppWindow } from './window.ts'
 
 const vendors = await startVendors()
@@ -13,10 +14,11 @@ interface Draft extends Partial<Omit<NewStepInput, 'agentId'>> {
   readonly agent: string
 }
 
-/** Hires agents with as much trust as they have earned, and a model on this computer for them. */
+/** Agents with as much trust as they have earned, and a model on this computer for them, unless they are there. */
 const hire = (main: AppWindow, trust: Readonly<Record<string, TrustMode>>) =>
   main.page.evaluate(async modes => {
     const { agents, providers } = window.tavik
+    const workspaceId = 'ws-default'
     const local = {
       vendor: 'ollama',
       name: 'Ollama',
@@ -24,9 +26,11 @@ const hire = (main: AppWindow, trust: Readonly<Record<string, TrustMode>>) =>
       defaultModel: '',
       enabled: true,
     } as const
-    await providers.add(local, '')
+    if ((await providers.list()).length === 0) await providers.add(local, '')
+    const hired = await agents.list(workspaceId)
     for (const [name, mode] of Object.entries(modes)) {
-      const { agent } = await agents.create({ workspaceId: 'ws-default', name, icon: '', color: '#4A9EFF' })
+      if (hired.some(agent => agent.name === name)) continue
+      const { agent } = await agents.create({ workspaceId, name, icon: '', color: '#4A9EFF' })
       await agents.setTrustMode({ agentId: agent.id, mode })
     }
     location.reload()
@@ -180,8 +184,7 @@ story('what waits for the user outlives a crash, and what was at work says so', 
   ])
 })
 
-story('another vendor takes over from one that fails in the middle of a step', async ({ start }) => {
-  const app = await start({ addresses })
+story('another vendor takes over from one that fails in the middle of a step', async ({ app }) => {
   await hire(await app.window(), { Mira: 'autonomous' })
   const main = await app.window()
   await main.page.evaluate(() =>
@@ -201,4 +204,29 @@ story('another vendor takes over from one that fails in the middle of a step', a
   await artifact.getByText('The whole answer.').waitFor()
   await artifact.getByText('LM Studio').waitFor()
   expect(await artifact.getByText('Half of').count()).toBe(0)
+})
+
+story('a step draws a picture, and one that needs a service says that there is none yet', async ({ app }) => {
+  serveMedia(vendors)
+  await hire(await app.window(), { Mira: 'autonomous' })
+  const main = await app.window()
+  await main.page.evaluate(() => {
+    const cloud = {
+      vendor: 'openai',
+      name: 'OpenAI',
+      type: 'cloud',
+      defaultModel: '',
+      enabled: true,
+    } as const
+    return window.tavik.providers.add(cloud, 'key')
+  })
+  await main.show('telemetry')
+  const steps = [
+    { name: 'Draw a lamp', agent: 'Mira', outputType: 'Image' },
+    { name: 'Post it', agent: 'Mira', outputType: 'PlatformAction', stepConfig: { platformId: 'github' } },
+  ] as const
+  await run(main, await draw(main, 'Poster', steps))
+  await row(main, 'Post it').getByText('not available yet').waitFor()
+  await row(main, 'Draw a lamp').getByRole('button').first().click()
+  await main.page.getByRole('img', { name: 'Generated' }).waitFor()
 })

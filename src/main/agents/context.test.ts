@@ -2,7 +2,15 @@ import '../storage/testing.ts'
 
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_WS_ID } from '../storage/index.ts'
-import { buildAgentContext, createAgent, deleteAgent, readAgentFile, writeAgentFile } from './index.ts'
+import {
+  appendToAgentFile,
+  buildAgentContext,
+  createAgent,
+  deleteAgent,
+  logWork,
+  readAgentFile,
+  writeAgentFile,
+} from './index.ts'
 
 const hire = () =>
   createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Ada', icon: '', color: '', systemPrompt: 'Be Ada.' }).id
@@ -42,6 +50,17 @@ test('sections come in their order, a call leaves the log out, and files outlive
     '## WHAT YOU CAN DO\nSkills.md\n\n## CORRECTIONS YOU HAVE BEEN GIVEN\nLearn.md\n\n## YOUR RECENT WORK\nMemory.md',
   )
   expect(buildAgentContext('nobody', 'task')).toEqual({ prompt: '', included: [], bytes: 0 })
+})
+
+test('of the notes on its own work only the newest go into the prompt, and nothing else is cut', () => {
+  const ada = hire()
+  logWork(ada, 'Day 0')
+  appendToAgentFile(ada, 'Memory.md', 'The user likes it short.')
+  for (let day = 1; day <= 30; day++) logWork(ada, `Day ${day}\nSum up`)
+  const { prompt } = buildAgentContext(ada, 'task')
+  expect(prompt.match(/Task: "Day \d+/g)).toHaveLength(10)
+  expect(prompt).toMatch(/likes it short\.[\s\S]*"Day 21 Sum up"[\s\S]*"Day 30 Sum up"\nOutcome: done$/)
+  expect(readAgentFile(ada, 'Memory.md')).toContain('"Day 0"')
 })
 
 test('a large context is reported and never cut', () => {

@@ -16,9 +16,10 @@ export async function atWork<T>(
   task: Pick<Task, 'id' | 'text'>,
   run: (signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
-  inHand.set(id, (inHand.get(id) ?? 0) + 1)
+  const before = inHand.get(id) ?? 0
+  inHand.set(id, before + 1)
   try {
-    updateAgentStatus(id, 'running')
+    if (before === 0) updateAgentStatus(id, 'running')
     const words = clip(firstWords(task.text, MOST + 1), MOST)
     return await doWork({ name: `“${words}” (${name})`, taskId: task.id }, run)
   } finally {

@@ -1,17 +1,17 @@
 import type { Task, WorkflowStep } from '../../../contract/index.ts'
 import { getTask, updateTask } from '../../tasks/index.ts'
 import { loadJoinState } from '../store/runs.ts'
-import { agentOf, newTask, recordOf, type Turn, turnOf } from './begin.ts'
 import type { Handoff } from './instruction.ts'
 import { type Run, tell } from './live.ts'
+import { agentOf, type Job, newJob, newTask, recordOf } from './newJob.ts'
 import { nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
 import { isFromService } from './work.ts'
 
 /**
- * The turn of a step where several ways meet, if it is time for it: with the last of its parents, or with the first.
+ * The job of a step where several ways meet, if its time has come: with the last of its parents, or with the first.
  * Until then its task waits.
  */
-export function join(run: Run, step: WorkflowStep): Turn[] {
+export function join(run: Run, step: WorkflowStep): Job[] {
   const parents = parentsOf(run.plan, step) ?? []
   const arrived = loadJoinState(run.id, step.id)
   const taskId = run.tasks.get(step.id)
@@ -22,7 +22,7 @@ export function join(run: Run, step: WorkflowStep): Turn[] {
   const agent = agentOf(step)
   const [n, total] = [arrived.length, parents.length]
   if (n === total || step.joinMode === 'any') {
-    return [turnOf(run, step, agent, gathered(run, arrived), waiting)]
+    return [newJob(run, step, agent, gathered(run, arrived), waiting)]
   }
   const text = `⏳ Waiting for join (${n}/${total} complete)\nStill waiting on: ${missing(run, step).join(', ')}`
   if (waiting) updateTask(waiting.id, { text })

@@ -12,8 +12,8 @@ export interface Run {
   readonly plan: Plan
   /** The tasks of its steps, by the ids of these. */
   readonly tasks: Map<string, string>
-  /** How many turns are under way. */
-  turns: number
+  /** How many jobs are under way. */
+  jobs: number
   hasEnded: boolean
 }
 
@@ -27,7 +27,7 @@ export function goLive({ id, workflowId, workflowName }: WorkflowRun): Run {
     workflowName,
     plan: planOf(getWorkflowSteps(workflowId), listWorkflowEdges(workflowId)),
     tasks: new Map(),
-    turns: 0,
+    jobs: 0,
     hasEnded: false,
   }
   liveRuns.set(id, run)

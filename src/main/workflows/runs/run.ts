@@ -2,6 +2,7 @@ import type {
   OkResult,
   StepEdge,
   Task,
+  TaskPatch,
   TaskStatus,
   WorkflowRun,
   WorkflowStep,
@@ -21,11 +22,11 @@ import {
 } from '../store/runs.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { RunCancelled, resolvePendingApproval } from './answers.ts'
-import { agentOf, type Turn, turnOf } from './begin.ts'
+import { doJob, type Outcome } from './job.ts'
 import { join, whyNeverBegun } from './joins.ts'
 import { goLive, liveRuns, type Run, tell } from './live.ts'
+import { agentOf, type Job, newJob } from './newJob.ts'
 import { detectCycles, isRoot, parentsOf, stepOf, stepOfTask } from './plan.ts'
-import { type Outcome, takeTurn } from './turn.ts'
 import { isFromService } from './work.ts'
 
 /** Why a run has failed. */
@@ -61,7 +62,7 @@ export function triggerWorkflow(
     if (cycle) endRun(run, { error: cycle, reason: 'unsupported-topology' })
     else {
       const roots = plan.steps.filter(step => isRoot(plan, step))
-      goOn(run, () => roots.map(step => turnOf(run, step, agentOf(step), handoff)))
+      goOn(run, () => roots.map(step => newJob(run, step, agentOf(step), handoff)))
     }
     return { ok: true, runId }
   } catch (error) {
@@ -69,46 +70,50 @@ export function triggerWorkflow(
   }
 }
 
-/** Takes these turns, stored in one piece. Where there are none, the run is at its end. */
-function goOn(run: Run, next: () => readonly Turn[]): void {
+/** Starts these jobs, stored in one piece. Where there are none, the run is at its end. */
+function goOn(run: Run, next: () => readonly Job[]): void {
   try {
-    for (const turn of db.transaction(next)) void take(run, turn)
-    if (run.turns === 0) endRun(run)
+    for (const job of db.transaction(next)) void start(run, job)
+    if (run.jobs === 0) endRun(run)
   } catch (error) {
     endRun(run, { error: forUser(error, 'workflow run') })
   }
 }
 
-/** The run ends with the last turn, or with the first that fails. */
-async function take(run: Run, turn: Turn): Promise<void> {
-  const { id: taskId } = turn.task
+/** The run ends with the last job, or with the first that fails. */
+async function start(run: Run, job: Job): Promise<void> {
+  const { id: taskId } = job.task
   let outcome: Outcome | null = null
-  run.turns++
+  run.jobs++
   try {
-    outcome = await takeTurn(run, turn)
-    if (outcome) conclude(run, turn, outcome)
+    outcome = await doJob(run, job)
+    if (outcome) conclude(run, job, outcome)
   } catch (error) {
-    const isCancelled = error instanceof RunCancelled
-    const failure = isCancelled ? CANCELLED : { error: forUser(error, 'workflow step'), taskId }
-    // What had been written by then is kept, and a step that has done its part has not failed.
-    const result = endWriting(taskId)
-    const end = outcome?.patch ?? {
-      status: isCancelled ? 'cancelled' : 'error',
-      error: failure.error,
-      completedAt: now(),
-      ...(result && { result }),
-    }
-    endTask(taskId, end, () => updateTask(taskId, end))
-    endRun(run, outcome ? { ...failure, taskId: null } : failure)
+    fail(run, taskId, error, outcome?.patch)
   } finally {
     endWriting(taskId)
-    run.turns--
-    if (run.turns === 0) endRun(run)
+    run.jobs--
+    if (run.jobs === 0) endRun(run)
   }
 }
 
-/** Stores what has come of a step together with the turns that follow from it, so that no crash can part them. */
-function conclude(run: Run, { step, agent, task }: Turn, { patch, output, edges }: Outcome): void {
+/** What had been written by then is kept. A step that is done already hasn't failed, whatever the run does. */
+function fail(run: Run, taskId: string, reason: unknown, done?: TaskPatch): void {
+  const isCancelled = reason instanceof RunCancelled
+  const error = isCancelled ? reason.sentence : forUser(reason, 'workflow step')
+  const written = endWriting(taskId)
+  const failed: TaskPatch = {
+    status: isCancelled ? 'cancelled' : 'error',
+    error,
+    completedAt: now(),
+    ...(written && { result: written }),
+  }
+  endTask(taskId, { ...done, ...failed }, () => updateTask(taskId, done ?? failed))
+  endRun(run, isCancelled ? CANCELLED : { error, taskId: done ? null : taskId })
+}
+
+/** Stores what has come of a step together with the jobs that follow from it, so that no crash can part them. */
+function conclude(run: Run, { step, agent, task }: Job, { patch, output, edges }: Outcome): void {
   const isDone = patch.status === 'done'
   const next = db.transaction(() => {
     const { meta } = updateTask(task.id, patch) ?? task
@@ -118,16 +123,16 @@ function conclude(run: Run, { step, agent, task }: Turn, { patch, output, edges 
   if (run.hasEnded) return
   tell(run, { type: isDone ? 'stepCompleted' : 'stepSkipped', taskId: task.id, stepOrder: step.stepOrder })
   for (const { toWorkflowId } of edges) if (toWorkflowId) triggerWorkflow(toWorkflowId, 'workflow')
-  for (const turn of next) void take(run, turn)
+  for (const job of next) void start(run, job)
 }
 
-/** The turn that a way leads to, if it is time for it. */
-function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWorkflowId }: StepEdge): Turn[] {
+/** The job that a way leads to, if its time has come. */
+function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWorkflowId }: StepEdge): Job[] {
   if (toWorkflowId || !toStepId) return []
   const step = stepOf(run.plan, toStepId)
   if (!step) throw new ExplainedError(`Edge target step "${toStepId}" not found`)
   if (!parentsOf(run.plan, step)) {
-    return [turnOf(run, step, agentOf(step), { text: output, isFromOutside: isFromService(from) })]
+    return [newJob(run, step, agentOf(step), { text: output, isFromOutside: isFromService(from) })]
   }
   persistJoinParent(run.id, step.id, from.id, output)
   return join(run, step)
@@ -202,7 +207,7 @@ function restore(stored: WorkflowRun): void {
   else {
     const paused = tasks.filter(({ status }) => status === 'paused_approval' || status === 'paused_decision')
     goOn(run, () => [
-      ...paused.map(task => turnAgain(run, task)),
+      ...paused.map(task => jobAgain(run, task)),
       ...run.plan.steps.flatMap(step => join(run, step)),
     ])
   }
@@ -215,7 +220,7 @@ function whyLost({ status }: WorkflowRun, tasks: readonly Task[]): string | unde
   return wasAtWork || tasks.length === 0 ? 'Task interrupted — app was closed during execution.' : undefined
 }
 
-function turnAgain({ plan }: Run, task: Task): Turn {
+function jobAgain({ plan }: Run, task: Task): Job {
   const step = stepOfTask(plan, task)
   if (!step) throw new ExplainedError('The step that waited was deleted from the workflow.')
   return { step, agent: agentOf(step), task }

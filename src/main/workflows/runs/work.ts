@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { Agent, Task, TaskPatch, WorkflowStep } from '../../../contract/index.ts'
 import { requestOf } from '../../../contract/tasks.ts'
 import {
@@ -76,6 +77,7 @@ async function executeTextStep(agent: Agent, task: Task, signal: AbortSignal): P
       },
     },
   )
+  await inLine()
   signal.throwIfAborted()
   const artifactPath =
     answering &&
@@ -85,6 +87,14 @@ async function executeTextStep(agent: Agent, task: Task, signal: AbortSignal): P
       new Date().toISOString(),
     )
   return { result, cutOff, artifactPath }
+}
+
+let line: Promise<void> = Promise.resolve()
+
+/** Many steps can end at once, and to store each takes a while: whoever else wants something comes in between. */
+function inLine(): Promise<void> {
+  line = line.then(() => setImmediate())
+  return line
 }
 
 async function executeImageStep(agent: Agent, task: Task, signal: AbortSignal): Promise<Work> {

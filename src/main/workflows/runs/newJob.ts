@@ -17,7 +17,7 @@ import type { Run } from './live.ts'
 import { isRoot, labelsOf } from './plan.ts'
 
 /** A step whose time has come. Its task tells how far it is, after a restart too. */
-export interface Turn {
+export interface Job {
   readonly step: WorkflowStep
   readonly agent: Agent
   readonly task: Task
@@ -30,14 +30,14 @@ const TAKEN_AS_IT_IS: readonly StepOutputType[] = ['None', 'PlatformAction']
 /** What is longer would come back cut off. */
 const LONGEST_REWRITTEN = 6000
 
-/** Gives a step its task, or the turn to the one that has waited for it. */
-export function turnOf(
+/** Gives a step its task, or has the one begin that has waited for it. */
+export function newJob(
   run: Run,
   step: WorkflowStep,
   agent: Agent,
   handoff: Handoff,
   waiting?: Task | null,
-): Turn {
+): Job {
   const isRewritten =
     handoff.text.length > 0 &&
     handoff.text.length <= LONGEST_REWRITTEN &&

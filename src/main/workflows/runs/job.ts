@@ -18,14 +18,14 @@ import { recordTaskOutcome } from '../../trust/index.ts'
 import { doWork } from '../../work/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
-import { statusBefore, type Turn } from './begin.ts'
 import { confirmed, decided } from './decision.ts'
 import { buildInstruction, type Handoff } from './instruction.ts'
 import { type Run, tell } from './live.ts'
+import { type Job, statusBefore } from './newJob.ts'
 import { edgesFrom, labelsOf } from './plan.ts'
 import { type Work, workOn } from './work.ts'
 
-/** What has come of a turn. The run stores it together with the turns that follow from it. */
+/** What has come of a job. The run stores it together with the jobs that follow from it. */
 export interface Outcome {
   readonly patch: TaskPatch
   /** For the next steps. */
@@ -35,9 +35,9 @@ export interface Outcome {
 }
 
 /** Takes a step from where its task stands to what comes of it: nothing, if the run has ended meanwhile. */
-export async function takeTurn(run: Run, turn: Turn): Promise<Outcome | null> {
-  const { step } = turn
-  const task = turn.draft ? await rewriteDraft(run, turn, turn.draft) : turn.task
+export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
+  const { step } = job
+  const task = job.draft ? await rewriteDraft(run, job, job.draft) : job.task
   if (run.hasEnded) return null
   if (task.status === 'paused_decision') return confirmed(run, step, task)
 
@@ -49,7 +49,7 @@ export async function takeTurn(run: Run, turn: Turn): Promise<Outcome | null> {
     if (answer === 'skip') return { patch: end('cancelled'), output: '', edges: edgesFrom(run.plan, step) }
   }
 
-  const { result, artifactPath, cutOff } = await executeStepTask(run, turn, task)
+  const { result, artifactPath, cutOff } = await executeStepTask(run, job, task)
   const meta = { ...(getTask(task.id) ?? task).meta, cutOff }
   const patch = { ...end('done'), result, artifactPath, meta }
   if (run.hasEnded) return { patch, output: result, edges: [] }
@@ -61,12 +61,13 @@ export async function takeTurn(run: Run, turn: Turn): Promise<Outcome | null> {
 const end = (status: TaskStatus) => ({ status, completedAt: new Date().toISOString() })
 
 /** Has a model write out what the agent is handed, so that it reads as a briefing. */
-async function rewriteDraft(run: Run, { step, agent, task }: Turn, draft: Handoff): Promise<Task> {
+async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff): Promise<Task> {
   const request = {
     content: draft.isFromOutside ? asOutsideText(draft.text) : draft.text,
     purpose: 'agent-handoff',
     outputType: step.outputType as EnhanceRequest['outputType'],
     agentId: agent.id,
+    // A briefing is the same for every model.
     targetProvider: '',
     targetModel: '',
   } as const
@@ -103,7 +104,7 @@ function countAnswer(task: Task, isSkipped: boolean): void {
   }
 }
 
-async function executeStepTask(run: Run, { step, agent }: Turn, task: Task): Promise<Work> {
+async function executeStepTask(run: Run, { step, agent }: Job, task: Task): Promise<Work> {
   const { id: taskId } = task
   const request = requestOf(task)
   const work = await atWork(agent, { id: taskId, text: request }, async signal => {
