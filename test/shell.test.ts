@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { isElectronWanted } from '../scripts/setup/desktop.ts'
 import { runToEnd } from './app.ts'
@@ -98,6 +100,45 @@ describe('a window', () => {
     expect(await inPage('document.body.innerText')).toBe('Ready')
     expect(await inPage(`fetch('/..%2fpackage.json').then(answer => answer.status)`)).toBe(404)
     await expect.poll(() => app.pages().length).toBe(1)
+  })
+
+  test('with a session of its own is kept from the application and shows its page to nobody', async () => {
+    const asked: string[] = []
+    const proxy = createServer((request, response) => {
+      asked.push(String(request.url))
+      response.writeHead(200, { 'content-type': 'text/html' })
+      response.end(`<title>Read</title><body><script>
+        const say = text => document.body.append(text + ' ')
+        fetch('https://app.invalid/index.html').then(() => say('the application'), () => say('nothing'))
+        Notification.requestPermission().then(say)
+        say(confirm('Sure?'))
+        localStorage.visits = 1 + Number(localStorage.visits ?? 0)
+        say(localStorage.visits)</script>`)
+    })
+    await new Promise<void>(done => proxy.listen(0, '127.0.0.1', done))
+    const { port } = proxy.address() as AddressInfo
+    const read = () =>
+      app.run(async ({ BrowserWindow, session }, _window, proxyRules) => {
+        const own = session.fromPartition('reading')
+        await own.setProxy({ proxyRules, proxyBypassRules: '<-loopback>' })
+        own.setPermissionRequestHandler((_contents, _permission, answer) => answer(false))
+        const window = new BrowserWindow({
+          show: false,
+          webPreferences: { session: own, disableDialogs: true },
+        })
+        await window.loadURL('http://127.0.0.1:8080/page')
+        await new Promise(resolve => setTimeout(resolve, 500))
+        const text = await window.webContents.executeJavaScript('document.body.innerText')
+        window.destroy()
+        await own.clearData()
+        return text.trim().split(' ').toSorted()
+      }, `127.0.0.1:${port}`)
+    const seen = ['1', 'denied', 'false', 'nothing']
+    expect(await read()).toEqual(seen)
+    expect(await read()).toEqual(seen)
+    expect(asked).toContain('http://127.0.0.1:8080/page')
+    expect(app.pages()).toHaveLength(1)
+    proxy.close()
   })
 })
 

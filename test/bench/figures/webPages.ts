@@ -4,7 +4,7 @@ import { type Figure, timed } from '../figure.ts'
 
 const PAGES = 10
 const AT_ONCE = 6
-const page = `<title>News</title><nav>Menu</nav><article>${'<p>Some <b>text</b> &amp; more.</p>\n'.repeat(3000)}</article>`
+const page = `<title>News</title><nav>Menu</nav><article>${'<p>Some <b>text</b> &amp; more.</p>\n'.repeat(1000)}</article>`
 
 export default {
   name: 'Ten web pages read, against the bare requests, six at a time',

@@ -1,5 +1,5 @@
 import type { PageActionResult, PageElement, PageElements, PageSnapshot } from '../types.ts'
-import { actionScript, ENUMERATE_JS, type Found, type Wanted } from './pageElements.ts'
+import { actionScript, ENUMERATE_JS, type Found, MAX_ELEMENTS, type Wanted } from './pageElements.ts'
 import { type ApprovedPage, runJs } from './scripts.ts'
 
 export async function snapshotPage(approved: ApprovedPage, signal?: AbortSignal): Promise<PageSnapshot> {
@@ -11,10 +11,12 @@ export async function snapshotPage(approved: ApprovedPage, signal?: AbortSignal)
 /** The element that a click or a text would reach, before the user is asked about it. */
 export async function findElement(
   page: ApprovedPage,
-  wanted: Omit<Wanted, 'action'>,
+  wanted: Wanted,
 ): Promise<
   ({ readonly ok: true } & Omit<PageElement, 'ref'>) | { readonly ok: false; readonly error: string }
 > {
+  const fault = faultIn(wanted)
+  if (fault) return { ok: false, error: fault }
   const found = await runJs<Found>(page, actionScript({ ...wanted, action: undefined }), 'Nothing was done.')
   if (!found.ok) return found
   const error = problemIn(found.result, wanted)
@@ -27,9 +29,10 @@ export async function interactWithElement(
   wanted: Wanted,
   signal?: AbortSignal,
 ): Promise<PageActionResult> {
-  const { action, text } = wanted
-  if (action === 'type' && text === undefined) return { ok: false, error: 'typing needs the text to type.' }
-  const nothing = `Nothing was ${action === 'type' ? 'typed' : 'clicked'}.`
+  const fault = faultIn(wanted)
+  if (fault) return { ok: false, error: fault }
+  const isTyping = wanted.action === 'type'
+  const nothing = `Nothing was ${isTyping ? 'typed' : 'clicked'}.`
   const done = await runJs<Found>(approved, actionScript(wanted), nothing, signal)
   if (!done.ok) {
     if (!done.isLate) return done
@@ -38,11 +41,18 @@ export async function interactWithElement(
   const error = problemIn(done.result, wanted)
   if (error) return { ok: false, error }
   const { role, name } = done.result
-  return { ok: true, performed: `${action === 'type' ? 'typed into' : 'clicked'} ${role} ${name}` }
+  return { ok: true, performed: `${isTyping ? 'typed into' : 'clicked'} ${role} ${name}` }
 }
 
 const MAY_BE_DONE =
   'It may have been done all the same: a page that asks something of its own answers only afterwards. Look at the page before doing it again.'
+
+/** What is wrong with a wish before anybody looks at the page. */
+function faultIn({ ref, action, text }: Wanted): string | undefined {
+  if (!Number.isInteger(ref) || ref < 0 || ref >= MAX_ELEMENTS)
+    return `element reference ${ref} is out of range.`
+  return action === 'type' && text === undefined ? 'typing needs the text to type.' : undefined
+}
 
 function problemIn({ problem, role, name, choices }: Found, wanted: Wanted): string | undefined {
   const { ref, expectName, text } = wanted

@@ -1,6 +1,6 @@
 /** Page scripts: they run in the user's browser, and get there as text. */
 
-const MAX_ELEMENTS = 60
+export const MAX_ELEMENTS = 60
 
 /** What can be clicked or filled in, in the page's order, without what nobody sees or can name. */
 const LIST = `() => {

@@ -63,7 +63,7 @@ async function pageQuestion(
   const element = await findElement(page, wanted)
   if (!element.ok) return element
   const place = `${element.name} (${element.role})`
-  if (params.action === 'click') return { page, act: [{ label: 'Click', value: place }] }
+  if (wanted.action === 'click') return { page, act: [{ label: 'Click', value: place }] }
   const text = { label: 'Type', value: wanted.text ?? '' }
   return { page, act: [text, { label: 'Into', value: place }] }
 }

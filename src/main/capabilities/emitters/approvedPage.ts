@@ -16,8 +16,9 @@ export function approvedPage({ __approvedBrowser, __approvedUrl }: CapabilityPar
   return { browser, url }
 }
 
-export const wantedElement = ({ ref, text, expect }: CapabilityParams) => ({
+export const wantedElement = ({ ref, action, text, expect }: CapabilityParams) => ({
   ref: Number(ref),
+  action: action as 'click' | 'type',
   text: textOf(text),
   expectName: textOf(expect),
 })

@@ -6,11 +6,10 @@ import { approvedPage, wantedElement } from './approvedPage.ts'
 import { MaybeDoneError } from './emitter.ts'
 
 export async function browserInteract(params: CapabilityParams, { signal }: DispatchContext) {
-  const action = params.action as 'click' | 'type'
   const element = wantedElement(params)
-  const result = await interactWithElement(approvedPage(params), { ...element, action }, signal)
+  const result = await interactWithElement(approvedPage(params), element, signal)
   const outcome = result.ok ? result.performed : `REFUSED: ${result.error}`
-  console.log(`[Browser:interact] ${action} #${element.ref} → ${outcome}`)
+  console.log(`[Browser:interact] ${element.action} #${element.ref} → ${outcome}`)
   if (result.ok) return { performed: result.performed }
   throw result.mayBeDone ? new MaybeDoneError(result.error) : new ExplainedError(result.error)
 }

@@ -50,7 +50,7 @@ export const BROWSER_ROWS: readonly CapabilityDescriptor[] = [
     params: [
       param('ref', 'number', "the element's number in the latest browser.snapshot"),
       choice('action', ['click', 'type'], 'what to do with the element'),
-      optional(param('text', 'string', 'what to type; needed for "type"')),
+      optional(param('text', 'string', 'what to type, or which choice of a drop-down; needed for "type"')),
       param(
         'expect',
         'string',
