@@ -1,5 +1,5 @@
 import { afterAll, expect } from 'vitest'
-import type { App } from './app.ts'
+import { hire } from './hire.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
@@ -11,31 +11,6 @@ const story = storyWith(() => ({ addresses: vendors.addresses }))
 vendors.ollama.always(({ body }) =>
   JSON.stringify(body.messages.at(-1)).includes('Is it ready') ? 'Yes' : 'Three dozen lamps.',
 )
-
-/** A local provider and some agents, who ask before each step: nobody has earned trust yet. */
-async function hire(main: AppWindow, ...names: string[]): Promise<void> {
-  await main.page.evaluate(async wanted => {
-    const { agents, providers } = window.tavik
-    const provider = {
-      vendor: 'ollama',
-      name: 'Ollama',
-      type: 'local',
-      defaultModel: '',
-      enabled: true,
-    } as const
-    await providers.add(provider, '')
-    for (const name of wanted) {
-      await agents.create({ workspaceId: 'ws-default', name, icon: '', color: '', systemPrompt: '' })
-    }
-  }, names)
-}
-
-/** The window as it is when the application has just been started. */
-async function reopened(app: App): Promise<AppWindow> {
-  const { page } = await app.window()
-  await page.reload()
-  return app.window()
-}
 
 const node = ({ page }: AppWindow, name: string) =>
   page.locator('.react-flow__node', { hasText: name }).first()
@@ -52,8 +27,8 @@ story(
   'a workflow is drawn, scheduled, found after a crash, and answered while it runs',
   async ({ home, start }) => {
     const app = await start({ home, addresses: vendors.addresses })
-    await hire(await app.window(), 'Juno')
-    const main = await reopened(app)
+    await hire(await app.window(), { Juno: 'supervised' })
+    const main = await app.window()
     const { page } = main
     await create(main, 'Offer')
     for (const kind of ['decision', 'action', 'action', 'action']) await main.click(`workflows.${kind}`)

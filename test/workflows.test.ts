@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
-import type { NewStepInput, TrustMode } from '../src/contract/index.ts'
+import type { NewStepInput } from '../src/contract/index.ts'
+import { hire } from './hire.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import { serveMedia } from './vendors/media.ts'
@@ -13,28 +14,6 @@ interface Draft extends Partial<Omit<NewStepInput, 'agentId'>> {
   readonly name: string
   readonly agent: string
 }
-
-/** Agents with as much trust as they have earned, and a model on this computer for them, unless they are there. */
-const hire = (main: AppWindow, trust: Readonly<Record<string, TrustMode>>) =>
-  main.page.evaluate(async modes => {
-    const { agents, providers } = window.tavik
-    const workspaceId = 'ws-default'
-    const local = {
-      vendor: 'ollama',
-      name: 'Ollama',
-      type: 'local',
-      defaultModel: '',
-      enabled: true,
-    } as const
-    if ((await providers.list()).length === 0) await providers.add(local, '')
-    const hired = await agents.list(workspaceId)
-    for (const [name, mode] of Object.entries(modes)) {
-      if (hired.some(agent => agent.name === name)) continue
-      const { agent } = await agents.create({ workspaceId, name, icon: '', color: '#4A9EFF' })
-      await agents.setTrustMode({ agentId: agent.id, mode })
-    }
-    location.reload()
-  }, trust)
 
 /** Draws a workflow with ways as "From > To" or "From > To: label". Answers its id. */
 const draw = (main: AppWindow, name: string, drafts: readonly Draft[], ...ways: readonly string[]) =>

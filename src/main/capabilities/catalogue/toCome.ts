@@ -5,7 +5,6 @@ import type { CapabilityDescriptor } from './types.ts'
  * Whoever builds it takes its line out: the chief then reads of the capabilities that need it, and may use them.
  */
 const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
-  ['The workflow generator', /^workflows\.gen-description$/],
   ['The teach view', /^teach\.|^app\.play-click-3\.teach$/],
   [
     'The approvals view',

@@ -8,7 +8,8 @@ import { NewWorkflow } from './NewWorkflow.tsx'
 import { wantedWorkflow } from './runs/notices.ts'
 import { WorkflowList } from './WorkflowList.tsx'
 import styles from './WorkflowsPanel.module.css'
-import { type Opening, Wizard } from './wizard/Wizard.tsx'
+import type { Opening } from './wizard/useGeneration.ts'
+import { Wizard } from './wizard/Wizard.tsx'
 
 const NONE: readonly Workflow[] = []
 

@@ -1,23 +1,10 @@
+import { SUITE_APP_TO_SERVICE } from '../../../../../../contract/platforms.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { useRequest } from '../../../../../shared/index.ts'
 import { Inp, Label, Sel } from '../form/fields.tsx'
 import { resolveCapabilities } from '../trigger/capabilities.ts'
 import type { ActionFields } from './ActionConfig.tsx'
 import styles from './steps.module.css'
-
-/** The service of each product of a suite. A product that isn't listed is called as it is, in small letters. */
-const SUITE_APP_TO_SERVICE: Readonly<Record<string, Readonly<Record<string, string>>>> = {
-  google_workspace: {
-    Gmail: 'gmail',
-    Drive: 'google_drive',
-    Docs: 'google_docs',
-    Sheets: 'google_sheets',
-    Slides: 'google_slides',
-    Calendar: 'google_calendar',
-    Meet: 'google_meet',
-  },
-  microsoft_365: { Mail: 'microsoft_365', Calendar: 'microsoft_365', Files: 'microsoft_365' },
-}
 
 interface PlatformActionProps {
   fields: ActionFields
@@ -121,6 +108,7 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
   )
 }
 
+/** A product that isn't listed is called as it is, in small letters. */
 const serviceOf = (platformId: string, product: string) =>
   SUITE_APP_TO_SERVICE[platformId]?.[product] ?? product.toLowerCase()
 

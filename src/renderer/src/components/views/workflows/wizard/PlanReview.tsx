@@ -1,0 +1,58 @@
+import type { PlanSummary } from '../../../../../../contract/index.ts'
+import { Btn } from '../form/Btn.tsx'
+import { Pane } from './forms.tsx'
+import styles from './Wizard.module.css'
+
+interface PlanReviewProps {
+  plan: PlanSummary
+  onReject(): void
+  onApprove(): void
+}
+
+/** What is going to be built, for the user to agree to. */
+export function PlanReview({ plan, onReject, onApprove }: PlanReviewProps) {
+  const { description, triggerDisplay, triggerNote, steps, toolsUsed } = plan
+  return (
+    <Pane
+      buttons={
+        <>
+          <Btn regId="workflows.not-right" variant="ghost" onClick={onReject}>
+            Not right
+          </Btn>
+          <Btn regId="workflows.looks-good-build-it" onClick={onApprove}>
+            Looks good, build it →
+          </Btn>
+        </>
+      }
+    >
+      <h3 className="title">Review Plan</h3>
+      <p>{description}</p>
+      <section className={triggerNote ? styles.noted : undefined}>
+        <h4 className="caption">Trigger</h4>
+        <p>{triggerDisplay}</p>
+        {triggerNote && <p>{triggerNote}</p>}
+      </section>
+      <section>
+        <h4 className="caption">Steps</h4>
+        <ol className={styles.steps}>
+          {steps.map(({ name, action, agentName, capabilityName }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a plan never changes, and its steps have no ids
+            <li key={index}>
+              <span className="title">{`${index + 1}. ${name}`}</span>
+              <p>{action}</p>
+              <p className="second">
+                {`Agent: ${agentName ?? 'needs assignment'} · Tool: ${capabilityName ?? 'needs assignment'}`}
+              </p>
+            </li>
+          ))}
+        </ol>
+      </section>
+      {toolsUsed.length > 0 && (
+        <section>
+          <h4 className="caption">Tools / Capabilities</h4>
+          <p>{toolsUsed.join(', ')}</p>
+        </section>
+      )}
+    </Pane>
+  )
+}

@@ -1,0 +1,78 @@
+import type {
+  GeneratorContext,
+  PlanSummary,
+  Workflow,
+  WorkflowDraft,
+} from '../../../../../../contract/index.ts'
+import type { Words } from './useWords.ts'
+
+/** Under which a draft is listed: the beginning of its description. */
+export const nameOf = (description: string): string => {
+  const line = description.trim().replace(/\s+/g, ' ')
+  return line.length > 40 ? `${line.slice(0, 40)}…` : line
+}
+
+/** What the model is told: the description as it was expanded, as it was written, and all that was answered. */
+export function briefOf({ description, answers }: Words, expanded: string, seed?: string): string {
+  const wish =
+    expanded === description ? description : `${expanded}\n\nIn the user's own words:\n${description}`
+  const details = Object.entries(answers)
+    .filter(([, answer]) => answer.trim())
+    .map(([question, answer]) => `- ${question}: ${answer}`)
+  return [
+    seed === undefined ? wish : `${seed}\n\n---\nUser wants to: ${wish}`,
+    ...(details.length > 0 ? ['', 'Additional details:', ...details] : []),
+  ].join('\n')
+}
+
+export function formatPlanAsText(plan: PlanSummary): string {
+  const { description, triggerDisplay, triggerNote, steps, toolsUsed } = plan
+  return [
+    `Summary: ${description}`,
+    `Trigger: ${triggerDisplay}${triggerNote ? ` (${triggerNote})` : ''}`,
+    '',
+    'Steps:',
+    ...steps.map(({ name, action, agentName, capabilityName }, index) =>
+      [
+        `${index + 1}. ${name}: ${action}`,
+        ...(agentName ? [`[Agent: ${agentName}]`] : []),
+        ...(capabilityName ? [`[Tool: ${capabilityName}]`] : []),
+      ].join(' '),
+    ),
+    '',
+    `Tools used: ${toolsUsed.join(', ') || 'none'}`,
+  ].join('\n')
+}
+
+/** In what a draft is not what the user has agreed to. */
+export function checkConsistency(
+  plan: PlanSummary,
+  draft: WorkflowDraft,
+  { agents }: GeneratorContext,
+): string[] {
+  const findings: string[] = []
+  if (plan.steps.length !== draft.steps.length) {
+    findings.push(`Plan had ${plan.steps.length} step(s), draft produced ${draft.steps.length}`)
+  }
+  if (plan.triggerType !== draft.trigger.type) {
+    findings.push(`Trigger: plan approved "${plan.triggerType}", draft produced "${draft.trigger.type}"`)
+  }
+  plan.steps.forEach(({ name, agentName }, index) => {
+    const agent = agents.find(({ id }) => id === draft.steps[index]?.agentId)
+    if (agentName && agent && agent.name !== agentName) {
+      findings.push(`Step ${index + 1} "${name}": plan said "${agentName}", draft assigned "${agent.name}"`)
+    }
+  })
+  return findings
+}
+
+/** What the user has to do before the draft starts as planned; `kept` is the draft whose steps are replaced, if any. */
+export function triggerFinding({ trigger }: WorkflowDraft, kept: Workflow | null): string[] {
+  const { type, scheduleCron, targetWorkflowId } = trigger
+  if (kept && (kept.triggerType !== type || kept.scheduleCron !== scheduleCron)) {
+    return ['The workflow keeps the trigger that it has: to change that, select it on the canvas']
+  }
+  if (kept || type !== 'workflow') return []
+  const other = targetWorkflowId ? `"${targetWorkflowId}"` : 'the other workflow'
+  return [`Nothing starts the workflow yet: open ${other} and connect its last step to this one`]
+}
