@@ -12,6 +12,8 @@ export interface Told {
 }
 
 const MOST_OFFERED = 5
+/** Users say "the text on lamps" of "A text on lamps". */
+const ARTICLE = /^(?:the|an?|my|der|die|das|den|ein|eine|el|la|los|las|una?) (?=.)/
 
 /**
  * Finds the one record that the value means: by its id, by the beginning of that, or by a part of what it says. When
@@ -26,8 +28,8 @@ export function matchByText(value: string, rows: readonly Told[], kind: string):
   if (first !== undefined && ids.length === 1) return { id: first }
   if (ids.length > 1) return { error: severalIds(value, ids, kind) }
 
-  const plain = fold(wanted)
-  const known = rows.map(row => ({ row, name: fold(row.name), text: fold(row.text ?? '') }))
+  const plain = withoutArticle(wanted)
+  const known = rows.map(row => ({ row, name: withoutArticle(row.name), text: fold(row.text ?? '') }))
   for (const fits of plain ? FITS : []) {
     const fitting = known.filter(each => fits(each, plain)).map(({ row }) => row)
     if (fitting.length === 1) return { id: String(fitting[0]?.id) }
@@ -43,6 +45,8 @@ export function matchByText(value: string, rows: readonly Told[], kind: string):
     error: `No ${kind} with id '${quoted(value)}' exists, nor one with that text. The nearest: ${near}.`,
   }
 }
+
+const withoutArticle = (text: string) => fold(text).replace(ARTICLE, '')
 
 interface Known {
   readonly row: Told

@@ -125,6 +125,7 @@ test('a task goes by its id, by an unmistakable beginning of it or by a part of 
   expect(find(' ')).toMatch(/^No task with id ' ' exists/)
 
   expect(find('about lamps')).toMatchObject({ it: 't%1-aaaa' })
+  expect(find('The lamps')).toMatchObject({ it: 't%1-aaaa' })
   expect(find('WRITE')).toMatch(/more than one task: t_1-bbbb “Write about shades” \(done, .*\), t%1-aaaa /)
   expect(find('the text on shades')).toMatch(/^No task .* The nearest: t_1-bbbb “Write about shades”/)
   expect(find('жёлтые ЛАМПЫ', ['running'])).toMatchObject({ it: 't_1-bbcc' })
