@@ -100,6 +100,18 @@ test('a run that the user stops answers with what was done, and one that had not
   expect(sent).toHaveLength(1)
 })
 
+test('a page that is loaded anew ends what the former one has begun', async () => {
+  const { webContents } = openWindow() as EventEmitter & { readonly webContents: EventEmitter }
+  const run = runFlowOnRenderer(flow, folder)
+  await nextRun(1)
+  webContents.emit('did-navigate')
+  // Only the new page has heard of it.
+  await nextRun(2)
+  await request('player:checkpoint', { runId: String(sent[0]?.runId), label: 'lamp.light:start' })
+  webContents.emit('did-navigate')
+  await expect(run).rejects.toThrow("The main window was loaded anew during 'lamp.light'.")
+})
+
 test('runs follow each other, and a closed window ends the one that is under way', async () => {
   const window = openWindow()
   const first = runFlowOnRenderer(flow, folder)

@@ -70,9 +70,14 @@ async function play(
     reject(new ExplainedError(`Player run '${flow.id}' did not complete within ${timeoutMs}ms: ${where}`))
   }, timeoutMs)
   const gone = () => reject(new ExplainedError(`The main window was closed during '${flow.id}'.`))
+  // A page that is loaded anew knows nothing of what the former one has begun.
+  const reloaded = () => {
+    if (run.reports > 0) reject(new ExplainedError(`The main window was loaded anew during '${flow.id}'.`))
+  }
   const page = window.webContents
   window.once('closed', gone)
   page.once('render-process-gone', gone)
+  page.on('did-navigate', reloaded)
   signal?.addEventListener('abort', stop)
 
   pendingRuns.set(runId, run)
@@ -90,6 +95,7 @@ async function play(
     clearInterval(asking)
     window.off('closed', gone)
     page.off('render-process-gone', gone)
+    page.off('did-navigate', reloaded)
     signal?.removeEventListener('abort', stop)
     if (!page.isDestroyed()) page.setBackgroundThrottling(true)
   }
