@@ -131,6 +131,10 @@ test('malformed, invented and endless calls cost rounds, never the user’s unde
   expect(await say('Hello', 't')).toMatchObject({ response: 'All is well.' })
   expect(window.shown('t')).toBe('All is well.')
 
+  ollama.next(`Noting. ${learn('a')} ${learn('b')}`, `And:\n${learn('b').split(/<.*?>/)[1]}`, 'All is well.')
+  expect(await say('Hello', 'u')).toMatchObject({ response: 'Noting.\n\nAnd:\n\nAll is well.' })
+  expect(ollama.asked.at(-2)?.body.messages.at(-1).content).toMatch(/DONE .*\n.*\nOnly the first block/)
+
   ollama.next(...Array(5).fill('<capability_action>{</capability_action>'))
   expect(await say('Hello')).toMatchObject({ response: 'I hit an internal loop limit — please try again.' })
 })

@@ -30,22 +30,30 @@ export const CALL = new RegExp(`</?(?:${CALL_TAGS.join('|')})${NAME_END}`, 'i')
 const [OPENING, CLOSING] = [`<${ACTION_TAG}>`, `</${ACTION_TAG}>`]
 const ANY_ACTION_TAG = new RegExp(`</?${ACTION_TAG}${NAME_END}`, 'i')
 
+/** Small models forget the tags, and the user would read what belongs between them. */
+const BARE_ACTION = /^[ \t]*\{\s*"id"\s*:\s*"[a-z]+\.[\w.-]+"\s*,\s*"params"\s*:/im
+const FIRST_CALL = new RegExp(`${CALL.source}|${BARE_ACTION.source}`, 'im')
+
 export type FoundAction =
   | { readonly error: string }
   | {
       readonly id: string
       readonly params: Readonly<Record<string, unknown>>
       readonly textBefore: string
+      /** Another action stands behind it, and is ignored as all that follows. */
+      readonly isFollowed: boolean
     }
 
-/** The first action block of a reply, or what is wrong with it. Whatever follows it is ignored. */
+const HOW = `the block is written exactly as ${OPENING}{…}${CLOSING}, without anything else in its tags`
+
+export const findBareAction = (reply: string): { readonly error: string } | null =>
+  BARE_ACTION.test(reply) ? { error: HOW } : null
+
+/** The first action block of a reply, or what is wrong with it. */
 export function findAction(reply: string): FoundAction | null {
   const start = reply.indexOf(OPENING)
   const end = reply.indexOf(CLOSING, start)
-  if (start < 0) {
-    const error = `the block is written exactly as ${OPENING}{…}${CLOSING}, without anything else in its tags`
-    return ANY_ACTION_TAG.test(reply) ? { error } : null
-  }
+  if (start < 0) return ANY_ACTION_TAG.test(reply) ? { error: HOW } : null
   if (end < 0) {
     return { error: `${ACTION_TAG} block is cut off before its closing tag: keep the whole reply shorter` }
   }
@@ -57,7 +65,12 @@ export function findAction(reply: string): FoundAction | null {
     return { error: `${ACTION_TAG} block is not valid JSON: ${(error as Error).message}` }
   }
   if (!block.id) return { error: `${ACTION_TAG} block has no "id"` }
-  return { id: String(block.id), params: block.params ?? {}, textBefore: reply.slice(0, start).trim() }
+  return {
+    id: String(block.id),
+    params: block.params ?? {},
+    textBefore: reply.slice(0, start).replace(/(?<!`)`+$/, '').trim(),
+    isFollowed: reply.includes(OPENING, end),
+  }
 }
 
 interface Screened {
@@ -74,7 +87,7 @@ export function screenReply(reply: string): Screened {
 
 /** What a reply says before its first call. What follows one that didn't work speaks of a result that nobody has. */
 export function beforeCalls(reply: string): string {
-  const [words = ''] = reply.split(CALL, 1)
+  const [words = ''] = reply.split(FIRST_CALL, 1)
   return String(scrubFabricatedBlocks(words).text.split('[removed:', 1)[0])
 }
 

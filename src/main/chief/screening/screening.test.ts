@@ -10,8 +10,18 @@ test.each([
     '<capability_action kind="x">{"id":"x"}</capability_action>',
     { error: expect.stringContaining('exactly') },
   ],
-  [block('{"id":"x"}') + block('{"id":"y"}'), { id: 'x', params: {}, textBefore: 'Sure.' }],
-  [block('\n{"id":"x","params":{"a":1}}\n'), { id: 'x', params: { a: 1 }, textBefore: 'Sure.' }],
+  [
+    block('{"id":"x"}') + block('{"id":"y"}'),
+    { id: 'x', params: {}, textBefore: 'Sure.', isFollowed: true },
+  ],
+  [
+    block('\n{"id":"x","params":{"a":1}}\n'),
+    { id: 'x', params: { a: 1 }, textBefore: 'Sure.', isFollowed: false },
+  ],
+  [
+    '`<capability_action>{"id":"x"}</capability_action>`',
+    { id: 'x', params: {}, textBefore: '', isFollowed: false },
+  ],
   [block('{"params":{}}'), { error: 'capability_action block has no "id"' }],
   [block('{id:1}'), { error: expect.stringMatching(/^capability_action block is not valid JSON: ./) }],
   [block('null'), { error: expect.stringContaining('not valid JSON') }],

@@ -31,6 +31,9 @@ export const corrections = {
   controlOff: CORRECTION + CONTROL_OFF,
   badBlock: (error: string) =>
     `${CORRECTION}${error}. Emit a valid <capability_action> block or answer in plain text.`,
+  /** Below the result of an action that stood before others. */
+  onlyFirst:
+    'Only the first block of your reply was carried out. None of the others was: emit the next one now, if it is still wanted.',
   actionCap: (cap: number) =>
     `${CORRECTION}action cap for this turn reached (${cap}). Summarize what was done in plain text.`,
   /** Below any of them when the reply stands. */

@@ -15,6 +15,7 @@ import {
   type FoundAction,
   faultIn,
   findAction,
+  findBareAction,
   isCalledIn,
   screenReply,
   type Unquoted,
@@ -85,7 +86,8 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
     if (!answer) return said(turn, ...leftUndone(turn, open))
 
     const { reply, isQuoting } = answer
-    const action = turn.inAppControl ? findAction(reply) : null
+    const bare = isQuoting ? null : findBareAction(reply)
+    const action = turn.inAppControl ? (findAction(reply) ?? bare) : null
     if (!action) {
       const { text, stripped } = screenReply(reply)
       const [invented] = isQuoting ? [] : stripped
@@ -121,7 +123,7 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
     open = null
     const outcome = await carryOut(turn, action)
     if ('type' in outcome) return outcome
-    answerWith(reply, outcome.result)
+    answerWith(reply, action.isFollowed ? `${outcome.result}\n${corrections.onlyFirst}` : outcome.result)
   }
   return said(turn, 'I hit an internal loop limit — please try again.')
 }
