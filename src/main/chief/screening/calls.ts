@@ -68,7 +68,10 @@ export function findAction(reply: string): FoundAction | null {
   return {
     id: String(block.id),
     params: block.params ?? {},
-    textBefore: reply.slice(0, start).replace(/(?<!`)`+$/, '').trim(),
+    textBefore: reply
+      .slice(0, start)
+      .replace(/(?<!`)`+$/, '')
+      .trim(),
     isFollowed: reply.includes(OPENING, end),
   }
 }

@@ -10,10 +10,7 @@ test.each([
     '<capability_action kind="x">{"id":"x"}</capability_action>',
     { error: expect.stringContaining('exactly') },
   ],
-  [
-    block('{"id":"x"}') + block('{"id":"y"}'),
-    { id: 'x', params: {}, textBefore: 'Sure.', isFollowed: true },
-  ],
+  [block('{"id":"x"}') + block('{"id":"y"}'), { id: 'x', params: {}, textBefore: 'Sure.', isFollowed: true }],
   [
     block('\n{"id":"x","params":{"a":1}}\n'),
     { id: 'x', params: { a: 1 }, textBefore: 'Sure.', isFollowed: false },

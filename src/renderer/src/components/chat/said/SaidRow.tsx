@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { cards } from '../cards.ts'
@@ -45,12 +45,31 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
         />
       ))}
       {(live || text) && <Markdown text={live ? live.text : text} live={live !== undefined} />}
+      {live && !live.actions.some(({ isRunning }) => isRunning) && <Silence key={live.text.length} />}
       {cutOff && <p className={`second ${styles.note} ${styles.cutOff}`}>{cutOff.why}</p>}
       <ErrorLine quiet>{failure}</ErrorLine>
       {acquisition && <p className={`second ${styles.note}`}>What it found waits for you in Approvals.</p>}
       {proposal && <ProposalCard conversation={conversation} entryId={said.id} proposal={proposal} />}
       {answer && cards.map(Card => <Card key={Card.name} answer={answer} conversation={conversation} />)}
     </Row>
+  )
+}
+
+const LONG_MS = 10_000
+
+/** Says that all is well while nothing comes. */
+function Silence() {
+  const [isLong, setLong] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(setLong, LONG_MS, true)
+    return () => clearTimeout(timer)
+  }, [])
+  return (
+    isLong && (
+      <p className={`second ${styles.note}`}>
+        Waiting for the model. One that runs on this computer can take minutes.
+      </p>
+    )
   )
 }
 
