@@ -36,6 +36,8 @@ export function authorizationServer(origin: () => string, resource: () => string
     refuses: false,
     /** The seconds that an access token lives from now on. */
     lives: 3600,
+    /** What the token endpoint answers in place of its own answer, or for what it waits. */
+    answers: undefined as Promise<Response | undefined> | undefined,
   }
   /** What the token endpoint was asked for. */
   const asked: Record<string, string>[] = []
@@ -77,6 +79,8 @@ export function authorizationServer(origin: () => string, resource: () => string
   async function tokens(request: Request): Promise<Response> {
     const form = Object.fromEntries(new URLSearchParams(await request.text()))
     asked.push(form)
+    const instead = await now.answers
+    if (instead) return instead.clone()
     const { client_id = '', client_secret, refresh_token = '' } = form
     const client = clients.get(client_id)
     if (!client || client.secret !== client_secret) return refused('invalid_client', 401)

@@ -75,15 +75,20 @@ function refreshOnce(id: string, refresh: () => Promise<TokenAnswer>): Promise<s
 }
 
 async function refreshAndStore(id: string, refresh: () => Promise<TokenAnswer>): Promise<string> {
+  const before = getPlatformCredentialData(id)
   const answer = await refresh()
   const { access_token: accessToken, refresh_token: refreshToken } = answer
-  const { accessToken: last, mcpServerUrl } = getPlatformCredentialData(id) ?? {}
+  const now = getPlatformCredentialData(id)
+  // The user has signed in anew, or entered a key: what belongs to the last sign-in must not replace it.
+  if (now?.refreshToken !== before?.refreshToken) return now?.accessToken ?? accessToken
+  const last = now?.accessToken
   mergePlatformCredentialData(id, {
     accessToken,
     expiresAt: expiryOf(answer),
     ...(refreshToken && { refreshToken }),
     // Some servers want the token in their address.
-    ...(last && mcpServerUrl?.includes(last) && { mcpServerUrl: mcpServerUrl.replace(last, accessToken) }),
+    ...(last &&
+      now.mcpServerUrl?.includes(last) && { mcpServerUrl: now.mcpServerUrl.replace(last, accessToken) }),
   })
   return accessToken
 }

@@ -90,6 +90,29 @@ test('a server is added by its address, signed in to, and stays signed in', asyn
   expect(await call(id)).toMatchObject(WORKS)
 })
 
+test('a refresh that fails for a while, or ends after a new sign-in, costs no sign-in', async () => {
+  const server = await start()
+  const id = await add(server.address)
+  await signIn(id)
+  server.signIn.expire()
+  server.signIn.now.answers = Promise.resolve(Response.json({ error: 'temporarily_unavailable' }))
+  expect(await call(id)).toMatchObject({
+    error: expect.stringMatching(/^Token refresh failed: .* Try again\.$/),
+  })
+  expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
+
+  const late = Promise.withResolvers<undefined>()
+  server.signIn.now.answers = late.promise
+  const waiting = call(id)
+  await vi.waitFor(() => expect(server.signIn.asked).toHaveLength(3))
+  server.signIn.now.answers = undefined
+  await signIn(id)
+  const { accessToken } = getPlatformCredentialData(id) ?? {}
+  late.resolve(undefined)
+  expect(await waiting).toMatchObject(WORKS)
+  expect(getPlatformCredentialData(id)?.accessToken).toBe(accessToken)
+})
+
 test('a server that takes a key only is given one after it was asked for a sign-in', async () => {
   const server = await start()
   server.now.admits = { key: 'Key-that-it-takes' }

@@ -19,14 +19,10 @@ interface Refusal {
 /** The token endpoint has said no; asking again the same way is of no use. */
 export class TokenRefused extends ExplainedError {
   override readonly name = 'TokenRefused'
-  /** Such as "invalid_grant": the user has to sign in again. */
-  readonly code: string
-
-  constructor(code: string, message: string) {
-    super(message)
-    this.code = code
-  }
 }
+
+/** What passes by itself. */
+const PASSING = ['temporarily_unavailable', 'server_error', 'slow_down']
 
 /** Exchanges a code, or a refresh token, for new tokens. `service` is what the user calls the other side. */
 export async function requestTokens(
@@ -42,7 +38,10 @@ export async function requestTokens(
     // The secrets must not go along to another host.
     redirect: 'manual',
   }).catch(refusalIn)
-  if (answer.error) throw new TokenRefused(answer.error, refusalInWords(answer))
+  if (answer.error) {
+    const reason = refusalInWords(answer)
+    throw PASSING.includes(answer.error) ? new ExplainedError(reason) : new TokenRefused(reason)
+  }
   const { access_token, refresh_token } = answer
   if (!access_token) throw new ExplainedError(`${service} sent no access token. Try again later.`)
   hideSecret(access_token)
