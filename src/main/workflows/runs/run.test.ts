@@ -10,6 +10,7 @@ import type { NewStepInput, TrustMode, WorkflowEvent, WorkflowStep } from '../..
 import { buildAgentContext, createAgent, getAgent } from '../../agents/index.ts'
 import { registerDispatchHandlers } from '../../dispatch/index.ts'
 import { listEvents } from '../../events/index.ts'
+import { searchNotes } from '../../memory/index.ts'
 import { admitPage } from '../../messages/index.ts'
 import { setProviders } from '../../models/testing.ts'
 import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../../storage/index.ts'
@@ -103,7 +104,7 @@ test('a result goes to two steps side by side, which meet again, and a decision 
   const workflow = draw(
     agentId,
     [
-      { name: 'Collect' },
+      { name: 'Collect', storeToMemory: true },
       { name: 'Check' },
       { name: 'Count' },
       { name: 'Judge', nodeType: 'decision' },
@@ -145,6 +146,9 @@ test('a result goes to two steps side by side, which meet again, and a decision 
   ])
   expect(listEvents(WS)).toMatchObject([{ type: 'runCompleted', payload: { workflow: 'Report' } }])
   expect(getAgent(agentId)).toMatchObject({ status: 'idle', meta: { tasksCompleted: 5 } })
+  expect(searchNotes('ten lamps')).toMatchObject([
+    { tags: ['workflow', `workflow:${workflow}`, expect.stringMatching(/^step:/)] },
+  ])
 })
 
 test('steps without ways follow each other, and each asks first while its agent is supervised', async () => {
@@ -175,6 +179,16 @@ test('steps without ways follow each other, and each asks first while its agent 
   ])
   expect(getAgentTrustStats(agentId)).toMatchObject({ tasksApproved: 1, tasksRejectedWorkflowSkip: 1 })
   expect(listTrustPatterns(WS)).toMatchObject([{ approvedCount: 2, skippedCount: 1, rejectedCount: 1 }])
+})
+
+test.each([
+  ['supervised', 'Text', 'paused_approval'],
+  ['semi', 'Text', 'done'],
+  ['semi', 'Video', 'paused_approval'],
+  ['autonomous', 'Video', 'done'],
+] as const)('with a %s agent, a step that makes %s is soon %s', async (trust, outputType, status) => {
+  vendor.always('Said')
+  await waitsFor(start(draw(hire(trust).id, [{ name: 'A', outputType }])), status)
 })
 
 test('decisions wait beside each other, each for its own answer, and go no way that isn’t there', async () => {
