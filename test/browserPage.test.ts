@@ -84,6 +84,7 @@ story('the chief reads the page that the user has open, and fills in its form', 
   await approveAndGoOn(main)
   await question(main, 'Save (button)')
   expect(saved).toEqual([])
+  await main.picture('browser-click-small', { width: 960, height: 600 })
   await approveAndGoOn(main)
   await talk(main).getByText('It is ordered.').waitFor()
   expect(saved.map(order => JSON.parse(order))).toEqual([{ name, colour: 'Deep green' }])

@@ -8,19 +8,23 @@ export async function snapshotPage(approved: ApprovedPage, signal?: AbortSignal)
   return { ok: true, browser: approved.browser, url: page.url, title: page.title, elements: page.result }
 }
 
+type FoundElement =
+  ({ readonly ok: true } & Omit<PageElement, 'ref'>) | { readonly ok: false; readonly error: string }
+
 /** The element that a click or a text would reach, before the user is asked about it. */
 export async function findElement(
   page: ApprovedPage,
   wanted: Wanted,
-): Promise<
-  ({ readonly ok: true } & Omit<PageElement, 'ref'>) | { readonly ok: false; readonly error: string }
-> {
+  signal?: AbortSignal,
+): Promise<FoundElement> {
   const fault = faultIn(wanted)
   if (fault) return { ok: false, error: fault }
-  const found = await runJs<Found>(page, actionScript({ ...wanted, action: undefined }), 'Nothing was done.')
+  const look = actionScript({ ...wanted, action: undefined })
+  const found = await runJs<Found>(page, look, 'Nothing was done.', signal)
   if (!found.ok) return found
+  const { role, name } = found.result
   const error = problemIn(found.result, wanted)
-  return error ? { ok: false, error } : { ok: true, role: found.result.role, name: found.result.name }
+  return error ? { ok: false, error } : { ok: true, role, name }
 }
 
 /** Clicks an element of the approved page, or types into it, if it still bears the name that it was listed under. */

@@ -8,14 +8,17 @@ import { type ApprovedPage, runJs } from './scripts.ts'
 const MAX_PAGE_CHARS = 6000
 
 /** Which page the user has open, without a look at what it says. */
-export async function peekActivePageIdentity(frontmostBundleId?: string): Promise<PagePeek> {
+export async function peekActivePageIdentity(
+  frontmostBundleId?: string,
+  signal?: AbortSignal,
+): Promise<PagePeek> {
   const refusal = macOnlyGuard('Reading the page in your browser')
   if (refusal) return { ok: false, error: refusal }
   try {
-    const browser = await resolveReadableBrowser(frontmostBundleId)
+    const browser = await resolveReadableBrowser(frontmostBundleId, signal)
     if (!browser) return { ok: false, error: 'no browser is running that I can read.' }
     const { name } = browser
-    const page = await runJs({ browser: name }, '() => true', '')
+    const page = await runJs({ browser: name }, '() => true', '', signal)
     return page.ok ? { ok: true, browser: name, url: page.url, title: page.title.trim() } : page
   } catch (error) {
     return { ok: false, error: forUser(error, 'Looking for the browser') }

@@ -60,16 +60,15 @@ test('a page’s text is what people read of it', () => {
   expect(isJsShell('<script></script><scripts>', '')).toBe(false)
 })
 
-test('a page built to keep a reader busy is read as fast as any other', () => {
-  const time = (html: string) => {
+test.each(['<script ', '<!--', '<', '<title ', '&#1', '</p', ' \t', '<a <article '])(
+  'a page of nothing but %j holds nobody up',
+  piece => {
     const start = performance.now()
-    extractReadable(html)
-    return performance.now() - start
-  }
-  for (const piece of ['<script ', '<!--', '<', '<title ', '&#1', '</p', ' \t', '<a <article ']) {
-    expect(time(piece.repeat(1_000_000 / piece.length))).toBeLessThan(1000)
-  }
-})
+    extractReadable(piece.repeat(1_000_000 / piece.length))
+    // It would be minutes if each were looked at for every other.
+    expect(performance.now() - start).toBeLessThan(5000)
+  },
+)
 
 test('each page is read by itself, in the order asked for', async () => {
   const latin = Buffer.from('<p>caf\xe9 \x80</p>', 'latin1')

@@ -52,13 +52,15 @@ const PIECE = 2 ** 13
 /** A character can be written in so many. */
 const LONGEST_ENTITY = 10
 
-/** The lines between the tags, found piece by piece until there is enough, blanks not counted. */
+/** The lines between the tags, found piece by piece until there is enough, though half of it were blanks. */
 function textIn(html: string, enough: number): string {
   let text = ''
   let written = 0
+  const lastTag = html.lastIndexOf('>')
   const isEnough = () => text.length > 2 * enough || written > 2 * enough * LONGEST_ENTITY
   for (let from = 0, to = 0; from < html.length && !isEnough(); from = to) {
-    to = html.indexOf('>', from + PIECE) + 1 || from + PIECE
+    to = from + PIECE
+    if (to < lastTag) to = html.indexOf('>', to) + 1
     const piece = withoutTags(html.slice(from, to))
     text += decodeEntities(piece)
     written += piece.length

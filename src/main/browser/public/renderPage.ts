@@ -61,7 +61,7 @@ export const renderPage: RenderPage = async (url, { validate = refuseReason, sig
       return await renderIn(own, url, validate, stop)
     } finally {
       proxy.close()
-      await own.clearData()
+      await own.clearData().catch(error => console.warn('[Web:read] a page left something behind:', error))
     }
   } catch (error) {
     return failed(messageOf(error))

@@ -28,7 +28,7 @@ export async function propose(
   if (emit === 'meetingArmJoin') return proposed(...joinProposal(params))
   if (!emit || !PAGE_WORK.includes(emit)) return proposed(summarize(params))
 
-  const asked = await pageQuestion(emit, params)
+  const asked = await pageQuestion(emit, params, context.signal)
   if ('error' in asked) return refused(id, asked.error)
   const { page, act } = asked
   const details = [
@@ -52,20 +52,22 @@ const MAX_TITLE = 100
 async function pageQuestion(
   emit: EmitKind,
   params: CapabilityParams,
+  signal: AbortSignal | undefined,
 ): Promise<{ page: PageIdentity; act: ProposalDetail[] } | { error: string }> {
   const frontmost = await getPlatformAdapter().getFrontmost()
-  const peek = await peekActivePageIdentity(frontmost?.appId)
+  const peek = await peekActivePageIdentity(frontmost?.appId, signal)
   if (!peek.ok) return peek
   const page = { ...peek, title: clip(peek.title.replace(/\s+/g, ' '), MAX_TITLE) || 'untitled page' }
   if (emit !== 'browserInteract') return { page, act: [] }
 
   const wanted = wantedElement(params)
-  const element = await findElement(page, wanted)
+  const element = await findElement(peek, wanted, signal)
   if (!element.ok) return element
   const place = `${element.name} (${element.role})`
   if (wanted.action === 'click') return { page, act: [{ label: 'Click', value: place }] }
-  const text = { label: 'Type', value: wanted.text ?? '' }
-  return { page, act: [text, { label: 'Into', value: place }] }
+  const [does, where] = element.role === 'select' ? ['Choose', 'In'] : ['Type', 'Into']
+  const text = { label: does, value: wanted.text ?? '' }
+  return { page, act: [text, { label: where, value: place }] }
 }
 
 function joinProposal({ title, startsAt }: CapabilityParams): [summary: string, details: ProposalDetail[]] {
