@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import {
+  accessSync,
+  constants,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -24,6 +26,8 @@ let held: { folder: string; lock: DatabaseSync } | undefined
 export function holdFolder(folder: string): boolean {
   if (held?.folder === folder) return true
   mkdirSync(folder, { recursive: true })
+  // A lock that is there already could be taken on a disk that has become read-only.
+  accessSync(folder, constants.W_OK)
   const lock = new DatabaseSync(join(folder, 'instance.lock'), { timeout: 0 })
   try {
     lock.exec('BEGIN EXCLUSIVE')

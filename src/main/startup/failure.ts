@@ -27,7 +27,7 @@ function sentenceFor(reason: unknown): string {
   if (reason instanceof ExplainedError) return reason.sentence + OTHER_WORKSPACE
   const advice = isDiskFull(reason) ? 'Make room on the disk and start it again.' : 'Start it again.'
   return (
-    `DuvevOV could not get its workspace ${WORKSPACE_DIR} ready (${messageOf(reason)}). ${advice} ` +
-    `If that does not help, the log says more: ${appLogPath()}`
+    `DuvevOV could not get its workspace ${WORKSPACE_DIR} ready (${messageOf(reason)}). ${advice}` +
+    `${OTHER_WORKSPACE} If that does not help, the log says more: ${appLogPath()}`
   )
 }
