@@ -150,6 +150,11 @@ describe('messages', () => {
         `${echo}.then(v => ['absent' in v, v.least === -Infinity, v.bytes instanceof Uint8Array])`,
       ),
     ).toEqual([true, true, true])
+    // In several pieces, some of which would end within a sign.
+    const long = `const text = 'a' + '😀'.repeat(100_000)`
+    expect(
+      await inPage(`(async () => { ${long}; return await fixture.invoke('echo', text) === text })()`),
+    ).toBe(true)
     const failure = (call: string) => inPage(`${call}.catch(error => error.message)`)
     expect(await failure(`fixture.invoke('fail')`)).toBe(
       "Error invoking remote method 'fail': TypeError: It broke",

@@ -105,8 +105,13 @@ export function startPreload(
     listenerCount: (channel: string) => listeners.get(channel)?.length ?? 0,
   }
 
-  function receive(text: string): void {
-    const [kind, first, second] = codec.decode(text) as [string, unknown, unknown]
+  let begun = ''
+  function receive(text: string, isLast: boolean): void {
+    begun += text
+    if (!isLast) return
+    const message = begun
+    begun = ''
+    const [kind, first, second] = codec.decode(message) as [string, unknown, unknown]
     if (kind === 'emit') {
       emit(first as string, second as unknown[])
       return

@@ -102,6 +102,9 @@ export function readPreload(file: string): Preload {
 /** The version whose behaviour is served, from the declarations that the shell is checked against. */
 const electronVersion = '45.0.0'
 
+/** The browser takes many short texts far faster than a long one, and the page can go on between them. */
+const pieces = /.{1,65536}/gsu
+
 function openDocument(session: Session, contextId: number, receiver: string): Document {
   const name = JSON.stringify(receiver)
   const found = session.send('Runtime.evaluate', {
@@ -110,14 +113,16 @@ function openDocument(session: Session, contextId: number, receiver: string): Do
   })
   return {
     post(...message) {
-      const value = codec.encode(message)
+      const texts = codec.encode(message).match(pieces) ?? []
       found
         .then(({ result: { objectId } }) =>
-          session.send('Runtime.callFunctionOn', {
-            objectId,
-            functionDeclaration: 'function (text) { this(text) }',
-            arguments: [{ value }],
-            silent: true,
+          texts.forEach((value, index) => {
+            void session.send('Runtime.callFunctionOn', {
+              objectId,
+              functionDeclaration: 'function (text, isLast) { this(text, isLast) }',
+              arguments: [{ value }, { value: index === texts.length - 1 }],
+              silent: true,
+            })
           }),
         )
         .catch(() => {})
