@@ -173,7 +173,7 @@ story('the generator can be left in every state, and no word is lost', async ({ 
   await again.click('workflows.cancel-3')
   await again.click(OPENER)
   expect(await again.read('workflows.gen-description')).toBe('')
-  await again.click('workflows.take-back')
+  await again.click('workflows.earlier-description')
   expect(await again.read('workflows.gen-description')).toBe('Answer enquiries politely')
 })
 

@@ -28,7 +28,7 @@ const isObject = (value: unknown): value is Given =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export const textIn = (value: unknown): string =>
-  typeof value === 'string' || typeof value === 'number' ? String(value).trim() : ''
+  ['string', 'number', 'boolean'].includes(typeof value) ? String(value).trim() : ''
 
 /** On one line, and no longer than a title may be. */
 export const titleIn = (value: unknown): string => clip(firstWords(textIn(value), 201), 200)

@@ -17,25 +17,39 @@ interface Question<T> {
   readonly names: readonly [who: string, what: string]
 }
 
+/** The user at the generator, from opening to leaving it. */
+export interface Visit {
+  readonly signal: AbortSignal
+  /** Another provider has taken over, with their consent if that was needed. It holds until they leave. */
+  hasSwitched?: boolean
+}
+
 export async function callModel(
   systemPrompt: string,
   messages: readonly ChatMessage[],
   maxTokens: number,
-  signal: AbortSignal,
+  visit: Visit,
 ): Promise<string> {
   const answer = await answerWithFailover(
     'text',
     { systemPrompt, messages, maxTokens },
-    { caller: 'workflowGenerator', signal },
+    {
+      caller: 'workflowGenerator',
+      signal: visit.signal,
+      checkMaterialChange: !visit.hasSwitched,
+      onNewAnswer() {
+        visit.hasSwitched = true
+      },
+    },
   )
   return answer.trim()
 }
 
 /** A model that answers with faults is told so, once. The better of its two answers counts. */
-export async function ask<T>(question: Question<T>, signal: AbortSignal): Promise<T> {
+export async function ask<T>(question: Question<T>, visit: Visit): Promise<T> {
   const { systemPrompt, brief, maxTokens, names } = question
   const asked = { role: 'user', content: `BRIEF:\n${brief}` } as const
-  const first = await callModel(systemPrompt, [asked], maxTokens, signal)
+  const first = await callModel(systemPrompt, [asked], maxTokens, visit)
   const reading = readingOf(first, question)
   if (reading.value && reading.faults.length === 0) return reading.value
 
@@ -43,9 +57,9 @@ export async function ask<T>(question: Question<T>, signal: AbortSignal): Promis
   const correction = [asked, { role: 'assistant', content: first || '…' }, corrected(reading.faults)] as const
   let second: Reading<T>
   try {
-    second = readingOf(await callModel(systemPrompt, correction, maxTokens, signal), question)
+    second = readingOf(await callModel(systemPrompt, correction, maxTokens, visit), question)
   } catch (error) {
-    if (signal.aborted || !reading.value) throw error
+    if (visit.signal.aborted || !reading.value) throw error
     console.warn(`[workflowGenerator] ${names[0]} gave no second answer:`, error)
     return reading.value
   }

@@ -1,5 +1,6 @@
 import { handle, handleOr } from '../../messages/index.ts'
 import { CANCELLED, doWork } from '../../work/index.ts'
+import type { Visit } from './asking.ts'
 import { buildGeneratorContext, checkSufficiency, generateDraft, generatePlanSummary } from './generator.ts'
 import { serializeWorkflowSeed } from './seed.ts'
 import { persistDraft, persistEnhancedDraft, persistFork } from './store.ts'
@@ -11,13 +12,13 @@ export function registerDraftHandlers(): void {
   handle('workflow:stopGenerating', stopGenerating)
   handleOr('workflow:generateContext', explained, buildGeneratorContext)
   handleOr('workflow:checkSufficiency', sufficient, (brief, context) =>
-    generate(signal => checkSufficiency(brief, context, signal), sufficient()),
+    generate(visit => checkSufficiency(brief, context, visit), sufficient()),
   )
   handleOr('workflow:generatePlanSummary', explained, (brief, context) =>
-    generate(signal => generatePlanSummary(brief, context, signal), explained(CANCELLED)),
+    generate(visit => generatePlanSummary(brief, context, visit), explained(CANCELLED)),
   )
   handleOr('workflow:generateDraft', explained, (brief, context) =>
-    generate(signal => generateDraft(brief, context, signal), explained(CANCELLED)),
+    generate(visit => generateDraft(brief, context, visit), explained(CANCELLED)),
   )
   handleOr('workflow:serializeWorkflowSeed', explained, serializeWorkflowSeed)
   handleOr('workflow:persistDraft', explained, persistDraft)
@@ -26,19 +27,21 @@ export function registerDraftHandlers(): void {
 }
 
 let leaving = new AbortController()
+let visit: Visit = { signal: leaving.signal }
 
 function stopGenerating(): void {
   leaving.abort()
   leaving = new AbortController()
+  visit = { signal: leaving.signal }
 }
 
 /** Whoever has left gets `left`, which is no failure. */
-async function generate<T, Left>(run: (signal: AbortSignal) => Promise<T>, left: Left): Promise<T | Left> {
-  const { signal } = leaving
+async function generate<T, Left>(run: (visit: Visit) => Promise<T>, left: Left): Promise<T | Left> {
+  const mine = visit
   try {
-    return await doWork({ name: 'The draft of a workflow' }, () => run(signal))
+    return await doWork({ name: 'The draft of a workflow' }, () => run(mine))
   } catch (error) {
-    if (signal.aborted) return left
+    if (mine.signal.aborted) return left
     throw error
   }
 }

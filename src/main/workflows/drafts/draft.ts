@@ -44,7 +44,7 @@ function triggerIn(given: unknown, faults: string[]): WorkflowDraft['trigger'] {
   const { type, scheduleCron, targetWorkflowId } = objectsIn([given])[0] ?? { type: given }
   const known = wordIn(type, TRIGGER_TYPES)
   if (!known) faults.push(`Trigger type "${textIn(type)}" is not supported — using manual trigger instead`)
-  const schedule = known === 'scheduled' ? textIn(scheduleCron).toLowerCase() : null
+  const schedule = known === 'scheduled' ? scheduleIn(scheduleCron) : null
   if (schedule !== null && !computeNextRunAt(schedule)) {
     faults.push(
       `The schedule "${schedule}" would never start the workflow. It has to be "daily HH:MM" or "weekly D HH:MM"`,
@@ -56,6 +56,17 @@ function triggerIn(given: unknown, faults: string[]): WorkflowDraft['trigger'] {
     targetWorkflowId: known === 'workflow' ? referenceIn(targetWorkflowId) || null : null,
   }
 }
+
+const CRON = /^(\d+) (\d+) \* \* (\*|[0-6])$/
+
+/** Models know another way to write a schedule better. */
+const scheduleIn = (given: unknown): string =>
+  textIn(given)
+    .toLowerCase()
+    .replace(CRON, (_cron, minute: string, hour: string, day: string) => {
+      const time = `${hour.padStart(2, '0')}:${minute.padStart(2, '0')}`
+      return day === '*' ? `daily ${time}` : `weekly ${day} ${time}`
+    })
 
 /** Notes what is wrong with a step; begins with what stands between its name and the rest. */
 type Fault = (what: string) => void

@@ -1,11 +1,11 @@
 import '../../storage/testing.ts'
 
 import { afterAll, beforeEach, expect, test } from 'vitest'
-import { request } from '../../../../test/request.ts'
+import { report, request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import type { GeneratorContext, WorkflowDraft } from '../../../contract/index.ts'
 import { createAgent, createChiefAgent } from '../../agents/index.ts'
-import { setProviders } from '../../models/testing.ts'
+import { setProviders, watchQuestions } from '../../models/testing.ts'
 import { db, DEFAULT_WS_ID as WS } from '../../storage/index.ts'
 import { registerWorkflowHandlers } from '../channels.ts'
 import { addStepEdge, listWorkflowEdges } from '../store/edges.ts'
@@ -13,7 +13,7 @@ import { addWorkflowStep, getWorkflowSteps } from '../store/steps.ts'
 import { createWorkflow, getWorkflow } from '../store/workflows.ts'
 
 const vendors = await startVendors()
-const { ollama } = vendors
+const { ollama, openai } = vendors
 afterAll(vendors.stop)
 registerWorkflowHandlers()
 createChiefAgent('Kaelo', 'warm')
@@ -72,20 +72,38 @@ test('only the user’s own agents are offered', async () => {
   })
 })
 
+test('whoever agrees to a paid provider agrees for the whole workflow, until they leave', async () => {
+  const [local] = setProviders(
+    { vendor: 'ollama', baseUrl: ollama.baseUrl },
+    { vendor: 'openai', baseUrl: openai.baseUrl },
+  )
+  const questions = watchQuestions(() => report('provider:consentResponse', { approved: true }))
+  const context = await contextNow()
+  ollama.always({ status: 500, text: 'out of memory' })
+  openai.always(JSON.stringify(enquiry))
+  for (const left of [false, true]) {
+    if (left) await request('workflow:stopGenerating')
+    expect(await request('workflow:generatePlanSummary', 'Answer mails', context)).toMatchObject({
+      steps: [{}, {}, {}],
+    })
+    expect(await generate(context)).toMatchObject({ steps: [{}, {}, {}] })
+  }
+  expect(questions.map(({ from }) => from.id)).toEqual([local?.id, local?.id])
+})
+
 test('a draft is read as small models write it', async () => {
   ollama.next(`Sure! Here it is:
 \`\`\`json
 {
   // The trigger
-  trigger: "Scheduled",
+  trigger: {type: "Scheduled", scheduleCron: "5 9 * * 1"},
   'steps': [{"name": "Greet", "agentId": "mira", "instructionTemplate": "Say hello
 to everyone", "platformCredentialId": "null", "outputType": "text",},],
 }
 \`\`\`
 Let me know!`)
-  ollama.next({ status: 500, text: 'out of memory' })
   expect(await generate()).toMatchObject({
-    trigger: { type: 'scheduled', targetWorkflowId: null },
+    trigger: { type: 'scheduled', scheduleCron: 'weekly 1 09:05' },
     steps: [
       {
         name: 'Greet',
@@ -96,7 +114,7 @@ Let me know!`)
         platformCredentialId: null,
       },
     ],
-    unresolved: [expect.stringMatching(/^The schedule "" would never start/)],
+    unresolved: [],
   })
 })
 
@@ -135,6 +153,11 @@ test.each<[says: string, answer: unknown, fault: string]>([
     'a trigger that there isn’t',
     { ...enquiry, trigger: { type: 'external_event' } },
     'Trigger type "external_event" is not supported — using manual trigger instead',
+  ],
+  [
+    'no time for its schedule',
+    { ...enquiry, trigger: 'scheduled' },
+    'The schedule "" would never start the workflow. It has to be "daily HH:MM" or "weekly D HH:MM"',
   ],
 ])('a model that answers with %s is told so, and may correct it', async (_says, answer, fault) => {
   const text = typeof answer === 'string' ? answer : JSON.stringify(answer)

@@ -7,8 +7,8 @@ import type {
 import { listAgents } from '../../agents/index.ts'
 import { listUsableConnections } from '../../connections/index.ts'
 import { listWorkflows } from '../store/workflows.ts'
-import { objectIn, textsIn } from './answers.ts'
-import { ask, callModel } from './asking.ts'
+import { objectIn, textIn, textsIn } from './answers.ts'
+import { ask, callModel, type Visit } from './asking.ts'
 import { draftIn } from './draft.ts'
 import { planIn } from './plan.ts'
 import { draftPrompt, planPrompt, sufficiencyPrompt } from './prompts.ts'
@@ -35,19 +35,19 @@ export async function buildGeneratorContext(workspaceId: string): Promise<Genera
 export async function checkSufficiency(
   brief: string,
   context: GeneratorContext,
-  signal: AbortSignal,
+  visit: Visit,
 ): Promise<SufficiencyResult> {
   const asked = { role: 'user', content: `WORKFLOW DESCRIPTION:\n${brief}` } as const
-  const given = objectIn(await callModel(sufficiencyPrompt(context), [asked], 2048, signal))
+  const given = objectIn(await callModel(sufficiencyPrompt(context), [asked], 2048, visit))
   if (typeof given === 'string') return { sufficient: true, questions: [] }
-  return { sufficient: Boolean(given.sufficient), questions: textsIn(given.questions).slice(0, 3) }
+  return { sufficient: textIn(given.sufficient) === 'true', questions: textsIn(given.questions).slice(0, 3) }
 }
 
 /** A plan for the user to agree to, before the workflow is built. */
 export const generatePlanSummary = (
   brief: string,
   context: GeneratorContext,
-  signal: AbortSignal,
+  visit: Visit,
 ): Promise<PlanSummary> =>
   ask(
     {
@@ -57,13 +57,13 @@ export const generatePlanSummary = (
       maxTokens: 2048,
       read: given => planIn(given, context),
     },
-    signal,
+    visit,
   )
 
 export async function generateDraft(
   brief: string,
   context: GeneratorContext,
-  signal: AbortSignal,
+  visit: Visit,
 ): Promise<WorkflowDraft> {
   const draft = await ask(
     {
@@ -73,7 +73,7 @@ export async function generateDraft(
       maxTokens: 4096,
       read: given => draftIn(given, context),
     },
-    signal,
+    visit,
   )
   const lost = startedIn(brief).map(
     name => `The connection to the workflow "${name}" is not in the draft: draw it again`,

@@ -3,13 +3,25 @@ import { firstPart } from '../../text/index.ts'
 
 const lines = (entries: readonly string[], none = '(none)'): string => entries.join('\n') || none
 
-const workflowsOf = ({ workflowNames }: GeneratorContext) => lines(workflowNames.map(name => `- ${name}`))
+const agentsOf = ({ agents }: GeneratorContext) =>
+  lines(
+    agents.map(({ name, role, expertiseTags: tags }) => {
+      const about = [role, tags.length > 0 && `tags: ${tags.join(', ')}`].filter(Boolean).join(', ')
+      return about ? `- ${name} (${about})` : `- ${name}`
+    }),
+  )
+
+/** A small model has no room for more, and a workflow rarely follows another one. */
+const MOST_WORKFLOWS = 50
+
+const workflowsOf = ({ workflowNames }: GeneratorContext) =>
+  lines(workflowNames.slice(0, MOST_WORKFLOWS).map(name => `- ${name}`))
 
 export const sufficiencyPrompt = (context: GeneratorContext): string => `\
 You judge whether a description of a workflow is complete enough to build the workflow from it.
 
 AVAILABLE AGENTS:
-${lines(context.agents.map(({ name, role, expertiseTags }) => `- ${name} (${role}, tags: ${expertiseTags.join(', ')})`))}
+${agentsOf(context)}
 
 AVAILABLE PLATFORMS:
 ${lines(
@@ -32,7 +44,7 @@ export const planPrompt = (context: GeneratorContext): string => `\
 You summarise a workflow as a plan. You output only valid JSON, without Markdown or preamble.
 
 AVAILABLE AGENTS (use exact names only):
-${lines(context.agents.map(({ name, role }) => `- ${name} (${role})`))}
+${agentsOf(context)}
 
 AVAILABLE PLATFORMS AND TOOLS (use exact tool names only):
 ${lines(
@@ -82,28 +94,32 @@ ${bracketed(
   { credentialId: null, platformName: '(none connected)', tools: [] },
 )}
 
-EXISTING WORKFLOW NAMES (for workflow-trigger type): [${workflowNames.map(name => `"${name}"`).join(', ')}]
+EXISTING WORKFLOW NAMES (for workflow-trigger type): ${JSON.stringify(workflowNames.slice(0, MOST_WORKFLOWS))}
 
 SCHEMA RULES — absolute:
-1. The trigger's type is exactly "manual", "scheduled" or "workflow". There is no other type.
-2. A "scheduled" trigger has scheduleCron: "daily HH:MM", or "weekly D HH:MM" with D from 0 (Sunday) to 6.
-3. A "workflow" trigger has targetWorkflowId: exactly one of the existing workflow names. If none fits, the trigger is "manual".
-4. agentId is exactly one of the available ids, or null.
-5. Maximum 12 steps. Consolidate micro-steps.
-6. instructionTemplate tells the agent in whole sentences what to do. Beside it, the agent gets only the result of the step before.
-7. A "decision" step only chooses one of its branches: 2 to 4, each with a short label and the targetStepIndex of the step that it leads to, counted from 1. Each leads to a different step; 0 means that nothing follows.
-8. An "action" step is followed by the next one in the list. If another step follows, nextStepIndex is its number, and 0 if none does: so the last step of a branch skips the other branches.
-9. outputType is "Text", "Code", "Image", "Audio", "Video" or "None". storeToMemory is true only if the result is to be remembered.
-10. Leave out what you don't know; never invent it. What no agent and no platform can do is a sentence in "unresolved".${platforms.length > 0 ? PLATFORM_RULE : ''}${isEnhanced ? SHORTENED_RULE : ''}
+${[...RULES, ...(platforms.length > 0 ? [PLATFORM_RULE] : []), ...(isEnhanced ? [SHORTENED_RULE] : [])]
+  .map((rule, index) => `${index + 1}. ${rule}`)
+  .join('\n')}
 
-OUTPUT: valid JSON only, no markdown, no preamble. For example:
+OUTPUT: valid JSON only, no markdown, no preamble. An example with a decision, which most workflows don't need:
 ${EXAMPLE}`
 
-const PLATFORM_RULE = `
-11. A step that acts on a platform has outputType "PlatformAction", platformCredentialId, platformCapabilityName (the exact name of one of its tools) and, on a suite, platformProductName: the one of its suiteApps that has the tool.`
-
-const SHORTENED_RULE = `
-12. An instruction of the current workflow that ends with "…" is shortened here. To keep it, copy it exactly, "…" included.`
+const RULES = [
+  'The trigger\'s type is exactly "manual", "scheduled" or "workflow". There is no other type.',
+  'A "scheduled" trigger has scheduleCron: "daily HH:MM", or "weekly D HH:MM" with D from 0 (Sunday) to 6.',
+  'A "workflow" trigger has targetWorkflowId: exactly one of the existing workflow names. If none fits, the trigger is "manual".',
+  'agentId is exactly one of the available ids, or null.',
+  'Maximum 12 steps. Consolidate micro-steps.',
+  'instructionTemplate tells the agent in whole sentences what to do. Beside it, the agent gets only the result of the step before.',
+  'A "decision" step only chooses one of its branches: 2 to 4, each with a short label and the targetStepIndex of the step that it leads to, counted from 1. Each leads to a different step; 0 means that nothing follows.',
+  'An "action" step is followed by the next one in the list. If another step follows, nextStepIndex is its number, and 0 if none does: so the last step of a branch skips the other branches.',
+  'outputType is "Text", "Code", "Image", "Audio", "Video" or "None". storeToMemory is true only if the result is to be remembered.',
+  'Leave out what you don\'t know; never invent it. What no agent and no platform can do is a sentence in "unresolved".',
+]
+const PLATFORM_RULE =
+  'A step that acts on a platform has outputType "PlatformAction", platformCredentialId, platformCapabilityName (the exact name of one of its tools) and, on a suite, platformProductName: the one of its suiteApps that has the tool.'
+const SHORTENED_RULE =
+  'An instruction of the current workflow that ends with "…" is shortened here. To keep it, copy it exactly, "…" included.'
 
 const EXAMPLE = `\
 {"trigger": {"type": "manual", "scheduleCron": null, "targetWorkflowId": null},

@@ -24,15 +24,20 @@ const writeOn = (field: HTMLTextAreaElement | null) =>
   field?.setSelectionRange(field.value.length, field.value.length)
 
 export function DescriptionForm({ text, isChange, onGenerate, onCancel }: FormProps & { isChange: boolean }) {
-  const { words, setAside, describe, takeBack } = text
+  const { words, hasEarlier, describe, takeEarlier } = text
   const answered = Object.keys(words.answers)
   return (
     <Pane
       buttons={
         <>
-          {setAside && !words.description && (
-            <Btn regId="workflows.take-back" variant="ghost" className={styles.left} onClick={takeBack}>
-              Bring back your last description
+          {hasEarlier && (
+            <Btn
+              regId="workflows.earlier-description"
+              variant="ghost"
+              className={styles.left}
+              onClick={takeEarlier}
+            >
+              Earlier description
             </Btn>
           )}
           <Btn regId="workflows.cancel-3" variant="ghost" onClick={onCancel}>

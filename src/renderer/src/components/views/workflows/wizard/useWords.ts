@@ -8,44 +8,50 @@ export interface Words {
   readonly answers: Readonly<Record<string, string>>
 }
 
-interface Kept extends Words {
-  /** What they have cancelled, or the chief has written over. */
-  readonly setAside?: Words
+interface Kept {
+  readonly words: Words
+  /** What the user has cancelled, or the chief has written over, the newest first. */
+  readonly earlier: readonly Words[]
 }
 
 const PLACE = 'tavik:workflow-descriptions'
-const NOTHING: Words = { description: '', answers: {} }
+const EMPTY: Words = { description: '', answers: {} }
+const NOTHING: Kept = { words: EMPTY, earlier: [] }
+const MOST_EARLIER = 10
 
 /** By the workflow that is to be changed, or "new". It outlives a look elsewhere, and the application. */
 const kept = createValue<Readonly<Record<string, Kept>>>(JSON.parse(localStorage.getItem(PLACE) ?? '{}'))
 
-function keep(subject: string, words: Kept): void {
-  kept.set({ ...kept.get(), [subject]: words })
-  try {
-    localStorage.setItem(PLACE, JSON.stringify(kept.get()))
-  } catch (error) {
-    console.warn('[Workflows] The description lasts only as long as this page:', error)
-  }
-}
-
 export function useWords(subject: string) {
-  const { setAside, ...words }: Kept = kept.useValue()[subject] ?? NOTHING
+  const { words, earlier } = kept.useValue()[subject] ?? NOTHING
+  const present = words.description.trim() ? [words] : []
+  const setAside = [...present, ...earlier].slice(0, MOST_EARLIER)
+
+  function keep(change: Partial<Kept>): void {
+    kept.set({ ...kept.get(), [subject]: { words, earlier, ...change } })
+    try {
+      localStorage.setItem(PLACE, JSON.stringify(kept.get()))
+    } catch (error) {
+      console.warn('[Workflows] The description lasts only as long as this page:', error)
+    }
+  }
+
   return {
     words,
-    setAside,
+    hasEarlier: earlier.length > 0,
     describe(description: string) {
-      const isReplaced = isDriven() && words.description !== ''
-      keep(
-        subject,
-        isReplaced ? { ...NOTHING, description, setAside: words } : { ...words, description, setAside },
-      )
+      if (isDriven()) keep({ words: { ...EMPTY, description }, earlier: setAside })
+      else keep({ words: { ...words, description } })
     },
-    answer(question: string, answer: string) {
-      keep(subject, { ...words, answers: { ...words.answers, [question]: answer }, setAside })
+    answer: (question: string, answer: string) =>
+      keep({ words: { ...words, answers: { ...words.answers, [question]: answer } } }),
+    cancel: () => keep({ words: EMPTY, earlier: setAside }),
+    /** One after another, then the present ones again. */
+    takeEarlier() {
+      const [next = words, ...others] = earlier
+      keep({ words: next, earlier: [...others, ...present] })
     },
-    cancel: () => keep(subject, { ...NOTHING, setAside: words.description ? words : setAside }),
-    takeBack: () => keep(subject, setAside ?? words),
     /** They have become a workflow. */
-    clear: () => keep(subject, { ...NOTHING, setAside }),
+    clear: () => keep({ words: EMPTY }),
   }
 }
