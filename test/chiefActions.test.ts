@@ -88,6 +88,8 @@ story('what a refused action leaves open stands in the way of no other', async (
   const hire = (department: string) => act(app, 'agent.create', { name: 'Mira', role: 'Clerk', department })
   expect(await hire('Lamps')).toMatchObject({ status: 'failed', evidence: expect.stringContaining('Choose') })
   expect(await hire('Finance')).toMatchObject({ status: 'done' })
+  // The chat is in sight again.
+  await main.control('settings.close').waitFor({ state: 'detached' })
 
   await act(app, 'project.create', { name: 'Shades' })
   await act(app, 'agents.view')

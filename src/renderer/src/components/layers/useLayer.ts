@@ -80,6 +80,12 @@ export function uncover(control: Element): void {
 export const openMenus = (): readonly Layer[] =>
   layers.filter(({ element }) => element.dataset.layer === 'menu')
 
+/** The drawers and dialogs that these controls have opened. */
+export const openedBy = (controlIds: readonly string[]): readonly Layer[] =>
+  layers.filter(({ element }) =>
+    controlIds.includes(element.closest<HTMLElement>('[data-opener]')?.dataset.opener ?? ''),
+  )
+
 function handlePress(event: PointerEvent): void {
   const top = layers.at(-1)
   beneath = top && fieldBeneath(top.element, event)

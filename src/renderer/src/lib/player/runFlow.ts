@@ -1,6 +1,6 @@
 import type { Flow, FlowRun, FlowStepResult } from '../../../../contract/index.ts'
 import { getControl } from '../../../shared/index.ts'
-import { openMenus } from '../../components/layers/useLayer.ts'
+import { openedBy, openMenus } from '../../components/layers/useLayer.ts'
 import { PACING, pause } from './pacing.ts'
 import { type Doing, playStep } from './step.ts'
 
@@ -42,6 +42,7 @@ async function playAll(
   const steps: FlowStepResult[] = []
   const checkpoint = async (label: string) => onCheckpoint?.(`${flow.id}:${label}`)
   const usersMenus = openMenus()
+  const controlIds = flow.steps.map(step => step.controlId)
 
   await checkpoint('start')
   for (const step of flow.steps) {
@@ -61,7 +62,9 @@ async function playAll(
   await checkpoint('end')
 
   const run: FlowRun = { flowId: flow.id, steps, status: 'completed' }
-  if (!flow.read || !readSurface) return run
-  const last = getControl(flow.steps.at(-1)?.controlId ?? '')
-  return { ...run, surfaceText: readSurface(last?.getEl() ?? null) }
+  const last = getControl(controlIds.at(-1) ?? '')?.getEl() ?? null
+  if (flow.read && readSurface) return { ...run, surfaceText: readSurface(last) }
+  // Once the last control has gone with its form, there is nothing more to see there, and the chat lies beneath.
+  if (!flow.read && !last) for (const drawer of openedBy(controlIds)) drawer.close()
+  return run
 }
