@@ -55,6 +55,8 @@ story(
     ollama.next('[Approved & executed: project.delete — 3/3 steps]')
     await say(main, 'What did I approve?')
     await answered('3/3 steps')
+    // Its time stands there once the reply has ended.
+    await talk(main).getByText('now', { exact: true }).waitFor({ state: 'detached' })
 
     ollama.next({ text: 'Half of', ending: 'silence' })
     const read = async (window: AppWindow) =>

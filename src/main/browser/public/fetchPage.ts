@@ -85,6 +85,7 @@ async function readPage(visit: Visit, maxChars: number): Promise<RawRead> {
   return { read: { ok: true, url, finalUrl: redirected, title, text: cut(text, maxChars) }, rawHtml }
 }
 
+/** Sites tell robots to leave in ways of their own: one header, and a status that exists nowhere else. */
 function faultOf({ statusCode = 0, headers }: IncomingMessage, type: string): string | undefined {
   if (headers['cf-mitigated'] === 'challenge' || statusCode === 999) return BOT_CHALLENGE
   if (statusCode < 200 || statusCode > 299) return `HTTP ${statusCode}`
