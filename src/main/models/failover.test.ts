@@ -4,7 +4,7 @@ import { report } from '../../../test/request.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
 import { CONSENT_WAIT_MS } from '../../contract/providers.ts'
 import { forUser } from '../errors/index.ts'
-import { removeProvider } from '../providers/index.ts'
+import { removeProvider, updateProvider } from '../providers/index.ts'
 import {
   answerWithFailover,
   callWithFailover,
@@ -140,6 +140,16 @@ test.each([
   const { checkMaterialChange } = row
   expect(await answerWithFailover('text', HELLO, { checkMaterialChange })).toBe(`Hello from ${row.to}.`)
   expect(questions).toEqual([])
+})
+
+test('an agent works with the models that the user has set, and it is known who answers', async () => {
+  const [first] = setProviders(at('groq'), at('openai'))
+  updateProvider(first?.id ?? '', { defaultModel: 'llama-3.1-8b-instant' })
+  groq.next({ status: 500 })
+  const asked: string[] = []
+  const onProvider = ({ name }: { name: string }, model: string) => void asked.push(`${name}: ${model}`)
+  await answerWithFailover('text', HELLO, { prefersDefaultModel: true, onProvider })
+  expect(asked).toEqual(['Groq: llama-3.1-8b-instant', 'OpenAI: gpt-4o'])
 })
 
 test('a failure of the second provider ends the call', async () => {
