@@ -21,7 +21,7 @@ import { answerTo, RunCancelled } from './answers.ts'
 import { confirmed, decided } from './decision.ts'
 import { buildInstruction, type Handoff } from './instruction.ts'
 import { type Run, tell } from './live.ts'
-import { type Job, statusBefore } from './newJob.ts'
+import { agentOf, type Job, statusBefore } from './newJob.ts'
 import { edgesFrom, labelsOf } from './plan.ts'
 import { type Work, workOn } from './work.ts'
 
@@ -49,7 +49,7 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
     if (answer === 'skip') return { patch: end('cancelled'), output: '', edges: edgesFrom(run.plan, step) }
   }
 
-  const { result, artifactPath, cutOff } = await executeStepTask(run, job, task)
+  const { result, artifactPath, cutOff } = await executeStepTask(run, step, task)
   const meta = { ...(getTask(task.id) ?? task).meta, cutOff }
   const patch = { ...end('done'), result, artifactPath, meta }
   if (run.hasEnded) return { patch, output: result, edges: [] }
@@ -104,7 +104,9 @@ function countAnswer(task: Task, isSkipped: boolean): void {
   }
 }
 
-async function executeStepTask(run: Run, { step, agent }: Job, task: Task): Promise<Work> {
+async function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promise<Work> {
+  // The user may have changed or dismissed the agent while the step waited.
+  const agent = agentOf(step)
   const { id: taskId } = task
   const request = requestOf(task)
   const work = await atWork(agent, { id: taskId, text: request }, async signal => {

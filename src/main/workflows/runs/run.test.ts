@@ -7,7 +7,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import type { NewStepInput, TrustMode, WorkflowEvent, WorkflowStep } from '../../../contract/index.ts'
-import { buildAgentContext, createAgent, getAgent } from '../../agents/index.ts'
+import { buildAgentContext, createAgent, deleteAgent, getAgent } from '../../agents/index.ts'
 import { registerDispatchHandlers } from '../../dispatch/index.ts'
 import { listEvents } from '../../events/index.ts'
 import { searchNotes } from '../../memory/index.ts'
@@ -253,6 +253,15 @@ test.each([
   ])
   expect(told.filter(({ type }) => type === 'runFailed')).toHaveLength(1)
   expect(await request('workflow:approve', id(run, 3))).toBe(false)
+})
+
+test('an agent who was dismissed while a step waited does no more work', async () => {
+  const { id: agentId } = hire('supervised')
+  const run = start(draw(agentId, [{ name: 'A' }]))
+  deleteAgent(agentId)
+  await request('workflow:approve', id(run, 1))
+  await waitsFor(run, 'error')
+  expect(taskOf(run, 1)?.error).toBe(`Agent not found: ${agentId}`)
 })
 
 test('a circle is named before anything is done', async () => {
