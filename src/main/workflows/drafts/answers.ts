@@ -27,14 +27,16 @@ export function objectIn(answer: string): Given | string {
 const isObject = (value: unknown): value is Given =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+/** Without the dots of an example that was only copied. */
 export const textIn = (value: unknown): string =>
-  ['string', 'number', 'boolean'].includes(typeof value) ? String(value).trim() : ''
+  ['string', 'number', 'boolean'].includes(typeof value)
+    ? String(value)
+        .trim()
+        .replace(/^(\.\.\.|…)$/, '')
+    : ''
 
 /** On one line, and no longer than a title may be. */
 export const titleIn = (value: unknown): string => clip(firstWords(textIn(value), 201), 200)
-
-export const textsIn = (value: unknown): string[] =>
-  Array.isArray(value) ? value.map(textIn).filter(Boolean) : []
 
 export const objectsIn = (value: unknown): Given[] => (Array.isArray(value) ? value.filter(isObject) : [])
 
@@ -51,9 +53,13 @@ export const wordIn = <Word extends string>(value: unknown, words: readonly Word
 /** Models write "null" as a text, too. */
 export const referenceIn = (value: unknown): string => textIn(value).replace(/^(null|none)$/i, '')
 
+export const textsIn = (value: unknown): string[] =>
+  Array.isArray(value) ? value.map(referenceIn).filter(Boolean) : []
+
 /** What a model means: it may have copied an id or a name. */
 export const named = <Field extends string, Each extends Readonly<Record<Field, string>>>(
   reference: string,
   all: readonly Each[],
   ...fields: readonly Field[]
-): Each | undefined => all.find(each => fields.some(field => fold(each[field]) === fold(reference)))
+): Each | undefined =>
+  reference ? all.find(each => fields.some(field => fold(each[field]) === fold(reference))) : undefined

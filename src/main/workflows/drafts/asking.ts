@@ -13,8 +13,10 @@ interface Question<T> {
   readonly brief: string
   readonly maxTokens: number
   read(given: Given): Reading<T>
-  /** Who answers, for the log, and what the user waits for. */
-  readonly names: readonly [who: string, what: string]
+  /** Who answers, for the log. */
+  readonly who: string
+  /** What the user waits for. */
+  readonly wanted: string
 }
 
 /** The user at the generator, from opening to leaving it. */
@@ -47,28 +49,28 @@ export async function callModel(
 
 /** A model that answers with faults is told so, once. The better of its two answers counts. */
 export async function ask<T>(question: Question<T>, visit: Visit): Promise<T> {
-  const { systemPrompt, brief, maxTokens, names } = question
+  const { systemPrompt, brief, maxTokens, who, wanted } = question
   const asked = { role: 'user', content: `BRIEF:\n${brief}` } as const
   const first = await callModel(systemPrompt, [asked], maxTokens, visit)
   const reading = readingOf(first, question)
   if (reading.value && reading.faults.length === 0) return reading.value
 
-  console.warn(`[workflowGenerator] ${names[0]} is asked again:`, reading.faults, first)
+  console.warn(`[workflowGenerator] ${who} is asked again:`, reading.faults, first)
   const correction = [asked, { role: 'assistant', content: first || '…' }, corrected(reading.faults)] as const
   let second: Reading<T>
   try {
     second = readingOf(await callModel(systemPrompt, correction, maxTokens, visit), question)
   } catch (error) {
     if (visit.signal.aborted || !reading.value) throw error
-    console.warn(`[workflowGenerator] ${names[0]} gave no second answer:`, error)
+    console.warn(`[workflowGenerator] ${who} gave no second answer:`, error)
     return reading.value
   }
   const isBetter = second.value && (!reading.value || second.faults.length <= reading.faults.length)
   const { value } = isBetter ? second : reading
   if (value) return value
   throw new ExplainedError(
-    `${names[0]} returned invalid JSON: ${reading.faults[0]}`,
-    `The model answered twice, but not with ${names[1]} that can be read. Try again, or use a larger model: see Settings → Providers.`,
+    `${who} returned invalid JSON: ${reading.faults[0]}`,
+    `The model answered twice, but not with ${wanted} that can be read. Try again, or use a larger model: see Settings → Providers.`,
   )
 }
 

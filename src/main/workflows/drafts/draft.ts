@@ -16,7 +16,7 @@ import type { Reading } from './asking.ts'
 import { TRIGGER_TYPES } from './plan.ts'
 import { faultsOfWays, NOWHERE } from './ways.ts'
 
-export const OUTPUT_TYPES: readonly StepOutputType[] = [
+const OUTPUT_TYPES: readonly StepOutputType[] = [
   'Text',
   'Code',
   'Image',
@@ -79,7 +79,6 @@ function stepIn(
 ): DraftStep {
   const name = titleIn(given.name) || `Step ${index + 1}`
   const fault: Fault = what => faults.push(`Step "${name}"${what}`)
-  const nodeType = wordIn(given.nodeType, ['action', 'decision']) ?? 'action'
   const instructionTemplate = textIn(given.instructionTemplate)
   if (!instructionTemplate) fault(' has no instruction: nobody would know what to do')
 
@@ -89,16 +88,24 @@ function stepIn(
 
   const step = {
     name,
-    nodeType,
     instructionTemplate,
-    outputType: wordIn(given.outputType, OUTPUT_TYPES) ?? (nodeType === 'decision' ? 'None' : 'Text'),
     agentId: agent?.id ?? null,
-    ...platformIn(given, platforms, fault),
-    storeToMemory: given.storeToMemory === true,
+    storeToMemory: textIn(given.storeToMemory) === 'true',
   }
-  if (nodeType === 'decision') return { ...step, branches: branchesIn(given.branches, fault) }
-  return { ...step, nextStepIndex: numberIn(given.nextStepIndex) }
+  if (wordIn(given.nodeType, ['action', 'decision']) === 'decision') {
+    const branches = branchesIn(given.branches, fault)
+    return { ...step, nodeType: 'decision', outputType: 'None', ...NO_PLATFORM, branches }
+  }
+  return {
+    ...step,
+    nodeType: 'action',
+    outputType: wordIn(given.outputType, OUTPUT_TYPES) ?? 'Text',
+    ...platformIn(given, platforms, fault),
+    nextStepIndex: numberIn(given.nextStepIndex),
+  }
 }
+
+const NO_PLATFORM = { platformCredentialId: null, platformProductName: null, platformCapabilityName: null }
 
 function branchesIn(given: unknown, fault: Fault): NonNullable<DraftStep['branches']> {
   const branches = objectsIn(given).map(({ label, targetStepIndex }, index) => ({
@@ -123,7 +130,7 @@ function platformIn(given: Given, platforms: GeneratorContext['platforms'], faul
   const platform = named(credentialId, platforms, 'credentialId', 'platformName')
   if (!platform) {
     if (credentialId) fault(`: platform credential "${credentialId}" does not exist — needs assignment`)
-    return { platformCredentialId: null, platformProductName: null, platformCapabilityName: null }
+    return NO_PLATFORM
   }
   const { suiteApps, tools } = platform
   const platformProductName = suiteApps?.find(app => fold(app) === fold(product)) ?? null

@@ -40,7 +40,10 @@ export async function checkSufficiency(
   const asked = { role: 'user', content: `WORKFLOW DESCRIPTION:\n${brief}` } as const
   const given = objectIn(await callModel(sufficiencyPrompt(context), [asked], 2048, visit))
   if (typeof given === 'string') return { sufficient: true, questions: [] }
-  return { sufficient: textIn(given.sufficient) === 'true', questions: textsIn(given.questions).slice(0, 3) }
+  return {
+    sufficient: textIn(given.sufficient) === 'true',
+    questions: [...new Set(textsIn(given.questions))].slice(0, 3),
+  }
 }
 
 /** A plan for the user to agree to, before the workflow is built. */
@@ -51,7 +54,8 @@ export const generatePlanSummary = (
 ): Promise<PlanSummary> =>
   ask(
     {
-      names: ['Plan summarizer', 'a plan'],
+      who: 'Plan summarizer',
+      wanted: 'a plan',
       systemPrompt: planPrompt(context),
       brief,
       maxTokens: 2048,
@@ -67,7 +71,8 @@ export async function generateDraft(
 ): Promise<WorkflowDraft> {
   const draft = await ask(
     {
-      names: ['Workflow architect', 'a workflow'],
+      who: 'Workflow architect',
+      wanted: 'a workflow',
       systemPrompt: draftPrompt(context, isSeed(brief)),
       brief,
       maxTokens: 4096,

@@ -69,7 +69,7 @@ export function wholeInstruction(
   before: readonly WorkflowStep[],
 ): string {
   const start = fold(written.replace(/(…|\.\.\.)$/, ''))
-  if (start === fold(written)) return written
+  if (!start || start === fold(written)) return written
   const meant = before.filter(
     ({ instructionTemplate: whole }) => whole.length > SHOWN && fold(whole).startsWith(start),
   )

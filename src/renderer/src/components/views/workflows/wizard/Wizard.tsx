@@ -88,7 +88,7 @@ export function Wizard({ opening, onSaved, onClose }: WizardProps) {
                 : '⚠ Some points are left for you to settle'}
             </h3>
             <ul className={styles.findings}>
-              {[...stage.differences, ...stage.open].map(finding => (
+              {[...new Set([...stage.differences, ...stage.open])].map(finding => (
                 <li key={finding}>{`• ${finding}`}</li>
               ))}
             </ul>
