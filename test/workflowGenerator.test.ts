@@ -1,4 +1,5 @@
 import { afterAll, expect } from 'vitest'
+import { action, meetKaelo, say } from './chief.ts'
 import { hire } from './hire.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
@@ -223,4 +224,25 @@ story('a draft is enhanced only by an answer that can be used', async ({ app }) 
   expect(await page.evaluate(() => window.tavik.workflows.list())).toMatchObject([
     { name: 'Enquiries from clients of the last three years', source: 'enhanced', status: 'draft' },
   ])
+})
+
+story('the chief starts the generator for its user, whose own words stay to be had', async ({ start }) => {
+  const app = await start({ addresses })
+  await hire(await app.window(), { Juno: 'autonomous' })
+  const main = await app.window()
+  const { page } = main
+  await meetKaelo(main)
+  await main.show('workflows')
+  await main.click(OPENER)
+  await page.keyboard.type('Half a thought')
+  await page.keyboard.press('Escape')
+  answerWith({})
+  ollama.next(action('workflow.generate', { description: 'Answer enquiries' }), 'Please look at the plan.')
+  await say(main, 'Build me something that answers enquiries')
+  await page.getByText('Review Plan').waitFor()
+  expect(await page.evaluate(() => window.tavik.workflows.list())).toEqual([])
+  await main.click('workflows.not-right')
+  expect(await main.read('workflows.gen-description')).toBe('Answer enquiries')
+  await main.click('workflows.earlier-description')
+  expect(await main.read('workflows.gen-description')).toBe('Half a thought')
 })
