@@ -9,6 +9,8 @@ const RENDER_TIMEOUT_MS = 20_000
 /** What is there after this much of the time is read, though something on the page never ends. */
 const LOAD_TIMEOUT_MS = RENDER_TIMEOUT_MS - 1000
 const SETTLE_QUIET_MS = 800
+/** Far more than a model gets of it. */
+const MOST_TEXT = 100_000
 
 export type RenderOutcome =
   | { readonly ok: true; readonly title?: string; readonly text: string; readonly finalUrl?: string }
@@ -136,7 +138,7 @@ async function read(
   if (ending instanceof Error) throw ending
 
   const [title, text]: [string, string] = await contents.executeJavaScript(
-    '[document.title, document.body?.innerText ?? ""]',
+    `[document.title, (document.body?.innerText ?? '').slice(0, ${MOST_TEXT})]`,
   )
   if (detectBotChallenge({ title, text })) {
     return { ok: false, code: 'BOT_CHALLENGE', error: 'site actively challenges automated access' }
