@@ -1,13 +1,14 @@
-import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { resolveDefaultBrowser } from './defaultBrowser.ts'
 import { openInDefaultBrowser } from './openPages.ts'
 
 const tools = mkdtempSync(join(tmpdir(), 'duvevov-tools-'))
 vi.stubEnv('PATH', `${tools}${delimiter}${process.env.PATH}`)
 afterEach(() => void vi.restoreAllMocks())
+afterAll(() => rmSync(tools, { recursive: true }))
 
 /** A program in the place of one that only macOS or Windows has. */
 function tool(name: string, script: string): void {
