@@ -10,6 +10,9 @@ describeContract()
 const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
 const define = { __APP_VERSION__: JSON.stringify(version) }
 
+/** The main process, and what it runs in a thread of its own. */
+const programs = { index: 'src/main/index.ts', fileWork: 'src/main/fileWork/thread.ts' }
+
 /** The pages of src/renderer, and the objects installed into them before their own scripts run. */
 const pages = { index: 'src/renderer/index.html' }
 const preloads = { index: 'src/bridge/index.ts' }
@@ -22,7 +25,7 @@ const contentPolicy: Plugin = {
 export default defineConfig({
   main: {
     define,
-    build: { sourcemap: true, rolldownOptions: { input: { index: 'src/main/index.ts' } } },
+    build: { sourcemap: true, rolldownOptions: { input: programs } },
   },
   // A sandboxed page's preload is one CommonJS file.
   preload: {

@@ -13,6 +13,9 @@ interface Rule {
 
 const TO_SUBSYSTEMS = ['src/contract/', 'src/main/[^/]+/index.ts', 'resources/']
 
+/** The parts of storage that open no workspace when they load. */
+const WITHOUT_WORKSPACE = 'src/main/storage/(pointer|replaceFile|sqlite).ts'
+
 const RULES: readonly Rule[] = [
   {
     from: /^(src\/contract\/)/,
@@ -33,9 +36,9 @@ const RULES: readonly Rule[] = [
     instead: 'Everything loads after the base of storage: hand the value in from the subsystem that has it.',
   },
   {
-    // It looks whether the workspace is there before anything of it loads.
-    from: /^(src\/main\/startup\/)/,
-    files: ['src/main/storage/pointer.ts', ...TO_SUBSYSTEMS],
+    // They load before the workspace is found, or in a thread of their own.
+    from: /^(src\/main\/(?:startup|arrival|fileWork)\/)/,
+    files: [WITHOUT_WORKSPACE, ...TO_SUBSYSTEMS],
     packages: 'any',
     instead: 'Import the src/contract type, or what the index.ts of that subsystem exports.',
   },

@@ -224,6 +224,7 @@ export const page = {
     migratePreFlight: request('workspace:migratePreFlight'),
     migrateExecute: request('workspace:migrateExecute'),
     migrateCleanup: request('workspace:migrateCleanup'),
+    formerFolder: request('workspace:formerFolder'),
     onMigrateProgress: standing('workspace:migrateProgress'),
     offMigrateProgress: removal('workspace:migrateProgress'),
   },
@@ -332,6 +333,7 @@ export const page = {
   app: {
     sendNotification: request('app:sendNotification'),
     setBadgeCount: request('app:setBadgeCount'),
+    restart: request('app:restart'),
     onNotifClicked: subscription('app:notifClicked'),
   },
 

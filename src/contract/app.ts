@@ -1,3 +1,4 @@
+import type { OkResult } from './results.ts'
 import type { ShortText } from './texts.ts'
 /** What a notification is about; the same fields come back when it is clicked. */
 export interface NotificationTarget {
@@ -49,6 +50,7 @@ export interface AppRequests {
     badgeCount: number
   }
   'app:setBadgeCount': (count: number) => { ok: true }
+  'app:restart': () => OkResult
 
   'prefs:getAppPref': (key: ShortText) => string | null
   'prefs:setAppPref': (key: ShortText, value: string) => void

@@ -61,17 +61,17 @@ export interface SessionLogEntry {
   readonly sizeBytes: number
 }
 
+/** A size as the settings and messages about whole workspaces write it. */
+export function fmtBytes(bytes: number): string {
+  const [kb, mb, gb] = [1024, 1024 ** 2, 1024 ** 3]
+  if (bytes > gb) return `${(bytes / gb).toFixed(2)} GB`
+  if (bytes > mb) return `${(bytes / mb).toFixed(1)} MB`
+  return `${Math.round(bytes / kb)} KB`
+}
+
 /** One step of a running backup, restore or relocation. */
 export interface WorkspaceProgress {
-  readonly phase:
-    | 'scanning'
-    | 'archiving'
-    | 'verifying'
-    | 'backup'
-    | 'copy'
-    | 'verify'
-    | 'db-rewrite'
-    | 'switch'
+  readonly phase: 'scanning' | 'archiving' | 'verifying' | 'backup' | 'copy' | 'verify' | 'switch'
   readonly current: number
   /** 0 while not yet known. */
   readonly total: number
@@ -176,6 +176,8 @@ export interface WorkspaceRequests {
   'workspace:migratePreFlight': (newPath: string) => MigrationPreFlight
   'workspace:migrateExecute': (newPath: string) => MigrationResult
   'workspace:migrateCleanup': (oldPath: string) => OkResult
+  /** Where the workspace was before it was moved, as long as that folder is there and nobody has opened it again. */
+  'workspace:formerFolder': () => string | null
 
   'wsreg:list': () => {
     activeRoot: string

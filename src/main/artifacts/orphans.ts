@@ -3,14 +3,13 @@ import { basename, join } from 'node:path'
 import { addEvent } from '../events/index.ts'
 import { DEFAULT_WS_ID, db, getAppPref, setAppPref } from '../storage/index.ts'
 import { moveArtifactToDeleted } from './deleted.ts'
-import { ARTIFACTS_DIR, artifactFile, DELETED_ARTIFACTS_DIR, isStamped, stampOf } from './paths.ts'
+import { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR, isStamped, stampOf } from './paths.ts'
 
 /** The names of results that the database doesn't know. */
 const UNKNOWN_RESULTS = 'unknown_results'
 
 /** The start-up step for files that no task refers to any more. */
 export function tidyArtifacts(): void {
-  updateArtifactPaths()
   const count = migrateOrphanedArtifactsToDeleted()
   if (count === 0) return
   console.log(`[App] Migrated ${count} orphaned artifact(s) to DeletedArtifacts/`)
@@ -21,21 +20,12 @@ export function tidyArtifacts(): void {
   })
 }
 
-/** The tasks of a moved or restored workspace name their artifacts by the former place. */
-function updateArtifactPaths(): void {
-  db.transaction(() => {
-    for (const { id, path } of storedPaths()) {
-      const here = placeHere(path)
-      if (here !== path && artifactFile(here)) {
-        db.run('UPDATE tasks SET artifact_path = ? WHERE id = ?', [here, id])
-      }
-    }
-  })
-}
-
 /** Answers the number of artifacts that were moved. */
 export function migrateOrphanedArtifactsToDeleted(): number {
-  const used = new Set(storedPaths().map(({ path }) => path))
+  const tasks = db.all<{ path: string }>(
+    'SELECT artifact_path AS path FROM tasks WHERE artifact_path IS NOT NULL',
+  )
+  const used = new Set(tasks.map(({ path }) => path))
   const unused = walkFilesRecursive(ARTIFACTS_DIR).filter(path => !path.endsWith('.json') && !used.has(path))
   if (unused.length === 0) return 0
   const unknown = unknownResults(unused.map(path => basename(path)))
@@ -62,17 +52,6 @@ export function walkFilesRecursive(folder: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter(entry => !entry.isDirectory())
     .map(entry => join(entry.parentPath, entry.name))
-}
-
-const storedPaths = () =>
-  db.all<{ id: string; path: string }>(
-    'SELECT id, artifact_path AS path FROM tasks WHERE artifact_path IS NOT NULL',
-  )
-
-/** The same place below the running workspace, whichever system's paths the other one had. */
-function placeHere(path: string): string {
-  const [, below] = /^.*[\\/]workspace[\\/]artifacts[\\/](.+)$/.exec(path) ?? []
-  return below ? join(ARTIFACTS_DIR, ...below.split(/[\\/]/)) : path
 }
 
 /** One that can't be moved stays until the next start. */

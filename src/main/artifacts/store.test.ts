@@ -6,7 +6,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { listEvents } from '../events/index.ts'
 import { createClient, createProject } from '../organisation/index.ts'
-import { DB_PATH, DEFAULT_WS_ID, db } from '../storage/index.ts'
+import { DB_PATH, DEFAULT_WS_ID, db, followWorkspace } from '../storage/index.ts'
 import { createTask, getTask, updateTask } from '../tasks/index.ts'
 import {
   ARTIFACTS_DIR,
@@ -136,6 +136,7 @@ test('at the start only what no task refers to is moved aside, wherever the work
     const { id } = createTask({ ...TASK, status: 'deleted' })
     return updateTask(id, { artifactPath })?.id ?? ''
   })
+  followWorkspace()
   tidyArtifacts()
 
   expect(ids.map(id => getTask(id)?.artifactPath)).toEqual([own, moved, restored, places.lost])

@@ -1,6 +1,7 @@
 import { registerAgentHandlers } from '../agents/index.ts'
 import { registerAppHandlers } from '../apps/index.ts'
 import { registerArtifactHandlers } from '../artifacts/index.ts'
+import { registerBackupHandlers } from '../backup/index.ts'
 import { registerPlayerBridge } from '../capabilities/index.ts'
 import { registerConnectionHandlers } from '../connections/index.ts'
 import { registerDispatchHandlers } from '../dispatch/index.ts'
@@ -10,10 +11,12 @@ import { registerMediaHandlers } from '../media/index.ts'
 import { registerMemoryEntryHandlers, registerMemoryNoteHandlers } from '../memory/index.ts'
 import { handle, onReport, registeredChannels } from '../messages/index.ts'
 import { registerProviderHandlers } from '../models/index.ts'
+import { registerMoveHandlers } from '../move/index.ts'
 import { registerNotificationHandlers } from '../notifications/index.ts'
 import { registerAuthHandlers } from '../operator/index.ts'
 import { registerOrganisationHandlers } from '../organisation/index.ts'
 import { registerPromptHandlers } from '../prompts/index.ts'
+import { registerRestoreHandlers } from '../restore/index.ts'
 import { registerSearchHandlers } from '../search/index.ts'
 import { registerSettingsHandlers } from '../settings/index.ts'
 import { registerTaskHandlers } from '../tasks/index.ts'
@@ -49,6 +52,9 @@ export function registerHandlers(): void {
   registerOrganisationHandlers()
   registerWorkspaceRegistryHandlers()
   registerWorkspaceHandlers()
+  registerBackupHandlers()
+  registerRestoreHandlers()
+  registerMoveHandlers()
   registerUpdateSettingHandlers()
   registerNotificationHandlers()
   registerGovernanceHandlers()

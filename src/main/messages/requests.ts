@@ -20,12 +20,16 @@ export function handle<C extends Channel>(channel: C, handler: Handler<NoInfer<C
   serve(channel, (_window, ...args) => (handler as Untyped)(...args))
 }
 
-/** As `handle`, for what concerns the asking page's window, which is null once it is gone. */
+/**
+ * For what concerns the asking page's window, which is null once it is gone. Serves as `handle` does or, with `failed`,
+ * as `handleOr`.
+ */
 export function handleWithWindow<C extends Channel>(
   channel: C,
   handler: (window: BrowserWindow | null, ...args: Parameters<Requests[C]>) => Answer<C> | Promise<Answer<C>>,
+  failed?: Failures[NoInfer<C>],
 ): void {
-  serve(channel, handler as Untyped)
+  serve(channel, handler as Untyped, failed)
 }
 
 /** Serves a channel whose failure is an answer of its own, such as having nothing to return. */

@@ -1,3 +1,5 @@
+import { app } from 'electron'
+import { giveRestoredBack } from '../arrival/index.ts'
 import { asText, ExplainedError, messageOf } from '../errors/index.ts'
 import {
   appLogPath,
@@ -16,7 +18,10 @@ export class StartRefused extends ExplainedError {}
 export function endStartUp(reason: unknown): void {
   logToDisk(`[CRASH] unhandledRejection: ${asText(reason)}`)
   console.error('[CRASH] Start-up ended:', reason)
-  endWithMessage('DuvevOV could not start', sentenceFor(reason))
+  if (giveRestoredBack(WORKSPACE_DIR, messageOf(reason))) {
+    app.relaunch()
+    app.exit(1)
+  } else endWithMessage('DuvevOV could not start', sentenceFor(reason))
 }
 
 const OTHER_WORKSPACE =

@@ -1,14 +1,16 @@
 import { backfillAgentFolders } from '../agents/index.ts'
+import { isNewlyRestored, tidyArrival } from '../arrival/index.ts'
 import { tidyArtifacts } from '../artifacts/index.ts'
+import { removeUnfinished } from '../backup/index.ts'
 import { registerChiefHandlers } from '../chief/index.ts'
 import { registerHrHandlers } from '../hr/index.ts'
 import { processWaitingNotes } from '../memory/index.ts'
 import { providerRegistry } from '../models/index.ts'
 import { registerPauseHandlers } from '../settings/index.ts'
-import { initWorkspace, runMigrations, sessionLog } from '../storage/index.ts'
+import { followWorkspace, initWorkspace, runMigrations, sessionLog, WORKSPACE_DIR } from '../storage/index.ts'
 import { recoverInterruptedTasks } from '../tasks/index.ts'
 import { registerVoiceHandlers } from '../voice/index.ts'
-import { rehydrateActiveRuns, startScheduler } from '../workflows/index.ts'
+import { forgetSeenEvents, rehydrateActiveRuns, startScheduler } from '../workflows/index.ts'
 import type { Step } from './steps.ts'
 
 /**
@@ -18,6 +20,7 @@ import type { Step } from './steps.ts'
 export const initialisation: readonly Step[] = [
   { name: 'database schema', run: runMigrations },
   { name: 'workspace row', run: initWorkspace },
+  { name: 'stored paths', run: followWorkspace },
   { name: 'interrupted tasks', run: recoverInterruptedTasks },
   {
     name: 'agent folders',
@@ -32,6 +35,17 @@ export const initialisation: readonly Step[] = [
     warning: '[Memory] Startup processing failed:',
   },
   { name: 'orphaned artifacts', run: tidyArtifacts, warning: '[App] Orphan artifact migration failed:' },
+  {
+    name: 'unfinished backups',
+    run: removeUnfinished,
+    warning: '[Backup] What a crash left could not be removed:',
+  },
+  {
+    name: 'event triggers of a restored workspace',
+    run: () => {
+      if (isNewlyRestored(WORKSPACE_DIR)) forgetSeenEvents()
+    },
+  },
   { name: 'workflow scheduler', run: startScheduler },
   { name: 'memory manager' },
   { name: 'chief channels', run: registerChiefHandlers },
@@ -49,5 +63,10 @@ export const initialisation: readonly Step[] = [
   { name: 'connector event poller' },
   { name: 'connector credentials' },
   { name: 'session log', run: () => sessionLog('APP_STARTED', { version: __APP_VERSION__ }) },
+  {
+    name: 'replaced workspace',
+    run: () => tidyArrival(WORKSPACE_DIR),
+    warning: '[Workspace] What was replaced could not be removed:',
+  },
   { name: 'end', run: () => console.log('[App] Storage and providers initialized') },
 ]

@@ -14,13 +14,14 @@ export {
   readPointer,
 } from './pointer.ts'
 export { getAppPref, setAppPref } from './prefs.ts'
-export { realPathInside } from './realPathInside.ts'
+export { realPath, realPathInside } from './realPathInside.ts'
 export { createFile, replaceFile } from './replaceFile.ts'
 export * from './root.ts'
 export { addColumns } from './schema/columns.ts'
 export { runMigrations } from './schema/index.ts'
 export { listSessionLogs, readSessionLog, sessionLog } from './sessionLogs.ts'
 export { type Database, openDatabase, type SqlValue } from './sqlite.ts'
+export { followWorkspace } from './storedPaths.ts'
 export { type Column, flag, json, nullableFlag, type Table, table, value } from './table.ts'
 export { writeWaiting, writeWhenRoom } from './whenRoom.ts'
 export {

@@ -36,6 +36,11 @@ export function activeRoot(): string {
   return readPointer() ?? DEFAULT_ROOT
 }
 
+/** The root that this start uses. */
+export function resolveWorkspaceDir(): string {
+  return missingRoot() ? DEFAULT_ROOT : activeRoot()
+}
+
 /** The folder that the user has chosen, when it isn't there: its drive may not be connected. */
 export function missingRoot(): string | null {
   const chosen = readPointer()

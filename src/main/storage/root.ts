@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, statSync } from 'node:fs'
+import { mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { DATABASE, DEFAULT_ROOT, normalizeWorkspaceRoot, readPointer } from './pointer.ts'
+import { DATABASE, normalizeWorkspaceRoot, resolveWorkspaceDir } from './pointer.ts'
 
 /** The folders of every workspace, relative to its root. */
 export const WORKSPACE_TREE: readonly string[] = [
@@ -42,9 +42,4 @@ export function makeFolder(path: string): boolean {
 /** The database of the workspace under any root, whether it exists or not. */
 export function databaseUnder(root: string): string {
   return join(normalizeWorkspaceRoot(root), 'workspace', DATABASE)
-}
-
-export function resolveWorkspaceDir(): string {
-  const chosen = readPointer()
-  return chosen && existsSync(chosen) ? chosen : DEFAULT_ROOT
 }

@@ -1,4 +1,4 @@
-import { DatabaseSync, type StatementSync } from 'node:sqlite'
+import { backup, DatabaseSync, type StatementSync } from 'node:sqlite'
 import { DatabaseFailure, databaseError } from './databaseFailure.ts'
 
 export type SqlValue = string | number | boolean | null | Uint8Array
@@ -117,6 +117,19 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
       }
     },
     close: () => connection.close(),
+  }
+}
+
+/** Writes a copy as the database is at one moment, whoever works in it. */
+export async function copyDatabase(path: string, copy: string): Promise<void> {
+  const source = connect(path, true)
+  try {
+    // In one step: with several, each change would begin it anew.
+    await backup(source, copy, { rate: 2 ** 31 - 1 })
+  } catch (error) {
+    throw databaseError(error as Error, path)
+  } finally {
+    source.close()
   }
 }
 

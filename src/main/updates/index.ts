@@ -1,9 +1,13 @@
-import { handle } from '../messages/index.ts'
+import { ExplainedError } from '../errors/index.ts'
+import { handle, handleOk } from '../messages/index.ts'
 import { getAutoUpdateEnabled, setAutoUpdateEnabled } from '../settings/index.ts'
 import { logToDisk } from '../storage/index.ts'
 import { getMainWindow } from '../window/index.ts'
-import { isAppBusy } from '../work/index.ts'
+import { isAppBusy, mayEnd } from '../work/index.ts'
+import { restartApp } from './restart.ts'
 import { initAutoUpdater } from './updater.ts'
+
+export { restartApp }
 
 /** Begins once the page is there: the first check can end within moments, and its news comes only once. */
 export function startUpdater(): void {
@@ -17,8 +21,16 @@ function log(message: string): void {
   logToDisk(message)
 }
 
-/** The setting exists in every build; the updater registers its own channels where it runs. */
+/** The setting and the restart exist in every build; the updater registers its own channels where it runs. */
 export function registerUpdateSettingHandlers(): void {
   handle('update:getAutoUpdate', getAutoUpdateEnabled)
   handle('update:setAutoUpdate', setAutoUpdateEnabled)
+  handleOk('app:restart', async () => {
+    if (!(await mayEnd('restart'))) {
+      throw new ExplainedError(
+        'DuvevOV was not restarted, since work is under way. Restart it once that has ended.',
+      )
+    }
+    restartApp()
+  })
 }

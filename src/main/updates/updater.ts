@@ -5,6 +5,7 @@ import { handleOk, onReport, push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { mayEnd } from '../work/index.ts'
 import { type FoundUpdate, loadUpdateClient, type UpdateClient } from './client.ts'
+import { stageUpdate } from './restart.ts'
 import { formatUpdateSize } from './size.ts'
 import { isNewerVersion } from './version.ts'
 
@@ -79,7 +80,9 @@ function followClient(client: UpdateClient, options: Options): void {
   }
 
   function finishDownload({ version }: FoundUpdate): void {
-    switch (decideOnUpdateDownloaded({ version, running, isAutomatic, isBusy })) {
+    const decision = decideOnUpdateDownloaded({ version, running, isAutomatic, isBusy })
+    if (decision !== 'ignore') stageUpdate(() => client.quitAndInstall())
+    switch (decision) {
       case 'ignore':
         log(
           `[autoUpdate] downloaded version ${version} is not newer than the running version ${running} — ignoring, no restart prompt will be shown`,
@@ -146,7 +149,7 @@ function registerClientHandlers(client: UpdateClient, log: Options['log']): void
     }
   })
   onReport('update:restartNow', async () => {
-    if (!(await mayEnd('update'))) return
+    if (!(await mayEnd('restart'))) return
     log('[autoUpdate] user confirmed restart — quitting to install')
     client.quitAndInstall()
   })

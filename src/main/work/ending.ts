@@ -3,7 +3,7 @@ import { isAppBusy, workUnderWay } from './underWay.ts'
 
 const QUESTIONS = {
   quit: { message: 'Quit DuvevOV while it is at work?', goOn: 'Quit anyway' },
-  update: { message: 'Restart DuvevOV while it is at work?', goOn: 'Restart anyway' },
+  restart: { message: 'Restart DuvevOV while it is at work?', goOn: 'Restart anyway' },
   workspace: { message: 'Open another workspace while DuvevOV is at work?', goOn: 'Open it anyway' },
 } as const
 

@@ -1,3 +1,4 @@
+export { awaitRestart, doAlone, expectAlone } from './alone.ts'
 export { askBeforeTheEnd, mayEnd } from './ending.ts'
 export {
   CANCELLED,
@@ -7,4 +8,5 @@ export {
   isAppBusy,
   isTaskUnderWay,
   type Work,
+  workUnderWay,
 } from './underWay.ts'

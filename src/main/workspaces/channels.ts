@@ -1,5 +1,6 @@
 import { shell } from 'electron'
 import { ExplainedError } from '../errors/index.ts'
+import { workOnFiles } from '../fileWork/index.ts'
 import { handle, handleOr } from '../messages/index.ts'
 import {
   DEFAULT_WS_ID,
@@ -24,6 +25,7 @@ export function registerWorkspaceHandlers(): void {
     if (file) shell.showItemInFolder(file)
     return file !== null
   })
+  handle('workspace:diagnostics', () => workOnFiles('diagnose', WORKSPACE_DIR))
   handle('workspace:openFolder', async (): Promise<true> => {
     const failure = await shell.openPath(WORKSPACE_DIR)
     if (failure) throw new ExplainedError(`The folder ${WORKSPACE_DIR} could not be opened: ${failure}`)

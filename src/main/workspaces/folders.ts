@@ -1,11 +1,14 @@
-import { existsSync, readdirSync, realpathSync, rmdirSync, rmSync, statSync } from 'node:fs'
-import { basename, dirname, join, resolve, sep } from 'node:path'
+import { existsSync, readdirSync, rmdirSync, statSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { basename, join, resolve, sep } from 'node:path'
 import type { OkResult, WorkspaceRegistryEntry } from '../../contract/index.ts'
+import { ARRIVAL } from '../fileWork/index.ts'
 import {
   databaseUnder,
   isPlainName,
   makeFolder,
   normalizeWorkspaceRoot,
+  realPath,
   WORKSPACE_DIR,
   WORKSPACE_TREE,
 } from '../storage/index.ts'
@@ -57,11 +60,11 @@ export function adoptWorkspace(path: string, name?: string): Registered {
 }
 
 /** Deletes a workspace for good, once its user has typed its name. */
-export function destroyWorkspaceFiles(
+export async function destroyWorkspaceFiles(
   id: string,
   confirmName: string,
   currentActiveRoot: string,
-): OkResult<{ deletedRoot: string }> {
+): Promise<OkResult<{ deletedRoot: string }>> {
   const entry = findById(id)
   if (!entry) return refused('Workspace not in registry')
   const { name, root } = entry
@@ -71,11 +74,21 @@ export function destroyWorkspaceFiles(
   if (confirmName !== name) {
     return refused(`Confirmation name mismatch — typed '${confirmName}', workspace is '${name}'`)
   }
-  // Where the root is a link, the files lie elsewhere.
-  for (const path of [realPath(root), root]) rmSync(path, { recursive: true, force: true, maxRetries: 3 })
+  await deleteWorkspaceFolder(root)
   removeFromRegistry(id)
   console.warn(`[Workspace] DESTROYED files at ${root} ('${name}') after explicit named confirmation`)
   return { ok: true, deletedRoot: root }
+}
+
+/** What says where the workspace went is deleted last: the rest can then be deleted again after a crash. */
+export async function deleteWorkspaceFolder(root: string): Promise<void> {
+  // Where the root is a link, the files lie elsewhere.
+  const folder = realPath(root)
+  const names = existsSync(folder) ? readdirSync(folder) : []
+  const inside = names.filter(name => name !== ARRIVAL).map(name => join(folder, name))
+  for (const path of [...inside, folder, root]) {
+    await rm(path, { recursive: true, force: true, maxRetries: 3 })
+  }
 }
 
 const isEmptyFolder = (path: string) => isFolder(path) && readdirSync(path).length === 0
@@ -84,14 +97,4 @@ const isEmptyFolder = (path: string) => isFolder(path) && readdirSync(path).leng
 function shareFiles(one: string, other: string): boolean {
   const [a = '', b = ''] = [one, other].map(path => join(realPath(path), sep).toLowerCase())
   return a.startsWith(b) || b.startsWith(a)
-}
-
-/** Links are followed as far as the path exists. */
-function realPath(path: string): string {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    const parent = dirname(path)
-    return parent === path ? path : join(realPath(parent), basename(path))
-  }
 }

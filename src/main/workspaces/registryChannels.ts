@@ -1,5 +1,5 @@
 import { dialog, type OpenDialogOptions } from 'electron'
-import { handle, handleWithWindow } from '../messages/index.ts'
+import { handle, handleOk, handleWithWindow } from '../messages/index.ts'
 import { activeRoot } from '../storage/index.ts'
 import { adoptWorkspace, createWorkspace, destroyWorkspaceFiles } from './folders.ts'
 import { inventoryWorkspace } from './inventory.ts'
@@ -22,7 +22,7 @@ export function registerWorkspaceRegistryHandlers(): void {
     const entry = findById(id)
     return entry ? { entry, inventory: inventoryWorkspace(entry.root) } : null
   })
-  handle('wsreg:switch', switchWorkspace)
+  handleOk('wsreg:switch', switchWorkspace)
   handle('wsreg:remove', id => {
     const entry = findById(id)
     if (!entry) return { ok: false, error: 'Workspace not in registry' }

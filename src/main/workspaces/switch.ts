@@ -1,17 +1,12 @@
-import { app } from 'electron'
 import type { OkResult } from '../../contract/index.ts'
 import { type ActiveTaskInfo, getActiveTaskInfo, isTaskActive } from '../computerUse/index.ts'
-import { mayEnd } from '../work/index.ts'
+import { restartApp } from '../updates/index.ts'
+import { awaitRestart, expectAlone, mayEnd } from '../work/index.ts'
 import { writePointer } from './current.ts'
 import { isFolder } from './folders.ts'
 import { findById, touchLastOpened } from './registry.ts'
 
-/** Leaves the page time to receive its answer. */
-const RELAUNCH_DELAY_MS = 250
-
 const STAYED = 'You stayed in this workspace, since work is under way. Switch once it has ended.'
-
-let relaunch: NodeJS.Timeout | undefined
 
 /** A process keeps its root for life, so the application starts again in the chosen one. */
 export async function switchWorkspace(id: string): Promise<OkResult<{ relaunching: true }>> {
@@ -23,16 +18,13 @@ export async function switchWorkspace(id: string): Promise<OkResult<{ relaunchin
   const entry = findById(id)
   if (!entry) return { ok: false, error: 'Workspace not in registry' }
   if (!isFolder(entry.root)) return { ok: false, error: `Workspace root missing on disk: ${entry.root}` }
+  expectAlone()
   if (!(await mayEnd('workspace'))) return { ok: false, error: STAYED }
   writePointer(entry.root)
   touchLastOpened(id)
   console.log(`[Workspace] switching to '${entry.name}' (${entry.root}) — relaunching`)
-  // Two relaunches would start two applications.
-  clearTimeout(relaunch)
-  relaunch = setTimeout(() => {
-    app.relaunch()
-    app.quit()
-  }, RELAUNCH_DELAY_MS)
+  awaitRestart('The other workspace')
+  restartApp()
   return { ok: true, relaunching: true }
 }
 

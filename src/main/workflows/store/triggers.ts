@@ -32,6 +32,11 @@ export function saveSheetsTriggerSnapshot(snapshot: SheetsTriggerSnapshot): void
   if (!snapshots.update(snapshot.workflowId, snapshot)) snapshots.insert(snapshot)
 }
 
+/** What there is when a workflow begins to watch starts nothing: after this, that holds for each of them again. */
+export function forgetSeenEvents(): void {
+  db.exec('DELETE FROM connector_seen_events; DELETE FROM sheets_trigger_snapshots')
+}
+
 /** An event starts its workflow once, however often the service tells of it. */
 export function markEventSeen(workflowId: string, eventId: string): void {
   db.run(

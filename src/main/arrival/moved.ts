@@ -1,0 +1,63 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { ARRIVAL, draftOf, workOnFiles } from '../fileWork/index.ts'
+import { POINTER_FILE } from '../storage/pointer.ts'
+import { replaceFile } from '../storage/replaceFile.ts'
+
+/** A copy of a workspace that isn't up to date yet. */
+export interface MovingCopy {
+  /** The workspace's former folder. */
+  readonly from: string
+  /** When it was copied, as an ISO time. */
+  readonly copiedAt: string
+}
+
+/** In the copy: where it comes from. */
+export const MOVED = 'move.json'
+/** In the former folder: where its workspace went. */
+export const LEFT = 'left.json'
+
+const note = (root: string, name: string) => join(root, ARRIVAL, name)
+
+/** The next start at the new root takes the copy over, once this is written. */
+export function planMove(copy: string, from: string): void {
+  writeNote(copy, MOVED, { from, copiedAt: new Date().toISOString() } satisfies MovingCopy)
+}
+
+/** The copy that this root waits for. */
+export const movingCopy = (root: string): MovingCopy | null => readNote<MovingCopy>(draftOf(root), MOVED)
+
+/** Puts the copy in its place, with all that was done in the former folder meanwhile, if that is there. */
+export async function placeMoved(root: string, { from }: MovingCopy): Promise<void> {
+  const copy = draftOf(root)
+  if (existsSync(from)) {
+    await workOnFiles('copyWorkspace', { from, to: copy })
+    writeNote(from, LEFT, { to: root })
+  }
+  renameSync(copy, root)
+}
+
+/** Stays in the former folder after all. */
+export function abandonMove(root: string, { from }: MovingCopy): void {
+  replaceFile(POINTER_FILE, from)
+  rmSync(draftOf(root), { recursive: true, force: true, maxRetries: 3 })
+}
+
+/** The folder that this workspace was moved from, as long as nobody has opened it again. */
+export function formerFolder(root: string): string | null {
+  const from = readNote<MovingCopy>(root, MOVED)?.from
+  return from && readNote<{ to: string }>(from, LEFT)?.to === root ? from : null
+}
+
+/** A folder that a workspace has left is one again when it is opened. */
+export const enterFolder = (root: string): void => rmSync(note(root, LEFT), { force: true })
+
+function readNote<Note>(root: string, name: string): Note | null {
+  const file = note(root, name)
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : null
+}
+
+function writeNote(root: string, name: string, content: object): void {
+  mkdirSync(join(root, ARRIVAL), { recursive: true, mode: 0o700 })
+  replaceFile(note(root, name), JSON.stringify(content))
+}

@@ -1,0 +1,128 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { ExplainedError, messageOf } from '../errors/index.ts'
+import { ARRIVAL } from '../fileWork/index.ts'
+import { replaceFile } from '../storage/replaceFile.ts'
+import { LEFT, MOVED } from './moved.ts'
+
+type Step = 'empty' | 'fill' | 'open' | 'clear' | 'return'
+
+interface Plan {
+  readonly step: Step
+  /** Where both workspaces lie, below `.arrival`. */
+  readonly name: string
+  /** Why the former workspace comes back. */
+  readonly reason?: string
+}
+
+const LOGS = 'workspace/logs'
+
+/** Where a backup is unpacked that is to take the place of this workspace. */
+export const restoredFolder = (root: string, name: string): string => join(root, ARRIVAL, name, 'new')
+
+/** From now on, the next start opens the unpacked backup. */
+export function planRestore(root: string, name: string): void {
+  writePlan(root, { step: 'empty', name })
+}
+
+/** Before anything of the workspace loads. Answers why the former one has come back, if it has. */
+export function placeRestored(root: string): string | undefined {
+  for (let plan = readPlan(root); plan && plan.step !== 'open'; plan = readPlan(root)) {
+    if (plan.step === 'return') {
+      returnFormer(root, plan)
+      return plan.reason
+    }
+    writePlan(root, next(root, plan))
+  }
+}
+
+function next(root: string, plan: Plan): Plan {
+  const { old, fresh } = foldersOf(root, plan)
+  try {
+    switch (plan.step) {
+      case 'empty':
+        moveAll(root, old)
+        return { ...plan, step: 'fill' }
+      case 'fill':
+        moveLogs(old, fresh)
+        moveAll(fresh, root)
+        return { ...plan, step: 'open' }
+      default:
+        moveLogs(root, old)
+        moveAll(root, fresh)
+        return { ...plan, step: 'return' }
+    }
+  } catch (error) {
+    if (plan.step === 'clear') throw stranded(root, error)
+    return { ...plan, step: plan.step === 'empty' ? 'return' : 'clear', reason: messageOf(error) }
+  }
+}
+
+function returnFormer(root: string, plan: Plan): void {
+  try {
+    moveAll(foldersOf(root, plan).old, root)
+    rmSync(planFile(root))
+  } catch (error) {
+    throw stranded(root, error)
+  }
+}
+
+/** The start has failed with a restored workspace: the next one brings the former one back. Answers whether it will. */
+export function giveRestoredBack(root: string, reason: string): boolean {
+  const plan = readPlan(root)
+  if (plan?.step !== 'open') return false
+  writePlan(root, { ...plan, step: 'clear', reason })
+  return true
+}
+
+/** Whether this is the first start with a restored workspace. */
+export const isNewlyRestored = (root: string): boolean => readPlan(root)?.step === 'open'
+
+/** The start has succeeded: removes the workspace that was replaced, and what a crash has left. */
+export function tidyArrival(root: string): void {
+  rmSync(planFile(root), { force: true })
+  const folder = join(root, ARRIVAL)
+  const left = existsSync(folder) ? readdirSync(folder) : []
+  for (const name of left.filter(name => ![MOVED, LEFT].includes(name))) {
+    rm(join(folder, name), { recursive: true, force: true, maxRetries: 3 }).catch(error =>
+      console.warn(`[Workspace] ${join(folder, name)} could not be removed:`, error),
+    )
+  }
+}
+
+const planFile = (root: string) => join(root, ARRIVAL, 'restore.json')
+
+function readPlan(root: string): Plan | null {
+  const file = planFile(root)
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : null
+}
+
+const writePlan = (root: string, plan: Plan) => replaceFile(planFile(root), JSON.stringify(plan))
+
+const foldersOf = (root: string, { name }: Plan) => ({
+  old: join(root, ARRIVAL, name, 'old'),
+  fresh: restoredFolder(root, name),
+})
+
+/** What has been moved already doesn't lie there any more, so it can be done again. */
+function moveAll(from: string, to: string): void {
+  mkdirSync(to, { recursive: true, mode: 0o700 })
+  for (const name of readdirSync(from)) {
+    if (name !== ARRIVAL) renameSync(join(from, name), join(to, name))
+  }
+}
+
+/** No backup holds them, and they tell what has happened. */
+function moveLogs(from: string, to: string): void {
+  const [logs, place] = [join(from, LOGS), join(to, LOGS)]
+  if (!existsSync(logs)) return
+  rmSync(place, { recursive: true, force: true })
+  renameSync(logs, place)
+}
+
+const stranded = (root: string, error: unknown) =>
+  new ExplainedError(
+    `DuvevOV could not put your workspace back in its place (${messageOf(error)}). All of it is in ` +
+      `${join(root, ARRIVAL)}. Close other programs that use this folder, then start DuvevOV again.`,
+  )

@@ -1,0 +1,26 @@
+import { dialog } from 'electron'
+import type { BackupResult, Dismissed } from '../../contract/index.ts'
+import { broadcastToRenderer, handleWithWindow } from '../messages/index.ts'
+import { doAlone } from '../work/index.ts'
+import { archiveName, createBackup } from './create.ts'
+
+export function registerBackupHandlers(): void {
+  handleWithWindow(
+    'workspace:backupStart',
+    async (window): Promise<BackupResult | Dismissed> => {
+      const options = {
+        title: 'Save Workspace Backup',
+        defaultPath: archiveName('Backup'),
+        filters: [{ name: 'Zip Archive', extensions: ['zip'] }],
+      }
+      const { canceled, filePath } = await (window
+        ? dialog.showSaveDialog(window, options)
+        : dialog.showSaveDialog(options))
+      if (canceled || !filePath) return { ok: false, canceled: true }
+      return doAlone('A backup of the workspace', () =>
+        createBackup(filePath, progress => broadcastToRenderer('workspace:backupProgress', progress)),
+      )
+    },
+    error => ({ ok: false, error }),
+  )
+}

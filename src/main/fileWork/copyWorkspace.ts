@@ -1,0 +1,88 @@
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
+import { copyDatabase } from '../storage/sqlite.ts'
+import { counter, type Report } from './progress.ts'
+import { ARRIVAL, DATABASE_FILE, listFiles, OWN_TO_PLACE, type TreeFile } from './tree.ts'
+
+/** In the copy: what its files were copied from, by their paths. */
+const COPIED = join(ARRIVAL, 'copied.json')
+
+type Copied = Readonly<Record<string, string>>
+
+interface CopyOrder {
+  readonly from: string
+  readonly to: string
+}
+
+/**
+ * Copies a workspace that may be in use or, where there is a copy already, what has changed since. A file that changes
+ * meanwhile is copied by the next call.
+ */
+export async function copyWorkspace({ from, to }: CopyOrder, report: Report): Promise<void> {
+  report({ phase: 'copy', current: 0, total: 0, message: 'Scanning workspace files…' })
+  const copied = readCopied(to)
+  const files = listFiles(from, OWN_TO_PLACE)
+  const present = new Set(files.map(({ path }) => path))
+  for (const path of Object.keys(copied)) if (!present.has(path)) rmSync(join(to, path), { force: true })
+
+  const changed = files.filter(file => file.path === DATABASE_FILE || copied[file.path] !== stateOf(file))
+  await copyFiles(changed, { from, to }, report)
+  compareSizes(changed, { from, to }, report)
+  const now: Copied = Object.fromEntries(files.map(file => [file.path, stateOf(file)]))
+  mkdirSync(join(to, ARRIVAL), { recursive: true, mode: 0o700 })
+  writeFileSync(join(to, COPIED), JSON.stringify(now))
+}
+
+function readCopied(to: string): Copied {
+  const file = join(to, COPIED)
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
+}
+
+const stateOf = ({ size, mtimeMs }: Pick<TreeFile, 'size' | 'mtimeMs'>) => `${size} ${mtimeMs}`
+
+async function copyFiles(files: readonly TreeFile[], { from, to }: CopyOrder, report: Report) {
+  const total = files.length
+  report({ phase: 'copy', current: 0, total, message: `Copying ${total} files…` })
+  const count = counter(report, 'copy', total, current => `Copying… ${current} / ${total}`)
+  for (const { path } of files) {
+    const [source, copy] = [join(from, path), join(to, path)]
+    try {
+      mkdirSync(dirname(copy), { recursive: true, mode: 0o700 })
+      if (path === DATABASE_FILE) await copyDatabase(source, copy)
+      else copyFileSync(source, copy)
+    } catch (error) {
+      if (hasGone(source) && existsSync(from)) continue
+      const failed = `Copy failed at ${path}`
+      throw new ExplainedError(`${failed}: ${messageOf(error)}`, `${failed}: ${forUser(error, 'copy')}`)
+    }
+    count()
+  }
+}
+
+function compareSizes(files: readonly TreeFile[], { from, to }: CopyOrder, report: Report): void {
+  const total = files.length
+  report({ phase: 'verify', current: 0, total, message: 'Verifying copy…' })
+  const count = counter(report, 'verify', total, current => `Verifying… ${current} / ${total}`)
+  for (const file of files) {
+    const copy = statSync(join(to, file.path), { throwIfNoEntry: false })
+    if (copy?.size !== file.size && !hasChanged(file, from)) {
+      throw new ExplainedError(
+        copy
+          ? `Verification failed — size mismatch for ${file.path}: source ${file.size}B, destination ${copy.size}B.`
+          : `Verification failed — missing file at destination: ${file.path}`,
+      )
+    }
+    count()
+  }
+  const message = `Verified — ${total} files, all sizes match.`
+  report({ phase: 'verify', current: total, total, message })
+}
+
+const hasGone = (path: string) => !existsSync(path)
+
+/** The database's copy is checked by what makes it. */
+function hasChanged(file: TreeFile, folder: string): boolean {
+  const now = statSync(join(folder, file.path), { throwIfNoEntry: false })
+  return file.path === DATABASE_FILE || !now || stateOf(now) !== stateOf(file)
+}

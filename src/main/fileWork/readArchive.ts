@@ -1,0 +1,81 @@
+import { createWriteStream, mkdirSync, utimesSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { Transform, Writable } from 'node:stream'
+import { json } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
+import { crc32 } from 'node:zlib'
+import { type Entry, openPromise, type ZipFile } from 'yauzl'
+import type { BackupManifest } from '../../contract/index.ts'
+import { ExplainedError, messageOf } from '../errors/index.ts'
+
+export const MANIFEST = 'backup-manifest.json'
+export const MARKER = 'duvevov-backup-v1'
+
+/** Null for anything that isn't a backup. Nothing after the manifest is read. */
+export async function readManifest(archive: string): Promise<BackupManifest | null> {
+  try {
+    const zip = await openPromise(archive)
+    try {
+      for await (const entry of zip.eachEntry()) {
+        if (entry.fileName !== MANIFEST) continue
+        const manifest = (await json(await zip.openReadStreamPromise(entry))) as BackupManifest
+        return manifest.schemaMarker === MARKER ? manifest : null
+      }
+    } finally {
+      zip.close()
+    }
+  } catch (error) {
+    console.warn(`[Backup] ${archive} can't be read as a backup:`, error)
+  }
+  return null
+}
+
+/**
+ * Reads all of an archive and compares the checksums of its files, which the library doesn't. With a folder, they are
+ * unpacked into it; no name leads out of there. Answers their number, the manifest not being one of them.
+ */
+export async function readArchive(
+  archive: string,
+  folder?: string,
+  onFile?: (count: number) => void,
+): Promise<number> {
+  let zip: ZipFile | undefined
+  let count = 0
+  try {
+    zip = await openPromise(archive)
+    for await (const entry of zip.eachEntry()) {
+      const isManifest = entry.fileName === MANIFEST
+      const path = folder && !isManifest ? join(folder, entry.fileName) : undefined
+      if (entry.fileName.endsWith('/')) {
+        if (path) mkdirSync(path, { recursive: true, mode: 0o700 })
+        continue
+      }
+      await readEntry(zip, entry, path)
+      if (!isManifest) onFile?.(++count)
+    }
+  } catch (error) {
+    // What the system refuses has a call; everything else lies in the archive.
+    if ((error as NodeJS.ErrnoException).syscall) throw error
+    throw new ExplainedError(`The archive is damaged (${messageOf(error)}). Try another backup.`)
+  } finally {
+    zip?.close()
+  }
+  return count
+}
+
+async function readEntry(zip: ZipFile, entry: Entry, path: string | undefined): Promise<void> {
+  let sum = 0
+  const check = new Transform({
+    transform(piece: Buffer, _encoding, done) {
+      sum = crc32(piece, sum)
+      done(null, piece)
+    },
+  })
+  if (path) mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  const end = path
+    ? createWriteStream(path, { mode: 0o600 })
+    : new Writable({ write: (_piece, _encoding, done) => done() })
+  await pipeline(await zip.openReadStreamPromise(entry), check, end)
+  if (sum !== entry.crc32) throw new Error(`checksum of ${entry.fileName}`)
+  if (path) utimesSync(path, new Date(), entry.getLastModDate())
+}

@@ -1,0 +1,1 @@
+export { registerMoveHandlers } from './channels.ts'

@@ -1,0 +1,1 @@
+export { registerRestoreHandlers } from './channels.ts'

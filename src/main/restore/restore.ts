@@ -1,0 +1,71 @@
+import { rm } from 'node:fs/promises'
+import type { RestoreResult } from '../../contract/index.ts'
+import { planRestore, restoredFolder } from '../arrival/index.ts'
+import { createSafetyBackup, type OnProgress } from '../backup/index.ts'
+import { ExplainedError, forUser } from '../errors/index.ts'
+import { workOnFiles } from '../fileWork/index.ts'
+import { WORKSPACE_DIR } from '../storage/index.ts'
+import { awaitRestart, doAlone, workUnderWay } from '../work/index.ts'
+
+const NO_BACKUP = 'Not a valid DuvevOV backup file — manifest missing or unrecognized.'
+
+/** Readies a backup to take the place of this workspace at the next start. */
+export async function restoreBackup(archive: string, onProgress: OnProgress): Promise<RestoreResult> {
+  expectNoWork()
+  return doAlone('The restore of a backup', async () => {
+    const tell = (
+      phase: 'scanning' | 'archiving' | 'verifying',
+      current: number,
+      total: number,
+      message: string,
+    ) => onProgress({ phase, current, total, message })
+    tell('scanning', 0, 0, 'Reading backup manifest…')
+    const manifest = await workOnFiles('readManifest', archive)
+    if (!manifest) return { ok: false, error: NO_BACKUP }
+
+    tell('scanning', 0, 1, 'Creating safety backup of current workspace…')
+    const implicitBackupPath = await secure(onProgress)
+    const known = { manifest, implicitBackupPath }
+
+    const { fileCount } = manifest
+    tell('archiving', 0, fileCount, 'Extracting backup to temporary location…')
+    const name = `restore-${Date.now()}`
+    const folder = restoredFolder(WORKSPACE_DIR, name)
+    try {
+      await workOnFiles('unpackBackup', { archive, folder, fileCount }, onProgress)
+      tell('verifying', 0, 1, 'Swapping workspace…')
+      planRestore(WORKSPACE_DIR, name)
+    } catch (error) {
+      await rm(folder, { recursive: true, force: true })
+      return {
+        ok: false,
+        ...known,
+        error: `Extraction failed: ${forUser(error, 'workspace:restoreExecute')}`,
+      }
+    }
+    awaitRestart('The restored workspace')
+    tell('verifying', 1, 1, 'Restore complete.')
+    return { ok: true, ...known }
+  })
+}
+
+/** What is done between here and the restart is lost. */
+function expectNoWork(): void {
+  const [work] = workUnderWay()
+  if (!work) return
+  throw new ExplainedError(
+    `Nothing can be restored while DuvevOV is at work: its results would be lost. This is under way: ${work.name}. ` +
+      'Wait for its end or cancel it, then try again.',
+  )
+}
+
+async function secure(onProgress: OnProgress): Promise<string> {
+  try {
+    return await createSafetyBackup('DuvevOV-Safety-Backups', 'PreRestore', progress =>
+      onProgress({ ...progress, message: `Safety backup: ${progress.message}` }),
+    )
+  } catch (error) {
+    const sentence = `Safety backup failed: ${forUser(error, 'workspace:restoreExecute')}`
+    throw new ExplainedError(sentence, sentence, { cause: error })
+  }
+}

@@ -1,0 +1,38 @@
+import { join } from 'node:path'
+import { db } from './db.ts'
+import { realPathInside } from './realPathInside.ts'
+import { WORKSPACE_DIR, WORKSPACE_PATH } from './root.ts'
+
+/** Each column that holds paths of files in the workspace, and the folder in which these lie. */
+const COLUMNS = [{ table: 'tasks', column: 'artifact_path', folder: 'workspace/artifacts' }] as const
+
+/**
+ * Stored paths follow the workspace, whoever has moved it, and from whatever system. One whose file isn't here either
+ * stays as it is.
+ */
+export function followWorkspace(): void {
+  db.transaction(() => {
+    db.run('UPDATE workspaces SET path = ?1 WHERE path <> ?1', [WORKSPACE_PATH])
+    db.run('UPDATE workspace_config SET workspace_path = ?1 WHERE workspace_path <> ?1', [WORKSPACE_PATH])
+    for (const { table, column, folder } of COLUMNS) {
+      const own = join(WORKSPACE_DIR, folder, '/')
+      const strangers = db.all<{ id: string; path: string }>(
+        `SELECT id, ${column} AS path FROM ${table} WHERE substr(${column}, 1, length(?1)) <> ?1`,
+        [own],
+      )
+      for (const { id, path } of strangers) {
+        const here = placeHere(path, folder)
+        if (here) db.run(`UPDATE ${table} SET ${column} = ? WHERE id = ?`, [here, id])
+      }
+    }
+  })
+}
+
+/** The same file below the running workspace. */
+function placeHere(path: string, folder: string): string | null {
+  const steps = path.split(/[\\/]/)
+  const [outer, inner] = folder.split('/')
+  const at = steps.findLastIndex((step, index) => step === outer && steps[index + 1] === inner)
+  const here = join(WORKSPACE_DIR, ...steps.slice(at))
+  return at >= 0 && realPathInside(join(WORKSPACE_DIR, folder), here) ? here : null
+}

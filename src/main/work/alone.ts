@@ -1,0 +1,30 @@
+import { ExplainedError } from '../errors/index.ts'
+import { doWork } from './underWay.ts'
+
+/** Why nothing else may be done with the whole workspace now. */
+let refusal: string | undefined
+
+/**
+ * Work with the whole workspace: its backup, restore, move and deletion. `name` is what the user reads while it keeps
+ * them from doing another, such as "A backup of the workspace".
+ */
+export async function doAlone<T>(name: string, run: () => Promise<T>): Promise<T> {
+  expectAlone()
+  const own = `${name} is under way. Try again once it has ended.`
+  refusal = own
+  try {
+    return await doWork({ name }, run)
+  } finally {
+    if (refusal === own) refusal = undefined
+  }
+}
+
+/** Fails while such work is under way, or waits for the next start. */
+export function expectAlone(): void {
+  if (refusal) throw new ExplainedError(refusal)
+}
+
+/** From now on there is nothing to be done with this workspace but to start again. */
+export function awaitRestart(what: string): void {
+  refusal = `${what} opens with the next start. Restart DuvevOV first.`
+}
