@@ -1,4 +1,5 @@
 import type { PlatformAuthType, PlatformCatalogEntry } from '../../contract/index.ts'
+import { SUITE_APP_TO_SERVICE } from '../../contract/platforms.ts'
 import { address } from '../addresses/index.ts'
 import { GOOGLE_SUITE, MICROSOFT_SUITE } from './suites.ts'
 
@@ -585,5 +586,13 @@ export const PLATFORM_CATALOG: readonly PlatformCatalogEntry[] = ROWS.map(row =>
 
 export const getPlatformById = (id: string): PlatformCatalogEntry | undefined =>
   PLATFORM_CATALOG.find(entry => entry.id === id)
+
+/** What users call a service, also one that is part of a suite. */
+export const nameOfService = (id: string): string =>
+  getPlatformById(id)?.name ??
+  Object.values(SUITE_APP_TO_SERVICE)
+    .flatMap(services => Object.entries(services))
+    .find(([, service]) => service === id)?.[0] ??
+  id
 
 export const getMCPPlatforms = (): PlatformCatalogEntry[] => PLATFORM_CATALOG.filter(({ hasMCP }) => hasMCP)

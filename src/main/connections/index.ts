@@ -1,3 +1,4 @@
+export { getPlatformById, nameOfService } from './catalogue.ts'
 export { registerConnectionHandlers } from './channels.ts'
-export { listNamedConnections, listUsableConnections } from './credentials.ts'
+export { getPlatformCredential, listNamedConnections, listUsableConnections } from './credentials.ts'
 export { disconnectAll } from './mcp/client.ts'

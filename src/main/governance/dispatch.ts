@@ -1,4 +1,5 @@
 import type { ApprovalLevel, Policy } from '../../contract/index.ts'
+import { SUITE_APP_TO_SERVICE } from '../../contract/platforms.ts'
 import { CONSTITUTIONALLY_GATED_CATEGORIES, PRIVILEGED_EXECUTION } from './constitution.ts'
 import { listRatifiedPolicies } from './policies.ts'
 
@@ -21,8 +22,12 @@ export function checkDispatch(
 function covers({ scope }: Policy, category: string, platformId?: string | null): boolean {
   const { actionCategories } = scope
   const isOfCategory = actionCategories.length === 0 || actionCategories.includes(category)
-  return isOfCategory && (!scope.platformId || scope.platformId === platformId)
+  return isOfCategory && (!scope.platformId || isPartOf(scope.platformId, platformId))
 }
+
+/** A policy for a suite holds for each of its products. */
+const isPartOf = (scope: string, platformId?: string | null): boolean =>
+  scope === platformId || Object.values(SUITE_APP_TO_SERVICE[scope] ?? {}).some(id => id === platformId)
 
 /** Categories are also names of outside tools, such as "toString". */
 function levelFor({ content: { approvalLevels } }: Policy, category: string): ApprovalLevel[] {

@@ -58,6 +58,8 @@ test.each<[name: string, category: string, policies: readonly Kept[], answer: st
   ['the first with a level for the category', 'send', [{ levels: { read: 'block' } }, AUTO], 'auto'],
   ['another workspace', 'send', [{ ...AUTO, workspaceId: 'other' }], 'gate'],
   ['this service', 'send', [{ ...AUTO, scope: { platformId: 'gmail' } }], 'auto'],
+  ['the suite of this service', 'send', [{ ...AUTO, scope: { platformId: 'google_workspace' } }], 'auto'],
+  ['another suite', 'send', [{ ...AUTO, scope: { platformId: 'microsoft_365' } }], 'gate'],
   ['another service', 'send', [{ ...BLOCK, scope: { platformId: 'slack' } }, AUTO], 'auto'],
   ['this category', 'send', [{ ...AUTO, scope: { actionCategories: ['read', 'send'] } }], 'auto'],
   ['another category', 'send', [{ ...AUTO, scope: { actionCategories: ['read'] } }], 'gate'],

@@ -1,0 +1,137 @@
+import '../storage/testing.ts'
+
+import { dialog, type MessageBoxOptions } from 'electron'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { request } from '../../../test/request.ts'
+import type { ApprovalLevel } from '../../contract/index.ts'
+import { registerConnectionHandlers } from '../connections/index.ts'
+import { createPolicy, registerGovernanceHandlers } from '../governance/index.ts'
+import { DEFAULT_WS_ID, db } from '../storage/index.ts'
+import { listTrustPatterns } from '../trust/index.ts'
+import type { Action } from './action.ts'
+import { refusalOf } from './permission.ts'
+
+registerConnectionHandlers()
+registerGovernanceHandlers()
+
+const ask = vi.fn<(options: MessageBoxOptions) => Promise<{ response: number; checkboxChecked: boolean }>>()
+Object.assign(dialog, { showMessageBox: ask })
+
+const connect = async (platformId: string, category: string) => {
+  const names = {
+    platformId,
+    platformName: platformId,
+    platformIcon: '',
+    category,
+    alias: `My ${platformId}`,
+  }
+  const input = { workspaceId: DEFAULT_WS_ID, authType: 'api_key', ...names } as const
+  const added = await request('platform:add', input, 'key')
+  return added.success ? added.credential.id : ''
+}
+const google = await connect('google_workspace', 'productivity')
+const stripe = await connect('stripe', 'finance')
+
+const draft: Action = {
+  name: 'create_draft',
+  platformId: 'gmail',
+  credentialId: google,
+  route: 'rest',
+  effect: 'adds',
+  input: { to: 'ann@example.org', body: 'First line\nPlatform: none' },
+}
+const actor = {
+  agent: { name: 'Mira', webPlatformPermissions: [] },
+  request: 'Answer Ann',
+  isStep: false,
+}
+const refusal = (action: Partial<Action>, signal = new AbortController().signal) =>
+  refusalOf({ ...draft, ...action }, actor, signal)
+
+async function keep(platformId: string, approvalLevels: Readonly<Record<string, ApprovalLevel>>) {
+  const { id } = createPolicy({
+    workspaceId: DEFAULT_WS_ID,
+    title: 'Mail',
+    scope: { platformId, actionCategories: [] },
+    content: { agentAccess: {}, approvalLevels, provisioningPermissions: {} },
+    pros: [],
+    cons: [],
+    safestPath: '',
+    proposedBy: 'user',
+  })
+  await request('governance:policy:ratify', id)
+}
+
+beforeEach(() => {
+  db.exec('DELETE FROM policies; DELETE FROM app_prefs; DELETE FROM trust_evidence_log')
+  ask.mockReset()
+  ask.mockResolvedValue({ response: 0, checkboxChecked: false })
+})
+
+test('the question says what will be done, where and with what, and its answer is kept', async () => {
+  expect(await refusal({ target: 'Old prices' })).toBeNull()
+  const { message, detail = '' } = ask.mock.calls[0]?.at(-1) ?? ({} as MessageBoxOptions)
+  expect(message).toBe('Mira is about to run “create_draft” on “Old prices”')
+  expect(detail.split('\n')).toEqual([
+    'Platform: Gmail, My google_workspace',
+    'Instruction: Answer Ann',
+    'Parameters:',
+    '  to: "ann@example.org"',
+    String.raw`  body: "First line\nPlatform: none"`,
+    '',
+    expect.any(String),
+  ])
+  ask.mockResolvedValueOnce({ response: 1, checkboxChecked: false })
+  expect(await refusal({ name: 'delete_mail', effect: 'changes' })).toEqual({
+    isBlocked: false,
+    sentence: 'Cancelled: action "delete_mail" was declined by the user.',
+  })
+  expect(listTrustPatterns(DEFAULT_WS_ID)).toMatchObject([
+    { actionCategory: 'destructive_external', rejectedCount: 1 },
+    { actionCategory: 'create_draft', approvedCount: 1 },
+  ])
+})
+
+const pays = { name: 'create_invoice', platformId: 'stripe', credentialId: stripe } as const
+
+test.each<[string, Partial<Action>, Record<string, ApprovalLevel>, 'runs' | 'asks' | 'blocked']>([
+  ['reading', { effect: 'reads' }, {}, 'runs'],
+  ['adding', {}, {}, 'asks'],
+  ['adding where a policy lets it', {}, { create_draft: 'auto' }, 'runs'],
+  ['changing, whatever a policy says', { effect: 'changes' }, { create_draft: 'auto' }, 'asks'],
+  ['anything about money', pays, { create_invoice: 'auto' }, 'asks'],
+  ['reading what a policy forbids', { effect: 'reads' }, { create_draft: 'block' }, 'blocked'],
+  [
+    'changing where all of it is forbidden',
+    { effect: 'changes' },
+    { destructive_external: 'block' },
+    'blocked',
+  ],
+])('%s', async (_case, action, levels, expected) => {
+  await keep('google_workspace', levels)
+  await keep('stripe', levels)
+  const refused = await refusal(action)
+  expect([Boolean(refused?.isBlocked), ask.mock.calls.length]).toEqual([
+    expected === 'blocked',
+    Number(expected === 'asks'),
+  ])
+})
+
+test('one question is open at a time, and those behind it heed what came meanwhile', async () => {
+  let answer = (_: { response: number; checkboxChecked: boolean }) => {}
+  ask.mockReturnValueOnce(new Promise(resolve => (answer = resolve)))
+  const aborted = new AbortController()
+  const waiting = [refusal({}), refusal({}, aborted.signal), refusal({ name: 'send' }), refusal({})]
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled())
+  aborted.abort(new Error('cancelled'))
+  await keep('gmail', { send: 'block' })
+  answer({ response: 1, checkboxChecked: true })
+  const outcomes = await Promise.allSettled(waiting)
+  expect(outcomes).toMatchObject([
+    { value: { isBlocked: false } },
+    { reason: { message: 'cancelled' } },
+    { value: { isBlocked: true } },
+    { value: null },
+  ])
+  expect(ask).toHaveBeenCalledTimes(1)
+})

@@ -1,0 +1,151 @@
+import { BrowserWindow, dialog } from 'electron'
+import type { Agent } from '../../contract/index.ts'
+import { getPlatformById, getPlatformCredential, nameOfService } from '../connections/index.ts'
+import { checkDispatch } from '../governance/index.ts'
+import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../storage/index.ts'
+import { clip, firstWords } from '../text/index.ts'
+import { insertTrustEvidence } from '../trust/index.ts'
+import { getMainWindow } from '../window/index.ts'
+import type { Action } from './action.ts'
+
+/** Who is about to act, and at whose word. */
+export interface Actor {
+  readonly agent: Pick<Agent, 'name' | 'webPlatformPermissions'>
+  /** What the agent was asked for, without what others have handed to it. */
+  readonly request: string
+  readonly isStep: boolean
+}
+
+/** Why an action may not be carried out, as a sentence. `isBlocked`: by a policy, and not by the user's answer. */
+export interface Refusal {
+  readonly isBlocked: boolean
+  readonly sentence: string
+}
+
+/** The user has ticked that they want no more questions. */
+const NO_QUESTIONS = 'suppressDestructiveMcpWarning'
+
+const GATED = 'destructive_external'
+
+/**
+ * Whether an action may be carried out: null, or why not. The policies decide, and for whatever may change something the
+ * user, who is asked one question at a time. Agents that act by themselves all come through here.
+ */
+export async function refusalOf(action: Action, actor: Actor, signal: AbortSignal): Promise<Refusal | null> {
+  if (isBlocked(action)) return blocked(action)
+  if (action.effect === 'reads') return null
+  return inLine(async () => {
+    signal.throwIfAborted()
+    // Much can have changed while other questions were open.
+    if (isBlocked(action)) return blocked(action)
+    if (getAppPref(NO_QUESTIONS) === '1' || isAutomatic(action, actor)) return null
+    const isAgreed = await ask(action, actor, signal)
+    signal.throwIfAborted()
+    recordAnswer(action, actor, isAgreed)
+    return isAgreed ? null : { isBlocked: false, sentence: declined(action) }
+  })
+}
+
+const levelOf = ({ platformId }: Action, category: string) =>
+  checkDispatch(DEFAULT_WS_ID, category, platformId)
+
+const isBlocked = (action: Action) =>
+  [action.name, categoryOf(action)].some(category => levelOf(action, category) === 'block')
+
+const blocked = ({ name, platformId }: Action): Refusal => ({
+  isBlocked: true,
+  sentence: `Blocked by policy: action category '${name}' is not permitted on platform '${platformId}' under the current ratified policy.`,
+})
+
+const declined = ({ name, route }: Action) =>
+  route === 'mcp'
+    ? `Cancelled: tool execution of "${name}" was declined by the user.`
+    : `Cancelled: action "${name}" was declined by the user.`
+
+/** What only adds something can be left to a policy, except where money is at stake. */
+const canBeAutomatic = ({ effect, platformId, credentialId }: Action) =>
+  effect === 'adds' &&
+  getPlatformById(platformId)?.category !== 'finance' &&
+  getPlatformCredential(credentialId)?.category !== 'finance'
+
+function isAutomatic(action: Action, { agent }: Actor): boolean {
+  if (!canBeAutomatic(action)) return false
+  const permission = agent.webPlatformPermissions.find(
+    ({ credentialId }) => credentialId === action.credentialId,
+  )
+  return levelOf(action, action.name) === 'auto' || permission?.requiresApproval === false
+}
+
+/** Under which category the answer counts: a policy can come of answers only where it could skip the question. */
+const categoryOf = (action: Action) => (canBeAutomatic(action) ? action.name : GATED)
+
+function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): void {
+  const { name, platformId, route } = action
+  insertTrustEvidence({
+    workspaceId: DEFAULT_WS_ID,
+    actionCategory: categoryOf(action),
+    platformId,
+    capabilityId: name,
+    decision: isAgreed ? 'approved' : 'rejected',
+    context:
+      route === 'rest'
+        ? { path: 'rest', capabilityId: name, platformId }
+        : { path: isStep ? 'mcp' : 'service_task_mcp', toolName: name },
+  })
+}
+
+let line: Promise<unknown> = Promise.resolve()
+
+/** Each waits until all before it have been answered. */
+function inLine<T>(question: () => Promise<T>): Promise<T> {
+  const answer = line.then(question)
+  line = answer.catch(() => {})
+  return answer
+}
+
+const PROCEED = 0
+const CANCEL = 1
+
+async function ask(action: Action, { agent, request }: Actor, signal: AbortSignal): Promise<boolean> {
+  const { name, description = '', target, platformId, credentialId, input } = action
+  const alias = getPlatformCredential(credentialId)?.alias
+  const options = {
+    type: 'warning' as const,
+    title: 'Confirm Action',
+    message: `${agent.name} is about to run “${name}”${target ? ` on “${firstWords(target, 80)}”` : ''}`,
+    detail: [
+      ...(description ? [clip(firstWords(description, 161), 160), ''] : []),
+      `Platform: ${[nameOfService(platformId), alias].filter(Boolean).join(', ')}`,
+      `Instruction: ${clip(firstWords(request, 201), 200)}`,
+      'Parameters:',
+      ...parametersOf(input),
+      '',
+      'This may change or delete something there. Proceed?',
+    ].join('\n'),
+    buttons: ['Proceed', 'Cancel'],
+    defaultId: CANCEL,
+    cancelId: CANCEL,
+    noLink: true,
+    checkboxLabel: "Don't show this again for any agent",
+    signal,
+  }
+  const window = BrowserWindow.getFocusedWindow() ?? getMainWindow()
+  const { response, checkboxChecked } = await (window
+    ? dialog.showMessageBox(window, options)
+    : dialog.showMessageBox(options))
+  if (checkboxChecked) setAppPref(NO_QUESTIONS, '1')
+  return response === PROCEED
+}
+
+const MOST_SHOWN = 12
+const LONGEST_SHOWN = 160
+
+/** As JSON, so that no value can pass for a line of the question. */
+function parametersOf(input: Action['input']): string[] {
+  const all = Object.entries(input).map(
+    ([name, value]) => `  ${name}: ${clip(JSON.stringify(value) ?? 'null', LONGEST_SHOWN)}`,
+  )
+  const more = all.length - MOST_SHOWN
+  if (all.length === 0) return ['  (no parameters)']
+  return [...all.slice(0, MOST_SHOWN), ...(more > 0 ? [`  and ${more} more`] : [])]
+}
