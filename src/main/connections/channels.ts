@@ -25,6 +25,7 @@ import { sendGmailMessage } from './gmail/client.ts'
 import { asServerUrl } from './mcp/address.ts'
 import { registerMcpHandlers } from './mcp/channels.ts'
 import { cancelSignIns } from './oauth/signIn.ts'
+import { listRestActions } from './rest/actions.ts'
 import {
   deletePlatformCredentialData,
   getPlatformCredentialData,
@@ -58,6 +59,7 @@ export function registerConnectionHandlers(): void {
     sendGmailMessage(await getValidAccessToken(id), to, subject, body),
   )
   handle('platform:debugTokenScopes', debugTokenScopes)
+  handle('platform:listRestActions', listRestActions)
   registerMcpHandlers()
 }
 

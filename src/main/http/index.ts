@@ -8,7 +8,7 @@ export interface Outgoing {
   /** Sent as JSON, with its content type. */
   readonly json?: unknown
   readonly body?: RequestInit['body']
-  /** How long the answer's head may take; with `getJson`, the whole answer. 30 seconds when absent. */
+  /** How long the answer's head may take; with `getJson` and `getText`, the whole answer. 30 seconds when absent. */
   readonly timeoutMs?: number
   /** Ends the request at once, also while the answer's body is being read. */
   readonly signal?: AbortSignal
@@ -44,12 +44,17 @@ export async function send(address: string, outgoing: Outgoing = {}): Promise<Re
 
 /** Sends a request and gives the answer's JSON; a status other than 2xx is an `HttpError`. */
 export async function getJson<T = unknown>(address: string, outgoing: Outgoing = {}): Promise<T> {
+  return parse<T>(outgoing.service ?? host(address), await getText(address, outgoing))
+}
+
+/** The same as text, for services that don't always answer with JSON. */
+export async function getText(address: string, outgoing: Outgoing = {}): Promise<string> {
   const limit = timeLimit(outgoing)
   try {
     const answer = await fetchWithin(address, outgoing, limit.signal)
     const text = await answer.text()
     if (!answer.ok) throw refusal(address, answer.status, text, outgoing.service)
-    return parse<T>(outgoing.service ?? host(address), text)
+    return text
   } catch (error) {
     throw unreachable(address, error, outgoing)
   } finally {

@@ -1,8 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { address } from '../../addresses/index.ts'
-import { ExplainedError, forUser } from '../../errors/index.ts'
-import { getJson, HttpError, reasonIn } from '../../http/index.ts'
+import { forUser } from '../../errors/index.ts'
+import { getJson, HttpError } from '../../http/index.ts'
 import { getValidAccessToken } from '../accessToken.ts'
+import { carryOut, reasonOf } from '../refusals.ts'
 import { draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
 import { type GmailMessage, headersOf } from './message.ts'
 import type { EmailEvent } from './read.ts'
@@ -22,19 +23,6 @@ function mailbox(path: readonly string[], query: Query = {}): string {
 
 const ask = <T>(token: string, where: string, json?: unknown): Promise<T> =>
   getJson<T>(where, { service: 'Gmail', headers: { authorization: `Bearer ${token}` }, json })
-
-/** Says which operation Gmail has refused, and why in its own words. */
-async function carryOut<T>(operation: string, answer: Promise<T>): Promise<T> {
-  try {
-    return await answer
-  } catch (error) {
-    throw error instanceof HttpError && error.status !== null
-      ? new ExplainedError(`${operation} failed: ${reasonOf(error)}`)
-      : error
-  }
-}
-
-const reasonOf = ({ body, status }: HttpError) => reasonIn(body) || `HTTP ${status}`
 
 type Tested =
   | { readonly ok: true; readonly email: string; readonly messagesTotal?: number }

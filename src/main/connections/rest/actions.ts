@@ -1,0 +1,63 @@
+import type { RestAction } from '../../../contract/index.ts'
+import type { Capability, PlatformResult } from './capability.ts'
+import { getDiscoveryActions, getDiscoveryCapabilities, toAction } from './discovery.ts'
+import { getMicrosoftGraphCapabilities } from './microsoftGraph.ts'
+
+const reads = (name: string, description: string): RestAction => ({ name, description, safety: 'read_only' })
+const writes = (name: string, description: string): RestAction => ({
+  name,
+  description,
+  safety: 'destructive',
+})
+
+/** Actions with code of their own. */
+const REST_ACTION_CATALOG: Readonly<Record<string, readonly RestAction[]>> = {
+  gmail: [
+    reads('search_threads', 'Search email threads by query'),
+    reads('get_thread', 'Fetch a single thread by ID'),
+    reads('list_labels', 'List all Gmail labels'),
+    writes('label_thread', 'Apply labels to a thread'),
+    writes('unlabel_thread', 'Remove labels from a thread'),
+    writes('create_draft', 'Create a new draft email'),
+  ],
+}
+
+/** What a task on a product does that names no capability. */
+export const GOOGLE_DEFAULTS: Readonly<Record<string, string>> = {
+  google_drive: 'files.list',
+  google_calendar: 'events.list',
+  google_slides: 'presentations.get',
+  google_meet: 'spaces.create',
+}
+
+/** What can be done on a service without its MCP server. Fails while Google's descriptions can't be read. */
+export async function listRestActions(platformId: string): Promise<RestAction[]> {
+  const known = REST_ACTION_CATALOG[platformId]
+  if (known) return [...known]
+  if (platformId === 'microsoft_365') return getMicrosoftGraphCapabilities().map(toAction)
+  return getDiscoveryActions(platformId)
+}
+
+export async function findCapability(
+  platformId: string,
+  capabilityId: string | undefined,
+): Promise<Capability | undefined> {
+  if (!capabilityId) return undefined
+  const all =
+    platformId === 'microsoft_365'
+      ? getMicrosoftGraphCapabilities()
+      : await getDiscoveryCapabilities(platformId)
+  return all.find(({ id }) => id === capabilityId)
+}
+
+/** "unknown" for what the service doesn't list. */
+export async function getRestActionSafety(
+  platformId: string,
+  toolName: string,
+): Promise<RestAction['safety'] | 'unknown'> {
+  return (await listRestActions(platformId)).find(({ name }) => name === toolName)?.safety ?? 'unknown'
+}
+
+/** The result as people and models read it. */
+export const formatPlatformResult = (result: PlatformResult): string =>
+  result.success ? JSON.stringify(result.data, null, 2) : `Error from ${result.platform}: ${result.error}`

@@ -1,0 +1,52 @@
+import type { RestAction } from '../../../contract/index.ts'
+
+export interface ParamDef {
+  readonly name: string
+  readonly location: string
+  readonly required: boolean
+  readonly description?: string
+  readonly type: string
+  readonly default?: unknown
+}
+
+/** The shape of a request's body, as far as it is known. */
+export interface BodySchema {
+  readonly type?: string
+  readonly description?: string
+  readonly properties?: Readonly<Record<string, BodySchema & { readonly $ref?: string }>>
+  readonly items?: BodySchema
+  readonly required?: readonly string[]
+}
+
+/** One operation of an outside service, as data made from the service's published description. */
+export interface Capability {
+  /** Unique within its service. `batch/part` is one kind of request that the operation `batch` takes. */
+  readonly id: string
+  readonly platformId: string
+  readonly productId: string
+  readonly httpMethod: string
+  /** Without a slash at its end. */
+  readonly baseUrl: string
+  /** With places for values: {name}, or {+name} for one that may hold slashes. */
+  readonly path: string
+  readonly pathParams: readonly ParamDef[]
+  readonly queryParams: readonly ParamDef[]
+  readonly bodySchema?: BodySchema
+  readonly headers?: Readonly<Record<string, string>>
+  readonly description: string
+  readonly safety: RestAction['safety']
+}
+
+/** What a service has answered to one request. */
+export type CapabilityResult =
+  | { readonly success: true; readonly data: unknown }
+  | {
+      readonly success: false
+      readonly data: null
+      readonly error: string
+      /** What the service answered the request with, if it did. */
+      readonly status?: number
+    }
+
+/** The same of a task on the service `platform`. */
+export type PlatformResult = CapabilityResult & { readonly platform: string }

@@ -1,0 +1,178 @@
+import type { RestAction } from '../../../contract/index.ts'
+import { type AddressName, address } from '../../addresses/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { getJson } from '../../http/index.ts'
+import type { BodySchema, Capability, ParamDef } from './capability.ts'
+
+interface Api {
+  readonly host: AddressName
+  readonly document: string
+}
+
+/** The Google products whose operations are read from their published descriptions. */
+export const GOOGLE_DISCOVERY_URLS: Readonly<Record<string, Api>> = {
+  google_docs: { host: 'google-docs', document: '/$discovery/rest?version=v1' },
+  google_sheets: { host: 'google-sheets', document: '/$discovery/rest?version=v4' },
+  google_drive: { host: 'google-apis', document: '/discovery/v1/apis/drive/v3/rest' },
+  google_slides: { host: 'google-slides', document: '/$discovery/rest?version=v1' },
+  google_calendar: { host: 'google-apis', document: '/discovery/v1/apis/calendar/v3/rest' },
+  google_meet: { host: 'google-meet', document: '/$discovery/rest?version=v2' },
+}
+
+/** They only read, although they are sent as POST. */
+const READ_ONLY_POST_OVERRIDES: readonly string[] = [
+  'spreadsheets.values.batchGetByDataFilter',
+  'spreadsheets.getByDataFilter',
+]
+
+/** Operations that take a list of requests, and the schema that lists the kinds of these. */
+const BATCH_UPDATE_REQUEST_SCHEMAS: Readonly<Record<string, string>> = {
+  'documents.batchUpdate': 'Request',
+  'spreadsheets.batchUpdate': 'Request',
+  'presentations.batchUpdate': 'Request',
+}
+
+/** For parameters to which the description gives none. */
+const GOOGLE_PARAM_DEFAULTS: Readonly<Record<string, string>> = { calendarId: 'primary' }
+
+interface Schema {
+  readonly type?: string
+  readonly description?: string
+  readonly $ref?: string
+  readonly properties?: Readonly<Record<string, Schema>>
+}
+
+interface Method {
+  readonly httpMethod?: string
+  readonly path?: string
+  readonly description?: string
+  readonly parameters?: Readonly<Record<string, Partial<Omit<ParamDef, 'name'>>>>
+  readonly request?: { readonly $ref?: string }
+}
+
+interface Resource {
+  readonly methods?: Readonly<Record<string, Method>>
+  readonly resources?: Resources
+}
+type Resources = Readonly<Record<string, Resource>>
+
+interface DiscoveryDocument {
+  readonly baseUrl?: string
+  readonly rootUrl?: string
+  readonly servicePath?: string
+  readonly schemas?: Readonly<Record<string, Schema>>
+  readonly resources?: Resources
+}
+
+const lists = new Map<string, Promise<readonly Capability[]>>()
+
+/** A product's operations by their ids, read once. Empty for what isn't one of these products. */
+export async function getDiscoveryCapabilities(productId: string): Promise<readonly Capability[]> {
+  const api = GOOGLE_DISCOVERY_URLS[productId]
+  if (!api) return []
+  const known = lists.get(productId)
+  if (known) return known
+  const list = readList(productId, api)
+  lists.set(productId, list)
+  // Whoever asks next tries again.
+  list.catch(() => lists.delete(productId))
+  return list
+}
+
+export async function getDiscoveryActions(productId: string): Promise<RestAction[]> {
+  return (await getDiscoveryCapabilities(productId)).map(toAction)
+}
+
+export const toAction = ({ id, description, safety }: Capability): RestAction => ({
+  name: id,
+  description,
+  safety,
+})
+
+async function readList(productId: string, { host, document: path }: Api): Promise<readonly Capability[]> {
+  const document = await getJson<DiscoveryDocument>(address(host) + path, { service: 'Google' })
+  if (!document.resources) {
+    throw new ExplainedError(`Google's description of ${productId} holds nothing. Try again later.`)
+  }
+  const { baseUrl = (document.rootUrl ?? '') + (document.servicePath ?? '') } = document
+  // The user's token goes to the hosts that are named here, whatever a document says.
+  const base = (address(host) + (URL.parse(baseUrl)?.pathname ?? '')).replace(/\/$/, '')
+  const found = extractCapabilities(document.resources, '', {
+    productId,
+    baseUrl: base,
+    schemas: document.schemas ?? {},
+  })
+  const capabilities = found.sort((one, other) => one.id.localeCompare(other.id))
+  console.log(
+    `[Discovery] Parsed ${capabilities.length} capabilities for ${productId} (including batchUpdate sub-requests)`,
+  )
+  return capabilities
+}
+
+interface Product {
+  readonly productId: string
+  readonly baseUrl: string
+  readonly schemas: Readonly<Record<string, Schema>>
+}
+
+function extractCapabilities(resources: Resources, parent: string, product: Product): Capability[] {
+  return Object.entries(resources).flatMap(([name, { methods = {}, resources: nested = {} }]) => {
+    const path = parent + name
+    const own = Object.entries(methods).flatMap(([method, described]) => {
+      const capability = capabilityOf(`${path}.${method}`, described, product)
+      return [capability, ...expandBatchUpdateCapabilities(capability, product)]
+    })
+    return [...own, ...extractCapabilities(nested, `${path}.`, product)]
+  })
+}
+
+function capabilityOf(id: string, method: Method, { productId, baseUrl, schemas }: Product): Capability {
+  const httpMethod = (method.httpMethod ?? 'GET').toUpperCase()
+  const params = Object.entries(method.parameters ?? {}).map(buildParamDef)
+  return {
+    id,
+    platformId: productId,
+    productId,
+    httpMethod,
+    baseUrl,
+    path: method.path ?? '',
+    pathParams: params.filter(({ location }) => location === 'path'),
+    queryParams: params.filter(({ location }) => location !== 'path'),
+    bodySchema: schemaToJsonSchema(schemas[method.request?.$ref ?? '']),
+    description: (method.description || id).slice(0, 200),
+    safety: httpMethod === 'GET' || READ_ONLY_POST_OVERRIDES.includes(id) ? 'read_only' : 'destructive',
+  }
+}
+
+const buildParamDef = ([name, given]: [string, Partial<Omit<ParamDef, 'name'>>]): ParamDef => ({
+  name,
+  location: given.location ?? 'query',
+  required: given.required ?? false,
+  description: given.description,
+  type: given.type ?? 'string',
+  default: given.default ?? GOOGLE_PARAM_DEFAULTS[name],
+})
+
+/** Without the schemas within it. */
+function schemaToJsonSchema(schema: Schema | undefined): BodySchema | undefined {
+  if (schema?.type !== 'object' || !schema.properties) return undefined
+  const properties = Object.entries(schema.properties).map(
+    ([name, { $ref, type = 'string', description }]) => [
+      name,
+      $ref ? { $ref, description } : { type, description },
+    ],
+  )
+  return { type: 'object', description: schema.description, properties: Object.fromEntries(properties) }
+}
+
+/** One capability for each kind of request that the operation takes. */
+function expandBatchUpdateCapabilities(parent: Capability, { schemas }: Product): Capability[] {
+  const kinds = schemas[BATCH_UPDATE_REQUEST_SCHEMAS[parent.id] ?? '']?.properties ?? {}
+  return Object.entries(kinds).map(([name, { $ref = '', description }]) => ({
+    ...parent,
+    id: `${parent.id}/${name}`,
+    description: description ?? schemas[$ref]?.description ?? `${name} sub-request within ${parent.id}`,
+    bodySchema: schemaToJsonSchema(schemas[$ref]),
+    safety: 'destructive',
+  }))
+}

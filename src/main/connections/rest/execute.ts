@@ -1,0 +1,140 @@
+import { ExplainedError, forUser } from '../../errors/index.ts'
+import { getText, HttpError } from '../../http/index.ts'
+import { nameOfService } from '../catalogue.ts'
+import { reasonOf } from '../refusals.ts'
+import type { Capability, CapabilityResult, ParamDef } from './capability.ts'
+import { extractParamValue, fieldsIn, isTarget, queryValueIn } from './inText.ts'
+
+/** Values by the names of parameters and of the body's fields. */
+export type Input = Readonly<Record<string, unknown>>
+
+/** Sent with certain capabilities, whatever is asked for. */
+const CAPABILITY_QUERY_DEFAULTS: Readonly<Record<string, Input>> = {
+  'files.list': {
+    pageSize: '20',
+    fields: 'files(id,name,mimeType,modifiedTime,size)',
+    orderBy: 'modifiedTime desc',
+  },
+  'conferenceRecords.list': { pageSize: '20' },
+}
+
+/**
+ * Carries out one operation, with the values that `inputFor` finds. It never fails: what went wrong is in the result.
+ */
+export async function executeCapability(
+  capability: Capability,
+  instruction: string,
+  token: string,
+  targetResourceId?: string,
+  given?: Input,
+): Promise<CapabilityResult> {
+  try {
+    const request = requestWith(capability, inputFor(capability, instruction, targetResourceId, given))
+    return { success: true, data: await httpRequest(request, token) }
+  } catch (error) {
+    const reason = forUser(error, `${capability.platformId} ${capability.id}`)
+    return error instanceof HttpError && error.status !== null
+      ? { success: false, data: null, error: reasonOf(error), status: error.status }
+      : { success: false, data: null, error: reason }
+  }
+}
+
+/** What an operation is carried out with: the values that are given, such as by a model, or else the instruction's. */
+export function inputFor(
+  { pathParams, queryParams, bodySchema }: Capability,
+  instruction: string,
+  targetResourceId?: string,
+  given: Input = {},
+): Input {
+  const target = pathParams.findLast(isTarget)
+  const found = [
+    ...pathParams.map(param => [
+      param.name,
+      extractParamValue(param, instruction, param === target ? targetResourceId : undefined),
+    ]),
+    ...queryParams.map(param => [param.name, queryValueIn(param, instruction)]),
+    ...Object.entries(fieldsIn(Object.keys(bodySchema?.properties ?? {}), instruction)),
+  ]
+  return { ...Object.fromEntries(found.filter(([, value]) => value !== undefined)), ...given }
+}
+
+interface CapabilityRequest {
+  readonly service: string
+  readonly method: string
+  readonly address: string
+  readonly headers?: Readonly<Record<string, string>>
+  readonly body?: Input
+}
+
+/** Fails when something is missing without which the service would refuse the request, or do something else. */
+export function requestWith(capability: Capability, input: Input): CapabilityRequest {
+  const { id, platformId, httpMethod: method, baseUrl, headers, queryParams, bodySchema } = capability
+  const { path, missing } = substitutePath(capability.path, input)
+  if (missing.length > 0) throw missingFrom('path parameters', missing)
+  const defaults = CAPABILITY_QUERY_DEFAULTS[id.split('/')[0] ?? ''] ?? CAPABILITY_QUERY_DEFAULTS[id] ?? {}
+  const address = `${baseUrl}/${path.replace(/^\//, '')}${buildQueryString(queryParams, input, defaults)}`
+  const request = { service: nameOfService(platformId), method, address, headers }
+  if (method === 'GET' || method === 'DELETE') return request
+  const body = buildRequestBody(capability, input)
+  const isEmpty = Object.keys(body).length === 0 && !queryParams.some(({ name }) => name in input)
+  // The service would report that it has changed something.
+  if (isEmpty && bodySchema && method !== 'POST') throw missingFrom('fields', ['what to change'])
+  return { ...request, body }
+}
+
+const missingFrom = (place: string, names: readonly string[]) =>
+  new ExplainedError(`Missing required ${place}: ${names.join(', ')}. Include them in the instruction.`)
+
+/** Fills the places of a path. The names of those without a value are `missing`. */
+export function substitutePath(template: string, values: Input): { path: string; missing: string[] } {
+  const missing: string[] = []
+  const path = template.replace(/\{(\+?)([^}]+)\}/g, (place, isWhole, name) => {
+    const value = String(values[name] ?? '')
+    const pieces = isWhole ? value.split('/') : [value]
+    // Dots would lead to another operation.
+    const isGood = value !== '' && !pieces.some(piece => piece === '.' || piece === '..')
+    if (isGood) return pieces.map(encodeURIComponent).join('/')
+    missing.push(name)
+    return place
+  })
+  return { path, missing }
+}
+
+export function buildQueryString(queryParams: readonly ParamDef[], input: Input, defaults: Input): string {
+  const others = queryParams
+    .filter(({ name }) => !(name in defaults))
+    .map(({ name, default: usual }) => [name, input[name] ?? usual] as const)
+  const pairs = [...Object.entries(defaults), ...others].flatMap(([name, value]) =>
+    [value ?? []].flat().map(each => {
+      // Microsoft refuses most searches that don't stand in quotes.
+      const text = name === '$search' ? String(each).replace(/^[^"].*/, '"$&"') : String(each)
+      return `${encodeURIComponent(name)}=${encodeURIComponent(text)}`
+    }),
+  )
+  return pairs.length > 0 ? `?${pairs.join('&')}` : ''
+}
+
+export function buildRequestBody({ id, bodySchema }: Capability, input: Input): Input {
+  const { properties = {}, required = [] } = bodySchema ?? {}
+  const missing = required.filter(name => !(name in input))
+  if (missing.length > 0) throw missingFrom('fields', missing)
+  const fields = Object.fromEntries(Object.entries(input).filter(([name]) => name in properties))
+  const [, part] = id.split('/')
+  return part ? { requests: [{ [part]: fields }] } : fields
+}
+
+/** The answer's JSON, or its text where it isn't any. */
+export async function httpRequest(request: CapabilityRequest, token: string): Promise<unknown> {
+  const { service, method, address, headers, body } = request
+  const authorized = { ...headers, authorization: `Bearer ${token}` }
+  const text = await getText(address, { service, method, headers: authorized, json: body })
+  try {
+    return JSON.parse(text)
+  } catch {
+    // A hotel's network, say, has answered in its place. A file that is exported may be a page itself.
+    if (!/^\s*<(!doctype )?html/i.test(text) || address.includes('mimeType=')) return text
+    throw new ExplainedError(
+      `${service} answered with a web page. Check your connection to the internet, then try again.`,
+    )
+  }
+}

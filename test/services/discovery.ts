@@ -1,0 +1,156 @@
+/** Google's descriptions of its interfaces, with a few operations of each as the real ones have them. */
+export const DISCOVERY: Readonly<Record<string, object>> = {
+  '/discovery/v1/apis/drive/v3/rest': {
+    baseUrl: 'https://www.googleapis.com/drive/v3/',
+    schemas: {
+      File: { type: 'object', properties: { name: { type: 'string' }, mimeType: { type: 'string' } } },
+    },
+    resources: {
+      files: {
+        methods: {
+          list: {
+            httpMethod: 'GET',
+            path: 'files',
+            description: 'Lists the user’s files.',
+            parameters: {
+              q: { location: 'query', type: 'string' },
+              pageSize: { location: 'query', type: 'integer', default: '100' },
+              fields: { location: 'query', type: 'string' },
+              pageToken: { location: 'query', type: 'string' },
+              orderBy: { location: 'query', type: 'string' },
+              corpora: { location: 'query', type: 'string' },
+            },
+          },
+          export: {
+            httpMethod: 'GET',
+            path: 'files/{fileId}/export',
+            parameters: {
+              fileId: { location: 'path', required: true, type: 'string' },
+              mimeType: { location: 'query', required: true, type: 'string' },
+            },
+          },
+          delete: {
+            httpMethod: 'DELETE',
+            path: 'files/{fileId}',
+            description: 'Permanently deletes a file owned by the user without moving it to the trash.',
+            parameters: { fileId: { location: 'path', required: true, type: 'string' } },
+          },
+          update: {
+            httpMethod: 'PATCH',
+            path: 'files/{fileId}',
+            parameters: {
+              fileId: { location: 'path', required: true, type: 'string' },
+              addParents: { location: 'query', type: 'string' },
+            },
+            request: { $ref: 'File' },
+          },
+        },
+      },
+    },
+  },
+  '/discovery/v1/apis/calendar/v3/rest': {
+    baseUrl: 'https://www.googleapis.com/calendar/v3/',
+    schemas: {
+      Event: {
+        type: 'object',
+        properties: {
+          end: { $ref: 'EventDateTime', description: 'The exclusive end time of the event.' },
+          start: { $ref: 'EventDateTime' },
+          summary: { type: 'string' },
+        },
+      },
+      EventDateTime: { type: 'object', properties: { dateTime: { type: 'string' } } },
+    },
+    resources: {
+      events: {
+        methods: {
+          list: {
+            path: 'calendars/{calendarId}/events',
+            parameters: {
+              calendarId: { location: 'path', required: true, type: 'string' },
+              orderBy: { location: 'query', type: 'string' },
+              pageToken: { location: 'query', type: 'string' },
+              q: { location: 'query', type: 'string' },
+              singleEvents: { location: 'query', type: 'boolean' },
+              timeMax: { location: 'query', type: 'string' },
+              timeMin: { location: 'query', type: 'string' },
+              updatedMin: { location: 'query', type: 'string' },
+            },
+          },
+          get: {
+            httpMethod: 'GET',
+            path: 'calendars/{calendarId}/events/{eventId}',
+            parameters: {
+              calendarId: { location: 'path', required: true, type: 'string' },
+              eventId: { location: 'path', required: true, type: 'string' },
+            },
+          },
+          insert: {
+            httpMethod: 'POST',
+            path: 'calendars/{calendarId}/events',
+            parameters: { calendarId: { location: 'path', required: true, type: 'string' } },
+            request: { $ref: 'Event' },
+          },
+        },
+      },
+    },
+  },
+  '/$discovery/rest?version=v1': {
+    rootUrl: 'https://slides.googleapis.com/',
+    servicePath: '',
+    schemas: {
+      BatchUpdatePresentationRequest: {
+        type: 'object',
+        properties: { requests: { type: 'array' }, writeControl: { $ref: 'WriteControl' } },
+      },
+      Request: {
+        type: 'object',
+        properties: {
+          createSlide: { $ref: 'CreateSlideRequest' },
+          insertText: { $ref: 'InsertTextRequest' },
+        },
+      },
+      CreateSlideRequest: { type: 'object', description: 'x'.repeat(250), properties: { objectId: {} } },
+      InsertTextRequest: { type: 'object', properties: { text: { type: 'string' } } },
+    },
+    resources: {
+      presentations: {
+        methods: {
+          batchUpdate: {
+            httpMethod: 'POST',
+            path: 'v1/presentations/{presentationId}:batchUpdate',
+            description: 'y'.repeat(250),
+            parameters: { presentationId: { location: 'path', required: true, type: 'string' } },
+            request: { $ref: 'BatchUpdatePresentationRequest' },
+          },
+        },
+        resources: {
+          pages: {
+            methods: {
+              get: {
+                path: 'v1/presentations/{presentationId}/pages/{pageObjectId}',
+                parameters: {
+                  presentationId: { location: 'path', required: true, type: 'string' },
+                  pageObjectId: { location: 'path', required: true, type: 'string' },
+                },
+              },
+            },
+          },
+        },
+      },
+    },
+  },
+  '/$discovery/rest?version=v2': {
+    baseUrl: 'https://meet.googleapis.com/',
+    resources: {
+      conferenceRecords: {
+        methods: {
+          get: {
+            path: 'v2/{+name}',
+            parameters: { name: { location: 'path', required: true, type: 'string' } },
+          },
+        },
+      },
+    },
+  },
+}
