@@ -70,6 +70,11 @@ const KNOWN_FIELDS = [
 export function refusalOf(vendor: string, body: Body, models: readonly Model[]): Refusal | null {
   const { model } = body
   if (!model) return [400, 'invalid_request_error', 'model is required']
+  const misnamed = (body.tools ?? []).find(
+    (tool: Body) => !/^[\w-]{1,64}$/.test((tool.function ?? tool).name),
+  )
+  if (misnamed)
+    return invalid(`tools: '${(misnamed.function ?? misnamed).name}' does not match ^[a-zA-Z0-9_-]{1,64}$`)
   const known = findModel(models, model)
   if (!known) {
     const [status, code] = UNKNOWN_MODEL[vendor] ?? [404, 'model_not_found']

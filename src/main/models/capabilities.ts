@@ -13,8 +13,11 @@ export const MEDIA_MODELS = {
   stt: { openai: 'gpt-transcribe' },
 } as const satisfies Record<string, Models>
 
-/** "tools" is open to all vendors, as "text" is: callers cope with answers that use none. */
-export type Capability = 'text' | 'tools' | 'vision' | keyof typeof MEDIA_MODELS
+/**
+ * "tools" is open to all vendors, as "text" is: callers cope with answers that use none. "tool-choice" always ends with
+ * one, and not every vendor's interface has it.
+ */
+export type Capability = 'text' | 'tools' | 'tool-choice' | 'vision' | keyof typeof MEDIA_MODELS
 
 /** The models of a kind of media by vendor, or null for what every provider can do. */
 export const mediaModels = (capability: Capability): Models | null =>

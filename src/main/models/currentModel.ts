@@ -77,8 +77,10 @@ export function withCurrentModel(provider: ProviderAdapter, defaultModel: string
     hasModel: model => provider.hasModel(model),
     selectTool:
       provider.selectTool &&
-      (async (tools, instruction, wanted) => {
-        const [choice] = await ask(wanted, async model => provider.selectTool?.(tools, instruction, model))
+      (async (tools, instruction, wanted, signal) => {
+        const [choice] = await ask(wanted, async model =>
+          provider.selectTool?.(tools, instruction, model, signal),
+        )
         return choice ?? null
       }),
   }

@@ -9,6 +9,7 @@ import {
   answerWithFailover,
   callWithFailover,
   chooseProvider,
+  chooseTool,
   resolveProvider,
   waitForConsent,
 } from './index.ts'
@@ -172,6 +173,28 @@ test('without a provider, or another one, the user reads what to do', async () =
   const alone = await answerWithFailover('text', HELLO, { caller: 'chief' }).catch(each => each)
   expect(alone.message).toBe("[failover] 'chief' no fallback text provider after openai failure")
   expect(forUser(alone, '')).toMatch(/refused the key: Wrong key.*No other provider is ready/)
+})
+
+test('a tool is chosen by the first provider that can choose one, whatever the tool is called', async () => {
+  const tools = ['files.list', 'documents.batchUpdate/insertText'].map(name => ({
+    name,
+    description: '',
+    inputSchema: { type: 'object' },
+  }))
+  setProviders(at('ollama'))
+  await expect(chooseTool(tools, 'Write it')).rejects.toThrow('no tool-choice provider')
+
+  setProviders(at('ollama'), at('openai'), at('groq'))
+  openai.next({ status: 500 })
+  groq.next(({ body }) => ({ tool: { name: body.tools[1].function.name, input: { text: 'Hello' } } }))
+  expect(await chooseTool(tools, 'Write it')).toEqual({
+    toolName: 'documents.batchUpdate/insertText',
+    toolInput: { text: 'Hello' },
+  })
+  groq.next({ tool: { name: 'delete_everything', input: {} } })
+  openai.next({ status: 500 })
+  expect(await chooseTool(tools, 'Write it')).toBeNull()
+  expect(ollama.asked).toEqual([])
 })
 
 test('a user who cancels ends the call, whatever it is doing', async () => {

@@ -1,8 +1,8 @@
-import type { ConsentRequired, ProviderConfig } from '../../contract/index.ts'
+import type { ConsentRequired, MCPTool, ProviderConfig } from '../../contract/index.ts'
 import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
 import { push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
-import type { ChatRequest, ProviderAdapter } from './adapters/index.ts'
+import type { ChatRequest, ProviderAdapter, ToolSelection } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
 import { chooseProvider, type ProviderResolution, resolveProvider, type WorkOptions } from './resolver.ts'
@@ -32,11 +32,44 @@ export async function* callWithFailover(
   request: ModelRequest,
   options: CallOptions = {},
 ): AsyncGenerator<string, void, undefined> {
+  yield* withFailover(capability, options, (adapter, model) =>
+    adapter.chat({ ...request, model }, options.signal),
+  )
+}
+
+/** The tool that a model takes for a task, and with what input; null when it takes none. Nothing is done with it yet. */
+export async function chooseTool(
+  tools: readonly MCPTool[],
+  instruction: string,
+  options: CallOptions = {},
+): Promise<ToolSelection | null> {
+  // Vendors refuse the dots and slashes that many names have.
+  const names = new Map(
+    tools.map(({ name }, index) => [`${name.replace(/\W/g, '_').slice(0, 50)}_${index}`, name]),
+  )
+  const offered = [...names.keys()].map((name, index) => ({ ...(tools[index] as MCPTool), name }))
+  const choices = withFailover('tool-choice', options, async function* (adapter, model) {
+    yield await adapter.selectTool?.(offered, instruction, model, options.signal)
+  })
+  for await (const choice of choices) {
+    const toolName = names.get(choice?.toolName ?? '')
+    return choice && toolName ? { ...choice, toolName } : null
+  }
+  return null
+}
+
+type Ask<T> = (adapter: ProviderAdapter, model: string) => AsyncGenerator<T, void, undefined>
+
+async function* withFailover<T>(
+  capability: Capability,
+  options: CallOptions,
+  askModel: Ask<T>,
+): AsyncGenerator<T, void, undefined> {
   const { caller = 'unknown', signal, onNewAnswer } = options
   const ask = ({ config, adapter, model: best }: ProviderResolution) => {
     const model = (options.prefersDefaultModel && config.defaultModel) || best
     options.onProvider?.(adapter, model)
-    return adapter.chat({ ...request, model }, signal)
+    return askModel(adapter, model)
   }
   signal?.throwIfAborted()
   const primary = chooseProvider(capability, options)

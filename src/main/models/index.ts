@@ -5,6 +5,12 @@ export { silenceLimit } from './adapters/stream.ts'
 export { MEDIA_MODELS } from './capabilities.ts'
 export { registerProviderHandlers } from './channels.ts'
 export { waitForConsent } from './consent.ts'
-export { answerWithFailover, type CallOptions, callWithFailover, type ModelRequest } from './failover.ts'
+export {
+  answerWithFailover,
+  type CallOptions,
+  callWithFailover,
+  chooseTool,
+  type ModelRequest,
+} from './failover.ts'
 export { providerRegistry } from './registry.ts'
 export { chooseProvider, type ProviderResolution, resolveProvider } from './resolver.ts'

@@ -2,11 +2,17 @@ import type Anthropic from '@anthropic-ai/sdk'
 import type { MCPTool, ModelInfo, ProviderTest } from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
 import { withoutEnvironment } from './environment.ts'
-import { checkKey, explained, fetchOrRefuse, tested, type VendorFailure } from './failures.ts'
+import { brokenChoice, checkKey, explained, fetchOrRefuse, tested, type VendorFailure } from './failures.ts'
 import { getKnownModels } from './knownModels.ts'
 import { conversation, toolTask } from './messages.ts'
 import { type Answer, parseEvent, type Said, silenceLimit, streamAnswer, unanswered } from './stream.ts'
-import type { ChatRequest, EarlyEnd, ProviderAdapter, ToolSelection } from './types.ts'
+import {
+  CHOICE_TOKENS,
+  type ChatRequest,
+  type EarlyEnd,
+  type ProviderAdapter,
+  type ToolSelection,
+} from './types.ts'
 
 const WEB_SEARCH = 'web_search_20250305'
 const SEARCH_CALLS = 6
@@ -67,18 +73,24 @@ export class AnthropicAdapter implements ProviderAdapter {
     tools: readonly MCPTool[],
     instruction: string,
     model: string,
+    signal?: AbortSignal,
   ): Promise<ToolSelection | null> {
-    const { content } = await this.#ask({
-      model,
-      max_tokens: 1024,
-      tool_choice: { type: 'any' },
-      tools: tools.map(({ name, description, inputSchema }) => ({
-        name,
-        description: description || name,
-        input_schema: inputSchema as Anthropic.Tool.InputSchema,
-      })),
-      messages: [toolTask(instruction)],
-    })
+    const { content, stop_reason } = await this.#ask(
+      {
+        model,
+        max_tokens: CHOICE_TOKENS,
+        tool_choice: { type: 'any' },
+        tools: tools.map(({ name, description, inputSchema }) => ({
+          name,
+          description: description || name,
+          input_schema: inputSchema as Anthropic.Tool.InputSchema,
+        })),
+        messages: [toolTask(instruction)],
+      },
+      signal,
+    )
+    // What is missing of the input would be missing in what is done.
+    if (stop_reason === 'max_tokens') throw brokenChoice(this.#asked(model))
     const use = content.find(block => block.type === 'tool_use')
     return use ? { toolName: use.name, toolInput: use.input as ToolSelection['toolInput'] } : null
   }

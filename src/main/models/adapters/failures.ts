@@ -47,6 +47,10 @@ function isNobodyThere({ message, cause }: Error): boolean {
 export const noModel = (name: string) =>
   new VendorFailure('model', `${name} has no model that can chat. Install one there, then try again.`)
 
+/** Half an input is none. */
+export const brokenChoice = (name: string) =>
+  new VendorFailure('other', `${name} broke off while it chose what to do. Try again.`)
+
 const NO_ANSWER = { status: null, body: '' }
 
 const SENTENCES: Readonly<

@@ -4,4 +4,11 @@ export { isTooLong } from './failures.ts'
 export { getKnownModels } from './knownModels.ts'
 export { OllamaAdapter } from './ollama.ts'
 export { OpenAICompatibleAdapter } from './openAICompatible.ts'
-export type { ChatMessage, ChatRequest, EarlyEnd, ProviderAdapter, Usage } from './types.ts'
+export type {
+  ChatMessage,
+  ChatRequest,
+  EarlyEnd,
+  ProviderAdapter,
+  ToolSelection,
+  Usage,
+} from './types.ts'

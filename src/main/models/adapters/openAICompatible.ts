@@ -10,12 +10,26 @@ import { address } from '../../addresses/index.ts'
 import { PROVIDER_DISPLAY_NAMES, providerType } from '../../providers/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { withoutEnvironment } from './environment.ts'
-import { checkKey, explained, fetchOrRefuse, noModel, tested, VendorFailure } from './failures.ts'
+import {
+  brokenChoice,
+  checkKey,
+  explained,
+  fetchOrRefuse,
+  noModel,
+  tested,
+  VendorFailure,
+} from './failures.ts'
 import { getKnownModels, isChatModel } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
 import { inTurn, toolTask, withSystemPrompt } from './messages.ts'
 import { type Answer, parseEvent, silenceLimit, streamAnswer } from './stream.ts'
-import type { ChatRequest, EarlyEnd, ProviderAdapter, ToolSelection } from './types.ts'
+import {
+  CHOICE_TOKENS,
+  type ChatRequest,
+  type EarlyEnd,
+  type ProviderAdapter,
+  type ToolSelection,
+} from './types.ts'
 
 const PROBE = { timeout: 10_000 }
 
@@ -93,6 +107,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     tools: readonly MCPTool[],
     instruction: string,
     model: string,
+    signal?: AbortSignal,
   ): Promise<ToolSelection | null> {
     const client = await this.#connect()
     const name = this.#asked(model)
@@ -100,7 +115,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       .create(
         {
           model,
-          ...this.#atMost(1024, model),
+          ...this.#atMost(CHOICE_TOKENS, model),
           // These models take no tools while they think.
           ...(this.vendor === 'openai' &&
             /^gpt-(5\.[6-9]|[6-9])/.test(model) && { reasoning_effort: 'none' }),
@@ -111,9 +126,10 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
           })),
           messages: [toolTask(instruction)],
         },
-        { timeout: silenceLimit() },
+        { timeout: silenceLimit(), signal },
       )
       .catch(error => {
+        signal?.throwIfAborted()
         throw explained(name, error)
       })
     const call = choices[0]?.message.tool_calls?.[0]
@@ -203,7 +219,7 @@ function inputOf(name: string, text: string): ToolSelection['toolInput'] {
   try {
     return JSON.parse(text)
   } catch {
-    throw new VendorFailure('other', `${name} broke off while it chose what to do. Try again.`)
+    throw brokenChoice(name)
   }
 }
 

@@ -37,6 +37,9 @@ export interface ChatRequest {
   readonly onOtherModel?: (model: string) => void
 }
 
+/** For the choice of a tool with its input, which can hold a whole letter. */
+export const CHOICE_TOKENS = 4000
+
 export interface ToolSelection {
   readonly toolName: string
   readonly toolInput: Readonly<Record<string, unknown>>
@@ -57,7 +60,12 @@ export interface ProviderAdapter {
    */
   chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined>
   /** The tool and its input that the model takes for the task, if any. */
-  selectTool?(tools: readonly MCPTool[], instruction: string, model: string): Promise<ToolSelection | null>
+  selectTool?(
+    tools: readonly MCPTool[],
+    instruction: string,
+    model: string,
+    signal?: AbortSignal,
+  ): Promise<ToolSelection | null>
   /** As `isAvailable`, and says what stood in the way. */
   probe(): Promise<ProviderTest>
   /** Asks the vendor itself. False only if that one says so. */
