@@ -95,7 +95,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
       },
     },
   },
-  '/$discovery/rest?version=v1': {
+  '/slides/$discovery/rest?version=v1': {
     rootUrl: 'https://slides.googleapis.com/',
     servicePath: '',
     schemas: {
@@ -140,7 +140,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
       },
     },
   },
-  '/$discovery/rest?version=v2': {
+  '/meet/$discovery/rest?version=v2': {
     baseUrl: 'https://meet.googleapis.com/',
     resources: {
       conferenceRecords: {
@@ -148,6 +148,50 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           get: {
             path: 'v2/{+name}',
             parameters: { name: { location: 'path', required: true, type: 'string' } },
+          },
+        },
+      },
+    },
+  },
+  '/docs/$discovery/rest?version=v1': {
+    baseUrl: 'https://docs.googleapis.com/',
+    schemas: {
+      Document: { type: 'object', properties: { title: { type: 'string' } } },
+      Request: { type: 'object', properties: { insertText: { description: 'Inserts text.' } } },
+    },
+    resources: {
+      documents: {
+        methods: {
+          create: { httpMethod: 'POST', path: 'v1/documents', request: { $ref: 'Document' } },
+          get: {
+            path: 'v1/documents/{documentId}',
+            parameters: { documentId: { location: 'path', required: true, type: 'string' } },
+          },
+          batchUpdate: {
+            httpMethod: 'POST',
+            path: 'v1/documents/{documentId}:batchUpdate',
+            parameters: { documentId: { location: 'path', required: true, type: 'string' } },
+          },
+        },
+      },
+    },
+  },
+  '/sheets/$discovery/rest?version=v4': {
+    baseUrl: 'https://sheets.googleapis.com/',
+    resources: {
+      spreadsheets: {
+        methods: {
+          create: { httpMethod: 'POST', path: 'v4/spreadsheets' },
+          getByDataFilter: { httpMethod: 'POST', path: 'v4/spreadsheets/{spreadsheetId}:getByDataFilter' },
+        },
+        resources: {
+          values: {
+            methods: {
+              get: { path: 'v4/spreadsheets/{spreadsheetId}/values/{range}' },
+              append: { httpMethod: 'POST', path: 'v4/spreadsheets/{spreadsheetId}/values/{range}:append' },
+              update: { httpMethod: 'PUT', path: 'v4/spreadsheets/{spreadsheetId}/values/{range}' },
+              clear: { httpMethod: 'POST', path: 'v4/spreadsheets/{spreadsheetId}/values/{range}:clear' },
+            },
           },
         },
       },

@@ -1,5 +1,6 @@
 import type { AddressName } from '../../src/main/addresses/index.ts'
 import { type Refusals, signInAt } from './accounts.ts'
+import { googleFiles, Refusal } from './googleFiles.ts'
 import { serve } from './serve.ts'
 
 const BAD_GRANT = [400, 'invalid_grant'] as const
@@ -20,31 +21,58 @@ export interface Mail {
 
 const USERINFO = ['email', 'profile']
 
-/** Google's sign-in and mail. They refuse what the real ones refuse, in the same words. */
+/** What a product's interface demands. */
+const SCOPES: Readonly<Record<string, RegExp>> = {
+  gmail: /gmail|mail\.google/,
+  docs: /documents|drive/,
+  sheets: /spreadsheets|drive/,
+  drive: /drive/,
+  calendar: /calendar/,
+}
+
+/** Google's sign-in, mail and other products. They refuse what the real ones refuse, in the same words. */
 export async function startGoogle() {
   const signIn = signInAt({
     refusals: REFUSALS,
     renews: false,
     named: scope => (USERINFO.includes(scope) ? `https://www.googleapis.com/auth/userinfo.${scope}` : scope),
   })
+  const files = googleFiles()
   const mails: Mail[] = []
   /** What was sent and drafted, as text. */
   const written: { readonly raw: string; readonly threadId?: string }[] = []
-  /** Refusals for the next requests for mail, one each. */
+  /** Refusals for the next requests, one each. */
   const refusals: Response[] = []
 
   const url = await serve(async request => {
     const page = new URL(request.url)
     if (page.pathname === '/o/oauth2/v2/auth') return signIn.consent(page)
     if (page.pathname === '/token') return signIn.tokens(request)
+    const description = files.description(page.pathname + page.search)
+    if (description) return Response.json(description)
     const grant = signIn.grantOf(request)
     if (!grant) return refused(401, 'Request had invalid authentication credentials.')
     if (page.pathname === '/oauth2/v2/userinfo') return Response.json({ id: '1', ...grant.account })
-    if (!grant.scopes.some(scope => /gmail|mail\.google/.test(scope))) {
+    const [, product = 'gmail'] = /^\/(docs|sheets|drive|calendar)\//.exec(page.pathname) ?? []
+    if (!grant.scopes.some(scope => SCOPES[product]?.test(scope))) {
       return refused(403, 'Request had insufficient authentication scopes.')
     }
-    return refusals.shift() ?? mail(request, page, grant.account.email)
+    const refusal = refusals.shift()
+    if (refusal) return refusal
+    return product === 'gmail' ? mail(request, page, grant.account.email) : file(request, page)
   })
+
+  async function file(request: Request, { pathname, searchParams: query }: URL): Promise<Response> {
+    const { method } = request
+    const body = method === 'POST' || method === 'PUT' ? await request.json() : undefined
+    try {
+      const answer = files.answer(decodeURIComponent(pathname), { method, query, body })
+      return answer ? Response.json(answer) : new Response(null, { status: 204 })
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+      return refused(error.code, error.message)
+    }
+  }
 
   async function mail(request: Request, page: URL, emailAddress: string): Promise<Response> {
     const [kind, id = '', act] = page.pathname.replace('/gmail/v1/users/me/', '').split('/')
@@ -89,6 +117,7 @@ export async function startGoogle() {
 
   return {
     ...signIn,
+    ...files,
     mails,
     written,
     refuse: (status: number, message: string): void => void refusals.push(refused(status, message)),
@@ -97,6 +126,10 @@ export async function startGoogle() {
       'google-tokens': url,
       'google-apis': url,
       gmail: url,
+      'google-docs': `${url}/docs`,
+      'google-sheets': `${url}/sheets`,
+      'google-slides': `${url}/slides`,
+      'google-meet': `${url}/meet`,
     } satisfies Partial<Record<AddressName, string>>,
   }
 }

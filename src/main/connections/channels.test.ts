@@ -97,6 +97,23 @@ test('a Google account that doesn’t share its mail works all the same', async 
   expect(await request('platform:test', account?.id ?? '')).toMatchObject({ success: true })
 })
 
+test('a Google account shows which spreadsheets it has, and their sheets', async () => {
+  await connect('google_workspace')
+  const [account] = await list()
+  google.files.set('s1', { name: 'Budget' })
+  google.spreadsheets.set('s1', { 2026: [], 2027: [] })
+  expect(await request('platform:listSpreadsheets', account?.id ?? '')).toEqual({
+    ok: true,
+    spreadsheets: [{ id: 's1', name: 'Budget' }],
+  })
+  const sheets = (id: string) => request('platform:listSheetNames', account?.id ?? '', id)
+  expect(await sheets('s1')).toEqual({ ok: true, names: ['2026', '2027'] })
+  expect(await sheets('gone')).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^listSheetNames failed/),
+  })
+})
+
 test('a sign-in with a wrong secret, or refused by the user, adds nothing and can be tried again', async () => {
   expect(await connect('google_workspace', 'wrong')).toMatchObject({
     error: expect.stringMatching(/^invalid_client: .*Check the client id and secret/),

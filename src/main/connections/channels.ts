@@ -9,7 +9,7 @@ import { messageOf } from '../errors/index.ts'
 import { addEvent } from '../events/index.ts'
 import { insertFinding } from '../governance/index.ts'
 import { send } from '../http/index.ts'
-import { handle, handleSuccess } from '../messages/index.ts'
+import { handle, handleOk, handleSuccess } from '../messages/index.ts'
 import { logToDisk } from '../storage/index.ts'
 import { getValidAccessToken } from './accessToken.ts'
 import { getMCPPlatforms, PLATFORM_CATALOG } from './catalogue.ts'
@@ -22,6 +22,7 @@ import {
   removePlatformCredential,
 } from './credentials.ts'
 import { sendGmailMessage } from './gmail/client.ts'
+import { listSheetNames, listSpreadsheets } from './google/sheets.ts'
 import { asServerUrl } from './mcp/address.ts'
 import { registerMcpHandlers } from './mcp/channels.ts'
 import { cancelSignIns } from './oauth/signIn.ts'
@@ -60,6 +61,12 @@ export function registerConnectionHandlers(): void {
   )
   handle('platform:debugTokenScopes', debugTokenScopes)
   handle('platform:listRestActions', listRestActions)
+  handleOk('platform:listSpreadsheets', async id => ({
+    spreadsheets: await listSpreadsheets(await getValidAccessToken(id)),
+  }))
+  handleOk('platform:listSheetNames', async (id, spreadsheetId) => ({
+    names: await listSheetNames(await getValidAccessToken(id), spreadsheetId),
+  }))
   registerMcpHandlers()
 }
 

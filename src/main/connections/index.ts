@@ -1,6 +1,19 @@
 export { getPlatformById, nameOfService } from './catalogue.ts'
 export { registerConnectionHandlers } from './channels.ts'
 export { getPlatformCredential, listNamedConnections, listUsableConnections } from './credentials.ts'
+export { appendTextToDocument, createDocument, getDocument, replaceDocumentContent } from './google/docs.ts'
+export {
+  appendToSheet,
+  clearSheetValues,
+  createSpreadsheet,
+  getSheetValues,
+  getSpreadsheet,
+  listSheetNames,
+  listSpreadsheets,
+  rangeOfSheet,
+  updateSheetValues,
+  type ValueInput,
+} from './google/sheets.ts'
 export { disconnectAll } from './mcp/client.ts'
 export {
   findCapability,

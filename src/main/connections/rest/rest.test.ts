@@ -22,9 +22,9 @@ const url = await serve(async request => {
 })
 replaceAddresses({
   'google-apis': url,
-  'google-slides': url,
-  'google-docs': url,
-  'google-meet': url,
+  'google-docs': `${url}/docs`,
+  'google-slides': `${url}/slides`,
+  'google-meet': `${url}/meet`,
   'microsoft-graph': url,
 })
 await import('../../storage/testing.ts')
@@ -51,16 +51,21 @@ test.each<[string, string, string, string, string?]>([
     '',
     'GET /drive/v3/files?pageSize=20&fields=files(id,name,mimeType,modifiedTime,size)&orderBy=modifiedTime desc',
   ],
-  ['google_drive', 'files.list', "q: name contains 'FAQ 1', corpora: user", 'corpora=user'],
+  [
+    'google_drive',
+    'files.list',
+    "q: name contains 'FAQ 1', corpora: user",
+    "desc&q=name contains 'FAQ 1'&corpora=user",
+  ],
   ['google_drive', 'files.delete', 'Delete the file id: "1AbC-xyz".', 'DELETE /drive/v3/files/1AbC-xyz'],
   [
     'google_slides',
     'presentations.pages.get',
     'page_object_id p1 of https://docs.google.com/presentation/d/1AbC/edit',
-    'GET /v1/presentations/1AbC/pages/p1',
+    'GET /slides/v1/presentations/1AbC/pages/p1',
   ],
   ['google_calendar', 'events.get', 'Read it', 'GET /calendar/v3/calendars/primary/events/target', 'target'],
-  ['google_meet', 'conferenceRecords.get', 'name: conferenceRecords/a b', 'GET /v2/conferenceRecords/a'],
+  ['google_meet', 'conferenceRecords.get', 'name: conferenceRecords/a b', 'GET /meet/v2/conferenceRecords/a'],
   ['microsoft_365', 'me.messages.list', '', 'GET /v1.0/me/messages?$top=20'],
   ['microsoft_365', 'me.messages.get', `Read the paid invoice ${ID}`, `GET /v1.0/me/messages/${ID}`],
   [

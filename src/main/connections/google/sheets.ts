@@ -1,0 +1,86 @@
+import type { Spreadsheet } from '../../../contract/index.ts'
+import { googleApi } from './request.ts'
+
+export type Row = readonly unknown[]
+
+/** "USER_ENTERED" reads text as the user's own typing: what begins with "=" runs. Nobody else's text may. */
+export type ValueInput = 'RAW' | 'USER_ENTERED'
+
+const ask = googleApi('google-sheets')
+const pathOf = (spreadsheetId: string) => `/v4/spreadsheets/${encodeURIComponent(spreadsheetId)}`
+const valuesAt = (spreadsheetId: string, range: string) =>
+  `${pathOf(spreadsheetId)}/values/${encodeURIComponent(range)}`
+
+/** The 50 that were changed last. */
+export async function listSpreadsheets(token: string): Promise<readonly Spreadsheet[]> {
+  const q = encodeURIComponent("mimeType='application/vnd.google-apps.spreadsheet' and trashed=false")
+  const path = `/drive/v3/files?q=${q}&fields=files(id,name,modifiedTime)&orderBy=modifiedTime+desc&pageSize=50`
+  const ofDrive = googleApi('google-apis')
+  return (await ofDrive<{ files?: readonly Spreadsheet[] }>('listSpreadsheets', token, path)).files ?? []
+}
+
+interface Sheets {
+  readonly sheets?: readonly { readonly properties?: { readonly title?: string } }[]
+}
+
+export async function listSheetNames(token: string, spreadsheetId: string): Promise<string[]> {
+  const path = `${pathOf(spreadsheetId)}?fields=sheets.properties.title`
+  const { sheets = [] } = await ask<Sheets>('listSheetNames', token, path)
+  return sheets.flatMap(({ properties }) => properties?.title || [])
+}
+
+/** A sheet's title as a range. Without quotes, "Q1" would be a cell. */
+export const rangeOfSheet = (title: string): string => `'${title.replaceAll("'", "''")}'`
+
+export async function getSheetValues(
+  token: string,
+  spreadsheetId: string,
+  range: string,
+): Promise<readonly Row[]> {
+  const where = valuesAt(spreadsheetId, range)
+  return (await ask<{ values?: readonly Row[] }>('getSheetValues', token, where)).values ?? []
+}
+
+export const appendToSheet = (
+  token: string,
+  spreadsheetId: string,
+  range: string,
+  values: readonly Row[],
+  input: ValueInput = 'RAW',
+): Promise<unknown> =>
+  ask('appendToSheet', token, `${valuesAt(spreadsheetId, range)}:append?valueInputOption=${input}`, {
+    values,
+  })
+
+/** Overwrites what stands there. */
+export const updateSheetValues = (
+  token: string,
+  spreadsheetId: string,
+  range: string,
+  values: readonly Row[],
+  input: ValueInput = 'RAW',
+): Promise<unknown> =>
+  ask(
+    'updateSheetValues',
+    token,
+    `${valuesAt(spreadsheetId, range)}?valueInputOption=${input}`,
+    { values },
+    'PUT',
+  )
+
+export const clearSheetValues = (token: string, spreadsheetId: string, range: string): Promise<unknown> =>
+  ask('clearSheetValues', token, `${valuesAt(spreadsheetId, range)}:clear`, {})
+
+export const getSpreadsheet = (token: string, spreadsheetId: string): Promise<unknown> =>
+  ask('getSpreadsheet', token, pathOf(spreadsheetId))
+
+/** The new spreadsheet's id, and where the user edits it. */
+export async function createSpreadsheet(token: string, title: string): Promise<{ id: string; url: string }> {
+  const { spreadsheetId, spreadsheetUrl } = await ask<{ spreadsheetId: string; spreadsheetUrl: string }>(
+    'createSpreadsheet',
+    token,
+    '/v4/spreadsheets',
+    { properties: { title } },
+  )
+  return { id: spreadsheetId, url: spreadsheetUrl }
+}

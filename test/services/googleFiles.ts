@@ -1,0 +1,189 @@
+import { randomUUID } from 'node:crypto'
+import { DISCOVERY } from './discovery.ts'
+
+/** A spreadsheet's sheets by their titles, each a list of rows. Text that ran as a formula is `{ formula }`. */
+type Sheets = Record<string, unknown[][]>
+
+export interface DriveFile {
+  readonly name: string
+  readonly createdTime?: string
+}
+
+interface Ask {
+  readonly method: string
+  readonly query: URLSearchParams
+  // biome-ignore lint/suspicious/noExplicitAny: each path has a body of its own
+  readonly body: any
+}
+
+/** A refusal by the real service, in its own words. */
+export class Refusal extends Error {
+  readonly code: number
+  constructor(code: number, message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+/** Google's Docs, Sheets, Drive and Calendar, and the descriptions of their interfaces. */
+export function googleFiles() {
+  /** The text of each document, by its id. */
+  const documents = new Map<string, { title: string; text: string }>()
+  const spreadsheets = new Map<string, Sheets>()
+  /** The newest first. */
+  const files = new Map<string, DriveFile>()
+  const events = new Map<string, Readonly<Record<string, unknown>>>()
+
+  function docs(path: string, { method, body }: Ask): object {
+    if (path === 'v1/documents' && method === 'POST') {
+      const documentId = `doc-${randomUUID()}`
+      documents.set(documentId, { title: body.title, text: '\n' })
+      return { documentId, title: body.title }
+    }
+    const [, id = '', act] = /^v1\/documents\/([^:]+)(:batchUpdate)?$/.exec(path) ?? []
+    const document = documents.get(id) ?? notFound()
+    if (act) document.text = changed(document.text, body.requests)
+    const content = [
+      { endIndex: 1, sectionBreak: {} },
+      { startIndex: 1, endIndex: document.text.length + 1 },
+    ]
+    return act
+      ? { documentId: id, replies: [] }
+      : { documentId: id, title: document.title, body: { content } }
+  }
+
+  function sheets(path: string, { method, query, body }: Ask): object {
+    if (path === 'v4/spreadsheets' && method === 'POST') {
+      const spreadsheetId = `sheet-${randomUUID()}`
+      spreadsheets.set(spreadsheetId, { Tabelle1: [] })
+      return { spreadsheetId, spreadsheetUrl: `https://docs.google.com/spreadsheets/d/${spreadsheetId}/edit` }
+    }
+    const [, id = '', range, act] =
+      /^v4\/spreadsheets\/([^/]+)(?:\/values\/(.+?)(:append|:clear)?)?$/.exec(path) ?? []
+    const found = spreadsheets.get(id) ?? notFound()
+    if (range === undefined) {
+      return { spreadsheetId: id, sheets: Object.keys(found).map(title => ({ properties: { title } })) }
+    }
+    const title = sheetIn(found, range)
+    const rows = found[title] ?? []
+    if (method === 'GET') {
+      const values = rows.map(row => row.slice(0, row.findLastIndex(cell => cell !== '') + 1))
+      return { range, ...(values.length > 0 && { values }) }
+    }
+    if (act === ':clear') found[title] = []
+    else {
+      const option = query.get('valueInputOption')
+      if (!option) throw new Refusal(400, "'valueInputOption' is required but not specified")
+      const values = body.values.map((row: unknown[]) => row.map(cell => entered(cell, option)))
+      found[title] = act ? [...rows, ...values] : values
+    }
+    return { spreadsheetId: id, updates: { updatedRows: body.values?.length } }
+  }
+
+  function drive(path: string, { method, query }: Ask): object | null {
+    const [, id] = /^drive\/v3\/files\/([^/]+)$/.exec(path) ?? []
+    if (!id) {
+      if (/\bcontains [^']|^\S+ \S+$/.test(query.get('q') ?? '')) throw new Refusal(400, 'Invalid Value')
+      const size = Number(query.get('pageSize') ?? 100)
+      return page(
+        'files',
+        [...files].map(([id, file]) => ({ id, ...file })),
+        query,
+        size,
+      )
+    }
+    const file = files.get(id) ?? notFound(`File not found: ${id}.`)
+    if (method !== 'DELETE') return { id, ...file }
+    files.delete(id)
+    return null
+  }
+
+  function calendar(path: string, { method, query, body }: Ask): object {
+    const [, id] = /^calendar\/v3\/calendars\/primary\/events(?:\/(.+))?$/.exec(path) ?? notFound()
+    if (id) return { id, ...(events.get(id) ?? notFound()) }
+    if (method === 'POST') {
+      if (!body.end) throw new Refusal(400, 'Missing end time.')
+      const id = `event${events.size}`
+      events.set(id, body)
+      return { id, ...body }
+    }
+    if (query.get('orderBy') === 'startTime' && query.get('singleEvents') !== 'true') {
+      throw new Refusal(400, 'The requested ordering is not available for the particular query.')
+    }
+    for (const time of [query.get('timeMin'), query.get('timeMax')]) {
+      if (time && !/(Z|[+-]\d\d:\d\d)$/.test(time)) throw new Refusal(400, 'Bad Request')
+    }
+    return page(
+      'items',
+      [...events].map(([id, event]) => ({ id, ...event })),
+      query,
+      Number(query.get('maxResults') ?? 250),
+    )
+  }
+
+  return {
+    documents,
+    spreadsheets,
+    files,
+    events,
+    /** What needs no sign-in. */
+    description: (where: string): object | undefined => DISCOVERY[where],
+    /** Nothing for an address of other products. */
+    answer(path: string, ask: Ask): object | null | undefined {
+      const [, product, rest = ''] = /^\/(docs|sheets)\/(.+)$/.exec(path) ?? []
+      if (product) return product === 'docs' ? docs(rest, ask) : sheets(rest, ask)
+      if (path.startsWith('/drive/')) return drive(path.slice(1), ask)
+      return path.startsWith('/calendar/') ? calendar(path.slice(1), ask) : undefined
+    },
+  }
+}
+
+function notFound(message = 'Requested entity was not found.'): never {
+  throw new Refusal(404, message)
+}
+
+interface Range {
+  readonly startIndex: number
+  readonly endIndex: number
+}
+
+interface Request {
+  readonly insertText?: { readonly text?: string; readonly location: { readonly index: number } }
+  readonly deleteContentRange?: { readonly range: Range }
+}
+
+/** All requests or none. Places are counted from 1, and the last line break stays. */
+function changed(text: string, requests: readonly Request[] = []): string {
+  if (requests.length === 0) throw new Refusal(400, 'Must specify at least one request.')
+  return requests.reduce((before, { insertText, deleteContentRange: { range } = {} }) => {
+    const to = range?.endIndex ?? insertText?.location.index ?? 0
+    const from = range?.startIndex ?? to
+    if (to > before.length) {
+      const limit = `less than the end index of the referenced segment, ${before.length + 1}`
+      throw new Refusal(400, `Invalid requests[0]: Index ${to} must be ${limit}.`)
+    }
+    if (!range && !insertText?.text) throw new Refusal(400, 'Invalid requests[0].insertText: Text is empty.')
+    return before.slice(0, from - 1) + (insertText?.text ?? '') + before.slice(to - 1)
+  }, text)
+}
+
+/** A title, in quotes where it could be a cell; a cell alone is one of the first sheet. */
+function sheetIn(sheets: Sheets, range: string): string {
+  const [, quoted, plain = ''] = /^(?:'((?:[^']|'')+)'|([^!]+))(?:!|$)/.exec(range) ?? []
+  const isCell = /^[A-Z]+\d*(:[A-Z]+\d*)?$/.test(plain)
+  const title = quoted?.replaceAll("''", "'") ?? (isCell ? Object.keys(sheets)[0] : plain)
+  if (title === undefined || !(title in sheets)) throw new Refusal(400, `Unable to parse range: ${range}`)
+  return title
+}
+
+function entered(cell: unknown, option: string): unknown {
+  if (typeof cell === 'object' && cell !== null) throw new Refusal(400, 'Invalid values[0][0]: struct_value')
+  const isFormula = option === 'USER_ENTERED' && typeof cell === 'string' && cell.startsWith('=')
+  return isFormula ? { formula: cell } : String(cell ?? '')
+}
+
+function page(field: string, all: readonly object[], query: URLSearchParams, size: number): object {
+  const from = Number(query.get('pageToken') ?? 0)
+  const isLast = from + size >= all.length
+  return { [field]: all.slice(from, from + size), ...(!isLast && { nextPageToken: String(from + size) }) }
+}
