@@ -25,6 +25,7 @@ export const ADDRESSES = {
   'google-sign-in': 'https://accounts.google.com',
   'google-tokens': 'https://oauth2.googleapis.com',
   'google-apis': 'https://www.googleapis.com',
+  'google-admin': 'https://admin.googleapis.com',
   gmail: 'https://gmail.googleapis.com',
   'google-docs': 'https://docs.googleapis.com',
   'google-sheets': 'https://sheets.googleapis.com',

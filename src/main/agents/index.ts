@@ -4,6 +4,7 @@ export { buildAgentContext } from './context.ts'
 export { appendToAgentFile, deleteAgentFile, listAgentFiles, readAgentFile, writeAgentFile } from './files.ts'
 export { agentFolderPath } from './folder.ts'
 export { readGlobalMemory, writeGlobalMemory } from './globalMemory.ts'
+export { promoteToKnowledge } from './knowledge.ts'
 export { scaffoldAgentFolder } from './scaffold.ts'
 export {
   createAgent,
@@ -15,7 +16,7 @@ export {
   updateAgentStatus,
 } from './store.ts'
 export { createChiefAgent, createHrAgent } from './systemAgents.ts'
-export { PROTECTED_FILES } from './templates.ts'
+export { PROTECTED_FILES, SKILLS_SECTION } from './templates.ts'
 export { appendUserFact } from './userFacts.ts'
 export { takeVaultDirty } from './vaultFlag.ts'
 export { logWork } from './workLog.ts'

@@ -1,6 +1,6 @@
 import { normalizeLineEndings } from '../storage/index.ts'
 import { readAgentFile } from './files.ts'
-import { scaffoldHeaderPrefix, scaffoldTemplateFor } from './templates.ts'
+import { SKILLS_SECTION, scaffoldHeaderPrefix, scaffoldTemplateFor } from './templates.ts'
 
 /** What a file says beyond the template that it began with; empty when there is nothing, or no file. */
 export function contentBeyondScaffold(agentId: string, filename: string): string {
@@ -10,7 +10,8 @@ export function contentBeyondScaffold(agentId: string, filename: string): string
   const scaffold = name === null ? null : scaffoldTemplateFor(filename, name)
   if (scaffold === null) return text.trim()
   if (normalizeLineEndings(text).trim() === scaffold.trim()) return ''
-  return text.slice(scaffoldPrefixLength(text, scaffold) ?? 0).trim()
+  const own = text.slice(scaffoldPrefixLength(text, scaffold) ?? 0).trim()
+  return own === SKILLS_SECTION ? '' : own
 }
 
 export function extractScaffoldName(text: string, filename: string): string | null {

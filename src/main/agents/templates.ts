@@ -38,6 +38,9 @@ export const FILE_TEMPLATES: ReadonlyMap<string, Template> = new Map([
   ['Memory.md', memory],
 ])
 
+/** Under which the HR agent notes what the user has acknowledged; it adds it to the file. */
+export const SKILLS_SECTION = '## Acknowledged skills'
+
 /** They can be changed and never deleted. */
 export const PROTECTED_FILES: readonly string[] = [...FILE_TEMPLATES.keys()]
 

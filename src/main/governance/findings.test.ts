@@ -13,7 +13,7 @@ registerFindingHandlers()
 const WS = 'ws-default'
 
 beforeEach(() => {
-  db.exec('DELETE FROM system_findings')
+  db.exec('DELETE FROM system_findings; DELETE FROM agent_anomaly_flags')
   vi.useFakeTimers({ toFake: ['Date'] })
   return () => vi.useRealTimers()
 })
@@ -54,13 +54,6 @@ test('a finding is acknowledged, resolved and acknowledged again', async () => {
   await expect(request('governance:findings:acknowledge', 'unknown')).resolves.toBeUndefined()
 })
 
-test('a proposal that can’t be written stays open', async () => {
-  const contentStructured = { agentId: '../elsewhere', category: 'quality', entry: 'Check the year' }
-  const proposal = report({ kind: 'hr_skill_proposal', contentStructured })
-  await expect(request('governance:findings:acknowledge', proposal.id)).rejects.toThrow()
-  expect(getFinding(proposal.id)).toEqual(proposal)
-})
-
 test('findings are listed by kind and status, the newest first', () => {
   const missing = report({})
   const corrupt = report({ kind: 'hr_file_corrupt' })
@@ -69,6 +62,18 @@ test('findings are listed by kind and status, the newest first', () => {
   expect(listFindings(WS)).toEqual([solved, corrupt, missing])
   expect(listFindings(WS, { status: 'open' })).toEqual([corrupt, missing])
   expect(listFindings(WS, { kind: 'hr_file_missing', status: 'open' })).toEqual([missing])
+})
+
+test('a flag that the user resolves takes the finding about it along', async () => {
+  const flag = { targetAgentId: 'ada', flaggedEntry: 'Flew to Mars' }
+  const id = insertAnomalyFlag({ ...flag, sourceAgentId: 'system', reason: 'No such task' })
+  const reportOn = (flaggedEntry: string, agentId = 'ada') =>
+    report({ kind: 'anomaly_flag', contentStructured: { agentId, flaggedEntry } })
+  const told = reportOn('Flew to Mars')
+  const others = [reportOn('Flew to Venus'), reportOn('Flew to Mars', 'ben')]
+  await request('anomalyFlag:resolve', id)
+  expect(getFinding(told.id)?.status).toBe('resolved')
+  expect(listFindings(WS, { status: 'open' })).toEqual(others.toReversed())
 })
 
 test('flags that agents raised stand among the anomaly findings', async () => {

@@ -1,6 +1,6 @@
 export { registerGovernanceHandlers } from './channels.ts'
 export { checkComputerUseDispatch } from './computerUse.ts'
 export { checkDispatch } from './dispatch.ts'
-export { insertFinding, listFindings } from './findings.ts'
-export { registerFindingHandlers } from './findingsChannels.ts'
+export { insertFinding, listFindings, resolveFinding } from './findings.ts'
+export { onAcknowledged, registerFindingHandlers } from './findingsChannels.ts'
 export { createPolicy, listPolicies } from './policies.ts'

@@ -3,7 +3,7 @@ import { isNewlyRestored, tidyArrival } from '../arrival/index.ts'
 import { tidyArtifacts } from '../artifacts/index.ts'
 import { removeUnfinished } from '../backup/index.ts'
 import { registerChiefHandlers } from '../chief/index.ts'
-import { registerHrHandlers } from '../hr/index.ts'
+import { announceHrAgent, registerHrHandlers, startHrAgent } from '../hr/index.ts'
 import { processWaitingNotes } from '../memory/index.ts'
 import { providerRegistry } from '../models/index.ts'
 import { registerPauseHandlers } from '../settings/index.ts'
@@ -57,8 +57,8 @@ export const initialisation: readonly Step[] = [
   { name: 'control and computer-use channels' },
   { name: 'HR channels', run: registerHrHandlers },
   { name: 'notes-vault channels' },
-  { name: 'HR agent' },
-  { name: 'HR loops' },
+  { name: 'HR agent', run: announceHrAgent },
+  { name: 'HR loops', run: startHrAgent },
   { name: 'pause switch', run: registerPauseHandlers },
   { name: 'connector event poller' },
   { name: 'connector credentials' },

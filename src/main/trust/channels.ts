@@ -5,7 +5,7 @@ import {
   listTrustPatterns,
   recordDeclinedPromotion,
 } from './evidence.ts'
-import { insertAnomalyFlag, listAnomalyFlags, resolveAnomalyFlag } from './flags.ts'
+import { insertAnomalyFlag, listAnomalyFlags } from './flags.ts'
 import { recordTaskOutcome } from './outcomes.ts'
 import { getAgentTrustStats, setTrustMode } from './stats.ts'
 
@@ -17,7 +17,6 @@ export function registerTrustHandlers(): void {
   )
 
   handle('anomalyFlag:list', listAnomalyFlags)
-  handle('anomalyFlag:resolve', resolveAnomalyFlag)
   handle('anomalyFlag:insert', (sourceAgentId, targetAgentId, flaggedEntry, reason) =>
     insertAnomalyFlag({ sourceAgentId, targetAgentId, flaggedEntry, reason }),
   )

@@ -29,7 +29,6 @@ const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
   ['Meeting Mode', /^chief\.meeting-start$|^meeting(ArmJoin|CancelJoin)$/],
   ['Wake-phrase listening', /^wakeDisarm$/],
   ['Searching for skills', /^skillAcquisition$/],
-  ["Adding to an agent's knowledge", /^agentCurate$/],
 ]
 
 /** What a control, or an executor by its kind, waits for; nothing when it can be there. */

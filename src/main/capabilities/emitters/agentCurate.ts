@@ -18,7 +18,7 @@ export async function agentCurate(params: CapabilityParams, { workspaceId }: Dis
 
   // Only the system says where an entry comes from: a model must not pass its words off as the user's.
   const source = address ? ({ kind: 'web', ref: address } as const) : ({ kind: 'chief' } as const)
-  const result = await requestHrCuration({ targetAgentId: agent.id, content, source })
+  const result = requestHrCuration({ targetAgentId: agent.id, content, source })
   if (!result.ok) throw new ExplainedError(result.reason)
 
   const { file, gated } = result

@@ -33,7 +33,7 @@ vi.mock('../../control/index.ts', async original => ({
 }))
 vi.mock('../../hr/index.ts', async original => ({
   ...(await original<object>()),
-  requestHrCuration: async (request: CurationRequest) => {
+  requestHrCuration: (request: CurationRequest) => {
     outside.curated.push(request)
     return { ok: true, file: 'Knowledge.md', gated: outside.gated }
   },

@@ -1,0 +1,43 @@
+import { appendToAgentFile, promoteToKnowledge } from '../agents/index.ts'
+import { getAgentTrustStats } from '../trust/index.ts'
+
+export interface CurationRequest {
+  readonly targetAgentId: string
+  readonly content: string
+  /** Where the knowledge comes from; `ref` is the page's address. */
+  readonly source:
+    | { readonly kind: 'operator' | 'chief' | 'hr' }
+    | { readonly kind: 'web'; readonly ref: string }
+}
+
+export type CurationResult =
+  | { readonly ok: true; readonly file: string; readonly gated: boolean }
+  | { readonly ok: false; readonly reason: string }
+
+const FILE = 'Knowledge.md'
+
+/** Adds to what an agent knows. What HR itself wants to add needs an autonomous agent. */
+export function requestHrCuration({ targetAgentId, content, source }: CurationRequest): CurationResult {
+  const told = content.trim()
+  if (!told) return { ok: false, reason: 'Nothing to record — the content was empty.' }
+  const entry = `\n- ${told}\n  _(${originFor(source)}, ${new Date().toISOString().slice(0, 10)})_\n`
+  if (source.kind === 'hr') {
+    const answer = promoteToKnowledge(targetAgentId, entry, getAgentTrustStats(targetAgentId).trustMode)
+    return { ok: true, file: FILE, gated: answer === 'needs_confirmation' }
+  }
+  appendToAgentFile(targetAgentId, FILE, entry)
+  return { ok: true, file: FILE, gated: false }
+}
+
+function originFor(source: CurationRequest['source']): string {
+  switch (source.kind) {
+    case 'operator':
+      return 'operator'
+    case 'chief':
+      return 'via Chief'
+    case 'web':
+      return `via Chief, from ${source.ref}`
+    case 'hr':
+      return 'HR'
+  }
+}
