@@ -8,7 +8,7 @@ import { extractParamValue, fieldsIn, isTarget, queryValueIn } from './inText.ts
 /** Values by the names of parameters and of the body's fields. */
 export type Input = Readonly<Record<string, unknown>>
 
-/** Sent with certain capabilities, whatever is asked for. */
+/** Sent with certain capabilities, whatever the instruction says. */
 const CAPABILITY_QUERY_DEFAULTS: Readonly<Record<string, Input>> = {
   'files.list': {
     pageSize: '20',
@@ -41,7 +41,7 @@ export async function executeCapability(
 
 /** What an operation is carried out with: the values that are given, such as by a model, or else the instruction's. */
 export function inputFor(
-  { pathParams, queryParams, bodySchema }: Capability,
+  { id, pathParams, queryParams, bodySchema }: Capability,
   instruction: string,
   targetResourceId?: string,
   given: Input = {},
@@ -52,13 +52,29 @@ export function inputFor(
       param.name,
       extractParamValue(param, instruction, param === target ? targetResourceId : undefined),
     ]),
-    ...queryParams.map(param => [param.name, queryValueIn(param, instruction)]),
+    ...queryParams
+      .filter(({ name }) => !(name in defaultsOf(id)))
+      .map(param => [param.name, queryValueIn(param, instruction)]),
     ...Object.entries(fieldsIn(Object.keys(bodySchema?.properties ?? {}), instruction)),
   ]
   return { ...Object.fromEntries(found.filter(([, value]) => value !== undefined)), ...given }
 }
 
-interface CapabilityRequest {
+const defaultsOf = (id: string): Input =>
+  CAPABILITY_QUERY_DEFAULTS[id.split('/')[0] ?? ''] ?? CAPABILITY_QUERY_DEFAULTS[id] ?? {}
+
+/** What users don't expect of a list unless they ask for it: the trash, and the events of former years. */
+function narrowed(id: string, input: Input): Input {
+  const { q } = input
+  if (id === 'files.list' && !/\btrashed\b/.test(String(q))) {
+    return { ...input, q: q ? `(${q}) and trashed=false` : 'trashed=false' }
+  }
+  const isOfSomeTime = ['timeMin', 'timeMax', 'updatedMin'].some(name => name in input)
+  if (id !== 'events.list' || isOfSomeTime) return input
+  return { timeMin: new Date().toISOString(), singleEvents: true, orderBy: 'startTime', ...input }
+}
+
+export interface CapabilityRequest {
   readonly service: string
   readonly method: string
   readonly address: string
@@ -71,8 +87,8 @@ export function requestWith(capability: Capability, input: Input): CapabilityReq
   const { id, platformId, httpMethod: method, baseUrl, headers, queryParams, bodySchema } = capability
   const { path, missing } = substitutePath(capability.path, input)
   if (missing.length > 0) throw missingFrom('path parameters', missing)
-  const defaults = CAPABILITY_QUERY_DEFAULTS[id.split('/')[0] ?? ''] ?? CAPABILITY_QUERY_DEFAULTS[id] ?? {}
-  const address = `${baseUrl}/${path.replace(/^\//, '')}${buildQueryString(queryParams, input, defaults)}`
+  const query = buildQueryString(queryParams, narrowed(id, input), defaultsOf(id))
+  const address = `${baseUrl}/${path.replace(/^\//, '')}${query}`
   const request = { service: nameOfService(platformId), method, address, headers }
   if (method === 'GET' || method === 'DELETE') return request
   const body = buildRequestBody(capability, input)
@@ -101,10 +117,8 @@ export function substitutePath(template: string, values: Input): { path: string;
 }
 
 export function buildQueryString(queryParams: readonly ParamDef[], input: Input, defaults: Input): string {
-  const others = queryParams
-    .filter(({ name }) => !(name in defaults))
-    .map(({ name, default: usual }) => [name, input[name] ?? usual] as const)
-  const pairs = [...Object.entries(defaults), ...others].flatMap(([name, value]) =>
+  const given = queryParams.map(({ name, default: usual }) => [name, input[name] ?? defaults[name] ?? usual])
+  const pairs = Object.entries({ ...defaults, ...Object.fromEntries(given) }).flatMap(([name, value]) =>
     [value ?? []].flat().map(each => {
       // Microsoft refuses most searches that don't stand in quotes.
       const text = name === '$search' ? String(each).replace(/^[^"].*/, '"$&"') : String(each)

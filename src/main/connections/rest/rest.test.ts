@@ -49,13 +49,13 @@ test.each<[string, string, string, string, string?]>([
     'google_drive',
     'files.list',
     '',
-    'GET /drive/v3/files?pageSize=20&fields=files(id,name,mimeType,modifiedTime,size)&orderBy=modifiedTime desc',
+    'GET /drive/v3/files?pageSize=20&fields=files(id,name,mimeType,modifiedTime,size)&orderBy=modifiedTime desc&q=trashed=false',
   ],
   [
     'google_drive',
     'files.list',
     "q: name contains 'FAQ 1', corpora: user",
-    "desc&q=name contains 'FAQ 1'&corpora=user",
+    "desc&q=(name contains 'FAQ 1') and trashed=false&corpora=user",
   ],
   ['google_drive', 'files.delete', 'Delete the file id: "1AbC-xyz".', 'DELETE /drive/v3/files/1AbC-xyz'],
   [
@@ -65,6 +65,7 @@ test.each<[string, string, string, string, string?]>([
     'GET /slides/v1/presentations/1AbC/pages/p1',
   ],
   ['google_calendar', 'events.get', 'Read it', 'GET /calendar/v3/calendars/primary/events/target', 'target'],
+  ['google_calendar', 'events.list', 'timeMin: 2020-01-01T00:00:00Z', 'events?timeMin=2020-01-01T00:00:00Z'],
   ['google_meet', 'conferenceRecords.get', 'name: conferenceRecords/a b', 'GET /meet/v2/conferenceRecords/a'],
   ['microsoft_365', 'me.messages.list', '', 'GET /v1.0/me/messages?$top=20'],
   ['microsoft_365', 'me.messages.get', `Read the paid invoice ${ID}`, `GET /v1.0/me/messages/${ID}`],
@@ -83,6 +84,16 @@ test.each<[string, string, string, string, string?]>([
 ])('%s %s, told “%s”, asks for %s', async (service, id, instruction, wanted, target) => {
   const result = await executeCapability(await capability(service, id), instruction, 'token', target)
   expect(result).toMatchObject({ success: true, data: { asked: expect.stringContaining(wanted) } })
+})
+
+test('without times, the coming events are meant', async () => {
+  const list = await capability('google_calendar', 'events.list')
+  const { searchParams } = new URL(requestWith(list, inputFor(list, '')).address)
+  expect(Object.fromEntries(searchParams)).toEqual({
+    orderBy: 'startTime',
+    singleEvents: 'true',
+    timeMin: expect.stringMatching(/Z$/),
+  })
 })
 
 const START = { dateTime: '2026-03-04T09:00:00Z', timeZone: 'UTC' }
