@@ -50,18 +50,20 @@ async function openNew(browser: Browser, bounds: Rectangle, color: string): Prom
   return attach(browser, await (headless ? openInvisible(browser) : openVisible(browser, bounds, color)))
 }
 
-/** Only a page knows how large the display is. */
+/** Only a page knows how large the display is. What stands beyond its edge couldn't be reached. */
 async function onScreen(
   { session }: Page,
-  { width, height }: Rectangle,
+  asked: Rectangle,
   { x, y }: Partial<Rectangle>,
 ): Promise<Rectangle> {
   const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]'
   const { result } = await session.send('Runtime.evaluate', { expression, returnByValue: true })
   const [left, top, screenWidth, screenHeight] = result.value as [number, number, number, number]
+  const width = Math.min(asked.width, screenWidth)
+  const height = Math.min(asked.height, screenHeight)
   return {
-    x: x ?? left + Math.max(0, Math.round((screenWidth - width) / 2)),
-    y: y ?? top + Math.max(0, Math.round((screenHeight - height) / 2)),
+    x: x ?? left + Math.round((screenWidth - width) / 2),
+    y: y ?? top + Math.round((screenHeight - height) / 2),
     width,
     height,
   }
