@@ -95,6 +95,7 @@ describe('a window', () => {
           })
         }),
     )
+    await inPage(`history.back(); new Promise(resolve => setTimeout(resolve, 300))`)
     await inPage(`window.open('https://opened.invalid/'); location.href = 'https://elsewhere.invalid/'`)
     expect((await asked).toSorted()).toEqual(['https://elsewhere.invalid/', 'https://opened.invalid/'])
     expect(await inPage('document.body.innerText')).toBe('Ready')

@@ -45,6 +45,11 @@ export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: 
     if (/^F[157]$/.test(key) || ((ctrlKey || metaKey) && isCommand)) event.preventDefault()
   }
   window.addEventListener('keydown', keepToPage, true)
+  // So would its menu. In a field it helps to cut, copy and paste.
+  window.addEventListener('contextmenu', event => {
+    const isField = event.target instanceof Element && event.target.closest('input, textarea')
+    if (!isField) event.preventDefault()
+  })
   for (const name of ['focus', 'blur', 'resize'] as const)
     window.addEventListener(name, () => tell('moved', name))
   document.addEventListener('visibilitychange', () => tell('moved', 'resize'))

@@ -233,6 +233,7 @@ export class WebContents extends EventEmitter implements Served {
   }
 
   async loadURL(url: string): Promise<void> {
+    const isFirst = this.#url === ''
     this.#url = url
     this.#loading = true
     this.#crashed = false
@@ -243,6 +244,8 @@ export class WebContents extends EventEmitter implements Served {
     const { errorText } = await session.send('Page.navigate', { url: toPageAddress(url) })
     if (errorText) this.#fail(url, errorText.replace('net::', ''), -2)
     await loaded
+    // The way back would lead to the empty page with which the window was opened.
+    if (isFirst) void session.send('Page.resetNavigationHistory')
   }
 
   #fail(url: string, description: string, code: number): never {
