@@ -37,6 +37,13 @@ export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: 
     })
   })
 
+  // The browser would show a file that is dropped somewhere in a window of its own.
+  window.addEventListener('dragover', event => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'none'
+  })
+
   if (!hasDisplay) return
   // The browser would open pages and windows of its own, print, or take the window away.
   const keepToPage = (event: KeyboardEvent) => {
