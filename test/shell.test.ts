@@ -96,7 +96,11 @@ describe('a window', () => {
         }),
     )
     await inPage(`history.back(); new Promise(resolve => setTimeout(resolve, 300))`)
-    await inPage(`window.open('https://opened.invalid/'); location.href = 'https://elsewhere.invalid/'`)
+    await inPage(
+      `document.body.insertAdjacentHTML('beforeend', '<a href="https://opened.invalid/">Link</a>')`,
+    )
+    await app.page.getByText('Link').click({ button: 'middle' })
+    await inPage(`document.querySelector('a').remove(); location.href = 'https://elsewhere.invalid/'`)
     expect((await asked).toSorted()).toEqual(['https://elsewhere.invalid/', 'https://opened.invalid/'])
     expect(await inPage('document.body.innerText')).toBe('Ready')
     expect(await inPage(`fetch('/..%2fpackage.json').then(answer => answer.status)`)).toBe(404)

@@ -37,12 +37,25 @@ export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: 
     })
   })
 
-  // The browser would show a file that is dropped somewhere in a window of its own.
+  const isInField = ({ target }: Event) => target instanceof Element && !!target.closest('input, textarea')
+  // What is dropped, be it a file or a link, the browser would open in a window of its own. Fields take text.
   window.addEventListener('dragover', event => {
-    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
+    const { dataTransfer, defaultPrevented } = event
+    if (!dataTransfer || defaultPrevented) return
+    if (isInField(event) && !dataTransfer.types.includes('Files')) return
     event.preventDefault()
-    event.dataTransfer.dropEffect = 'none'
+    dataTransfer.dropEffect = 'none'
   })
+  // It would do the same with a link pressed by the middle button, or while a key is held.
+  const openLink = (event: MouseEvent) => {
+    const { target, button, ctrlKey, metaKey, shiftKey, altKey } = event
+    const link = target instanceof Element && target.closest<HTMLAnchorElement>('a[href]')
+    const isSpecial = button === 1 || (button === 0 && (ctrlKey || metaKey || shiftKey || altKey))
+    if (!link || !isSpecial || event.defaultPrevented) return
+    event.preventDefault()
+    window.open(link.href)
+  }
+  for (const name of ['click', 'auxclick'] as const) window.addEventListener(name, openLink)
 
   if (!hasDisplay) return
   // The browser would open pages and windows of its own, print, or take the window away.
@@ -53,10 +66,7 @@ export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: 
   }
   window.addEventListener('keydown', keepToPage, true)
   // So would its menu. In a field it helps to cut, copy and paste.
-  window.addEventListener('contextmenu', event => {
-    const isField = event.target instanceof Element && event.target.closest('input, textarea')
-    if (!isField) event.preventDefault()
-  })
+  window.addEventListener('contextmenu', event => isInField(event) || event.preventDefault())
   for (const name of ['focus', 'blur', 'resize'] as const)
     window.addEventListener(name, () => tell('moved', name))
   document.addEventListener('visibilitychange', () => tell('moved', 'resize'))
