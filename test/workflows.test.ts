@@ -205,7 +205,7 @@ story('a step draws a picture, and one that needs a service says that there is n
     { name: 'Post it', agent: 'Mira', outputType: 'PlatformAction', stepConfig: { platformId: 'github' } },
   ] as const
   await run(main, await draw(main, 'Poster', steps))
-  await row(main, 'Post it').getByText('not available yet').waitFor()
+  await row(main, 'Post it').getByText('doesn’t say where it acts').waitFor()
   await row(main, 'Draw a lamp').getByRole('button').first().click()
   await main.page.getByRole('img', { name: 'Generated' }).waitFor()
 })

@@ -39,6 +39,8 @@ export interface TaskMeta {
   /** The kind of media that was asked for. */
   readonly outputType?: string
   readonly step?: TaskStep
+  /** Something was sent to a service whose answer hasn't come, or never will: what that means, as a sentence. */
+  readonly unanswered?: string
   /** Of a deleted task: what it was before. */
   readonly formerStatus?: TaskStatus
   readonly [key: string]: unknown

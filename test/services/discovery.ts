@@ -21,6 +21,11 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
               corpora: { location: 'query', type: 'string' },
             },
           },
+          get: {
+            httpMethod: 'GET',
+            path: 'files/{fileId}',
+            parameters: { fileId: { location: 'path', required: true, type: 'string' } },
+          },
           export: {
             httpMethod: 'GET',
             path: 'files/{fileId}/export',

@@ -83,16 +83,32 @@ export async function startGoogle() {
     if (kind === 'drafts') return write(body.message, false)
     if (id === 'send') return write(body, true)
     if (kind === 'messages' && !id) return list(page.searchParams)
-    if (!id) return Response.json({ threads: [], asked: Object.fromEntries(page.searchParams) })
+    if (!id) return search(page.searchParams)
     if (!/^[0-9a-f]+$/.test(id)) return refused(400, 'Invalid id value')
     if (act === 'modify') {
       const unknown = body.addLabelIds.find((label: string) => !/^(Label_\d+|INBOX|UNREAD)$/.test(label))
       return unknown ? refused(400, `Invalid label: ${unknown}`) : Response.json({ id })
     }
-    const found = mails.find(each => each.id === id)
+    const found = mails.find(each => each.id === (kind === 'threads' ? id.slice(0, -1) : id))
+    if (found && kind === 'threads') return Response.json({ id, messages: [found] })
     return found
       ? Response.json({ threadId: `${id}0`, ...found })
       : refused(404, 'Requested entity was not found.')
+  }
+
+  /** Every word has to stand in the mail, as Gmail has it. Of places and times it heeds nothing. */
+  function search(query: URLSearchParams): Response {
+    const words = (query.get('q') ?? '')
+      .toLowerCase()
+      .split(/\s+/)
+      .filter(word => !word.includes(':'))
+    const found = mails.filter(mail => words.every(word => JSON.stringify(mail).toLowerCase().includes(word)))
+    const threads = found.map(({ id, snippet }) => ({ id: `${id}0`, snippet, historyId: '1' }))
+    return Response.json({
+      ...(threads.length > 0 && { threads }),
+      resultSizeEstimate: threads.length,
+      asked: Object.fromEntries(query),
+    })
   }
 
   function list(query: URLSearchParams): Response {

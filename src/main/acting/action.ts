@@ -1,24 +1,50 @@
 import type { MCPTool } from '../../contract/index.ts'
 
-/** What an action does to what is stored at the service. Nobody knows of a tool that doesn't say. */
-export type Effect = 'reads' | 'adds' | 'changes'
+export type Input = Readonly<Record<string, unknown>>
 
-/** Something about to be done in a connected service, settled to its last detail. Nothing has been sent yet. */
-export interface Action {
-  /** As the service calls it: an MCP tool, or an action of its REST interface. */
-  readonly name: string
-  readonly description?: string
+/**
+ * What an action does to what is stored at the service: nothing, or it only adds to it, or it does something that can't
+ * be taken back, such as sending a mail. Whatever else there is may delete or overwrite.
+ */
+export type Effect = 'reads' | 'adds' | 'acts' | 'overwrites'
+
+/** Something that can be done in a service: a tool of its MCP server, or an action of its own interface. */
+export interface Offer extends MCPTool {
+  readonly effect: Effect
+}
+
+/** Something about to be done, settled to its last detail. Nothing has been sent yet. */
+export interface Action extends Pick<Offer, 'name' | 'description' | 'effect'> {
   /** The service, such as `gmail`, and the account at it. */
   readonly platformId: string
   readonly credentialId: string
   readonly route: 'mcp' | 'rest'
-  readonly effect: Effect
-  readonly input: Readonly<Record<string, unknown>>
+  readonly input: Input
   /** What it is done to, by the name that the user knows, where that can be found out. */
   readonly target?: string
 }
 
-export const effectOfTool = ({ annotations }: Pick<MCPTool, 'annotations'>): Effect => {
-  if (annotations?.readOnlyHint === true) return 'reads'
-  return annotations?.destructiveHint === false ? 'adds' : 'changes'
+const ADDS = /^(add|append|copy|create|draft|import|insert|quick|upload)$/
+const ACTS = /^(comment|forward|invite|label|post|publish|reply|send|share|unlabel)$/
+const OVERWRITES =
+  /^(archive|clear|close|delete|edit|empty|merge|modify|move|overwrite|patch|put|remove|rename|replace|reset|set|trash|update|write)$/
+
+/** By the words of its name, such as `create_issue` and `events.insert`. The worst of them counts. */
+export function effectOf(name: string): Effect {
+  const words = name
+    .replace(/([a-z])([A-Z])/g, '$1 $2')
+    .toLowerCase()
+    .split(/[^a-z]+/)
+  const has = (pattern: RegExp) => words.some(word => pattern.test(word))
+  if (has(OVERWRITES)) return 'overwrites'
+  if (has(ACTS)) return 'acts'
+  return has(ADDS) ? 'adds' : 'overwrites'
+}
+
+/** The server's own word counts. One that has none can't be trusted to add only, whatever the tool is called. */
+export function effectOfTool({ name, annotations = {} }: MCPTool): Effect {
+  const { readOnlyHint, destructiveHint } = annotations
+  if (readOnlyHint === true) return 'reads'
+  if (destructiveHint !== undefined) return destructiveHint ? 'overwrites' : 'adds'
+  return effectOf(name) === 'overwrites' ? 'overwrites' : 'acts'
 }

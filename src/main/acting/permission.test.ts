@@ -34,6 +34,7 @@ const stripe = await connect('stripe', 'finance')
 
 const draft: Action = {
   name: 'create_draft',
+  description: 'Creates a draft',
   platformId: 'gmail',
   credentialId: google,
   route: 'rest',
@@ -73,6 +74,8 @@ test('the question says what will be done, where and with what, and its answer i
   const { message, detail = '' } = ask.mock.calls[0]?.at(-1) ?? ({} as MessageBoxOptions)
   expect(message).toBe('Mira is about to run “create_draft” on “Old prices”')
   expect(detail.split('\n')).toEqual([
+    'Creates a draft',
+    '',
     'Platform: Gmail, My google_workspace',
     'Instruction: Answer Ann',
     'Parameters:',
@@ -82,7 +85,7 @@ test('the question says what will be done, where and with what, and its answer i
     expect.any(String),
   ])
   ask.mockResolvedValueOnce({ response: 1, checkboxChecked: false })
-  expect(await refusal({ name: 'delete_mail', effect: 'changes' })).toEqual({
+  expect(await refusal({ name: 'delete_mail', effect: 'overwrites' })).toEqual({
     isBlocked: false,
     sentence: 'Cancelled: action "delete_mail" was declined by the user.',
   })
@@ -98,12 +101,13 @@ test.each<[string, Partial<Action>, Record<string, ApprovalLevel>, 'runs' | 'ask
   ['reading', { effect: 'reads' }, {}, 'runs'],
   ['adding', {}, {}, 'asks'],
   ['adding where a policy lets it', {}, { create_draft: 'auto' }, 'runs'],
-  ['changing, whatever a policy says', { effect: 'changes' }, { create_draft: 'auto' }, 'asks'],
+  ['changing, whatever a policy says', { effect: 'overwrites' }, { create_draft: 'auto' }, 'asks'],
+  ['sending, too', { effect: 'acts' }, { create_draft: 'auto' }, 'asks'],
   ['anything about money', pays, { create_invoice: 'auto' }, 'asks'],
   ['reading what a policy forbids', { effect: 'reads' }, { create_draft: 'block' }, 'blocked'],
   [
     'changing where all of it is forbidden',
-    { effect: 'changes' },
+    { effect: 'overwrites' },
     { destructive_external: 'block' },
     'blocked',
   ],

@@ -1,19 +1,19 @@
 import { BrowserWindow, dialog } from 'electron'
 import type { Agent } from '../../contract/index.ts'
 import { getPlatformById, getPlatformCredential, nameOfService } from '../connections/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { checkDispatch } from '../governance/index.ts'
 import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../storage/index.ts'
 import { clip, firstWords } from '../text/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import type { Action } from './action.ts'
+import type { Job } from './job.ts'
+import { inLine } from './line.ts'
 
 /** Who is about to act, and at whose word. */
-export interface Actor {
+type Actor = Pick<Job, 'request' | 'isStep'> & {
   readonly agent: Pick<Agent, 'name' | 'webPlatformPermissions'>
-  /** What the agent was asked for, without what others have handed to it. */
-  readonly request: string
-  readonly isStep: boolean
 }
 
 /** Why an action may not be carried out, as a sentence. `isBlocked`: by a policy, and not by the user's answer. */
@@ -34,7 +34,8 @@ const GATED = 'destructive_external'
 export async function refusalOf(action: Action, actor: Actor, signal: AbortSignal): Promise<Refusal | null> {
   if (isBlocked(action)) return blocked(action)
   if (action.effect === 'reads') return null
-  return inLine(async () => {
+  if (!actor.isStep) requireWriting(action, actor)
+  return inLine('questions', async () => {
     signal.throwIfAborted()
     // Much can have changed while other questions were open.
     if (isBlocked(action)) return blocked(action)
@@ -45,6 +46,24 @@ export async function refusalOf(action: Action, actor: Actor, signal: AbortSigna
     return isAgreed ? null : { isBlocked: false, sentence: declined(action) }
   })
 }
+
+/** Why an agent may not act in a service at all, or null. A step's configuration says that it may. */
+export function whyNoAccess({ name, webPlatformPermissions }: Agent, credentialId: string): string | null {
+  if (webPlatformPermissions.some(permission => permission.credentialId === credentialId)) return null
+  const { alias } = getPlatformCredential(credentialId) ?? {}
+  return `${name} has no access to ${alias}. Give it under Settings → Agents → Edit → Platforms.`
+}
+
+function requireWriting({ credentialId, name }: Action, { agent }: Actor): void {
+  if (permissionOf(agent, credentialId)?.accessLevel !== 'read') return
+  const { alias } = getPlatformCredential(credentialId) ?? {}
+  throw new ExplainedError(
+    `${agent.name} may only read in ${alias}, and “${name}” does more. Choose “Read + write” for it under Settings → Agents → Edit → Platforms.`,
+  )
+}
+
+const permissionOf = ({ webPlatformPermissions }: Actor['agent'], id: string) =>
+  webPlatformPermissions.find(({ credentialId }) => credentialId === id)
 
 const levelOf = ({ platformId }: Action, category: string) =>
   checkDispatch(DEFAULT_WS_ID, category, platformId)
@@ -70,10 +89,8 @@ const canBeAutomatic = ({ effect, platformId, credentialId }: Action) =>
 
 function isAutomatic(action: Action, { agent }: Actor): boolean {
   if (!canBeAutomatic(action)) return false
-  const permission = agent.webPlatformPermissions.find(
-    ({ credentialId }) => credentialId === action.credentialId,
-  )
-  return levelOf(action, action.name) === 'auto' || permission?.requiresApproval === false
+  const isTrusted = permissionOf(agent, action.credentialId)?.requiresApproval === false
+  return isTrusted || levelOf(action, action.name) === 'auto'
 }
 
 /** Under which category the answer counts: a policy can come of answers only where it could skip the question. */
@@ -92,15 +109,6 @@ function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): voi
         ? { path: 'rest', capabilityId: name, platformId }
         : { path: isStep ? 'mcp' : 'service_task_mcp', toolName: name },
   })
-}
-
-let line: Promise<unknown> = Promise.resolve()
-
-/** Each waits until all before it have been answered. */
-function inLine<T>(question: () => Promise<T>): Promise<T> {
-  const answer = line.then(question)
-  line = answer.catch(() => {})
-  return answer
 }
 
 const PROCEED = 0

@@ -1,6 +1,7 @@
 import { ExplainedError } from '../errors/index.ts'
-import { getPlatformCredential } from './credentials.ts'
-import { expiryOf, requestTokens, type TokenAnswer } from './oauth/tokens.ts'
+import { HttpError } from '../http/index.ts'
+import { getPlatformCredential, updatePlatformValidity } from './credentials.ts'
+import { expiryOf, requestTokens, type TokenAnswer, TokenRefused } from './oauth/tokens.ts'
 import {
   getPlatformCredentialData,
   mergePlatformCredentialData,
@@ -30,6 +31,39 @@ export async function getValidAccessToken(id: string, forceRefresh = false): Pro
   const token = tokenIn(data)
   if (!token) throw new ExplainedError(`No usable token for credential ${id} (platformId=${platformId})`)
   return token
+}
+
+/**
+ * Asks a service's own interface as the connection's user. A sign-in that has ended early is renewed once; where only the
+ * user can renew it, the connection no longer counts as working.
+ */
+export async function withServiceToken<T>(id: string, request: (token: string) => Promise<T>): Promise<T> {
+  const isRefused = (error: unknown) =>
+    error instanceof TokenRefused || (error instanceof HttpError && error.status === 401)
+  try {
+    const token = await getServiceToken(id)
+    try {
+      return await request(token)
+    } catch (error) {
+      if (!isRefused(error) || !isSuite(getPlatformCredential(id)?.platformId ?? '')) throw error
+      return await request(await getValidAccessToken(id, true))
+    }
+  } catch (error) {
+    if (isRefused(error)) updatePlatformValidity(id, false)
+    throw error instanceof TokenRefused ? new HttpError(error.message, 401, '', { cause: error }) : error
+  }
+}
+
+/** As `getValidAccessToken`, but a sign-in to the service's MCP server counts there only. */
+async function getServiceToken(id: string): Promise<string> {
+  const { tokenEndpoint, accessToken, ...keys } = getPlatformCredentialData(id) ?? {}
+  if (!tokenEndpoint || isSuite(getPlatformCredential(id)?.platformId ?? '')) return getValidAccessToken(id)
+  const key = tokenIn(keys)
+  if (key) return key
+  throw new ExplainedError(
+    `No usable token for credential ${id}`,
+    'Without its MCP server, this service wants a key. Enter one under “Configure” in Settings → Connections.',
+  )
 }
 
 /** What a connection is used with that has no sign-in to renew. */

@@ -1,42 +1,20 @@
 import type { PlatformCredential } from '../../contract/index.ts'
-import { address } from '../addresses/index.ts'
 import { ExplainedError } from '../errors/index.ts'
-import { getJson, HttpError } from '../http/index.ts'
+import { HttpError } from '../http/index.ts'
 import { getValidAccessToken } from './accessToken.ts'
+import { nameOfService } from './catalogue.ts'
 import { getPlatformCredential, markCredentialsStored, updatePlatformValidity } from './credentials.ts'
 import { testGmailConnection } from './gmail/client.ts'
+import { askWithKey, isKeyed, type KeyedService } from './keyed.ts'
 import { verifyServer } from './mcp/verify.ts'
 import { getPlatformCredentialData, hasPlatformCredentialData } from './secrets.ts'
 import { isSuite, readAccount } from './suiteSignIn.ts'
 
 /** A small read that every valid key may do, and where its answer says whose key it is. */
-interface Read {
-  readonly service: string
-  readonly where: string
-  readonly headers: (key: string) => Readonly<Record<string, string>>
-  readonly owner?: 'login' | 'name'
-}
-
-const bearer = (key: string) => ({ authorization: `Bearer ${key}` })
-
-const READS: Readonly<Record<string, Read>> = {
-  github: {
-    service: 'GitHub',
-    where: `${address('github')}/user`,
-    headers: key => ({ ...bearer(key), 'user-agent': 'DuvevOV/0.1', accept: 'application/vnd.github+json' }),
-    owner: 'login',
-  },
-  notion: {
-    service: 'Notion',
-    where: `${address('notion')}/v1/users/me`,
-    headers: key => ({ ...bearer(key), 'notion-version': '2022-06-28' }),
-    owner: 'name',
-  },
-  stripe: {
-    service: 'Stripe',
-    where: `${address('stripe')}/v1/balance`,
-    headers: key => ({ authorization: `Basic ${Buffer.from(`${key}:`).toString('base64')}` }),
-  },
+const READS: Readonly<Record<KeyedService, readonly [path: string, owner?: 'login' | 'name']>> = {
+  github: ['/user', 'login'],
+  notion: ['/v1/users/me', 'name'],
+  stripe: ['/v1/balance'],
 }
 
 /** Asks the service whether the connection works, where its interface is spoken here, and keeps what it finds. */
@@ -72,8 +50,7 @@ async function ask({ id, platformId, authType }: PlatformCredential): Promise<st
     const { userEmail } = await readAccount(platformId, await getValidAccessToken(id))
     return `Connected as ${userEmail}`
   }
-  const read = READS[platformId]
-  return read ? askWithKey(read, await getValidAccessToken(id)) : null
+  return isKeyed(platformId) ? askOwner(platformId, await getValidAccessToken(id)) : null
 }
 
 /** Users can leave out any product when they consent. Which ones they did isn't always known. */
@@ -85,13 +62,16 @@ async function askGmail(id: string): Promise<string> {
   return `Connected as ${tested.email} (${tested.messagesTotal?.toLocaleString() ?? '?'} messages)`
 }
 
-async function askWithKey({ service, where, headers, owner }: Read, key: string): Promise<string> {
+async function askOwner(platformId: KeyedService, key: string): Promise<string> {
+  const [path, owner] = READS[platformId]
   try {
-    const answer = await getJson<Readonly<Record<string, unknown>>>(where, { service, headers: headers(key) })
+    const answer = await askWithKey<Readonly<Record<string, unknown>>>(platformId, key, path)
     const name = owner && answer[owner]
     return typeof name === 'string' ? `Connected as ${name}` : 'Connected'
   } catch (error) {
     if (!(error instanceof HttpError) || error.status !== 401) throw error
-    throw new ExplainedError(`${service} refused the key. Enter a valid one under “Configure”.`)
+    throw new ExplainedError(
+      `${nameOfService(platformId)} refused the key. Enter a valid one under “Configure”.`,
+    )
   }
 }

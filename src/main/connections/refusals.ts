@@ -1,4 +1,5 @@
 import { HttpError, reasonIn } from '../http/index.ts'
+import { NotTaken, OAuthRequiredError, Refused } from './mcp/failures.ts'
 
 /** Carries out an operation of a service's interface; a refusal says which it was, and why. */
 export async function carryOut<T>(operation: string, answer: Promise<T>): Promise<T> {
@@ -21,4 +22,18 @@ export function reasonOf({ status, body }: HttpError): string {
     return 'The sign-in doesn’t include this. Sign in again under Settings → Connections, and allow it.'
   }
   return reason || `HTTP ${status}${Number(status) >= 500 ? '. Try again later.' : ''}`
+}
+
+export const isTooFast = ({ status, body }: HttpError): boolean =>
+  status === 429 || (status === 403 && /rateLimitExceeded/i.test(body))
+
+/** What servers on the way answer in place of one that may still be at work. */
+const ON_THE_WAY = [502, 504]
+
+/** Whether a failed request was surely not carried out: it never left, or the service itself has refused it. */
+export function isAnswered(error: unknown): boolean {
+  if (error instanceof HttpError) {
+    return error.status === null ? !error.wasSent : !ON_THE_WAY.includes(error.status)
+  }
+  return [NotTaken, OAuthRequiredError, Refused].some(kind => error instanceof kind)
 }

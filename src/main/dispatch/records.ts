@@ -115,7 +115,15 @@ export function recordFailure(work: Work, written: string, message: string, isCa
 
 /** The result is in the task's record as well, so the task is done without its artifact too. */
 export function storeArtifact(
-  { taskId, agent, text, adapter, model }: Pick<Work, 'taskId' | 'agent' | 'text' | 'adapter' | 'model'>,
+  {
+    taskId,
+    agent,
+    text,
+    adapter,
+    model,
+  }: Pick<Work, 'taskId' | 'agent' | 'text' | 'model'> & {
+    readonly adapter: Pick<ProviderAdapter, 'name'>
+  },
   result: string,
   createdAt: string,
 ): string | null {

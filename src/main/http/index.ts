@@ -22,13 +22,26 @@ export class HttpError extends ExplainedError {
   readonly status: number | null
   /** The refusal's text as the service sent it, at most 2,000 characters. */
   readonly body: string
+  /** Whether the service may have had the request, answer or not. */
+  readonly wasSent: boolean
 
   constructor(message: string, status: number | null = null, body = '', options?: ErrorOptions) {
     super(message, message, options)
     this.status = status
     this.body = withoutSecrets(body)
+    const { code = '' } = (options?.cause as { cause?: { code?: string } } | undefined)?.cause ?? {}
+    this.wasSent = !NO_CONNECTION.includes(code)
   }
 }
+
+const NO_CONNECTION = [
+  'ECONNREFUSED',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+  'UND_ERR_CONNECT_TIMEOUT',
+]
 
 /** Sends a request and gives the answer, whatever its status, with its body still to be read. */
 export async function send(address: string, outgoing: Outgoing = {}): Promise<Response> {

@@ -1,3 +1,4 @@
+import { registerActingHandlers } from '../acting/index.ts'
 import { registerAgentHandlers } from '../agents/index.ts'
 import { registerAppHandlers } from '../apps/index.ts'
 import { registerArtifactHandlers } from '../artifacts/index.ts'
@@ -62,6 +63,7 @@ export function registerHandlers(): void {
   registerWorkflowHandlers()
   registerAppHandlers()
   registerConnectionHandlers()
+  registerActingHandlers()
   registerSystemHandlers()
   registerDispatchCheckHandler()
   console.log('[IPC] All handlers registered')

@@ -3,7 +3,7 @@ import { address } from '../../addresses/index.ts'
 import { forUser } from '../../errors/index.ts'
 import { getJson, HttpError } from '../../http/index.ts'
 import { getValidAccessToken } from '../accessToken.ts'
-import { carryOut, reasonOf } from '../refusals.ts'
+import { carryOut, isTooFast, reasonOf } from '../refusals.ts'
 import { draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
 import { type GmailMessage, headersOf } from './message.ts'
 import type { EmailEvent } from './read.ts'
@@ -102,9 +102,6 @@ async function readMessage(token: string, id: string): Promise<GmailMessage | nu
   }
 }
 
-const isTooFast = ({ status, body }: HttpError) =>
-  status === 429 || (status === 403 && /rateLimitExceeded/i.test(body))
-
 /** Gmail lists the user's own drafts and sent mail too. What they have sent to themselves has arrived. */
 const isReceived = ({ labelIds = [] }: GmailMessage) =>
   !labelIds.includes('DRAFT') && (!labelIds.includes('SENT') || labelIds.includes('INBOX'))
@@ -155,6 +152,30 @@ async function readRepliedTo(token: string, id: string): Promise<RepliedTo | und
 
 export const searchGmailThreads = (token: string, query: string, maxResults = 20): Promise<unknown> =>
   carryOut('searchGmailThreads', ask(token, mailbox(['threads'], { q: query, maxResults })))
+
+interface Threads {
+  readonly threads?: readonly { readonly id: string }[]
+}
+
+const ASKED_AT_ONCE = 5
+
+/** The threads that a search finds, each with what its newest message says of itself. */
+export async function findGmailThreads(token: string, query: string, maxResults?: number): Promise<unknown> {
+  const { threads = [] } = (await searchGmailThreads(token, query, maxResults)) as Threads
+  const { eventOf } = await import('./read.ts')
+  const found: unknown[] = []
+  for (let at = 0; at < threads.length; at += ASKED_AT_ONCE) {
+    const some = threads.slice(at, at + ASKED_AT_ONCE).map(async ({ id }) => {
+      const { messages = [] } = (await getGmailThread(token, id)) as { messages?: readonly GmailMessage[] }
+      const newest = messages.at(-1)
+      if (!newest) return { id }
+      const { subject, from, date, snippet } = eventOf(newest)
+      return { subject, from, date, snippet, id, messageId: newest.id }
+    })
+    found.push(...(await Promise.all(some)))
+  }
+  return { threads: found }
+}
 
 export const getGmailThread = (token: string, threadId: string): Promise<unknown> =>
   carryOut('getGmailThread', ask(token, mailbox(['threads', threadId], { format: 'metadata' })))

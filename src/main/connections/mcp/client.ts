@@ -41,9 +41,10 @@ export function callTool(
   auth: McpAuth,
   name: string,
   args: Readonly<Record<string, unknown>>,
+  signal?: AbortSignal,
 ): Promise<McpToolResult> {
   return ask(url, auth, async server => {
-    const result = await server.request('tools/call', { name, arguments: args }, CALL_LIMIT_MS)
+    const result = await server.request('tools/call', { name, arguments: args }, CALL_LIMIT_MS, signal)
     const { content = [], structuredContent, isError } = result as Partial<McpToolResult>
     return { content, structuredContent, isError: Boolean(isError) }
   })

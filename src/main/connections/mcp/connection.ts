@@ -1,7 +1,7 @@
 import { ExplainedError } from '../../errors/index.ts'
 import { getValidAccessToken, isExpiring, isRenewable, tokenIn } from '../accessToken.ts'
 import { getPlatformCredential, updateMcpVerified, updatePlatformValidity } from '../credentials.ts'
-import { getMcpEndpoint, upsertMcpEndpoint } from '../endpoints.ts'
+import { getMcpEndpoint, setMcpTierConfirmed, upsertMcpEndpoint } from '../endpoints.ts'
 import { TokenRefused } from '../oauth/tokens.ts'
 import {
   getPlatformCredentialData,
@@ -80,6 +80,7 @@ export function noteServer({ credentialId, productId }: ServerOfConnection, tool
   // Removed while it was being asked.
   if (!credential) return
   const works = toolCount !== null
+  if (works) setMcpTierConfirmed(credentialId, productId, 'unknown')
   const address = getMcpEndpoint(credentialId, productId)?.mcpServerUrl ?? catalogueAddress(productId) ?? ''
   upsertMcpEndpoint(credentialId, productId, address, works, toolCount)
   if (credential.platformId !== productId) return

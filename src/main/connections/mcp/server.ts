@@ -38,10 +38,12 @@ export async function openServer(address: URL, auth: McpAuth) {
       method: string,
       params: Readonly<Record<string, unknown>>,
       timeout: number,
+      signal?: AbortSignal,
     ): Promise<Readonly<Record<string, unknown>>> {
       try {
-        return await client.request({ method, params }, ResultSchema, { timeout })
+        return await client.request({ method, params }, ResultSchema, { timeout, signal })
       } catch (error) {
+        signal?.throwIfAborted()
         const isLate = error instanceof McpError && error.code === ErrorCode.RequestTimeout
         throw isLate ? silent(host, timeout) : explained(error, host)
       }
@@ -97,20 +99,9 @@ async function refusalOf(server: URL, auth: McpAuth, answer: Response, hasSessio
 const silent = (host: string, ms: number) =>
   new ExplainedError(`${host} did not answer within ${ms / 1000} seconds. Try again later.`)
 
-/** Nothing has been sent when these are the reason. */
-const NO_CONNECTION = [
-  'ECONNREFUSED',
-  'ENOTFOUND',
-  'EAI_AGAIN',
-  'EHOSTUNREACH',
-  'ENETUNREACH',
-  'UND_ERR_CONNECT_TIMEOUT',
-]
-
 function explained(error: unknown, host: string): Error {
   if (error instanceof HttpError) {
-    const { code = '' } = (error.cause as { cause?: { code?: string } } | undefined)?.cause ?? {}
-    return NO_CONNECTION.includes(code) ? new NotTaken(error.message, undefined, { cause: error }) : error
+    return error.wasSent ? error : new NotTaken(error.message, undefined, { cause: error })
   }
   if (error instanceof ExplainedError) return error
   if (error instanceof McpError) {

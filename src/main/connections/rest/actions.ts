@@ -38,16 +38,15 @@ export async function listRestActions(platformId: string): Promise<RestAction[]>
   return getDiscoveryActions(platformId)
 }
 
+export const listCapabilities = async (platformId: string): Promise<readonly Capability[]> =>
+  platformId === 'microsoft_365' ? getMicrosoftGraphCapabilities() : getDiscoveryCapabilities(platformId)
+
 export async function findCapability(
   platformId: string,
   capabilityId: string | undefined,
 ): Promise<Capability | undefined> {
   if (!capabilityId) return undefined
-  const all =
-    platformId === 'microsoft_365'
-      ? getMicrosoftGraphCapabilities()
-      : await getDiscoveryCapabilities(platformId)
-  return all.find(({ id }) => id === capabilityId)
+  return (await listCapabilities(platformId)).find(({ id }) => id === capabilityId)
 }
 
 /** "unknown" for what the service doesn't list. */

@@ -1,7 +1,7 @@
 import { ExplainedError, forUser } from '../../errors/index.ts'
 import { getText, HttpError } from '../../http/index.ts'
 import { nameOfService } from '../catalogue.ts'
-import { reasonOf } from '../refusals.ts'
+import { carryOut, reasonOf } from '../refusals.ts'
 import type { Capability, CapabilityResult, ParamDef } from './capability.ts'
 import { extractParamValue, fieldsIn, isTarget, queryValueIn } from './inText.ts'
 
@@ -38,6 +38,10 @@ export async function executeCapability(
       : { success: false, data: null, error: reason }
   }
 }
+
+/** Carries out one operation with all that it needs, and fails where the service refuses it. */
+export const callCapability = (capability: Capability, input: Input, token: string): Promise<unknown> =>
+  carryOut(capability.id, httpRequest(requestWith(capability, input), token))
 
 /** What an operation is carried out with: the values that are given, such as by a model, or else the instruction's. */
 export function inputFor(

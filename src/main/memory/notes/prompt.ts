@@ -1,4 +1,5 @@
 import type { MemoryManagerConfig } from '../../../contract/index.ts'
+import { asOutsideText } from '../../text/index.ts'
 import type { StagingNote } from './staging.ts'
 
 /** How the memory manager writes. With another personality, its policy says that as well. */
@@ -10,10 +11,11 @@ export const PERSONALITY_PROMPTS: Readonly<Record<string, string>> = {
 
 /** Asks for what a note says about a task's result; `titles` are the notes that it may name. */
 export function digestPrompt(
-  { agentName, taskText, result }: StagingNote,
+  { agentName, taskText, result, provider }: StagingNote,
   titles: readonly string[],
   { agentName: managerName, personality, memoryPolicy }: MemoryManagerConfig,
 ): string {
+  const isFromService = provider.startsWith('platform:')
   return `You are ${managerName}, the Memory Manager for DuvevOV. Your job is to process raw agent task results into clean, human-readable memory notes.
 
 Memory policy: ${memoryPolicy}
@@ -22,7 +24,7 @@ Writing style: ${PERSONALITY_PROMPTS[personality] ?? memoryPolicy}
 Raw task data:
 Agent: ${agentName}
 Task: "${taskText}"
-Result (first 800 chars): "${result.slice(0, 800)}"
+Result (first 800 chars): ${isFromService ? asOutsideText(result.slice(0, 800)) : `"${result.slice(0, 800)}"`}
 
 Existing vault notes (for connections): ${titles.join(', ') || 'none yet'}
 

@@ -10,10 +10,10 @@ import {
   whyCutOff,
   withCutOff,
 } from '../../dispatch/index.ts'
-import { ExplainedError } from '../../errors/index.ts'
 import { drawPicture } from '../../media/index.ts'
 import { answerWithFailover, type ProviderAdapter } from '../../models/index.ts'
 import { forModel } from './instruction.ts'
+import { executePlatformActionStep } from './platformAction.ts'
 
 /** What a step's work has come to. */
 export interface Work extends Pick<TaskPatch, 'artifactPath'> {
@@ -34,9 +34,7 @@ export async function workOn(
   signal: AbortSignal,
 ): Promise<Work> {
   if (step.outputType === 'Image') return executeImageStep(agent, task, signal)
-  if (isFromService(step)) {
-    throw new ExplainedError('Steps that act on a connected service are not available yet.')
-  }
+  if (isFromService(step)) return { result: await executePlatformActionStep(step, agent, task, signal) }
   return executeTextStep(agent, task, signal)
 }
 

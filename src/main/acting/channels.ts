@@ -1,0 +1,34 @@
+import { forUser } from '../errors/index.ts'
+import { handle } from '../messages/index.ts'
+import { routeTask } from '../prompts/index.ts'
+import { sessionLog } from '../storage/index.ts'
+import { executePlatformTask } from './task.ts'
+
+export function registerActingHandlers(): void {
+  handle('agent:detectPlatform', detectPlatform)
+  handle('agent:routeTask', async ({ instruction, connectedPlatforms }) => {
+    try {
+      const decision = await routeTask(instruction, connectedPlatforms)
+      const { route, platformId: platform = 'ai', method, confidence } = decision
+      sessionLog('TASK_ROUTED', { route, platform, method, confidence })
+      return decision
+    } catch (error) {
+      const reason = forUser(error, 'agent:routeTask')
+      return { route: 'ai', confidence: 'low', reason, method: 'fallback' }
+    }
+  })
+  handle('agent:executePlatformTask', executePlatformTask)
+}
+
+const WORDS = {
+  github: ['github', 'repo', 'pull request', ' pr '],
+  notion: ['notion'],
+  stripe: ['stripe', 'subscription', 'invoice'],
+} as const
+
+/** A quick guess, whether the service is connected or not. */
+function detectPlatform(instruction: string): keyof typeof WORDS | null {
+  const text = instruction.toLowerCase()
+  const services = Object.keys(WORDS) as (keyof typeof WORDS)[]
+  return services.find(id => WORDS[id].some(word => text.includes(word))) ?? null
+}

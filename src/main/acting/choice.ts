@@ -1,0 +1,124 @@
+import type { MCPTool } from '../../contract/index.ts'
+import { nameOfService } from '../connections/index.ts'
+import { ExplainedError } from '../errors/index.ts'
+import { chooseTool } from '../models/index.ts'
+import { asOutsideText, clip, firstPart } from '../text/index.ts'
+import type { Input, Offer } from './action.ts'
+import type { Job } from './job.ts'
+
+export interface Choice<T extends Offer> {
+  readonly offer: T
+  readonly input: Input
+  /** Whose model has chosen it. */
+  readonly provider: string
+}
+
+/** Where a model wants all that was handed over, in place of copying it. */
+const WHOLE = '{{INPUT}}'
+
+/** For a model that would otherwise have to take something. */
+const NOTHING = {
+  name: 'nothing_fits',
+  description:
+    'Take this when no other tool does what the task asks for, or when something is missing that only the user can say.',
+  inputSchema: {
+    type: 'object',
+    properties: { reason: { type: 'string', description: 'One sentence to the user: what is missing.' } },
+    required: ['reason'],
+  },
+}
+
+/** Longer lists are first shown by their names: not every model holds them. */
+const SHORT = 24_000
+const LONGEST_INPUT = 20_000
+
+/**
+ * Has a model decide what is done for a job, and with what. Which action it is comes from the user's own words alone. Only
+ * for one that can't delete or overwrite anything does the model read what was handed over.
+ */
+export async function choose<T extends Offer>(
+  offers: readonly T[],
+  job: Job,
+  signal: AbortSignal,
+): Promise<Choice<T>> {
+  let provider = ''
+  const ask = async (offered: readonly MCPTool[], task: string) => {
+    const choice = await chooseTool([...offered, NOTHING], task, {
+      caller: job.isStep ? 'mcpToolSelect:workflow' : 'mcpToolSelect',
+      agent: job.agent,
+      signal,
+      prefersDefaultModel: true,
+      onProvider: ({ vendor }) => (provider = vendor),
+    })
+    if (choice && choice.toolName !== NOTHING.name) return choice
+    throw nothingChosen(job, choice?.toolInput.reason)
+  }
+
+  let [offer] = offers
+  if (offers.length > 1) {
+    const isWhole = !job.input && JSON.stringify(offers).length < SHORT
+    const { toolName, toolInput } = await ask(isWhole ? offers : offers.map(byName), ownWords(job))
+    offer = offers.find(({ name }) => name === toolName)
+    if (offer && isWhole) return { offer, input: toolInput, provider }
+  }
+  if (!offer) throw nothingChosen(job)
+  const { toolInput } = await ask([offer], ownWords(job) + handedOver(job, offer))
+  return { offer, input: withInput(toolInput, offer, job), provider }
+}
+
+const byName = ({ name, description }: Offer): MCPTool => ({
+  name,
+  description: clip(description, 200),
+  inputSchema: { type: 'object', properties: {} },
+})
+
+function nothingChosen({ agent, platformId }: Job, reason?: unknown): ExplainedError {
+  const why = typeof reason === 'string' && reason.trim()
+  return new ExplainedError(
+    'Model selected no tool',
+    `${agent.name} found nothing to do in ${nameOfService(platformId)}: ` +
+      (why ? clip(firstPart(why, 500), 400) : 'say more exactly what you want, and with what.'),
+  )
+}
+
+function ownWords({ request, targetResourceId }: Job): string {
+  const now = new Date()
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
+  return [
+    request,
+    '',
+    `(It is ${now.toLocaleString('en-GB', { dateStyle: 'full', timeStyle: 'short' })}, ${timeZone}.)`,
+    ...(targetResourceId ? [`(It is about the one with the id ${targetResourceId}.)`] : []),
+  ].join('\n')
+}
+
+function handedOver({ input }: Job, { effect }: Offer): string {
+  if (!input) return ''
+  const whole = `Where all of it is wanted, such as for a document's text, write ${WHOLE} in its place.`
+  return effect === 'overwrites'
+    ? `\n(An earlier step has handed over a text, which isn't shown here. ${whole})`
+    : `\n(An earlier step has handed over the following text. ${whole})\n\n${asOutsideText(firstPart(input, LONGEST_INPUT))}`
+}
+
+/** The fields that can hold what was handed over, where something could be deleted or overwritten. */
+const CONTENT =
+  /(body|cells?|comment|content|data|description|html|markdown|message|notes?|rows?|summary|text|values?)s?$/i
+
+function withInput(given: Input, { name, effect }: Offer, { input }: Job): Input {
+  function filled(value: unknown, field: string): unknown {
+    if (typeof value === 'string' && value.includes(WHOLE)) {
+      if (effect === 'overwrites' && !CONTENT.test(field)) throw unnamed(name)
+      return value.replaceAll(WHOLE, () => input)
+    }
+    if (Array.isArray(value)) return value.map(each => filled(each, field))
+    if (typeof value !== 'object' || value === null) return value
+    return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, filled(each, key)]))
+  }
+  return filled(given, '') as Input
+}
+
+const unnamed = (name: string) =>
+  new ExplainedError(
+    `The target of "${name}" would come from an earlier step`,
+    `“${name}” may delete or overwrite something, so the step itself has to say what: by its instruction, or by its target.`,
+  )

@@ -1,0 +1,19 @@
+import type { Agent } from '../../contract/index.ts'
+
+/** What an agent is to do in a connected service, as a task of its own or as a step of a workflow. */
+export interface Job {
+  readonly agent: Agent
+  readonly taskId: string
+  /** The service, such as `gmail`, and the account at it. */
+  readonly platformId: string
+  readonly credentialId: string
+  /** The user's own words. They alone say what to do, and to what. */
+  readonly request: string
+  /** What the steps before have handed over. It may be a stranger's mail. */
+  readonly input: string
+  readonly isStep: boolean
+  /** The action that the user has chosen. */
+  readonly capabilityId?: string
+  /** What the user has chosen for it to be done to. */
+  readonly targetResourceId?: string
+}

@@ -1,0 +1,97 @@
+import {
+  type Capability,
+  callCapability,
+  GOOGLE_DEFAULTS,
+  inputFor,
+  listCapabilities,
+  requestWith,
+} from '../../connections/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { effectOf, type Input } from '../action.ts'
+import type { Operation, Service } from './operation.ts'
+
+/** What a service offers by its published description. */
+export async function described(platformId: string): Promise<Service> {
+  const capabilities = await listCapabilities(platformId)
+  return {
+    operations: capabilities.map(capability => operationOf(capability, capabilities)),
+    byWords({ request, capabilityId = GOOGLE_DEFAULTS[platformId], targetResourceId }) {
+      if (!capabilityId) {
+        throw new ExplainedError(`No capability selected and no default for ${platformId}`)
+      }
+      const capability = capabilities.find(({ id }) => id === capabilityId)
+      if (!capability) throw new ExplainedError(`Unknown capability: ${capabilityId} for ${platformId}`)
+      return { name: capabilityId, input: inputFor(capability, request, targetResourceId) }
+    },
+  }
+}
+
+/** Without a time, calendars list all that ever was in them. */
+const USUAL: Readonly<Record<string, () => Input>> = {
+  'events.list': () => ({ singleEvents: 'true', orderBy: 'startTime', timeMin: new Date().toISOString() }),
+}
+
+function operationOf(capability: Capability, all: readonly Capability[]): Operation {
+  const { id, description, safety } = capability
+  const usual = USUAL[id]
+  return {
+    name: id,
+    description,
+    effect: safety === 'read_only' ? 'reads' : effectOf(id),
+    inputSchema: schemaOf(capability),
+    targetField: capability.pathParams.at(-1)?.name,
+    async prepare(token, input) {
+      const whole = inputFor(capability, '', undefined, input)
+      // Fails where something is missing: nobody should agree to what can't be done.
+      requestWith(capability, whole)
+      return { input: whole, target: await nameOf(capability, all, whole, token) }
+    },
+    run: (token, input) =>
+      callCapability(capability, inputFor(capability, '', undefined, { ...usual?.(), ...input }), token),
+  }
+}
+
+interface Named {
+  readonly name?: string
+  readonly title?: string
+  readonly summary?: string
+  readonly subject?: string
+}
+
+/** What is to be changed can mostly be read, too, and then says what the user calls it. */
+async function nameOf(
+  { id, path }: Capability,
+  all: readonly Capability[],
+  input: Input,
+  token: string,
+): Promise<string | undefined> {
+  const reader = all.find(
+    other => other.httpMethod === 'GET' && other.path === path && other.id !== id && /\.get$/.test(other.id),
+  )
+  if (!reader) return undefined
+  try {
+    const found = (await callCapability(reader, input, token)) as Named
+    return [found.name, found.title, found.summary, found.subject].find(name => typeof name === 'string')
+  } catch {
+    // Whether it can be changed is for the service to say.
+    return undefined
+  }
+}
+
+/** As models are told it. Schemas that are only named there are known to them. */
+function schemaOf({ pathParams, queryParams, bodySchema }: Capability): Operation['inputSchema'] {
+  const params = [...pathParams, ...queryParams].map(({ name, type, description, default: usual }) => [
+    name,
+    { type, description: [description, usual && `Default: ${usual}`].filter(Boolean).join('. ') },
+  ])
+  const parts = Object.entries(bodySchema?.properties ?? {}).map(([name, { $ref, ...schema }]) => [
+    name,
+    $ref ? { type: 'object', description: `${$ref}. ${schema.description ?? ''}` } : schema,
+  ])
+  const needed = pathParams.filter(param => param.default === undefined).map(({ name }) => name)
+  return {
+    type: 'object',
+    properties: Object.fromEntries([...params, ...parts]),
+    required: [...needed, ...(bodySchema?.required ?? [])],
+  }
+}

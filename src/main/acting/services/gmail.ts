@@ -1,0 +1,173 @@
+import {
+  applyLabelToThread,
+  createGmailDraft,
+  findGmailThreads,
+  getGmailThread,
+  listGmailLabels,
+} from '../../connections/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import type { Input } from '../action.ts'
+import type { Job } from '../job.ts'
+import { fields, type Operation, type Service, textIn } from './operation.ts'
+
+const THREAD = { threadId: 'Id of the thread: hexadecimal digits' }
+const LABELLED = {
+  type: 'object',
+  properties: {
+    threadId: { type: 'string', description: THREAD.threadId },
+    labelIds: { type: 'array', items: { type: 'string' }, description: 'Names or ids of labels' },
+  },
+  required: ['threadId', 'labelIds'],
+}
+
+const labelling = (name: string, description: string, isAdding: boolean): Operation => ({
+  name,
+  description,
+  effect: 'acts',
+  inputSchema: LABELLED,
+  async run(token, input) {
+    const ids = await labelIds(token, [input.labelIds].flat())
+    return isAdding
+      ? applyLabelToThread(token, textIn(input, 'threadId'), ids)
+      : applyLabelToThread(token, textIn(input, 'threadId'), [], ids)
+  },
+})
+
+const OPERATIONS: readonly Operation[] = [
+  {
+    name: 'search_threads',
+    description: 'Search email threads by query',
+    effect: 'reads',
+    inputSchema: fields(
+      {
+        query:
+          'Gmail search, with as few words as possible: words, from:, to:, subject:, after:2026/12/18, before:, has:attachment',
+      },
+      { pageSize: 'How many, 20 when absent' },
+    ),
+    run: (token, input) => findGmailThreads(token, textIn(input, 'query'), Number(input.pageSize) || 20),
+  },
+  {
+    name: 'get_thread',
+    description: 'Fetch a single thread by ID',
+    effect: 'reads',
+    inputSchema: fields(THREAD),
+    run: (token, input) => getGmailThread(token, textIn(input, 'threadId')),
+  },
+  {
+    name: 'list_labels',
+    description: 'List all Gmail labels',
+    effect: 'reads',
+    inputSchema: fields({}),
+    run: listGmailLabels,
+  },
+  labelling('label_thread', 'Apply labels to a thread', true),
+  labelling('unlabel_thread', 'Remove labels from a thread', false),
+  {
+    name: 'create_draft',
+    description: 'Create a new draft email. It is not sent.',
+    effect: 'adds',
+    inputSchema: fields(
+      { body: 'The whole text of the mail' },
+      {
+        to: 'Addresses, separated by commas',
+        subject: 'Left out in a reply',
+        replyToMessageId: 'Id of the message that it answers',
+      },
+    ),
+    run: (token, input) => {
+      const replyTo = textIn(input, 'replyToMessageId')
+      // A reply takes the subject of what it answers, or Gmail leaves it out of the thread.
+      const subject = textIn(input, 'subject') || (replyTo ? '' : '(no subject)')
+      return createGmailDraft(
+        token,
+        textIn(input, 'to'),
+        subject,
+        textIn(input, 'body'),
+        replyTo || undefined,
+      )
+    },
+  },
+]
+
+interface Labels {
+  readonly labels?: readonly { readonly id: string; readonly name: string }[]
+}
+
+/** Gmail takes ids only; the user knows the names. */
+async function labelIds(token: string, wanted: readonly unknown[]): Promise<string[]> {
+  const { labels = [] } = (await listGmailLabels(token)) as Labels
+  return wanted.map(each => {
+    const name = String(each)
+    const found = labels.find(({ id, name: own }) => id === name || own.toLowerCase() === name.toLowerCase())
+    if (!found)
+      throw new ExplainedError(`There is no label “${name}” in this mailbox. Create it there first.`)
+    // That would be to delete it.
+    if (/^(TRASH|SPAM)$/.test(found.id)) throw new ExplainedError(`Labels don't move mail to ${found.name}.`)
+    return found.id
+  })
+}
+
+const THREAD_ID = /\b[0-9a-f]{16,}\b/i
+
+/** What to do, by the user's own words; which mail, also by what was handed over. */
+function byWords({ request, input, capabilityId }: Job): { name: string; input: Input } {
+  const words = request.toLowerCase()
+  const has = (...any: string[]) => any.some(word => words.includes(word))
+  const threadId = (THREAD_ID.exec(request) ?? THREAD_ID.exec(input))?.[0] ?? ''
+  const name = capabilityId ?? named()
+
+  function named(): string {
+    if (has('label') && !has('list')) return has('unlabel', 'remove') ? 'unlabel_thread' : 'label_thread'
+    if (has('draft', 'compose', 'reply')) return 'create_draft'
+    if (has('label')) return 'list_labels'
+    return has('get', 'read', 'show') && THREAD_ID.test(request) ? 'get_thread' : 'search_threads'
+  }
+
+  switch (name) {
+    case 'label_thread':
+    case 'unlabel_thread':
+      if (!threadId) throw new ExplainedError('No thread ID found in instruction for label operation')
+      return { name, input: { threadId, labelIds: [labelIn(request)] } }
+    case 'create_draft':
+      return { name, input: draftIn(request, input) }
+    case 'get_thread':
+      return { name, input: { threadId } }
+    case 'search_threads':
+      return { name, input: { query: queryIn(request) } }
+    default:
+      return { name, input: {} }
+  }
+}
+
+const firstOf = (text: string, ...patterns: readonly RegExp[]): string | undefined =>
+  patterns.map(pattern => pattern.exec(text)?.[1]?.trim()).find(Boolean)
+
+const labelIn = (text: string): string =>
+  firstOf(
+    text,
+    /["'“](.+?)["'”]/,
+    /\bas\s+([\w-]+)/i,
+    /\blabels?:?\s+(?!(?:thread|mail|message|this|that|it|the)\b)([\w-]+)/i,
+  ) ?? 'INBOX'
+
+function draftIn(request: string, handedOver: string): Input {
+  const written = firstOf(request, /\b(?:body|saying|message|content)[:\s]+["'“]?([^\n]+?)["'”]?$/i)
+  return {
+    to: /[\w.+-]+@[\w.-]+\.\w+/.exec(request)?.[0] ?? '',
+    subject: firstOf(request, /\bsubject[:\s]+["'“]?([^"'“”]+?)["'”]?(?=\s+(?:and|with|body)\b|\s*$)/i) ?? '',
+    body: written ?? handedOver,
+    replyToMessageId:
+      firstOf(request, /reply[\s-]to[:\s]+([0-9a-f]{16,})/i) ??
+      (/\breply\b/i.test(request) ? firstOf(handedOver, /^Message ID: ([0-9a-f]{16,})$/m) : undefined),
+  }
+}
+
+const queryIn = (text: string): string =>
+  firstOf(
+    text,
+    /\b(?:search|find)\s+(?:for\s+)?(.+?)(?:\s+[-—].*)?$/im,
+    /\bemails?\s+(?:with|about|from|subject)[:\s]+(.+)$/im,
+  ) ?? text
+
+export const gmail: Service = { operations: OPERATIONS, byWords }

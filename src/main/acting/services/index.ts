@@ -1,0 +1,34 @@
+import { messageOf } from '../../errors/index.ts'
+import { described } from './described.ts'
+import { docs } from './docs.ts'
+import { gmail } from './gmail.ts'
+import { github, notion, stripe } from './keyed.ts'
+import type { Service } from './operation.ts'
+import { sheets } from './sheets.ts'
+
+export type { Operation, Service } from './operation.ts'
+
+const OWN: Readonly<Record<string, Service>> = {
+  gmail,
+  google_docs: docs,
+  google_sheets: sheets,
+  github,
+  notion,
+  stripe,
+}
+
+/** What can be done in a service without its MCP server. Those without any interface here have no operations. */
+export async function serviceOf(platformId: string, capabilityId?: string): Promise<Service> {
+  const own = Object.hasOwn(OWN, platformId) ? OWN[platformId] : undefined
+  if (!own) return described(platformId)
+  // Then nobody needs the service's description.
+  if (own.operations.some(({ name }) => name === capabilityId)) return own
+  try {
+    const { operations } = await described(platformId)
+    const others = operations.filter(({ name }) => !own.operations.some(known => known.name === name))
+    return { ...own, operations: [...own.operations, ...others] }
+  } catch (error) {
+    console.warn(`[Acting] Only the usual actions of ${platformId} can be done now:`, messageOf(error))
+    return own
+  }
+}

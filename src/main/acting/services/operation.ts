@@ -1,0 +1,50 @@
+import type { Input, Offer } from '../action.ts'
+import type { Job } from '../job.ts'
+
+/** An action of a service's own interface. */
+export interface Operation extends Offer {
+  /** Completes what it is done with, and finds the name of what it is done to, before the user is asked. */
+  readonly prepare?: (token: string, input: Input) => Promise<{ input: Input; target?: string }>
+  /** `isFromOutside`: a part of the input may be a stranger's text. */
+  readonly run: (token: string, input: Input, isFromOutside: boolean) => Promise<unknown>
+  /** The field that says what it is done to. */
+  readonly targetField?: string
+  /** It makes something, whose id its answer has: the action that later runs of the same step do to that. */
+  readonly laterAs?: string
+}
+
+/** What a service can do without its MCP server. */
+export interface Service {
+  readonly operations: readonly Operation[]
+  /** It takes what was handed over as it is, so that no model has to be asked. */
+  readonly writesInput?: boolean
+  /** What the words of a job mean, where no model can be asked. */
+  readonly byWords: (job: Job) => { readonly name: string; readonly input: Input }
+}
+
+type Fields = Readonly<Record<string, string>>
+
+/** The fields of an action, each a text with what it means. */
+export function fields(described: Fields, optional: Fields = {}): Offer['inputSchema'] {
+  const properties = Object.entries({ ...described, ...optional }).map(([name, description]) => [
+    name,
+    { type: 'string', description },
+  ])
+  return {
+    type: 'object',
+    properties: Object.fromEntries(properties),
+    required: Object.keys(described),
+  }
+}
+
+/** A text of an input, whatever a model has written there. */
+export const textIn = (input: Input, name: string): string => {
+  const value = input[name]
+  return typeof value === 'string' ? value.trim() : value === undefined || value === null ? '' : String(value)
+}
+
+/** The id alone, where somebody has given the address of a document. */
+export const idIn = (input: Input, name: string): string => {
+  const given = textIn(input, name)
+  return /\/d\/([\w-]+)/.exec(given)?.[1] ?? given
+}

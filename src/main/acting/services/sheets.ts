@@ -1,0 +1,179 @@
+import {
+  appendToSheet,
+  clearSheetValues,
+  createSpreadsheet,
+  getSheetValues,
+  getSpreadsheet,
+  listSheetNames,
+  listSpreadsheets,
+  rangeOfSheet,
+  updateSheetValues,
+} from '../../connections/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import type { Input } from '../action.ts'
+import type { Job } from '../job.ts'
+import { fields, idIn, type Operation, type Service, textIn } from './operation.ts'
+
+const SPREADSHEET = { spreadsheetId: 'Id of the spreadsheet, or its address' }
+const RANGE = { range: "Such as 'Sales'!A2:C10. The whole first sheet when absent" }
+
+/** With rows beside the texts. */
+const withRows = (schema: Operation['inputSchema']): Operation['inputSchema'] => ({
+  ...schema,
+  properties: {
+    ...(schema.properties as object),
+    values: {
+      type: 'array',
+      items: { type: 'array', items: {} },
+      description: 'Rows, each a list of texts or numbers in the order of the columns',
+    },
+  },
+  required: [...(schema.required as string[]), 'values'],
+})
+
+interface Titled {
+  readonly properties?: { readonly title?: string }
+}
+
+/** Which range it is, and the spreadsheet's name: its sheets are called as the user's language has it. */
+async function prepare(token: string, input: Input) {
+  const spreadsheetId = idIn(input, 'spreadsheetId')
+  const [sheet = ''] = await listSheetNames(token, spreadsheetId)
+  const range = textIn(input, 'range') || rangeOfSheet(sheet)
+  const { properties } = (await getSpreadsheet(token, spreadsheetId)) as Titled
+  const title = properties?.title
+  return { input: { ...input, spreadsheetId, range }, target: title && `${title}, ${range}` }
+}
+
+/** What somebody else has written never runs as a formula. */
+const inputOption = (isFromOutside: boolean) => (isFromOutside ? 'RAW' : 'USER_ENTERED')
+
+const place = (input: Input) => [textIn(input, 'spreadsheetId'), textIn(input, 'range')] as const
+
+const OPERATIONS: readonly Operation[] = [
+  {
+    name: 'spreadsheets.values.get',
+    description: 'Read the rows of a sheet',
+    effect: 'reads',
+    inputSchema: fields(SPREADSHEET, RANGE),
+    targetField: 'spreadsheetId',
+    async run(token, input) {
+      const whole = await prepare(token, input)
+      return getSheetValues(token, ...place(whole.input))
+    },
+  },
+  {
+    name: 'spreadsheets.values.append',
+    description: 'Add rows below those of a sheet',
+    effect: 'adds',
+    inputSchema: withRows(fields(SPREADSHEET, RANGE)),
+    targetField: 'spreadsheetId',
+    prepare,
+    run: (token, input, isFromOutside) =>
+      appendToSheet(token, ...place(input), rowsIn(input), inputOption(isFromOutside)),
+  },
+  {
+    name: 'spreadsheets.values.update',
+    description: 'Overwrite cells of a sheet',
+    effect: 'overwrites',
+    inputSchema: withRows(fields(SPREADSHEET, RANGE)),
+    targetField: 'spreadsheetId',
+    prepare,
+    run: (token, input, isFromOutside) =>
+      updateSheetValues(token, ...place(input), rowsIn(input), inputOption(isFromOutside)),
+  },
+  {
+    name: 'spreadsheets.values.clear',
+    description: 'Empty cells of a sheet',
+    effect: 'overwrites',
+    inputSchema: fields(SPREADSHEET, RANGE),
+    targetField: 'spreadsheetId',
+    prepare,
+    run: (token, input) => clearSheetValues(token, ...place(input)),
+  },
+  {
+    name: 'spreadsheets.get',
+    description: 'Describe a spreadsheet and its sheets; without an id, list the newest spreadsheets',
+    effect: 'reads',
+    inputSchema: fields({}, SPREADSHEET),
+    targetField: 'spreadsheetId',
+    run(token, input) {
+      const id = idIn(input, 'spreadsheetId')
+      return id ? getSpreadsheet(token, id) : listSpreadsheets(token)
+    },
+  },
+  {
+    name: 'spreadsheets.create',
+    description: 'Create a spreadsheet, with rows if there are any',
+    effect: 'adds',
+    inputSchema: { ...withRows(fields({ title: 'Title of the spreadsheet' })), required: ['title'] },
+    laterAs: 'spreadsheets.values.append',
+    async run(token, input, isFromOutside) {
+      const created = await createSpreadsheet(token, textIn(input, 'title') || 'DuvevOV Spreadsheet')
+      if (!input.values) return created
+      const { input: whole } = await prepare(token, { spreadsheetId: created.id })
+      await appendToSheet(token, ...place(whole), rowsIn(input), inputOption(isFromOutside))
+      return created
+    },
+  },
+]
+
+/** A text that a step before has written can hold them as JSON. Cells hold no lists. */
+function rowsIn({ values }: Input): unknown[][] {
+  const given = typeof values === 'string' ? (rowsWritten(values) ?? [[values]]) : values
+  const rows = (Array.isArray(given) ? given : []).map(row => (Array.isArray(row) ? row : [row]))
+  if (rows.length === 0) throw new ExplainedError('There are no values to write. Say which.')
+  return rows.map(row => row.map(cell => (typeof cell === 'object' && cell ? JSON.stringify(cell) : cell)))
+}
+
+/** Such as `values: [["Lamp", 12]]`, or the list alone. It ends where it is one. */
+function rowsWritten(text: string): unknown[][] | undefined {
+  const [, list = ''] = /(?:^|\bvalues?[:\s]+)(\[\s*\[[\s\S]*\])/i.exec(text.trim()) ?? []
+  for (const { index } of list.matchAll(/\]\s*\]/g)) {
+    const end = list.indexOf(']', index + 1) + 1
+    try {
+      return JSON.parse(list.slice(0, end))
+    } catch {
+      // A cell held these signs.
+    }
+  }
+  return undefined
+}
+
+function byWords({ request, input: handedOver, capabilityId, targetResourceId }: Job) {
+  const words = request.toLowerCase()
+  const has = (...any: string[]) => any.some(word => words.includes(word))
+  const spreadsheetId = targetResourceId ?? spreadsheetIn(request)
+  const name = capabilityId ?? named()
+
+  function named(): string {
+    if (has('append', 'add row')) return 'spreadsheets.values.append'
+    if (has('update', 'write')) return 'spreadsheets.values.update'
+    if (has('clear')) return 'spreadsheets.values.clear'
+    if (has('create')) return 'spreadsheets.create'
+    return spreadsheetId ? 'spreadsheets.values.get' : 'spreadsheets.get'
+  }
+
+  if (!spreadsheetId && name.startsWith('spreadsheets.values.')) {
+    throw new ExplainedError('No spreadsheet ID found. Include a Google Sheets URL or spreadsheet ID.')
+  }
+  // Without rows of its own, adding takes what was handed over; to overwrite with it would be a guess.
+  const whole = name === 'spreadsheets.values.update' ? undefined : handedOver
+  const values = rowsWritten(request) ?? rowsWritten(handedOver) ?? whole
+  const title = /\b(?:titled?|named?|called)[:\s]+["'“]?([^"'”\n,.]+)/i.exec(request)?.[1]
+  return { name, input: { spreadsheetId, range: rangeIn(request), title, values: values || undefined } }
+}
+
+const spreadsheetIn = (text: string): string | undefined =>
+  /spreadsheet[_\s]?id[:\s]+([\w-]{20,})/i.exec(text)?.[1] ??
+  /spreadsheets\/d\/([\w-]+)/i.exec(text)?.[1] ??
+  /(?<![\w-])[\w-]{44}(?![\w-])/.exec(text)?.[0]
+
+function rangeIn(text: string): string | undefined {
+  const range = /\brange[:\s]+((?:'[^']+'|\w+)?!?[\w:]+)/i.exec(text)?.[1]
+  if (range) return range
+  const sheet = /\bsheet(?:\s+tab)?[:\s]+["'“]?([\p{L}\d]+)/iu.exec(text)?.[1]
+  return sheet && !/^(of|in|to|with|from|and|id)$/i.test(sheet) ? rangeOfSheet(sheet) : undefined
+}
+
+export const sheets: Service = { operations: OPERATIONS, byWords }

@@ -1,0 +1,101 @@
+import type { Agent, PlatformTaskRequest, PlatformTaskResult, Task, TaskPatch } from '../../contract/index.ts'
+import { getAgent, incrementAgentTaskCount } from '../agents/index.ts'
+import { getPlatformCredential, hasPlatformCredentialData } from '../connections/index.ts'
+import { atWork, broadcastStreamChunk, storeArtifact } from '../dispatch/index.ts'
+import { ExplainedError, forUser } from '../errors/index.ts'
+import { addEvent } from '../events/index.ts'
+import { rememberTask } from '../memory/index.ts'
+import { sessionLog } from '../storage/index.ts'
+import { createTask, endTask, getTask, updateTask } from '../tasks/index.ts'
+import { CANCELLED } from '../work/index.ts'
+import { act } from './act.ts'
+import { whyNoAccess } from './permission.ts'
+
+/** Has an agent do something in a connected service, as a task of its own. Its record tells how it went. */
+export async function executePlatformTask(request: PlatformTaskRequest): Promise<PlatformTaskResult> {
+  const { agentId, platformId, platformCredentialId, instruction, projectId = null, capabilityId } = request
+  const agent = getAgent(agentId)
+  if (!agent) throw new ExplainedError('Agent not found')
+  if (!getPlatformCredential(platformCredentialId) || !hasPlatformCredentialData(platformCredentialId)) {
+    throw new ExplainedError(`No credential found for platform: ${platformId}`)
+  }
+  const refusal = whyNoAccess(agent, platformCredentialId)
+  if (refusal) throw new ExplainedError(refusal)
+
+  sessionLog('PLATFORM_TASK_STARTED', { agent: agent.name, platform: platformId })
+  const task = createTask({
+    workspaceId: agent.workspaceId,
+    text: instruction,
+    agentId,
+    agentName: agent.name,
+    agentColor: agent.color,
+    projectId,
+    meta: { platformId, platformCredentialId, capabilityId },
+  })
+  return atWork(agent, task, signal => run(agent, task, request, signal))
+}
+
+async function run(
+  agent: Agent,
+  task: Task,
+  { platformId, platformCredentialId, capabilityId }: PlatformTaskRequest,
+  signal: AbortSignal,
+): Promise<PlatformTaskResult> {
+  const { id: taskId, text, projectId } = task
+  updateTask(taskId, { status: 'running', startedAt: now() })
+  const job = {
+    agent,
+    taskId,
+    platformId,
+    credentialId: platformCredentialId,
+    request: text,
+    input: '',
+    isStep: false,
+    capabilityId,
+  }
+  let end: TaskPatch
+  try {
+    const { result, refusal } = await act(job, signal)
+    end = refusal ? { status: 'error', result, error: result } : { status: 'done', result, error: null }
+  } catch (failure) {
+    const error = signal.aborted ? null : forUser(failure, `task in ${platformId}`)
+    end = error === null ? { status: 'cancelled', error } : { status: 'error', result: error, error }
+  }
+  return record(agent, task, platformId, { ...end, completedAt: now() }, projectId)
+}
+
+function record(
+  agent: Agent,
+  { id: taskId, text, workspaceId }: Task,
+  platformId: string,
+  end: TaskPatch,
+  projectId: string | null,
+): PlatformTaskResult {
+  const { status, result = '', completedAt } = end
+  const success = status === 'done'
+  const provider = `platform:${platformId}`
+  const work = { taskId, agent, text, adapter: { name: provider }, model: 'live-api' }
+  const artifactPath = status === 'cancelled' ? null : storeArtifact(work, result, completedAt ?? now())
+  const patch = { ...end, artifactPath }
+  endTask(taskId, patch, () => {
+    updateTask(taskId, patch)
+    if (success) incrementAgentTaskCount(agent.id)
+    const type = success ? 'TaskCompleted' : status === 'cancelled' ? 'TaskCancelled' : 'TaskFailed'
+    const error = success ? undefined : result || CANCELLED
+    addEvent({ workspaceId, type, payload: { taskId, agentName: agent.name, platform: platformId, error } })
+  })
+  if (result) broadcastStreamChunk(taskId, result, false)
+  broadcastStreamChunk(taskId, '', true)
+  const line = { agent: agent.name, platform: platformId }
+  if (success) sessionLog('PLATFORM_TASK_COMPLETED', { ...line, taskId: taskId.slice(0, 8) })
+  else sessionLog('PLATFORM_TASK_ERROR', { ...line, error: result || CANCELLED })
+  if (status !== 'cancelled') {
+    rememberTask(
+      { taskId, agentId: agent.id, agentName: agent.name, taskText: text, result, provider },
+      projectId,
+    )
+  }
+  return { taskId, success, result: getTask(taskId)?.result ?? result, artifactPath }
+}
+
+const now = () => new Date().toISOString()

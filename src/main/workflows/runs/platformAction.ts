@@ -1,0 +1,43 @@
+import type { Agent, PlatformStepConfig, Task, WorkflowStep } from '../../../contract/index.ts'
+import { inputOf, requestOf } from '../../../contract/tasks.ts'
+import { act, inLine } from '../../acting/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { getWorkflowStep, updateWorkflowStep } from '../store/steps.ts'
+
+/** Acts in a service as the step is set up, which is also the user's word that its agent may. */
+export async function executePlatformActionStep(
+  step: WorkflowStep,
+  agent: Agent,
+  task: Task,
+  signal: AbortSignal,
+): Promise<string> {
+  const run = async (config: PlatformStepConfig) => {
+    signal.throwIfAborted()
+    const { platformId, platformCredentialId: credentialId, capabilityId, targetResourceId } = config
+    if (!platformId || !credentialId) {
+      throw new ExplainedError('This step doesn’t say where it acts. Choose an account and an action in it.')
+    }
+    const [request, input] = [requestOf(task), inputOf(task)]
+    const job = { agent, taskId: task.id, platformId, credentialId, request, input, isStep: true }
+    const { result, createdId } = await act({ ...job, capabilityId, targetResourceId }, signal)
+    if (createdId) pin(step.id, createdId)
+    return result
+  }
+  const config = step.stepConfig ?? {}
+  if (!mayCreate(config)) return run(config)
+  // Of many runs at once one creates it, and the others go on with that.
+  return inLine(`step ${step.id}`, () => run(getWorkflowStep(step.id)?.stepConfig ?? config))
+}
+
+const mayCreate = ({ platformId = '', capabilityId = '', targetResourceId }: PlatformStepConfig) =>
+  !targetResourceId &&
+  ['google_docs', 'google_sheets'].includes(platformId) &&
+  (!capabilityId || capabilityId.endsWith('.create'))
+
+/** For the runs to come, unless the user has chosen something else meanwhile. */
+function pin(stepId: string, targetResourceId: string): void {
+  const { stepConfig } = getWorkflowStep(stepId) ?? {}
+  if (!stepConfig || stepConfig.targetResourceId) return
+  updateWorkflowStep(stepId, { stepConfig: { ...stepConfig, targetResourceId } })
+  console.log(`[Workflow] Pinned resource ${targetResourceId} to step ${stepId}`)
+}
