@@ -1,5 +1,4 @@
 import { runQuietly } from './command.ts'
-import { describeContract } from './contract.ts'
 
 const tsc = (name: string) => ['node_modules/typescript/bin/tsc', '-p', `tsconfig.${name}.json`]
 
@@ -14,6 +13,8 @@ const CHECKS: readonly (readonly [title: string, args: readonly string[]])[] = [
 
 /** Runs all of them side by side and reports them in order. */
 export async function checks(): Promise<boolean> {
+  // Loaded now and not above: on a new clone the compiler it asks has only just been installed.
+  const { describeContract } = await import('./contract.ts')
   describeContract()
   const running = CHECKS.map(([title, args]) => ({ title, result: runQuietly(process.execPath, args) }))
   let passed = true
