@@ -5,6 +5,7 @@ export { appendToAgentFile, deleteAgentFile, listAgentFiles, readAgentFile, writ
 export { agentFolderPath } from './folder.ts'
 export { readGlobalMemory, writeGlobalMemory } from './globalMemory.ts'
 export { promoteToKnowledge } from './knowledge.ts'
+export { contentBeyondScaffold } from './ownContent.ts'
 export { scaffoldAgentFolder } from './scaffold.ts'
 export {
   createAgent,

@@ -1,3 +1,3 @@
 export { registerHrHandlers } from './channels.ts'
 export { type CurationRequest, type CurationResult, requestHrCuration } from './curation.ts'
-export { announceHrAgent, startHrAgent } from './schedule.ts'
+export { startHrAgent } from './schedule.ts'

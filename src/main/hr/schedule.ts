@@ -1,17 +1,9 @@
 import { repeat } from '../recurring/index.ts'
-import { getHrConfig } from '../settings/index.ts'
 import { runHrHealthCheck } from './health.ts'
 import { runHrWeeklyReport, WEEK_MS } from './report.ts'
 import { isPaused } from './rest.ts'
 
 const HEALTH_CHECK_MS = 4 * 60 * 60_000
-
-export function announceHrAgent(): void {
-  const { onboardingComplete, agentId, agentName } = getHrConfig()
-  if (onboardingComplete && agentId) {
-    console.log(`[HrAgent] System agent ready: ${agentName} (${agentId})`)
-  }
-}
 
 export function startHrAgent(): void {
   repeat({

@@ -14,6 +14,8 @@ export const setAutoUpdateEnabled = (enabled: boolean): void => setAppPref(AUTO_
 /** Which system agents rest, by the user's wish. */
 export const getPauseState = (): PauseState => (getAppPref(PAUSED) ?? '') as PauseState
 
+export const isMemoryManagerPaused = (): boolean => getPauseState() === 'all'
+
 export function registerPauseHandlers(): void {
   handle('system:getPauseState', getPauseState)
   handle('system:setPauseState', state => {

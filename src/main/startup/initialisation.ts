@@ -1,12 +1,14 @@
+import type { HrConfig } from '../../contract/index.ts'
 import { backfillAgentFolders } from '../agents/index.ts'
 import { isNewlyRestored, tidyArrival } from '../arrival/index.ts'
 import { tidyArtifacts } from '../artifacts/index.ts'
 import { removeUnfinished } from '../backup/index.ts'
 import { registerChiefHandlers } from '../chief/index.ts'
-import { announceHrAgent, registerHrHandlers, startHrAgent } from '../hr/index.ts'
+import { registerHrHandlers, startHrAgent } from '../hr/index.ts'
 import { processWaitingNotes } from '../memory/index.ts'
+import { startAgentMemoryManager } from '../memoryManager/index.ts'
 import { providerRegistry } from '../models/index.ts'
-import { registerPauseHandlers } from '../settings/index.ts'
+import { getChiefConfig, getHrConfig, registerPauseHandlers } from '../settings/index.ts'
 import { followWorkspace, initWorkspace, runMigrations, sessionLog, WORKSPACE_DIR } from '../storage/index.ts'
 import { recoverInterruptedTasks } from '../tasks/index.ts'
 import { registerVoiceHandlers } from '../voice/index.ts'
@@ -47,17 +49,17 @@ export const initialisation: readonly Step[] = [
     },
   },
   { name: 'workflow scheduler', run: startScheduler },
-  { name: 'memory manager' },
+  { name: 'memory manager', run: startAgentMemoryManager },
   { name: 'chief channels', run: registerChiefHandlers },
   { name: 'skill channels' },
   { name: 'education and approvals channels' },
   { name: 'voice, conversation and meeting channels', run: registerVoiceHandlers },
-  { name: 'chief' },
+  { name: 'chief', run: () => announce('Chief', getChiefConfig()) },
   { name: 'terminal channels' },
   { name: 'control and computer-use channels' },
   { name: 'HR channels', run: registerHrHandlers },
   { name: 'notes-vault channels' },
-  { name: 'HR agent', run: announceHrAgent },
+  { name: 'HR agent', run: () => announce('HrAgent', getHrConfig()) },
   { name: 'HR loops', run: startHrAgent },
   { name: 'pause switch', run: registerPauseHandlers },
   { name: 'connector event poller' },
@@ -70,3 +72,13 @@ export const initialisation: readonly Step[] = [
   },
   { name: 'end', run: () => console.log('[App] Storage and providers initialized') },
 ]
+
+function announce(
+  area: string,
+  { agentId, agentName, onboardingComplete }: Pick<HrConfig, 'agentId' | 'agentName' | 'onboardingComplete'>,
+): void {
+  const isReady = onboardingComplete && agentId
+  console.log(
+    `[${area}] ${isReady ? `System agent ready: ${agentName} (${agentId})` : 'Onboarding not complete — awaiting renderer setup.'}`,
+  )
+}

@@ -1,4 +1,4 @@
-import { firstPart } from '../../text/index.ts'
+import { asOutsideText, firstPart } from '../../text/index.ts'
 import { hasVoice } from '../../voice/index.ts'
 
 const TONES: Readonly<Record<string, string>> = {
@@ -55,7 +55,7 @@ export const aboutUser = (profile: string): readonly string[] => [
 
 export const globalMemory = (memory: string): readonly string[] => [
   '## Global memory (recent workspace activity)',
-  firstPart(memory, 1500) || '(No global memory synthesized yet.)',
+  memory ? asOutsideText(firstPart(memory, 1500)) : '(No global memory synthesized yet.)',
 ]
 
 export const CONTROL_OFF: readonly string[] = [

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import type { MemoryManagerConfig } from '../../../contract/index.ts'
 import { getAgent } from '../../agents/index.ts'
 import { answerWithFailover, resolveProvider } from '../../models/index.ts'
-import { getMemoryManagerConfig } from '../../settings/index.ts'
+import { getMemoryManagerConfig, isMemoryManagerPaused } from '../../settings/index.ts'
 import { sessionLog } from '../../storage/index.ts'
 import { resolveScopeForProject } from './folders.ts'
 import { digestPrompt } from './prompt.ts'
@@ -35,28 +35,24 @@ export function rememberTask(
 
 /** Start-up doesn't wait for the notes that the last run left behind. */
 export function processWaitingNotes(): void {
-  const config = readyManager()
-  if (!config) return
-  processAllStagingNotes(config).catch(error => console.warn('[Memory] Startup processing failed:', error))
+  processAllStagingNotes().catch(error => console.warn('[Memory] Startup processing failed:', error))
 }
 
-export async function processAllStagingNotes(config: MemoryManagerConfig): Promise<void> {
+export async function processAllStagingNotes(): Promise<void> {
+  const config = readyManager()
+  if (!config) return
   for (const { path, note } of listStagingNotes()) await processNewStagingNote(path, note, config)
 }
 
-/** Waits for its turn. Never fails: a note that couldn't be made is tried again at the next start. */
-export function processNewStagingNote(
-  path: string,
-  note: StagingNote,
-  config: MemoryManagerConfig,
-): Promise<void> {
+/** Waits for its turn. Never fails: a note that couldn't be made is tried again with the next that wait. */
+function processNewStagingNote(path: string, note: StagingNote, config: MemoryManagerConfig): Promise<void> {
   last = last.then(() => processNote(path, note, config))
   return last
 }
 
 async function processNote(path: string, note: StagingNote, config: MemoryManagerConfig): Promise<void> {
-  // It can stand in the line twice.
-  if (!existsSync(path)) return
+  // It can stand in the line twice, and the user can pause the memory manager meanwhile.
+  if (!existsSync(path) || isMemoryManagerPaused()) return
   try {
     await makeVaultNote(note, config)
     archiveStagingNote(path)
@@ -100,8 +96,9 @@ function textsOf(list: unknown): string[] | null {
   throw new Error(`The model gave no list of texts: ${JSON.stringify(list).slice(0, 200)}`)
 }
 
-/** The memory manager's settings, once it can work: it is set up, and there is a model to ask. */
+/** The memory manager's settings, while it can work: it is set up, isn't paused, and there is a model to ask. */
 function readyManager(): MemoryManagerConfig | null {
   const config = getMemoryManagerConfig()
+  if (isMemoryManagerPaused()) return null
   return config.onboardingComplete && resolveProvider('text', { caller: CALLER }) ? config : null
 }

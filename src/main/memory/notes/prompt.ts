@@ -11,22 +11,22 @@ export const PERSONALITY_PROMPTS: Readonly<Record<string, string>> = {
 
 /** Asks for what a note says about a task's result; `titles` are the notes that it may name. */
 export function digestPrompt(
-  { agentName, taskText, result, provider }: StagingNote,
+  { agentName, taskText, result }: StagingNote,
   titles: readonly string[],
   { agentName: managerName, personality, memoryPolicy }: MemoryManagerConfig,
 ): string {
-  const isFromService = provider.startsWith('platform:')
+  const data = `Agent: ${agentName}
+Task: "${taskText}"
+Result (first 800 chars): "${result.slice(0, 800)}"
+
+Existing vault notes (for connections): ${titles.join(', ') || 'none yet'}`
   return `You are ${managerName}, the Memory Manager for DuvevOV. Your job is to process raw agent task results into clean, human-readable memory notes.
 
 Memory policy: ${memoryPolicy}
 Writing style: ${PERSONALITY_PROMPTS[personality] ?? memoryPolicy}
 
 Raw task data:
-Agent: ${agentName}
-Task: "${taskText}"
-Result (first 800 chars): ${isFromService ? asOutsideText(result.slice(0, 800)) : `"${result.slice(0, 800)}"`}
-
-Existing vault notes (for connections): ${titles.join(', ') || 'none yet'}
+${asOutsideText(data)}
 
 Respond ONLY with a JSON object, no markdown:
 {

@@ -1,0 +1,38 @@
+import type { Agent, AnomalyFlag } from '../../contract/index.ts'
+import { contentBeyondScaffold } from '../agents/index.ts'
+import { normalizeLineEndings } from '../storage/index.ts'
+
+/** Something that an agent's Memory.md tells. */
+export interface Entry {
+  readonly text: string
+  /** In milliseconds. What doesn't say when it was written is as old as what stands before it. */
+  readonly at: number
+  readonly isDated: boolean
+}
+
+/** Between two entries; those of the chief are lines that begin with their time. */
+const BETWEEN = /^---$|^(?=- \d{4}-\d\d-\d\d \d\d:\d\d )/m
+const TIME = /^(?:Date:|-) (\d{4}-\d\d-\d\d(?:T\S+| \d\d:\d\d))/m
+
+/** In the order of the file. */
+export function entriesOf({ id }: Agent): Entry[] {
+  let last = 0
+  return normalizeLineEndings(contentBeyondScaffold(id, 'Memory.md'))
+    .split(BETWEEN)
+    .map(part => part.trim())
+    .filter(Boolean)
+    .map(text => {
+      const own = Date.parse(TIME.exec(text)?.[1] ?? '')
+      const isDated = !Number.isNaN(own)
+      if (isDated) last = own
+      return { text, at: last, isDated }
+    })
+}
+
+/** Whether the entry has this text in it, however a model has quoted it. */
+export const says = (entry: Entry, text: string): boolean => words(entry.text).includes(words(text))
+
+export const isFlagged = (entry: Entry, { id }: Agent, flags: readonly AnomalyFlag[]): boolean =>
+  flags.some(({ targetAgentId, flaggedEntry }) => targetAgentId === id && says(entry, flaggedEntry))
+
+const words = (text: string) => ` ${text.replace(/[^\p{L}\p{N}]+/gu, ' ').trim()} `
