@@ -1,7 +1,7 @@
-import { type ClipboardEvent, type KeyboardEvent, type RefObject, useEffect } from 'react'
-import { LONGEST } from '../../../../contract/texts.ts'
+import { type KeyboardEvent, type RefObject, useEffect } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegField } from '../../../shared/index.ts'
+import { keepLongPasteOut } from '../../lib/longText.ts'
 import styles from './Composer.module.css'
 import { conversations, drafts, lives, newConversation, underWayIn } from './talk/conversations.ts'
 import { send, stop, write } from './talk/turn.ts'
@@ -41,14 +41,6 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
     if (!event.repeat) void send(id)
   }
 
-  // Once megabytes are in the field, the page stands still until their lines are laid out.
-  const handlePaste = (event: ClipboardEvent) => {
-    const text = event.clipboardData.getData('text')
-    if (text.length <= LONGEST.string) return
-    event.preventDefault()
-    write(id, draft + text)
-  }
-
   return (
     <div className={styles.composer} inert={isCovered} data-acting={isActing || undefined}>
       <div className={`field ${styles.message}`}>
@@ -65,7 +57,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
           value={draft}
           onChange={event => write(id, event.target.value)}
           onKeyDown={handleKey}
-          onPaste={handlePaste}
+          onPaste={event => keepLongPasteOut(event, text => write(id, text))}
         />
         {underWay.length > 0 && (
           <RegButton

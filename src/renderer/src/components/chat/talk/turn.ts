@@ -1,6 +1,6 @@
 import type { ChiefAnswer } from '../../../../../contract/index.ts'
-import { LONGEST } from '../../../../../contract/texts.ts'
 import { messageOf } from '../../../../shared/index.ts'
+import { tooLongFor } from '../../../lib/longText.ts'
 import {
   add,
   beginReply,
@@ -17,15 +17,11 @@ import { forgetEarlier } from './history.ts'
 /** Turns whose answer comes to this page by itself, or has come already. */
 export const answeredTurns = new Set<string>()
 
-/** Takes what the user writes. A text that is too long to be sent would also stop the page while it is in the field. */
+/** Takes what the user writes. */
 export function write(id: string, text: string): void {
-  const isTooLong = text.length > LONGEST.string
-  const [has, fit] = [text.length, LONGEST.string].map(length => length.toLocaleString('en'))
-  const notice = isTooLong
-    ? `That would be ${has} characters, and a message holds ${fit}. Send a shorter part of it.`
-    : null
+  const notice = tooLongFor('a message', text)
   conversations.change(id, last => (last.notice === notice ? last : { ...last, notice }))
-  if (!isTooLong) drafts.set(id, text)
+  if (!notice) drafts.set(id, text)
 }
 
 /** Sends what is in the conversation's field, at once or when the reply under way has ended. */

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type RefObject, useContext } from 'react'
 import { isFailure, RegButton, RegField, useAction } from '../../../../shared/index.ts'
-import { isWindows } from '../../../lib/platform.ts'
+import { currentPlatform } from '../../../lib/platform.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { passFocus } from '../../controls/passFocus.ts'
 import { OperatorName } from '../../signIn/operatorName.ts'
@@ -80,7 +80,7 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
           regId="app.note-save"
           surface="memory"
           className="button primary"
-          title={isWindows() ? 'Ctrl+Enter' : '⌘+Enter'}
+          title={currentPlatform() === 'darwin' ? '⌘+Enter' : 'Ctrl+Enter'}
           disabled={underWay}
           onClick={save}
         >

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { isDriven, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
+import { keepLongPasteOut, tooLongFor } from '../../../../lib/longText.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
 import { Choices } from './Choices.tsx'
@@ -47,10 +48,21 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   )
   const wandWanted = useWandWanted()
   const [newest, setNewest] = useState<'sending' | 'wand'>('sending')
-  const { error } = newest === 'wand' ? wand : sending
+  const [excess, setExcess] = useState<string | null>(null)
+  const error = excess ?? (newest === 'wand' ? wand : sending).error
+  const begin = (what: typeof newest) => {
+    setNewest(what)
+    setExcess(null)
+  }
+
+  const write = (text: string) => {
+    const fault = tooLongFor('a request', text)
+    setExcess(fault)
+    if (!fault) change({ text })
+  }
 
   const dispatch = (asDraft = false) => {
-    setNewest('sending')
+    begin('sending')
     return sending.run(asDraft)
   }
 
@@ -80,7 +92,8 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
           dir="auto"
           placeholder="Dispatch a task to your agents"
           value={order.text}
-          onChange={event => change({ text: event.target.value })}
+          onChange={event => write(event.target.value)}
+          onPaste={event => keepLongPasteOut(event, write)}
           onKeyDown={handleKey}
         />
         {order.outputType !== 'text' && (
@@ -110,7 +123,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
             onClick={event => {
               if (isUsersOwn(event)) return USERS_OWN
               returnToField(event)
-              setNewest('wand')
+              begin('wand')
               return wand.run()
             }}
           >
