@@ -60,7 +60,10 @@ story(
     )
 
     google.now.unticks = []
-    await connect(app, main)
+    const [first] = await connections(main)
+    const consented = consent(app)
+    await main.click(`settings.sign-in-again.${first?.id}`)
+    await consented
     await expect.poll(() => card.textContent()).not.toContain('Not allowed')
     expect(await card.count()).toBe(1)
     google.now.account = { email: 'bob@example.org', name: 'Bob' }

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
-import { markAutoOpened, wasRecentlyAutoOpened } from './autoOpened.ts'
-import { isPureOpenSiteGoal } from './openSiteGoal.ts'
-import { userNamedHost } from './sites.ts'
+import {
+  asAddress,
+  isPureOpenSiteGoal,
+  markAutoOpened,
+  userNamedHost,
+  wasRecentlyAutoOpened,
+} from './sites.ts'
 
 test.each([
   ['what does The-Daily News say?', 'https://www.the-daily-news.example/a', true],
@@ -31,4 +35,15 @@ test.each([
   [`open ${'a-'.repeat(500_000)}`, false],
 ])('whether "%.40s" only asks to see a site', (goal, pure) => {
   expect(isPureOpenSiteGoal(goal)).toBe(pure)
+})
+
+test.each([
+  ['news.example', 'https://news.example'],
+  ['münchen.example:8080/a?b', 'https://münchen.example:8080/a?b'],
+  ['localhost:3000', 'http://localhost:3000'],
+  ['http://a.example/', 'http://a.example/'],
+  ['report.pdf', 'report.pdf'],
+  ['javascript:a.b', 'javascript:a.b'],
+])('%s stands for the address %s', (written, address) => {
+  expect(asAddress(written)).toBe(address)
 })

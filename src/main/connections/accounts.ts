@@ -30,4 +30,6 @@ export function accountAlias(platformName: string, userEmail = ''): string {
   return email ? `${platformName} (${email})` : platformName
 }
 
+export const isSameAccount = (one: string, other: string): boolean => comparable(one) === comparable(other)
+
 const comparable = (email = '') => email.trim().toLowerCase()

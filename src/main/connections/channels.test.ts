@@ -152,11 +152,23 @@ test('an access token that ends is replaced, by the vendor of its own connection
     // Microsoft's refresh tokens die one by one, whether they are used or not.
     expect(after?.refreshToken === before?.refreshToken).toBe(suite === 'google_workspace')
 
+    // One that the vendor ends before its time, too.
+    mergePlatformCredentialData(id, { accessToken: 'ended' })
+    expect(await request('platform:test', id)).toMatchObject({ success: true })
+
     vendor.withdraw()
-    expect(await request('platform:refreshOAuth', id)).toMatchObject({
-      success: false,
-      error: expect.stringMatching(/expired/),
+    for (const channel of ['platform:refreshOAuth', 'platform:test'] as const) {
+      expect(await request(channel, id)).toMatchObject({
+        success: false,
+        error: expect.stringMatching(/expired.*Sign in again/),
+      })
+    }
+    const { account } = vendor.now
+    vendor.now.account = { email: 'eve@example.org', name: 'Eve' }
+    expect(await request('platform:reauthorizeOAuth', id)).toMatchObject({
+      error: expect.stringContaining(`this connection is for ${account.email}`),
     })
+    vendor.now.account = account
     expect(await request('platform:reauthorizeOAuth', id)).toMatchObject({ success: true })
     expect(await request('platform:refreshOAuth', id)).toEqual({ success: true })
   }

@@ -45,12 +45,22 @@ async function ask({ id, platformId, authType }: PlatformCredential): Promise<st
     const tools = await verifyServer({ credentialId: id, productId: platformId })
     return `Connected: ${tools.length} tools found`
   }
-  if (platformId === 'google_workspace' && mayReadMail(data.grantedScopes)) return askGmail(id)
   if (isSuite(platformId)) {
-    const { userEmail } = await readAccount(platformId, await getValidAccessToken(id))
-    return `Connected as ${userEmail}`
+    const { userEmail } = await accountOf(id, platformId)
+    const isMailbox = platformId === 'google_workspace' && mayReadMail(data.grantedScopes)
+    return isMailbox ? askGmail(id) : `Connected as ${userEmail}`
   }
   return isKeyed(platformId) ? askOwner(platformId, await getValidAccessToken(id)) : null
+}
+
+/** Whether a token that ended before its time was the last one, only a refresh tells. */
+async function accountOf(id: string, platformId: string) {
+  try {
+    return await readAccount(platformId, await getValidAccessToken(id))
+  } catch (error) {
+    if (!(error instanceof HttpError) || error.status !== 401) throw error
+    return readAccount(platformId, await getValidAccessToken(id, true))
+  }
 }
 
 /** Users can leave out any product when they consent. Which ones they did isn't always known. */

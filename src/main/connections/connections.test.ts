@@ -12,7 +12,7 @@ import {
   updatePlatformValidity,
 } from './credentials.ts'
 import { getMcpEndpointsForCredential, setMcpTierConfirmed, upsertMcpEndpoint } from './endpoints.ts'
-import { isSecretAddress } from './mcpAddress.ts'
+import { isSecretAddress } from './secretAddress.ts'
 
 const add = () =>
   addPlatformCredential({

@@ -4,7 +4,7 @@ import { safeStorage } from 'electron'
 import { ExplainedError, hideSecret } from '../errors/index.ts'
 import { replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
 import { getPlatformCredential } from './credentials.ts'
-import { secretsInAddress } from './mcpAddress.ts'
+import { secretsInAddress } from './secretAddress.ts'
 
 /** What is secret about one connection, and what was learnt with it. Kept as one encrypted file, never in the database. */
 export interface PlatformCredentialData {

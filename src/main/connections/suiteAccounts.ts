@@ -3,7 +3,7 @@ import { DEFAULT_WS_ID } from '../../contract/workspace.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { addEvent } from '../events/index.ts'
 import { getValidAccessToken, isExpiring } from './accessToken.ts'
-import { accountAlias, chooseCredentialForAccount } from './accounts.ts'
+import { accountAlias, chooseCredentialForAccount, isSameAccount } from './accounts.ts'
 import { getPlatformById } from './catalogue.ts'
 import {
   addPlatformCredential,
@@ -41,15 +41,25 @@ export async function connectOAuth(
 
 /** Has the user consent once more, with the client that the connection holds. */
 export async function reauthorizeOAuth(id: string): Promise<{ userEmail: string }> {
-  const { clientId, clientSecret } = getPlatformCredentialData(id) ?? {}
+  const { clientId, clientSecret, userEmail: account = '' } = getPlatformCredentialData(id) ?? {}
   const platformId = getPlatformCredential(id)?.platformId ?? ''
   if (!clientId || !clientSecret) {
-    throw new ExplainedError('Missing clientId/clientSecret for reauthorization')
+    throw new ExplainedError(
+      'Missing clientId/clientSecret for reauthorization',
+      'The client that this connection was made with can’t be read here. Sign in with “+ Add platform”.',
+    )
   }
-  const tokens = await signInToSuite(platformId, clientId, clientSecret)
+  const tokens = await signInToSuite(platformId, clientId, clientSecret, account)
+  const { userEmail } = tokens
+  // Agents would act in another mailbox than the connection names.
+  if (account && !isSameAccount(userEmail, account)) {
+    throw new ExplainedError(
+      `You signed in as ${userEmail}, but this connection is for ${account}. Try again with that account, or add the other one with “+ Add platform”.`,
+    )
+  }
   mergePlatformCredentialData(id, storable(tokens))
   markCredentialsStored(id, true)
-  return { userEmail: tokens.userEmail }
+  return { userEmail }
 }
 
 export async function refreshOAuth(id: string): Promise<void> {

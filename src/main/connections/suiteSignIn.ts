@@ -99,18 +99,24 @@ function suiteOf(platformId: string): Suite {
   return suite
 }
 
-/** Has the user sign in in their browser. */
+/** Has the user sign in in their browser, where `account` is suggested to them. */
 export async function signInToSuite(
   platformId: string,
   clientId: string,
   clientSecret: string,
+  account?: string,
 ): Promise<OAuthTokens> {
   const suite = suiteOf(platformId)
   const { service, redirectUri, authorizationEndpoint, tokenEndpoint, scopes, heading } = suite
   return signInWithBrowser({
     redirectUri,
     authorizationEndpoint,
-    parameters: { client_id: clientId, scope: scopes, ...suite.consent },
+    parameters: {
+      client_id: clientId,
+      scope: scopes,
+      ...suite.consent,
+      ...(account && { login_hint: account }),
+    },
     exchange: async (code, verifier) => {
       const tokens = await requestTokens(tokenEndpoint, service, {
         code,

@@ -58,7 +58,7 @@ function faultIn({ ref, action, text }: Wanted): string | undefined {
   return action === 'type' && text === undefined ? 'typing needs the text to type.' : undefined
 }
 
-function problemIn({ problem, role, name, choices }: Found, wanted: Wanted): string | undefined {
+function problemIn({ problem, role, name, choices, kind = '' }: Found, wanted: Wanted): string | undefined {
   const { ref, expectName, text } = wanted
   switch (problem) {
     case 'gone':
@@ -66,10 +66,19 @@ function problemIn({ problem, role, name, choices }: Found, wanted: Wanted): str
     case 'renamed':
       return `the page changed — element ${ref} is now '${name}', not '${expectName}'`
     case 'noText':
-      return `the ${role} '${name}' doesn't take this text. Nothing was typed.`
+      return `the ${role} '${name}' doesn't take this text.${WRITTEN[kind] ?? ''} Nothing was typed.`
     case 'noChoice':
       return `'${name}' has no choice that reads '${text}'. It offers: ${choices?.join(', ')}. Nothing was chosen.`
   }
+}
+
+/** How a page's script has to write what people choose in these fields. */
+const WRITTEN: Readonly<Record<string, string>> = {
+  date: ' It takes a date such as 2026-05-03.',
+  time: ' It takes a time such as 14:30.',
+  'datetime-local': ' It takes a date and time such as 2026-05-03T14:30.',
+  month: ' It takes a month such as 2026-05.',
+  number: ' It takes a number such as 12.5.',
 }
 
 /** What can be clicked or filled in on a page, as a model reads it. */

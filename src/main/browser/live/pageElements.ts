@@ -44,6 +44,8 @@ export interface Found {
   readonly name: string
   /** Of a drop-down that lacks the wanted one. */
   readonly choices?: readonly string[]
+  /** Of a field that takes only what is written its way, such as a date. */
+  readonly kind?: string
 }
 
 export interface Wanted {
@@ -70,7 +72,7 @@ export const actionScript = (wanted: Wanted): string => `() => {
     element.click();
     return listed;
   }
-  const noText = { problem: 'noText', ...listed };
+  const noText = { problem: 'noText', kind: element.type, ...listed };
   element.focus();
   if (element.localName === 'select') {
     const reads = label => label.replace(/\\s+/g, ' ').trim().toLowerCase();

@@ -86,7 +86,7 @@ export interface CapabilityDescriptor {
   readonly steps: readonly DescriptorStep[]
   /** Navigates and reads, changes nothing. */
   readonly read?: boolean
-  /** Types something, then reads the screen back. */
+  /** Does something, then reads the screen back. */
   readonly readsBack?: boolean
   readonly emit?: EmitKind
   /** Absent: every system. */

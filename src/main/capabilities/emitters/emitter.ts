@@ -1,3 +1,4 @@
+import { asAddress } from '../../browser/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
@@ -13,7 +14,7 @@ export const textOf = (given: unknown): string | undefined => (typeof given === 
 
 /** The addresses of a call, blank ones left out. */
 export function addressesOf({ urls }: CapabilityParams, none: string): readonly string[] {
-  const given = [urls].flat().flatMap(url => textOf(url)?.trim() || [])
+  const given = [urls].flat().flatMap(url => asAddress(textOf(url)?.trim() ?? '') || [])
   if (given.length === 0) throw new ExplainedError(none)
   return given
 }

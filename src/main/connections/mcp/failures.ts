@@ -1,5 +1,5 @@
 import { ExplainedError } from '../../errors/index.ts'
-import { isSecretAddress } from '../mcpAddress.ts'
+import { isSecretAddress } from '../secretAddress.ts'
 
 /** The server did not take the request, which can't have been carried out: it may be sent again, on a new connection. */
 export class NotTaken extends ExplainedError {

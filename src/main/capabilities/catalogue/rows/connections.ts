@@ -67,8 +67,10 @@ export const CONNECTION_ROWS: readonly CapabilityDescriptor[] = [
   {
     id: 'connection.test',
     title: 'Test a connection',
-    description: 'Opens Settings → Connections and tests whether the connected platform answers.',
+    description:
+      'Opens Settings → Connections, tests whether the connected platform answers, and reads what it allows.',
     gate: 'none',
+    readsBack: true,
     params: [connection],
     steps: [
       press('app.openSettings', 'settings'),

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { PlatformCatalogEntry, PlatformCredential } from '../../../../../../contract/index.ts'
 import { RegButton, RegClickable } from '../../../../../shared/index.ts'
 import { Modal } from '../../../layers/Modal.tsx'
@@ -50,7 +50,21 @@ export function AddPlatformModal({ open, ...props }: AddPlatformModalProps & { o
 function Choice({ catalog, onAdded, onClose }: AddPlatformModalProps) {
   const [search, setSearch] = useState('')
   const [entry, setEntry] = useState<PlatformCatalogEntry | null>(null)
-  const form = { onAdded, onBack: () => setEntry(null) }
+  const isOpen = useRef(false)
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+    }
+  }, [])
+  const form = {
+    onAdded(connection: PlatformCredential) {
+      // By then the user may have begun another one.
+      if (isOpen.current) onClose()
+      onAdded(connection)
+    },
+    onBack: () => setEntry(null),
+  }
   if (entry?.isSuite && entry.primaryAuthType === 'oauth2') return <SuiteSignIn entry={entry} {...form} />
   if (entry) return <NewConnection entry={entry} {...form} />
   return (

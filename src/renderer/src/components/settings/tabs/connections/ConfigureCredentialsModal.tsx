@@ -36,7 +36,7 @@ export function ConfigureCredentialsModal({ connection, ...props }: ConfigureCre
 }
 
 function Credentials({
-  connection: { id, platformName, platformIcon, alias, authType },
+  connection: { id, platformName, platformIcon, alias, authType, hasCredentials },
   isKnown,
   onSaved,
   onClose,
@@ -68,6 +68,7 @@ function Credentials({
               entered={entered}
               onChange={setEntered}
             />
+            {hasCredentials && <p className="second">What you leave blank stays as it is.</p>}
             <p className="second">
               🔒 Encrypted with your OS keychain ({keychain()}). Never leaves your machine.
             </p>

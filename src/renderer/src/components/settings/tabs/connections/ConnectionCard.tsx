@@ -4,9 +4,9 @@ import { when } from '../../../../lib/wording.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from './Connections.module.css'
-import { Chips } from './FormFrame.tsx'
 import { McpBadge, McpServer, useMcp } from './McpServer.tsx'
 import { NamedServers } from './NamedServers.tsx'
+import { SuiteAccount } from './SuiteAccount.tsx'
 import type { Connections } from './useConnections.ts'
 
 interface ConnectionCardProps {
@@ -31,7 +31,7 @@ export function ConnectionCard({
     await window.tavik.platforms.remove(id)
     await onRemoved()
   })
-  const mcp = useMcp(connection, () => connections.changed(id))
+  const mcp = useMcp(connection, connections)
   const hasServer = entry?.hasMCP || authType === 'mcp'
   const isFailing = isValid === false
   const state = !hasCredentials ? 'empty' : isFailing ? 'failing' : isValid ? 'working' : 'untested'
@@ -48,8 +48,8 @@ export function ConnectionCard({
         {hasServer && <McpBadge connection={connection} mcp={mcp} />}
       </div>
       <div className={styles.actions}>
-        {/* A suite's keys come from its sign-in only. */}
-        {(!hasCredentials || isFailing) && !entry?.isSuite && (
+        {/* A suite's keys come from its sign-in only. Many others can't be tested, so nobody knows of a wrong key. */}
+        {!isValid && !entry?.isSuite && (
           <RegButton
             regId="settings.configure"
             surface="settings"
@@ -92,9 +92,6 @@ export function ConnectionCard({
         )}
         <ErrorLine>{answer?.works === false && answer.text}</ErrorLine>
         <ErrorLine>{remove.error}</ErrorLine>
-        {isFailing && entry?.isSuite && (
-          <p className="second">To sign in again, choose “+ Add platform” and {entry.name}.</p>
-        )}
         {failedAt && !dismissed && (
           <p className={`value ${styles.failed}`}>
             last failed at {when(failedAt)}
@@ -104,13 +101,13 @@ export function ConnectionCard({
               label={`Dismiss the last failure of ${alias}`}
               title="Dismiss"
               className="icon-button"
-              onClick={() => connections.dismiss(id)}
+              onClick={() => connections.note(id, { dismissed: true })}
             >
               ×
             </RegButton>
           </p>
         )}
-        {entry?.isSuite && <Products grantedScopes={connection.grantedScopes} entry={entry} />}
+        {entry?.isSuite && <SuiteAccount connection={connection} entry={entry} connections={connections} />}
         {hasServer && <McpServer connection={connection} mcp={mcp} />}
         {hasServer && <NamedServers connection={connection} />}
       </div>
@@ -123,29 +120,4 @@ const STATES = {
   working: '✓ connected',
   failing: '⚠ connection failed',
   untested: '● credentials stored',
-}
-
-function Products({ grantedScopes, entry }: { grantedScopes: string; entry: PlatformCatalogEntry }) {
-  if (!grantedScopes) return <Chips names={['permissions unknown — reconnect to confirm']} />
-  const granted = computeGrantedProducts(grantedScopes, entry.scopeProductMap)
-  const missing = entry.suiteApps?.filter(product => !granted.includes(product)) ?? []
-  return (
-    <div className={styles.products}>
-      <Chips names={granted} />
-      {missing.length > 0 && (
-        <p className="second">
-          Not allowed: {missing.join(', ')}. To allow more, sign in again with “+ Add platform”.
-        </p>
-      )}
-    </div>
-  )
-}
-
-/** The products that a sign-in has opened, each once. */
-function computeGrantedProducts(scopes: string, map: PlatformCatalogEntry['scopeProductMap'] = {}): string[] {
-  const granted = scopes.split(' ')
-  const products = Object.entries(map).flatMap(([part, product]) =>
-    granted.some(scope => scope.includes(part)) ? [product] : [],
-  )
-  return [...new Set(products)]
 }

@@ -83,7 +83,6 @@ export function ConnectionsTab() {
             open={adding}
             catalog={catalog.value ?? []}
             onAdded={connection => {
-              setAdding(false)
               if (!connection.hasCredentials) setConfigured(connection)
               void changed()
             }}

@@ -4,44 +4,31 @@ import { failureSentence, messageOf, RegButton } from '../../../../../shared/ind
 import { counted, when } from '../../../../lib/wording.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
-import { useKept } from '../../kept.tsx'
 import styles from './Connections.module.css'
 import { TextField } from './CredentialInputs.tsx'
-
-interface McpState {
-  readonly underWay?: 'verifying' | 'signing in'
-  readonly toolCount?: number
-  readonly error?: string | null
-  readonly needsOAuth?: boolean
-  /** Where the user has to register a client by hand. */
-  readonly needsClientAt?: string | null
-  readonly clientId?: string
-  readonly clientSecret?: string
-}
+import type { Connections, Noted } from './useConnections.ts'
 
 type Mcp = ReturnType<typeof useMcp>
 
 /** The connection's own MCP server, as far as this drawer has asked it. */
-export function useMcp({ id }: ListedCredential, onChanged: () => unknown) {
-  const [state, setState] = useKept<McpState>(`connections.mcp.${id}`, {})
-  const change = (next: McpState) => setState(last => ({ ...last, ...next }))
-
+export function useMcp({ id }: ListedCredential, { note, noteOf, again }: Connections) {
   async function ask(
-    underWay: McpState['underWay'],
+    underWay: Noted['underWay'],
     request: () => ReturnType<
       typeof window.tavik.platforms.mcpVerify | typeof window.tavik.platforms.mcpOAuthStart
     >,
   ) {
-    change({ underWay, error: null, toolCount: undefined })
+    note(id, { underWay, mcpError: null, toolCount: undefined })
     const answer = await request().catch(error => ({ ok: false as const, error: messageOf(error) }))
-    change({ underWay: undefined, ...outcomeOf(answer) })
-    await onChanged()
+    // What a test has said before is out of date.
+    note(id, { underWay: undefined, answer: undefined, ...outcomeOf(answer) })
+    await again()
     return answer
   }
 
   return {
-    ...state,
-    change,
+    ...noteOf(id),
+    enter: (client: Pick<Noted, 'clientId' | 'clientSecret'>) => note(id, client),
     verify: () => ask('verifying', () => window.tavik.platforms.mcpVerify(id)),
     signIn: (client?: { clientId: string; clientSecret?: string }) =>
       ask('signing in', () => window.tavik.platforms.mcpOAuthStart(id, client)),
@@ -52,7 +39,7 @@ type Answer = Awaited<
   ReturnType<typeof window.tavik.platforms.mcpVerify | typeof window.tavik.platforms.mcpOAuthStart>
 >
 
-function outcomeOf(answer: Answer): McpState {
+function outcomeOf(answer: Answer): Noted {
   if (answer.ok) {
     return {
       toolCount: answer.toolCount,
@@ -66,7 +53,7 @@ function outcomeOf(answer: Answer): McpState {
   if ('needsManualReg' in answer) {
     return { needsClientAt: new URL(answer.authServerMetadata.authorizationEndpoint).host }
   }
-  return { error: failureSentence(answer) }
+  return { mcpError: failureSentence(answer) }
 }
 
 export function McpBadge({ connection, mcp }: { connection: ListedCredential; mcp: Mcp }) {
@@ -85,7 +72,7 @@ export function McpServer({
   connection: ListedCredential
   mcp: Mcp
 }) {
-  const { underWay, error, needsOAuth, needsClientAt, clientId = '', clientSecret = '' } = mcp
+  const { underWay, mcpError, needsOAuth, needsClientAt, clientId = '', clientSecret = '' } = mcp
   const busy = underWay !== undefined
   return (
     <>
@@ -111,26 +98,12 @@ export function McpServer({
             {underWay === 'signing in' ? '…' : '🔑 Complete OAuth Setup'}
           </WorkButton>
         )}
-        {underWay === 'signing in' && (
-          <RegButton
-            regId={`settings.cancel-sign-in.${id}`}
-            surface="settings"
-            className="button small bare"
-            onClick={() => window.tavik.platforms.cancelSignIn()}
-          >
-            Cancel sign-in
-          </RegButton>
-        )}
       </div>
-      {underWay === 'signing in' && (
-        <p className="second" role="status">
-          Finish the sign-in in your browser.
-        </p>
-      )}
+      {underWay === 'signing in' && <SignInUnderWay id={id} />}
       {needsOAuth && !busy && !needsClientAt && !mcpVerified && (
         <p className="second">This server asks you to sign in.</p>
       )}
-      <ErrorLine>{error}</ErrorLine>
+      <ErrorLine>{mcpError}</ErrorLine>
       {needsClientAt && (
         <form className={styles.box} onSubmit={event => event.preventDefault()}>
           <p className="second">
@@ -143,7 +116,7 @@ export function McpServer({
             label="Client ID"
             placeholder="Client ID"
             value={clientId}
-            onChange={event => mcp.change({ clientId: event.target.value })}
+            onChange={event => mcp.enter({ clientId: event.target.value })}
           />
           <TextField
             regId="settings.client-secret-if-required"
@@ -151,7 +124,7 @@ export function McpServer({
             placeholder="Client Secret (if required)"
             type="password"
             value={clientSecret}
-            onChange={event => mcp.change({ clientSecret: event.target.value })}
+            onChange={event => mcp.enter({ clientSecret: event.target.value })}
           />
           <WorkButton
             regId={`settings.toggle-mcp-verify-busy-3.${id}`}
@@ -169,3 +142,20 @@ export function McpServer({
     </>
   )
 }
+
+/** While the user is in their browser. A mistake in the client is shown there only, and nothing comes back. */
+export const SignInUnderWay = ({ id }: { id: string }) => (
+  <div className={styles.line}>
+    <p className="second" role="status">
+      Finish the sign-in in your browser. If it shows an error, cancel here and try again.
+    </p>
+    <RegButton
+      regId={`settings.cancel-sign-in.${id}`}
+      surface="settings"
+      className="button small bare"
+      onClick={() => window.tavik.platforms.cancelSignIn()}
+    >
+      Cancel sign-in
+    </RegButton>
+  </div>
+)

@@ -56,10 +56,17 @@ export function SuiteSignIn({ entry, onAdded, onBack }: NewConnectionProps) {
           onChange={event => setClientSecret(event.target.value)}
         />
       </Captioned>
-      <p className="second">
-        🔒 Clicking “{oauthButtonLabel}” opens your browser for authorization. Tokens are stored encrypted in
-        your OS keychain.
-      </p>
+      {save.underWay ? (
+        <p className="second" role="status">
+          Finish the sign-in in your browser. If it shows an error, cancel here, check the Client ID and try
+          again.
+        </p>
+      ) : (
+        <p className="second">
+          🔒 Clicking “{oauthButtonLabel}” opens your browser for authorization. Tokens are stored encrypted
+          in your OS keychain.
+        </p>
+      )}
     </FormFrame>
   )
 }

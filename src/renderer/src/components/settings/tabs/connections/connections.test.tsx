@@ -1,6 +1,10 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ListedCredential, ValidityChange } from '../../../../../../contract/index.ts'
+import type {
+  ListedCredential,
+  PlatformCatalogEntry,
+  ValidityChange,
+} from '../../../../../../contract/index.ts'
 import { getControl } from '../../../../../shared/index.ts'
 import { render } from '../../../../../shared/testing.tsx'
 import { KeepState } from '../../kept.tsx'
@@ -27,11 +31,28 @@ const connection = (id: string, more: Partial<ListedCredential> = {}): ListedCre
   ...more,
 })
 
+const suite: PlatformCatalogEntry = {
+  id: 'suite',
+  name: 'Suite',
+  category: 'productivity',
+  icon: '🔷',
+  track: 'B',
+  description: '',
+  website: 'https://suite.example',
+  primaryAuthType: 'oauth2',
+  supportedAuthTypes: ['oauth2'],
+  isSuite: true,
+  hasMCP: false,
+  capabilities: { read: [], write: [], admin: [] },
+}
+
 let stored: ListedCredential[]
 let push: (change: ValidityChange) => void
 const platforms = {
-  catalog: async () => [],
+  catalog: async () => [suite],
   list: async () => stored,
+  connectOAuth: vi.fn(),
+  setCredentials: async () => ({ success: true }),
   add: vi.fn(async () => ({ success: true, credential: connection('new') })),
   mcpListEndpoints: async () => [],
   mcpVerify: vi.fn(),
@@ -97,6 +118,39 @@ test('what was typed for another type of connection is not sent, and an address 
     undefined,
     {},
   ])
+})
+
+test('what an MCP server has said of old credentials goes with them', async () => {
+  stored = [connection('tools', { platformId: 'custom_platform', authType: 'mcp' })]
+  const { page } = await open()
+  platforms.mcpVerify.mockResolvedValueOnce({ ok: false, error: 'The key was refused.' })
+  await refused('settings.toggle-mcp-verify-busy.tools', 'The key was refused.')
+  const card = () => page.querySelector('li')?.textContent
+  expect(card()).toContain('refused')
+  await press('settings.configure')
+  await enter('settings.toggle-fields.mcpApiKey', 'another')
+  await press('settings.save-2')
+  expect(card()).not.toContain('refused')
+})
+
+test('a sign-in that ends late leaves the dialog alone that its user has opened since', async () => {
+  stored = []
+  const { promise, resolve } = Promise.withResolvers()
+  platforms.connectOAuth.mockReturnValueOnce(promise)
+  await open()
+  await press('settings.add-platform')
+  await press('settings.selected-2.suite')
+  await enter('settings.toggle-cred-fields', 'id')
+  await enter('settings.toggle-cred-fields-2', 'secret')
+  await act(async () => void getControl('settings.save')?.invoke())
+  await act(async () =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true })),
+  )
+  await press('settings.add-platform')
+  await press('settings.selected')
+  await enter('settings.alias', 'Our CRM')
+  await act(async () => resolve({ success: true, credential: connection('suite') }))
+  expect(getControl('settings.alias')?.readState()).toBe('Our CRM')
 })
 
 test('a server that asks for a sign-in gets one, with a client of the user’s if it must be', async () => {

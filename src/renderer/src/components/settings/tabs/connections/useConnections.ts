@@ -11,13 +11,22 @@ export const notifyConnectionsChanged = (): void =>
   void window.dispatchEvent(new Event(CONNECTIONS_CHANGED_EVENT))
 
 /** What is known of a connection besides its record, for as long as the drawer is open. */
-interface Noted {
+export interface Noted {
   readonly testing?: boolean
-  /** What its last test, or the check in the background, has answered. */
+  readonly underWay?: 'verifying' | 'signing in'
+  /** What its last test or sign-in, or the check in the background, has answered. */
   readonly answer?: { readonly works: boolean; readonly text: string }
   /** When it failed last, and whether the user has seen it. */
   readonly failedAt?: string
   readonly dismissed?: boolean
+  /** What its own MCP server has answered. */
+  readonly toolCount?: number
+  readonly mcpError?: string | null
+  readonly needsOAuth?: boolean
+  /** Where the user has to register a client by hand, and what they have entered of it. */
+  readonly needsClientAt?: string | null
+  readonly clientId?: string
+  readonly clientSecret?: string
 }
 
 export type Connections = ReturnType<typeof useConnections>
@@ -49,12 +58,20 @@ export function useConnections() {
   }, [value, notes, latest])
 
   async function test(id: string) {
-    note(id, { testing: true, answer: undefined })
-    const answer = await window.tavik.platforms
-      .test(id)
-      .catch((reason: Error) => ({ success: false as const, error: reason.message }))
+    note(id, { testing: true, answer: undefined, mcpError: null })
+    const answer = await window.tavik.platforms.test(id).catch(failed)
     const text = answer.success ? answer.message : answer.error
     note(id, { testing: false, answer: { works: answer.success, text } })
+    await again()
+    return answer
+  }
+
+  /** With the client that is stored: some vendors show its secret only once. */
+  async function signInAgain(id: string) {
+    note(id, { underWay: 'signing in', answer: undefined })
+    const answer = await window.tavik.platforms.reauthorizeOAuth(id).catch(failed)
+    const text = answer.success ? `Signed in as ${answer.userEmail}` : answer.error
+    note(id, { underWay: undefined, answer: { works: answer.success, text } })
     await again()
     return answer
   }
@@ -64,16 +81,14 @@ export function useConnections() {
     error,
     again,
     test,
+    signInAgain,
+    note,
     noteOf: (id: string): Noted => notes[id] ?? {},
-    dismiss: (id: string) => note(id, { dismissed: true }),
-    /** Asks again what is stored after a change that makes the last answer out of date. */
-    changed(id: string) {
-      note(id, { answer: undefined })
-      return again()
-    },
     /** Once new credentials are stored: what is known is of the old ones. */
     forget: (id: string) => setNotes(last => ({ ...last, [id]: {} })),
   }
 }
+
+const failed = (reason: Error) => ({ success: false as const, error: reason.message })
 
 const failureOf = ({ isValid, lastTestedAt }: ListedCredential) => (isValid === false ? lastTestedAt : null)

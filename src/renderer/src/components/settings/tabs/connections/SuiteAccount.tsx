@@ -1,0 +1,53 @@
+import type { ListedCredential, PlatformCatalogEntry } from '../../../../../../contract/index.ts'
+import { WorkButton } from '../../../controls/WorkButton.tsx'
+import styles from './Connections.module.css'
+import { Chips } from './FormFrame.tsx'
+import { SignInUnderWay } from './McpServer.tsx'
+import type { Connections } from './useConnections.ts'
+
+interface SuiteAccountProps {
+  connection: ListedCredential
+  entry: PlatformCatalogEntry
+  connections: Connections
+}
+
+/** What the sign-in to a suite has opened, and another one where that isn't all or has ended. */
+export function SuiteAccount({
+  connection: { id, alias, isValid, grantedScopes },
+  entry: { suiteApps = [], scopeProductMap },
+  connections,
+}: SuiteAccountProps) {
+  const isSigningIn = connections.noteOf(id).underWay === 'signing in'
+  const granted = computeGrantedProducts(grantedScopes, scopeProductMap)
+  const missing = suiteApps.filter(product => !granted.includes(product))
+  return (
+    <div className={styles.suite}>
+      <Chips names={grantedScopes ? granted : ['permissions unknown — reconnect to confirm']} />
+      {grantedScopes && missing.length > 0 && (
+        <p className="second">Not allowed: {missing.join(', ')}. To allow more, sign in again.</p>
+      )}
+      {(isValid === false || missing.length > 0) && (
+        <WorkButton
+          regId={`settings.sign-in-again.${id}`}
+          surface="settings"
+          label={`Sign in again to ${alias}`}
+          className="button small"
+          underWay={isSigningIn}
+          onClick={() => connections.signInAgain(id)}
+        >
+          Sign in again
+        </WorkButton>
+      )}
+      {isSigningIn && <SignInUnderWay id={id} />}
+    </div>
+  )
+}
+
+/** The products that a sign-in has opened, each once. */
+function computeGrantedProducts(scopes: string, map: PlatformCatalogEntry['scopeProductMap'] = {}): string[] {
+  const granted = scopes.split(' ')
+  const products = Object.entries(map).flatMap(([part, product]) =>
+    granted.some(scope => scope.includes(part)) ? [product] : [],
+  )
+  return [...new Set(products)]
+}
