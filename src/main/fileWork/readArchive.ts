@@ -19,7 +19,7 @@ export async function readManifest(archive: string): Promise<BackupManifest | nu
       for await (const entry of zip.eachEntry()) {
         if (entry.fileName !== MANIFEST) continue
         const manifest = (await json(await zip.openReadStreamPromise(entry))) as BackupManifest
-        return manifest.schemaMarker === MARKER ? manifest : null
+        return manifest.schemaMarker === MARKER && manifest.fileCount >= 0 ? manifest : null
       }
     } finally {
       zip.close()

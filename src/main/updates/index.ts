@@ -9,11 +9,23 @@ import { initAutoUpdater } from './updater.ts'
 
 export { restartApp }
 
+/** What a user who looks for updates reads where there is no updater. */
+const NO_UPDATER = {
+  disabled: 'This version of DuvevOV doesn’t look for updates.',
+  'dev-build': 'Only an installed DuvevOV looks for updates. This one runs from its sources.',
+  'load-failed': 'The updater could not start. The application log says why.',
+  'feed-failed': 'The updater could not start. The application log says why.',
+} as const
+
 /** Begins once the page is there: the first check can end within moments, and its news comes only once. */
 export function startUpdater(): void {
-  getMainWindow()?.webContents.once('did-finish-load', () =>
-    initAutoUpdater({ log, isBusy: isAppBusy, isAutomatic: getAutoUpdateEnabled }),
-  )
+  getMainWindow()?.webContents.once('did-finish-load', async () => {
+    const start = await initAutoUpdater({ log, isBusy: isAppBusy, isAutomatic: getAutoUpdateEnabled })
+    if (start.started) return
+    handleOk('update:check', () => {
+      throw new ExplainedError(NO_UPDATER[start.reason])
+    })
+  })
 }
 
 function log(message: string): void {

@@ -20,6 +20,8 @@ const CLICK_ONLY = [
   'settings.confirm-move',
   'settings.yes-delete-old-location',
   'settings.destroy-files-2',
+  'settings.workspace-question.confirm',
+  'settings.confirm-empty',
 ]
 
 export const isClickOnly = (controlId: string): boolean =>

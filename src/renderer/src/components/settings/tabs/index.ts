@@ -1,8 +1,12 @@
 import type { ComponentType } from 'react'
+import { ActivityTab } from './activity/ActivityTab.tsx'
 import { AgentsTab } from './agents/AgentsTab.tsx'
+import { BackupTab } from './backup/BackupTab.tsx'
 import { ConnectionsTab } from './connections/ConnectionsTab.tsx'
 import { MemoryTab } from './memory/MemoryTab.tsx'
+import { ProfileTab } from './profile/ProfileTab.tsx'
 import { ProvidersTab } from './providers/ProvidersTab.tsx'
+import { SecurityTab } from './security/SecurityTab.tsx'
 import { WorkspaceTab } from './workspace/WorkspaceTab.tsx'
 
 interface SettingsTab {
@@ -24,9 +28,9 @@ export const tabs: readonly SettingsTab[] = [
   { id: 'skills', label: 'Skills', body: 'The library of skills is not available yet.' },
   { id: 'connections', label: 'Connections', body: ConnectionsTab },
   { id: 'memory', label: 'Memory', body: MemoryTab },
-  { id: 'security', label: 'Security', body: 'The security settings are not available yet.' },
+  { id: 'security', label: 'Security', body: SecurityTab },
   { id: 'sound', label: 'Sound', body: 'The sound settings are not available yet.' },
-  { id: 'backup', label: 'Backup', body: 'Backups are not available yet.' },
+  { id: 'backup', label: 'Backup', body: BackupTab },
   { id: 'governance', label: 'Governance', body: 'Policies and grants are not available yet.' },
   {
     id: 'system-agents',
@@ -35,6 +39,6 @@ export const tabs: readonly SettingsTab[] = [
   },
   { id: 'control', label: 'Control', body: 'The settings of computer use are not available yet.' },
   { id: 'workspace', label: 'Workspace', body: WorkspaceTab },
-  { id: 'activity', label: 'Activity', body: 'The activity log is not available yet.' },
-  { id: 'profile', label: 'Profile', body: 'The user profile is not available yet.' },
+  { id: 'activity', label: 'Activity', body: ActivityTab },
+  { id: 'profile', label: 'Profile', body: ProfileTab },
 ]

@@ -1,11 +1,137 @@
+import { useState } from 'react'
+import { RegButton, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
 import { settingsPalette } from '../../../../palette.ts'
 import { BootCascadeToggle } from '../../../boot/BootCascadeToggle.tsx'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { useKept } from '../../kept.tsx'
+import { DestroyFiles, type Doomed } from './DestroyFiles.tsx'
+import { Meetings } from './Meetings.tsx'
+import { Stats } from './Stats.tsx'
+import { useQuestion } from './useQuestion.tsx'
+import styles from './Workspace.module.css'
+import { WorkspaceEntry } from './WorkspaceEntry.tsx'
 
+/** What this workspace holds, and the others that the user can switch to. */
 export function WorkspaceTab() {
+  const registry = useRequest(() => window.tavik.workspaces.list())
+  const [doomed, setDoomed] = useState<Doomed | null>(null)
+  const [message, setMessage] = useState('')
+  const [ask, question] = useQuestion()
+  const { activeRoot, workspaces = [] } = registry.value ?? {}
+
+  /** Says how something has ended, in the place of what was said before. */
+  const tell = async (text: string) => {
+    setMessage(text)
+    await registry.again()
+  }
+
   return (
     <>
+      <h3 className="caption">WORKSPACES</h3>
+      <p className="value">Active: {activeRoot}</p>
+      <Stats />
+      <Meetings ask={ask} />
+      <ul className={styles.list}>
+        {workspaces.map(entry => (
+          <WorkspaceEntry
+            key={entry.id}
+            entry={entry}
+            isActive={entry.root === activeRoot}
+            ask={ask}
+            onDone={tell}
+            onDestroy={async () => setDoomed(await window.tavik.workspaces.inventory(entry.id))}
+          />
+        ))}
+      </ul>
+      {doomed && (
+        <DestroyFiles key={doomed.entry.id} {...doomed} onDone={tell} onClose={() => setDoomed(null)} />
+      )}
+      <NewWorkspace onDone={tell} />
+      <p className={`second ${styles.message}`} role="status">
+        {message}
+      </p>
       <BootCascadeToggle C={settingsPalette} />
-      <p className="empty">The other settings of the workspace are not available yet.</p>
+      <div className={styles.row}>
+        <span className="caption">FIRST-RUN SETUP WIZARD</span>
+        <RegButton
+          regId="settings.re-run"
+          surface="settings"
+          className="button small"
+          onClick={() =>
+            ask({
+              title: 'Re-run the setup wizard?',
+              text: 'Your data is untouched — this only replays the guided setup.',
+              action: 'Re-run',
+              carryOut: async () => {
+                await window.tavik.onboarding.reset()
+                window.location.reload()
+              },
+            })
+          }
+        >
+          RE-RUN
+        </RegButton>
+      </div>
+      {question}
     </>
+  )
+}
+
+function NewWorkspace({ onDone }: { onDone(message: string): Promise<void> }) {
+  const [name, setName] = useKept('workspace.new', '')
+  const create = useAction(async () => {
+    const { create, pickDirectory } = window.tavik.workspaces
+    const trimmed = name.trim()
+    if (!trimmed) return { ok: false, error: 'Name the new workspace first.' }
+    const parent = await pickDirectory()
+    if (!parent) return
+    const answer = await create(parent, trimmed)
+    if (answer.ok) {
+      setName('')
+      await onDone(`Created "${trimmed}" — use SWITCH to open it (app relaunches).`)
+    }
+    return answer
+  })
+  const adopt = useAction(async () => {
+    const root = await window.tavik.workspaces.pickDirectory()
+    if (!root) return
+    const answer = await window.tavik.workspaces.adopt(root)
+    if (answer.ok) await onDone('Workspace adopted into the registry.')
+    return answer
+  })
+  const isBusy = create.underWay || adopt.underWay
+  return (
+    <div className={styles.box}>
+      <RegField
+        regId="settings.new-workspace-name"
+        surface="settings"
+        label="Name of the new workspace"
+        className="field"
+        placeholder="new workspace name"
+        value={name}
+        onChange={event => setName(event.target.value)}
+      />
+      <div className={styles.buttons}>
+        <RegButton
+          regId="settings.create-pick-parent-dir"
+          surface="settings"
+          className="button"
+          disabled={isBusy}
+          onClick={() => create.run()}
+        >
+          CREATE (PICK PARENT DIR)
+        </RegButton>
+        <RegButton
+          regId="settings.open-existing"
+          surface="settings"
+          className="button"
+          disabled={isBusy}
+          onClick={() => adopt.run()}
+        >
+          OPEN EXISTING…
+        </RegButton>
+      </div>
+      <ErrorLine>{create.error ?? adopt.error}</ErrorLine>
+    </div>
   )
 }

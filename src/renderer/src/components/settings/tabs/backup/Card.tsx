@@ -1,0 +1,90 @@
+import { type ReactNode, useRef } from 'react'
+import type { WorkspaceProgress } from '../../../../../../contract/index.ts'
+import { RegButton, type RegButtonProps } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { useLostFocus } from '../../useLostFocus.ts'
+import styles from './Backup.module.css'
+
+interface CardProps {
+  title: string
+  /** What can be done here, while there is nothing else to say. */
+  description: ReactNode
+  /** What it shows at the moment. */
+  state: string
+  /** The user is to look at something before it is done. */
+  reviewing?: boolean
+  children: ReactNode
+}
+
+/** One thing that can be done with the workspace. It keeps the focus when a button gives way to the next state. */
+export function Card({ title, description, state, reviewing, children }: CardProps) {
+  const card = useRef<HTMLElement>(null)
+  useLostFocus(card, state)
+  return (
+    <section ref={card} tabIndex={-1} aria-label={title} className={styles.card} data-reviewing={reviewing}>
+      <h4 className="title">{title}</h4>
+      <p className="second">{description}</p>
+      {children}
+    </section>
+  )
+}
+
+export const CardButton = ({ className = '', ...props }: RegButtonProps) => (
+  <RegButton surface="settings" className={`button ${className}`} {...props} />
+)
+
+export const Buttons = ({ children }: { children: ReactNode }) => (
+  <div className={styles.buttons}>{children}</div>
+)
+
+/** How far it is. Nothing before the first word from the main process: a file dialog may still be open. */
+export function Progress({ of, isAmber }: { of: WorkspaceProgress | undefined; isAmber?: boolean }) {
+  if (!of) return null
+  const { current, total, message } = of
+  return (
+    <div className={styles.progress} data-amber={isAmber} role="status">
+      <p className="value">{message}</p>
+      {total > 0 && <progress max={total} value={Math.min(current, total)} aria-label={message} />}
+    </div>
+  )
+}
+
+interface FactsProps {
+  of: readonly (readonly [name: string, value: ReactNode])[]
+}
+
+export function Details({ of }: FactsProps) {
+  return (
+    <dl className={styles.details}>
+      {of.map(([name, value]) => (
+        <div key={name}>
+          <dt className="caption">{name}</dt>
+          <dd className="value">{value}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+interface FailureProps {
+  title: string
+  error: string
+  regId: string
+  onDismiss(): void
+  children?: ReactNode
+}
+
+export function Failure({ title, error, regId, onDismiss, children }: FailureProps) {
+  return (
+    <>
+      <p className={`caption ${styles.failed}`}>{title}</p>
+      <ErrorLine>{error}</ErrorLine>
+      {children}
+      <Buttons>
+        <CardButton regId={regId} onClick={onDismiss}>
+          DISMISS
+        </CardButton>
+      </Buttons>
+    </>
+  )
+}

@@ -1,0 +1,23 @@
+import { useAction } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { Buttons, CardButton } from './Card.tsx'
+
+/** The workspace is opened only when the application starts. */
+export function RestartApp({ regId }: { regId: string }) {
+  const restart = useAction(() => window.tavik.app.restart())
+  return (
+    <>
+      <ErrorLine>{restart.error}</ErrorLine>
+      <Buttons>
+        <CardButton
+          regId={regId}
+          className="primary"
+          disabled={restart.underWay}
+          onClick={() => restart.run()}
+        >
+          RESTART APP
+        </CardButton>
+      </Buttons>
+    </>
+  )
+}

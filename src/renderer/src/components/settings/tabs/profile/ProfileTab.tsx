@@ -1,0 +1,36 @@
+import { RegButton, useRequest } from '../../../../../shared/index.ts'
+import styles from './Profile.module.css'
+
+/** What the chief has written down about its user. */
+export function ProfileTab() {
+  const profile = useRequest(() => window.tavik.profile.readUser())
+  const content = profile.value?.exists ? profile.value.content : ''
+  return (
+    <>
+      <header className={styles.head}>
+        <h3 className="title">User Profile</h3>
+        <span className="badge">READ ONLY</span>
+        <RegButton
+          regId="settings.profile-refresh"
+          surface="settings"
+          className="button small"
+          onClick={() => profile.again()}
+        >
+          REFRESH
+        </RegButton>
+      </header>
+      <p className="second">
+        What Chief understands about you (User.md), maintained by Chief as it learns. Read-only here.
+      </p>
+      {!profile.value && !profile.error ? (
+        <p className="empty">Loading…</p>
+      ) : content.trim() ? (
+        <pre className={styles.content}>{content}</pre>
+      ) : (
+        <p className={`empty ${styles.none}`}>
+          No profile yet — Chief writes this file as it gets to know you.
+        </p>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,73 @@
+import { useState } from 'react'
+import type { WorkspaceInventory, WorkspaceRegistryEntry } from '../../../../../../contract/index.ts'
+import { RegButton, RegField, useAction } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import styles from './Workspace.module.css'
+
+/** A workspace whose files are to be deleted, and what it holds. */
+export interface Doomed {
+  readonly entry: WorkspaceRegistryEntry
+  readonly inventory: WorkspaceInventory
+}
+
+interface DestroyFilesProps extends Doomed {
+  onDone(message: string): Promise<void>
+  onClose(): void
+}
+
+/** The typed name is the user's word for it. */
+export function DestroyFiles({ entry, inventory, onDone, onClose }: DestroyFilesProps) {
+  const { id, name, root } = entry
+  const { agents, conversations, messages, curricula, installedSkills, artifactFiles } = inventory
+  const [typed, setTyped] = useState('')
+  const destroy = useAction(async () => {
+    const answer = await window.tavik.workspaces.destroyFiles(id, typed)
+    if (answer.ok) {
+      onClose()
+      await onDone(`Destroyed files at ${answer.deletedRoot}.`)
+    }
+    return answer
+  })
+  return (
+    <section className={`${styles.box} ${styles.doomed}`} aria-label="Destroy workspace files">
+      <h4 className="caption">DESTROY WORKSPACE FILES — IRREVERSIBLE</h4>
+      <p className="second">
+        Workspace <strong>{name}</strong> at {root}
+      </p>
+      <p className="second">
+        Will destroy: {agents} agents · {conversations} conversations ({messages} messages) · {curricula}{' '}
+        curricula · {installedSkills} installed skills · {artifactFiles} artifact files
+      </p>
+      <RegField
+        regId="settings.destroy-typed"
+        surface="settings"
+        label={`Type "${name}" to confirm`}
+        className="field"
+        placeholder={`type "${name}" to confirm`}
+        value={typed}
+        onChange={event => setTyped(event.target.value)}
+      />
+      <ErrorLine>{destroy.error}</ErrorLine>
+      <div className={styles.buttons}>
+        <RegButton
+          regId="settings.cancel-3"
+          surface="settings"
+          className="button"
+          disabled={destroy.underWay}
+          onClick={onClose}
+        >
+          CANCEL
+        </RegButton>
+        <RegButton
+          regId="settings.destroy-files-2"
+          surface="settings"
+          className="button destructive"
+          disabled={typed !== name || destroy.underWay}
+          onClick={() => destroy.run()}
+        >
+          DESTROY FILES
+        </RegButton>
+      </div>
+    </section>
+  )
+}
