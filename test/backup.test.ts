@@ -2,6 +2,8 @@ import { existsSync, readFileSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { expect } from 'vitest'
 import { workOnFiles } from '../src/main/fileWork/index.ts'
+import type { App } from './app.ts'
+import { emptyHome } from './home.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
@@ -10,31 +12,35 @@ const vendors = await startVendors()
 const { addresses } = vendors
 const story = storyWith(() => ({ addresses }))
 
-/** An agent with a task that is done. */
-const hire = ({ page }: AppWindow, name: string) =>
-  page.evaluate(async agentName => {
-    const { agents, ai, providers, tasks } = window.tavik
-    const workspaceId = 'ws-default'
-    const [known] = await providers.list()
-    const ollama = {
-      vendor: 'ollama',
-      name: 'Ollama',
-      type: 'local',
-      defaultModel: '',
-      enabled: true,
-    } as const
-    const { id: provider } = known ?? (await providers.add(ollama, ''))
-    const { agent } = await agents.create({ workspaceId, name: agentName, icon: '', color: '#fff' })
-    const task = await tasks.create({
-      workspaceId,
-      text: 'Write',
-      agentId: agent.id,
-      agentName,
-      agentColor: '',
-    })
-    await ai.dispatch(task.id, agent.id, 'Write', provider, 'small')
-    return { agent: agent.id, task: task.id }
-  }, name)
+/** An agent with a task, which it begins. Answers once the task has ended, unless it never does. */
+const hire = ({ page }: AppWindow, name: string, endless = false) =>
+  page.evaluate(
+    async ([agentName, isEndless]) => {
+      const { agents, ai, providers, tasks } = window.tavik
+      const workspaceId = 'ws-default'
+      const [known] = await providers.list()
+      const openai = {
+        vendor: 'openai',
+        name: 'OpenAI',
+        type: 'cloud',
+        defaultModel: 'gpt-4o',
+        enabled: true,
+      } as const
+      const { id: provider } = known ?? (await providers.add(openai, 'sk-first'))
+      const { agent } = await agents.create({ workspaceId, name: agentName, icon: '', color: '#fff' })
+      const task = await tasks.create({
+        workspaceId,
+        text: `A letter by ${agentName}`,
+        agentId: agent.id,
+        agentName,
+        agentColor: '',
+      })
+      const work = ai.dispatch(task.id, agent.id, 'Write', provider, 'gpt-4o')
+      if (!isEndless) await work
+      return { agent: agent.id, task: task.id }
+    },
+    [name, endless] as const,
+  )
 
 const agentNames = ({ page }: AppWindow) =>
   page.evaluate(async () => {
@@ -49,85 +55,132 @@ const result = ({ page }: AppWindow, task: string) =>
     return window.tavik.workspaceFs.readArtifact(path)
   }, task)
 
+async function openTab(main: AppWindow, tab = 'backup'): Promise<void> {
+  await main.click('app.openSettings')
+  await main.click(`settings.${tab}`)
+}
+
+const LONG = { timeout: 30_000 }
+
+async function backUp(app: App, main: AppWindow, archive: string): Promise<void> {
+  app.person.answer('dialog.showSaveDialog', { canceled: false, filePath: archive })
+  await main.click('settings.backup-now')
+  await main.page.getByText('✓ BACKUP COMPLETE').waitFor(LONG)
+}
+
+async function restore(app: App, main: AppWindow, archive: string): Promise<void> {
+  app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [archive] })
+  await main.click('settings.start-restore-preview')
+  await main.click('settings.confirm-restore')
+}
+
+story('a backup brings everything back; what came since lies in a safety backup', async ({ home, start }) => {
+  vendors.openai.always('Dear Sir')
+  const app = await start({ home, addresses })
+  const main = await app.window()
+  const ana = await hire(main, 'Ana')
+  vendors.openai.next({ text: 'Half a', ending: 'silence' })
+  const otto = await hire(main, 'Otto', true)
+
+  const archive = home.inside('saved.zip')
+  await openTab(main)
+  await backUp(app, main, archive)
+  await main.page.evaluate(async ({ agent, task }) => {
+    await window.tavik.agents.delete(agent)
+    await window.tavik.tasks.softDelete(task)
+    await window.tavik.tasks.permanentDeleteAllDeleted()
+  }, ana)
+
+  await restore(app, main, archive)
+  await main.page.getByText('Nothing can be restored while DuvevOV is at work').waitFor()
+  await main.page.getByText('A letter by Otto').first().waitFor()
+  await main.click('settings.dismiss-3')
+  await main.page.evaluate(task => window.tavik.tasks.update(task, { status: 'cancelled' }), otto.task)
+  await hire(main, 'Juno')
+  await restore(app, main, archive)
+  await main.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
+  await main.click('settings.backup-again')
+  await main.click('settings.backup-now')
+  await main.click('settings.restart-app')
+  await app.ended
+
+  const again = await (await start({ home, addresses })).window()
+  expect(await agentNames(again)).toEqual(['Ana', 'Otto'])
+  expect(await result(again, ana.task)).toContain('Dear Sir')
+
+  const [name = ''] = home.listing('DuvevOV-Safety-Backups')
+  const safety = {
+    archive: home.inside(`DuvevOV-Safety-Backups/${name}`),
+    folder: home.inside('safety'),
+    fileCount: 1,
+  }
+  await workOnFiles('unpackBackup', safety)
+  const database = new DatabaseSync(home.inside('safety/workspace/duvevov.db'))
+  expect(database.prepare("SELECT name FROM agents WHERE name = 'Juno'").all()).toHaveLength(1)
+  database.close()
+})
+
+story('on another computer, a backup has everything but the keys', async ({ home, start }) => {
+  vendors.openai.always('Dear Sir')
+  const first = await start({ home, addresses })
+  const main = await first.window()
+  const { task } = await hire(main, 'Ana')
+  const archive = home.inside('saved.zip')
+  await openTab(main)
+  await backUp(first, main, archive)
+  await first.quit()
+
+  const elsewhere = emptyHome()
+  const second = await start({ home: elsewhere, addresses })
+  const there = await second.window()
+  await openTab(there)
+  await restore(second, there, archive)
+  await there.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
+  await second.kill()
+
+  const again = await (await start({ home: elsewhere, addresses })).window()
+  expect(await agentNames(again)).toEqual(['Ana'])
+  expect(await result(again, task)).toContain('Dear Sir')
+  await openTab(again, 'providers')
+  await again.page.getByText(/API KEY MISSING/).waitFor()
+})
+
 story('a workspace moves to another drive while its user works on, and back', async ({ home, start }) => {
-  vendors.ollama.always('Dear Sir')
+  vendors.openai.always('Dear Sir')
   const app = await start({ home, addresses })
   const main = await app.window()
   const first = await hire(main, 'Ana')
   const target = home.inside('drive/DuvevOV')
-  const move = ({ page }: AppWindow, path: string) =>
-    page.evaluate(newPath => window.tavik.workspaceFs.migrateExecute(newPath), path)
-  expect(await move(main, target)).toMatchObject({
-    ok: true,
-    newPath: target,
-    oldPath: home.inside('DuvevOV'),
-  })
+  home.write('drive/other.txt', '')
+  app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [home.inside('drive')] })
+  await openTab(main)
+  await main.click('settings.pick-and-preflight')
+  await main.click('settings.confirm-move')
+  await main.page.getByText('✓ MIGRATION COMPLETE').waitFor(LONG)
   const second = await hire(main, 'Otto')
-  const refused = { ok: false, error: expect.stringContaining('Restart DuvevOV first') }
-  expect(await move(main, home.inside('other'))).toEqual(refused)
-  await main.page.evaluate(() => window.tavik.app.restart())
+  await main.click('settings.restart-app-2')
   await app.ended
 
   const moved = await start({ home, addresses })
   const there = await moved.window()
   expect(await agentNames(there)).toEqual(['Ana', 'Otto'])
   for (const { task } of [first, second]) expect(await result(there, task)).toContain('Dear Sir')
-  const former = await there.page.evaluate(async () => {
-    const { workspaceFs, workspaces } = window.tavik
-    const path = (await workspaceFs.formerFolder()) ?? ''
-    const outcomes = [await workspaceFs.migrateCleanup('/'), await workspaceFs.migrateCleanup(path)]
-    return {
-      path,
-      outcomes,
-      left: await workspaceFs.formerFolder(),
-      known: (await workspaces.list()).workspaces,
-    }
-  })
-  expect(former).toMatchObject({
-    path: home.inside('DuvevOV'),
-    outcomes: [{ ok: false }, { ok: true }],
-    left: null,
-    known: [{ root: target }],
-  })
+  await openTab(there)
+  await there.click('settings.delete-old-location')
+  await there.click('settings.yes-delete-old-location')
+  await there.page.getByText('✓ Old workspace deleted.').waitFor()
   expect(existsSync(home.inside('DuvevOV'))).toBe(false)
-  expect(await move(there, home.inside('DuvevOV'))).toMatchObject({ ok: true })
+  const { workspaces } = await there.page.evaluate(() => window.tavik.workspaces.list())
+  expect(workspaces.map(({ root }) => root)).toEqual([target])
+
+  const back = await there.page.evaluate(
+    path => window.tavik.workspaceFs.migrateExecute(path),
+    home.inside('DuvevOV'),
+  )
+  expect(back).toMatchObject({ ok: true, oldPath: target })
   await moved.kill()
-
-  const back = await (await start({ home, addresses })).window()
+  const again = await (await start({ home, addresses })).window()
   expect(readFileSync(home.inside('.duvevov-workspace'), 'utf8')).toBe(home.inside('DuvevOV'))
-  expect(await agentNames(back)).toEqual(['Ana', 'Otto'])
-  expect(await result(back, second.task)).toContain('Dear Sir')
+  expect(await agentNames(again)).toEqual(['Ana', 'Otto'])
+  expect(await result(again, second.task)).toContain('Dear Sir')
 })
-
-story(
-  'a backup brings back what was deleted, and a safety backup has what came since',
-  async ({ home, start }) => {
-    vendors.ollama.always('Dear Sir')
-    const app = await start({ home, addresses })
-    const main = await app.window()
-    const ana = await hire(main, 'Ana')
-    const archive = home.inside('saved.zip')
-    app.person.answer('dialog.showSaveDialog', { canceled: false, filePath: archive })
-    expect(await main.page.evaluate(() => window.tavik.workspaceFs.backupStart())).toMatchObject({ ok: true })
-
-    await main.page.evaluate(async ({ agent, task }) => {
-      await window.tavik.agents.delete(agent)
-      await window.tavik.tasks.softDelete(task)
-      await window.tavik.tasks.permanentDeleteAllDeleted()
-    }, ana)
-    await hire(main, 'Otto')
-    const restored = await main.page.evaluate(path => window.tavik.workspaceFs.restoreExecute(path), archive)
-    await main.page.evaluate(() => window.tavik.app.restart())
-    await app.ended
-
-    const again = await (await start({ home, addresses })).window()
-    expect(await agentNames(again)).toEqual(['Ana'])
-    expect(await result(again, ana.task)).toContain('Dear Sir')
-
-    const safety = { archive: restored.implicitBackupPath ?? '', folder: home.inside('safety'), fileCount: 1 }
-    await workOnFiles('unpackBackup', safety)
-    const database = new DatabaseSync(home.inside('safety/workspace/duvevov.db'))
-    expect(database.prepare("SELECT name FROM agents WHERE name = 'Otto'").all()).toHaveLength(1)
-    database.close()
-  },
-)

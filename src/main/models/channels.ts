@@ -1,7 +1,7 @@
 import type { NewProviderInput, ProviderConfig, ProviderPatch } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { addEvent } from '../events/index.ts'
-import { deleteApiKey, getApiKey, hasApiKey, setApiKey } from '../keys/index.ts'
+import { deleteApiKey, getApiKey, getKeyFailureReason, hasApiKey, setApiKey } from '../keys/index.ts'
 import { handle, handleOk, handleOr } from '../messages/index.ts'
 import {
   addProvider,
@@ -25,7 +25,7 @@ export function registerProviderHandlers(): void {
   handle('provider:listRemoved', listRemovedProviders)
   handle('provider:update', update)
   handle('provider:setKey', setKey)
-  handle('provider:hasKey', hasApiKey)
+  handle('provider:hasKey', hasUsableKey)
   handleOr(
     'provider:test',
     error => ({ available: false, error }),
@@ -46,6 +46,10 @@ export function registerProviderHandlers(): void {
     () => fetchAllUsage(listProviders().map(provider => ({ ...provider, apiKey: getApiKey(provider.id) }))),
   )
 }
+
+/** One from another computer is as good as none: nobody can read it here, so it has to be entered anew. */
+const hasUsableKey = (id: string) =>
+  getApiKey(id) !== null || (hasApiKey(id) && getKeyFailureReason(id) !== 'undecryptable')
 
 /** A key that can't be stored leaves the provider without one: it can be entered later. */
 async function add(input: NewProviderInput, apiKey?: string): Promise<ProviderConfig> {

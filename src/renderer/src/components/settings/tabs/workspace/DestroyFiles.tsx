@@ -15,6 +15,8 @@ interface DestroyFilesProps extends Doomed {
   onClose(): void
 }
 
+const focus = (field: HTMLInputElement | null) => field?.focus()
+
 /** The typed name is the user's word for it. */
 export function DestroyFiles({ entry, inventory, onDone, onClose }: DestroyFilesProps) {
   const { id, name, root } = entry
@@ -40,6 +42,7 @@ export function DestroyFiles({ entry, inventory, onDone, onClose }: DestroyFiles
       </p>
       <RegField
         regId="settings.destroy-typed"
+        ref={focus}
         surface="settings"
         label={`Type "${name}" to confirm`}
         className="field"

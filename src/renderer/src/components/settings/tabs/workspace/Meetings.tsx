@@ -24,7 +24,6 @@ async function explained(answer: Promise<OkResult>): Promise<OkResult> {
 export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
   const meetings = useRequest(() => window.tavik.meeting.list())
   const open = useAction((act: Promise<OkResult>) => explained(act))
-  const { openMinutes, reveal } = window.tavik.meeting
 
   const askToDelete = ({ id, title }: MeetingRow) =>
     ask({
@@ -73,7 +72,7 @@ export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
                 surface="settings"
                 className="button small"
                 disabled={!meeting.minutesPath}
-                onClick={() => open.run(openMinutes(meeting.id))}
+                onClick={() => open.run(window.tavik.meeting.openMinutes(meeting.id))}
               >
                 OPEN MINUTES
               </RegButton>
@@ -81,7 +80,7 @@ export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
                 regId={`settings.meeting-reveal.${meeting.id}`}
                 surface="settings"
                 className="button small"
-                onClick={() => open.run(reveal(meeting.id))}
+                onClick={() => open.run(window.tavik.meeting.reveal(meeting.id))}
               >
                 REVEAL
               </RegButton>

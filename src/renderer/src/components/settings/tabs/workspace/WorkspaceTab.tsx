@@ -43,13 +43,6 @@ export function WorkspaceTab() {
           />
         ))}
       </ul>
-      {doomed && (
-        <DestroyFiles key={doomed.entry.id} {...doomed} onDone={tell} onClose={() => setDoomed(null)} />
-      )}
-      <NewWorkspace onDone={tell} />
-      <p className={`second ${styles.message}`} role="status">
-        {message}
-      </p>
       <BootCascadeToggle C={settingsPalette} />
       <div className={styles.row}>
         <span className="caption">FIRST-RUN SETUP WIZARD</span>
@@ -72,6 +65,13 @@ export function WorkspaceTab() {
           RE-RUN
         </RegButton>
       </div>
+      <NewWorkspace onDone={tell} />
+      <p className={`second ${styles.message}`} role="status">
+        {message}
+      </p>
+      {doomed && (
+        <DestroyFiles key={doomed.entry.id} {...doomed} onDone={tell} onClose={() => setDoomed(null)} />
+      )}
       {question}
     </>
   )
@@ -101,7 +101,7 @@ function NewWorkspace({ onDone }: { onDone(message: string): Promise<void> }) {
   })
   const isBusy = create.underWay || adopt.underWay
   return (
-    <div className={styles.box}>
+    <div className={`${styles.box} ${styles.new}`}>
       <RegField
         regId="settings.new-workspace-name"
         surface="settings"
