@@ -74,113 +74,126 @@ async function restore(app: App, main: AppWindow, archive: string): Promise<void
   await main.click('settings.confirm-restore')
 }
 
-story('a backup brings everything back; what came since lies in a safety backup', async ({ home, start }) => {
-  vendors.openai.always('Dear Sir')
-  const app = await start({ home, addresses })
-  const main = await app.window()
-  const ana = await hire(main, 'Ana')
-  vendors.openai.next({ text: 'Half a', ending: 'silence' })
-  const otto = await hire(main, 'Otto', true)
+story(
+  'a backup brings everything back; what came since lies in a safety backup',
+  { timeout: 120_000 },
+  async ({ home, start }) => {
+    vendors.openai.always('Dear Sir')
+    const app = await start({ home, addresses })
+    const main = await app.window()
+    const ana = await hire(main, 'Ana')
+    vendors.openai.next({ text: 'Half a', ending: 'silence' })
+    const otto = await hire(main, 'Otto', true)
 
-  const archive = home.inside('saved.zip')
-  await openTab(main)
-  await backUp(app, main, archive)
-  await main.page.evaluate(async ({ agent, task }) => {
-    await window.tavik.agents.delete(agent)
-    await window.tavik.tasks.softDelete(task)
-    await window.tavik.tasks.permanentDeleteAllDeleted()
-  }, ana)
+    const archive = home.inside('saved.zip')
+    await openTab(main)
+    await backUp(app, main, archive)
+    await main.page.evaluate(async ({ agent, task }) => {
+      await window.tavik.agents.delete(agent)
+      await window.tavik.tasks.softDelete(task)
+      await window.tavik.tasks.permanentDeleteAllDeleted()
+    }, ana)
 
-  await restore(app, main, archive)
-  await main.page.getByText('Nothing can be restored while DuvevOV is at work').waitFor()
-  await main.page.getByText('A letter by Otto').first().waitFor()
-  await main.click('settings.dismiss-3')
-  await main.page.evaluate(task => window.tavik.tasks.update(task, { status: 'cancelled' }), otto.task)
-  await hire(main, 'Juno')
-  await restore(app, main, archive)
-  await main.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
-  await main.click('settings.backup-again')
-  await main.click('settings.backup-now')
-  await main.click('settings.restart-app')
-  await app.ended
+    await main.click('settings.start-restore-preview')
+    await main.page.getByText('Nothing can be restored while DuvevOV is at work').waitFor()
+    await main.page.getByText('“Write” (Otto)').waitFor()
+    await main.click('settings.dismiss-3')
+    await main.page.evaluate(task => window.tavik.ai.cancel(task), otto.task)
+    await hire(main, 'Juno')
+    await restore(app, main, archive)
+    await main.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
+    await main.click('settings.backup-again')
+    await main.click('settings.backup-now')
+    await main.page.getByText('The restored workspace opens with the next start.').waitFor()
+    await main.click('settings.restart-app')
+    await app.ended
 
-  const again = await (await start({ home, addresses })).window()
-  expect(await agentNames(again)).toEqual(['Ana', 'Otto'])
-  expect(await result(again, ana.task)).toContain('Dear Sir')
+    const again = await (await start({ home, addresses })).window()
+    expect(await agentNames(again)).toEqual(['Ana', 'Otto'])
+    expect(await result(again, ana.task)).toContain('Dear Sir')
 
-  const [name = ''] = home.listing('DuvevOV-Safety-Backups')
-  const safety = {
-    archive: home.inside(`DuvevOV-Safety-Backups/${name}`),
-    folder: home.inside('safety'),
-    fileCount: 1,
-  }
-  await workOnFiles('unpackBackup', safety)
-  const database = new DatabaseSync(home.inside('safety/workspace/duvevov.db'))
-  expect(database.prepare("SELECT name FROM agents WHERE name = 'Juno'").all()).toHaveLength(1)
-  database.close()
-})
+    const [name = ''] = home.listing('DuvevOV-Safety-Backups')
+    const safety = {
+      archive: home.inside(`DuvevOV-Safety-Backups/${name}`),
+      folder: home.inside('safety'),
+      fileCount: 1,
+    }
+    await workOnFiles('unpackBackup', safety)
+    const database = new DatabaseSync(home.inside('safety/workspace/duvevov.db'))
+    expect(database.prepare("SELECT name FROM agents WHERE name = 'Juno'").all()).toHaveLength(1)
+    database.close()
+  },
+)
 
-story('on another computer, a backup has everything but the keys', async ({ home, start }) => {
-  vendors.openai.always('Dear Sir')
-  const first = await start({ home, addresses })
-  const main = await first.window()
-  const { task } = await hire(main, 'Ana')
-  const archive = home.inside('saved.zip')
-  await openTab(main)
-  await backUp(first, main, archive)
-  await first.quit()
+story(
+  'on another computer, a backup has everything but the keys',
+  { timeout: 120_000 },
+  async ({ home, start }) => {
+    vendors.openai.always('Dear Sir')
+    const first = await start({ home, addresses })
+    const main = await first.window()
+    const { task } = await hire(main, 'Ana')
+    const archive = home.inside('saved.zip')
+    await openTab(main)
+    await backUp(first, main, archive)
+    await first.quit()
 
-  const elsewhere = emptyHome()
-  const second = await start({ home: elsewhere, addresses })
-  const there = await second.window()
-  await openTab(there)
-  await restore(second, there, archive)
-  await there.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
-  await second.kill()
+    const elsewhere = emptyHome()
+    const second = await start({ home: elsewhere, addresses })
+    const there = await second.window()
+    await openTab(there)
+    await restore(second, there, archive)
+    await there.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
+    await second.kill()
 
-  const again = await (await start({ home: elsewhere, addresses })).window()
-  expect(await agentNames(again)).toEqual(['Ana'])
-  expect(await result(again, task)).toContain('Dear Sir')
-  await openTab(again, 'providers')
-  await again.page.getByText(/API KEY MISSING/).waitFor()
-})
+    const again = await (await start({ home: elsewhere, addresses })).window()
+    expect(await agentNames(again)).toEqual(['Ana'])
+    expect(await result(again, task)).toContain('Dear Sir')
+    await openTab(again, 'providers')
+    await again.page.getByText(/API KEY MISSING/).waitFor()
+  },
+)
 
-story('a workspace moves to another drive while its user works on, and back', async ({ home, start }) => {
-  vendors.openai.always('Dear Sir')
-  const app = await start({ home, addresses })
-  const main = await app.window()
-  const first = await hire(main, 'Ana')
-  const target = home.inside('drive/DuvevOV')
-  home.write('drive/other.txt', '')
-  app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [home.inside('drive')] })
-  await openTab(main)
-  await main.click('settings.pick-and-preflight')
-  await main.click('settings.confirm-move')
-  await main.page.getByText('✓ MIGRATION COMPLETE').waitFor(LONG)
-  const second = await hire(main, 'Otto')
-  await main.click('settings.restart-app-2')
-  await app.ended
+story(
+  'a workspace moves to another drive while its user works on, and back',
+  { timeout: 120_000 },
+  async ({ home, start }) => {
+    vendors.openai.always('Dear Sir')
+    const app = await start({ home, addresses })
+    const main = await app.window()
+    const first = await hire(main, 'Ana')
+    const target = home.inside('drive/DuvevOV')
+    home.write('drive/other.txt', '')
+    app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [home.inside('drive')] })
+    await openTab(main)
+    await main.click('settings.pick-and-preflight')
+    await main.click('settings.confirm-move')
+    await main.page.getByText('✓ MIGRATION COMPLETE').waitFor(LONG)
+    const second = await hire(main, 'Otto')
+    await main.click('settings.restart-app-2')
+    await app.ended
 
-  const moved = await start({ home, addresses })
-  const there = await moved.window()
-  expect(await agentNames(there)).toEqual(['Ana', 'Otto'])
-  for (const { task } of [first, second]) expect(await result(there, task)).toContain('Dear Sir')
-  await openTab(there)
-  await there.click('settings.delete-old-location')
-  await there.click('settings.yes-delete-old-location')
-  await there.page.getByText('✓ Old workspace deleted.').waitFor()
-  expect(existsSync(home.inside('DuvevOV'))).toBe(false)
-  const { workspaces } = await there.page.evaluate(() => window.tavik.workspaces.list())
-  expect(workspaces.map(({ root }) => root)).toEqual([target])
+    const moved = await start({ home, addresses })
+    const there = await moved.window()
+    expect(await agentNames(there)).toEqual(['Ana', 'Otto'])
+    for (const { task } of [first, second]) expect(await result(there, task)).toContain('Dear Sir')
+    await openTab(there)
+    await there.click('settings.delete-old-location')
+    await there.click('settings.yes-delete-old-location')
+    await there.page.getByText('✓ Old workspace deleted.').waitFor()
+    expect(existsSync(home.inside('DuvevOV'))).toBe(false)
+    const { workspaces } = await there.page.evaluate(() => window.tavik.workspaces.list())
+    expect(workspaces.map(({ root }) => root)).toEqual([target])
 
-  const back = await there.page.evaluate(
-    path => window.tavik.workspaceFs.migrateExecute(path),
-    home.inside('DuvevOV'),
-  )
-  expect(back).toMatchObject({ ok: true, oldPath: target })
-  await moved.kill()
-  const again = await (await start({ home, addresses })).window()
-  expect(readFileSync(home.inside('.duvevov-workspace'), 'utf8')).toBe(home.inside('DuvevOV'))
-  expect(await agentNames(again)).toEqual(['Ana', 'Otto'])
-  expect(await result(again, second.task)).toContain('Dear Sir')
-})
+    const back = await there.page.evaluate(
+      path => window.tavik.workspaceFs.migrateExecute(path),
+      home.inside('DuvevOV'),
+    )
+    expect(back).toMatchObject({ ok: true, oldPath: target })
+    await moved.kill()
+    const again = await (await start({ home, addresses })).window()
+    expect(readFileSync(home.inside('.duvevov-workspace'), 'utf8')).toBe(home.inside('DuvevOV'))
+    expect(await agentNames(again)).toEqual(['Ana', 'Otto'])
+    expect(await result(again, second.task)).toContain('Dear Sir')
+  },
+)

@@ -1,13 +1,14 @@
 import { dialog } from 'electron'
 import type { BackupResult, Dismissed } from '../../contract/index.ts'
 import { broadcastToRenderer, handleWithWindow } from '../messages/index.ts'
-import { doAlone } from '../work/index.ts'
+import { doAlone, expectAlone } from '../work/index.ts'
 import { archiveName, createBackup } from './create.ts'
 
 export function registerBackupHandlers(): void {
   handleWithWindow(
     'workspace:backupStart',
     async (window): Promise<BackupResult | Dismissed> => {
+      expectAlone()
       const options = {
         title: 'Save Workspace Backup',
         defaultPath: archiveName('Backup'),

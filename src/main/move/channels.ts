@@ -4,12 +4,14 @@ import type { MigrationPick } from '../../contract/index.ts'
 import { formerFolder } from '../arrival/index.ts'
 import { broadcastToRenderer, handle, handleOr, handleWithWindow } from '../messages/index.ts'
 import { WORKSPACE_DIR } from '../storage/index.ts'
+import { expectAlone } from '../work/index.ts'
 import { cleanupOldWorkspace, migrateExecute } from './move.ts'
 import { migratePreFlight } from './target.ts'
 
 export function registerMoveHandlers(): void {
   const failed = (error: string) => ({ ok: false, error }) as const
   handleWithWindow('workspace:migratePick', async (window): Promise<MigrationPick> => {
+    expectAlone()
     const folder = basename(WORKSPACE_DIR)
     const picker: OpenDialogOptions = {
       title: 'Choose New Workspace Location',

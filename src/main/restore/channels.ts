@@ -2,7 +2,7 @@ import { dialog, type OpenDialogOptions } from 'electron'
 import type { Dismissed, RestorePreview } from '../../contract/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
 import { broadcastToRenderer, handleOr, handleWithWindow } from '../messages/index.ts'
-import { restoreBackup } from './restore.ts'
+import { expectQuiet, restoreBackup } from './restore.ts'
 
 const PICKER: OpenDialogOptions = {
   title: 'Select Backup to Restore',
@@ -15,6 +15,7 @@ export function registerRestoreHandlers(): void {
   handleWithWindow(
     'workspace:restorePreview',
     async (window): Promise<RestorePreview | Dismissed> => {
+      expectQuiet()
       const picked = await (window ? dialog.showOpenDialog(window, PICKER) : dialog.showOpenDialog(PICKER))
       const [archivePath] = picked.filePaths
       if (picked.canceled || !archivePath) return { ok: false, canceled: true }

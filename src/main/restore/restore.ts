@@ -5,13 +5,13 @@ import { createSafetyBackup, type OnProgress } from '../backup/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
 import { WORKSPACE_DIR } from '../storage/index.ts'
-import { awaitRestart, doAlone, workUnderWay } from '../work/index.ts'
+import { awaitRestart, doAlone, expectAlone, workUnderWay } from '../work/index.ts'
 
 const NO_BACKUP = 'Not a valid DuvevOV backup file — manifest missing or unrecognized.'
 
 /** Readies a backup to take the place of this workspace at the next start. */
 export async function restoreBackup(archive: string, onProgress: OnProgress): Promise<RestoreResult> {
-  expectNoWork()
+  expectQuiet()
   return doAlone('The restore of a backup', async () => {
     const tell = (
       phase: 'scanning' | 'archiving' | 'verifying',
@@ -49,8 +49,9 @@ export async function restoreBackup(archive: string, onProgress: OnProgress): Pr
   })
 }
 
-/** What is done between here and the restart is lost. */
-function expectNoWork(): void {
+/** Fails while anything is under way: what is done between a restore and the restart is lost. */
+export function expectQuiet(): void {
+  expectAlone()
   const [work] = workUnderWay()
   if (!work) return
   throw new ExplainedError(

@@ -101,7 +101,7 @@ function DeletedArtifacts({ count, bytes, onEmptied }: DeletedArtifactsProps) {
         <ErrorLine>{empty.error}</ErrorLine>
         {isAsking && (
           <>
-            <p className={styles.failed}>
+            <p className={`second ${styles.failed}`}>
               Permanently delete all {count} file(s) from DeletedArtifacts/? This cannot be undone.
             </p>
             <Buttons>

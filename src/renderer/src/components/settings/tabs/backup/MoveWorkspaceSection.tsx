@@ -99,7 +99,7 @@ export function MoveWorkspaceSection() {
               ['PRE-MIGRATION BACKUP', state.backup],
             ]}
           />
-          <p className={styles.warning}>
+          <p className={`second ${styles.warning}`}>
             Restart the app to activate the new workspace location. What you do until then moves along.
           </p>
           <RestartApp regId="settings.restart-app-2" />
@@ -126,7 +126,7 @@ function Review({ currentPath, newPath, estimatedBytes, warnings }: Checked) {
         ]}
       />
       {warnings.map(warning => (
-        <p key={warning} className={styles.warning}>
+        <p key={warning} className={`second ${styles.warning}`}>
           ⚠ {warning}
         </p>
       ))}
@@ -159,7 +159,7 @@ function FormerFolder() {
     await former.again()
     return answer
   })
-  if (isDeleted) return <p className={styles.done}>✓ Old workspace deleted.</p>
+  if (isDeleted) return <p className={`second ${styles.done}`}>✓ Old workspace deleted.</p>
   if (!path) return null
   return (
     <div className={styles.former}>

@@ -74,7 +74,7 @@ export function RestoreBackup() {
         <>
           <p className={`caption ${styles.done}`}>✓ RESTORE COMPLETE</p>
           <p className="value">Safety backup saved to: {state.safety}</p>
-          <p className={styles.warning}>
+          <p className={`second ${styles.warning}`}>
             Restart the app to reload the restored workspace. What you do until then will be lost.
           </p>
           <RestartApp regId="settings.restart-app" />
