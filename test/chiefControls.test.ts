@@ -118,6 +118,9 @@ story(
     await perform('memory.write', { title: 'Lamps', text: 'Warm white' })
     const note = [...seen].find(id => id.startsWith('app.selected.'))?.replace('app.selected.', '') ?? ''
     await perform('memory.delete', { note: 'lamps' })
+    await main.page.evaluate(path => window.tavik.workspaces.create(path, 'Second'), app.home.path)
+    await perform('workspace.destroy', { workspace: 'second' })
+    const { workspaces } = await main.page.evaluate(() => window.tavik.workspaces.list())
     for (const view of ['workspace', 'dashboard', 'events']) {
       await main.invoke(`app.play-click-3.${view}`)
       await look()
@@ -139,6 +142,7 @@ story(
         flag,
         conversation: 'talk',
         task: deleted.id,
+        workspace: workspaces.at(-1)?.id ?? '',
       })
     const driven = [...new Set(listDescriptors().flatMap(ids))]
     // The views and tabs to come have a button already, and a sentence behind it.
