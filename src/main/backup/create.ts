@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { BackupResult, WorkspaceProgress } from '../../contract/index.ts'
 import { stampOf } from '../artifacts/index.ts'
+import { ExplainedError, forUser } from '../errors/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
 import { WORKSPACE_DIR } from '../storage/index.ts'
 import { writeDraft } from './unfinished.ts'
@@ -12,26 +13,32 @@ type Written = Extract<BackupResult, { ok: true }>
 
 /** Packs the workspace into one file, while everybody goes on working in it. */
 export async function createBackup(destination: string, onProgress: OnProgress): Promise<Written> {
+  const order = { root: WORKSPACE_DIR, destination, appVersion: __APP_VERSION__ }
   const written = await writeDraft(destination, draft =>
-    workOnFiles(
-      'writeArchive',
-      { root: WORKSPACE_DIR, destination, draft, appVersion: __APP_VERSION__ },
-      onProgress,
-    ),
+    workOnFiles('writeArchive', { ...order, draft }, onProgress),
   )
   return { ok: true, ...written }
 }
 
-/** One that nobody asked for, before something that can't be taken back. Nothing ever deletes it. */
+const AUTOMATIC = {
+  restore: { folder: 'DuvevOV-Safety-Backups', kind: 'PreRestore', failed: 'Safety backup failed' },
+  move: { folder: 'DuvevOV-Backups', kind: 'PreMigration', failed: 'Pre-migration backup failed' },
+} as const
+
+/** Before something that can't be taken back. Nothing ever deletes such a backup. Answers its path. */
 export async function createSafetyBackup(
-  folder: string,
-  name: string,
+  before: keyof typeof AUTOMATIC,
   onProgress: OnProgress,
 ): Promise<string> {
-  const path = join(homedir(), folder)
-  mkdirSync(path, { recursive: true, mode: 0o700 })
-  const { destPath } = await createBackup(join(path, archiveName(name)), onProgress)
-  return destPath
+  const { folder, kind, failed } = AUTOMATIC[before]
+  try {
+    mkdirSync(join(homedir(), folder), { recursive: true, mode: 0o700 })
+    const { destPath } = await createBackup(join(homedir(), folder, archiveName(kind)), onProgress)
+    return destPath
+  } catch (error) {
+    const sentence = `${failed}: ${forUser(error, `backup before a ${before}`)}`
+    throw new ExplainedError(sentence, sentence, { cause: error })
+  }
 }
 
 export const archiveName = (kind: string): string =>

@@ -1,3 +1,3 @@
 export { registerBackupHandlers } from './channels.ts'
 export { createSafetyBackup, type OnProgress } from './create.ts'
-export { removeUnfinished, writeDraft } from './unfinished.ts'
+export { clearDraft, removeUnfinished, writeDraft } from './unfinished.ts'

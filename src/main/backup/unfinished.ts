@@ -1,20 +1,40 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { ExplainedError } from '../errors/index.ts'
 import { draftOf } from '../fileWork/index.ts'
-import { getAppPref, setAppPref } from '../storage/index.ts'
+import { getAppPref, setAppPref, writeWhenRoom } from '../storage/index.ts'
 
 const PREF = 'unfinished_files'
 
 const listed = (): string[] => JSON.parse(getAppPref(PREF) ?? '[]')
-const without = (path: string) => listed().filter(other => other !== path)
+
+/** A full disk of the workspace keeps nobody from saving it to another one. */
+function list(draft: string, isUnfinished: boolean): void {
+  writeWhenRoom(`whether ${draft} is unfinished`, () => {
+    const others = listed().filter(path => path !== draft)
+    setAppPref(PREF, JSON.stringify(isUnfinished ? [...others, draft] : others))
+  })
+}
+
+/** The draft's path, where nothing is any more. What somebody else has called so stays. */
+export async function clearDraft(path: string): Promise<string> {
+  const draft = draftOf(path)
+  if (existsSync(draft)) {
+    if (!listed().includes(draft)) {
+      throw new ExplainedError(`There is something else called ${draft}. Rename it, or choose another place.`)
+    }
+    await rm(draft, { recursive: true, force: true, maxRetries: 3 })
+  }
+  return draft
+}
 
 /** Writes a draft. If the application is killed meanwhile or the drive pulled out, a later start removes it. */
 export async function writeDraft<T>(path: string, write: (draft: string) => Promise<T>): Promise<T> {
-  const draft = draftOf(path)
-  setAppPref(PREF, JSON.stringify([...without(draft), draft]))
+  const draft = await clearDraft(path)
+  list(draft, true)
   const result = await write(draft)
-  setAppPref(PREF, JSON.stringify(without(draft)))
+  list(draft, false)
   return result
 }
 
@@ -22,7 +42,7 @@ export async function writeDraft<T>(path: string, write: (draft: string) => Prom
 export function removeUnfinished(): void {
   for (const draft of listed().filter(path => existsSync(dirname(path)))) {
     rm(draft, { recursive: true, force: true, maxRetries: 3 })
-      .then(() => setAppPref(PREF, JSON.stringify(without(draft))))
+      .then(() => list(draft, false))
       .catch(error => console.warn(`[Backup] ${draft} could not be removed:`, error))
   }
 }

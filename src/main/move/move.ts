@@ -1,14 +1,20 @@
 import { existsSync } from 'node:fs'
 import { rm, rmdir } from 'node:fs/promises'
-import { resolve } from 'node:path'
+import { basename, resolve } from 'node:path'
 import type { MigrationResult, OkResult } from '../../contract/index.ts'
 import { formerFolder, planMove } from '../arrival/index.ts'
 import { createSafetyBackup, type OnProgress, writeDraft } from '../backup/index.ts'
-import { ExplainedError, forUser } from '../errors/index.ts'
+import { forUser } from '../errors/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
 import { WORKSPACE_DIR } from '../storage/index.ts'
 import { awaitRestart, doAlone } from '../work/index.ts'
-import { deleteWorkspaceFolder, findByRoot, removeFromRegistry, writePointer } from '../workspaces/index.ts'
+import {
+  deleteWorkspaceFolder,
+  findByRoot,
+  registerWorkspace,
+  removeFromRegistry,
+  writePointer,
+} from '../workspaces/index.ts'
 import { refusalOf } from './target.ts'
 
 /** Copies the workspace while the user works on. The next start takes the copy over, with what was done meanwhile. */
@@ -19,13 +25,17 @@ export function migrateExecute(newPath: string, onProgress: OnProgress): Promise
     if (refusal) return { ok: false, error: refusal }
 
     onProgress({ phase: 'backup', current: 0, total: 1, message: 'Creating pre-migration backup…' })
-    const preMigrationBackupPath = await secure(onProgress)
+    const preMigrationBackupPath = await createSafetyBackup('move', ({ current, total, message }) =>
+      onProgress({ phase: 'backup', current, total: total || 1, message: `Backup: ${message}` }),
+    )
     try {
       if (existsSync(target)) await rmdir(target)
       await writeDraft(target, draft => copyTo(target, draft, onProgress))
     } catch (error) {
       return { ok: false, error: forUser(error, 'workspace:migrateExecute'), preMigrationBackupPath }
     }
+    // It keeps its name; the former folder stays in the list until it is deleted.
+    registerWorkspace(findByRoot(WORKSPACE_DIR)?.name ?? basename(target), target)
     awaitRestart('The moved workspace')
     onProgress({ phase: 'switch', current: 1, total: 1, message: 'Migration complete.' })
     return { ok: true, newPath: target, oldPath: WORKSPACE_DIR, preMigrationBackupPath }
@@ -41,17 +51,6 @@ async function copyTo(target: string, draft: string, onProgress: OnProgress): Pr
   } catch (error) {
     await rm(draft, { recursive: true, force: true }).catch(() => {})
     throw error
-  }
-}
-
-async function secure(onProgress: OnProgress): Promise<string> {
-  try {
-    return await createSafetyBackup('DuvevOV-Backups', 'PreMigration', ({ current, total, message }) =>
-      onProgress({ phase: 'backup', current, total: total || 1, message: `Backup: ${message}` }),
-    )
-  } catch (error) {
-    const sentence = `Pre-migration backup failed: ${forUser(error, 'workspace:migrateExecute')}`
-    throw new ExplainedError(sentence, sentence, { cause: error })
   }
 }
 

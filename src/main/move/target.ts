@@ -1,22 +1,20 @@
-import { existsSync, readdirSync, statfsSync } from 'node:fs'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
-import { dirname, join, resolve, sep } from 'node:path'
+import { existsSync } from 'node:fs'
+import { mkdir, rm, statfs, writeFile } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
 import { fmtBytes, type MigrationPreFlight } from '../../contract/workspace.ts'
+import { clearDraft } from '../backup/index.ts'
 import { forUser } from '../errors/index.ts'
-import { draftOf, workOnFiles } from '../fileWork/index.ts'
-import { realPath, WORKSPACE_DIR } from '../storage/index.ts'
+import { workOnFiles } from '../fileWork/index.ts'
+import { WORKSPACE_DIR } from '../storage/index.ts'
+import { isEmptyFolder, isInside } from '../workspaces/index.ts'
 
-/** Why the workspace can't move there, if it can't. Links are followed: deleting the old folder mustn't delete both. */
+/** Why the workspace can't move there, if it can't. Through a link, deleting the old folder would delete both. */
 export function refusalOf(target: string): string | undefined {
-  // Most disks don't tell letter case apart.
-  const [old, next] = [WORKSPACE_DIR, target].map(path => join(realPath(path), sep).toLowerCase()) as [
-    string,
-    string,
-  ]
-  if (next === old) return 'Target path is the same as the current workspace.'
-  if (next.startsWith(old)) return 'Target path cannot be inside the current workspace.'
-  if (old.startsWith(next)) return 'Current workspace cannot be inside the target path.'
-  if (existsSync(target) && readdirSync(target).length > 0) {
+  const [isBelow, isAbove] = [isInside(target, WORKSPACE_DIR), isInside(WORKSPACE_DIR, target)]
+  if (isBelow && isAbove) return 'Target path is the same as the current workspace.'
+  if (isBelow) return 'Target path cannot be inside the current workspace.'
+  if (isAbove) return 'Current workspace cannot be inside the target path.'
+  if (existsSync(target) && !isEmptyFolder(target)) {
     return `Target path already exists and is not empty: ${target}`
   }
 }
@@ -35,13 +33,14 @@ export async function migratePreFlight(newPath: string): Promise<MigrationPreFli
     )
   }
   try {
-    await tryToWrite(draftOf(target))
+    await tryToWrite(target)
   } catch (error) {
     return refused(`Cannot write to target path: ${forUser(error, 'workspace:migratePreFlight')}`)
   }
   const estimatedBytes = await workOnFiles('measure', WORKSPACE_DIR)
   const needed = estimatedBytes * 1.2
-  const free = freeSpace(dirname(target))
+  const { bavail, bsize } = await statfs(dirname(target))
+  const free = bavail * bsize
   if (free < needed) {
     warnings.push(`Low disk space: need ~${fmtBytes(needed)}, available ~${fmtBytes(free)}.`)
   }
@@ -49,16 +48,12 @@ export async function migratePreFlight(newPath: string): Promise<MigrationPreFli
 }
 
 /** Leaves nothing, whether the user moves the workspace there or not. */
-async function tryToWrite(folder: string): Promise<void> {
+async function tryToWrite(target: string): Promise<void> {
+  const draft = await clearDraft(target)
   try {
-    await mkdir(folder, { recursive: true })
-    await writeFile(join(folder, '.duvevov-write-test'), 'ok')
+    await mkdir(draft, { recursive: true })
+    await writeFile(join(draft, '.duvevov-write-test'), 'ok')
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await rm(draft, { recursive: true, force: true })
   }
-}
-
-function freeSpace(folder: string): number {
-  const { bavail, bsize } = statfsSync(folder)
-  return bavail * bsize
 }

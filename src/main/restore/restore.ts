@@ -24,7 +24,9 @@ export async function restoreBackup(archive: string, onProgress: OnProgress): Pr
     if (!manifest) return { ok: false, error: NO_BACKUP }
 
     tell('scanning', 0, 1, 'Creating safety backup of current workspace…')
-    const implicitBackupPath = await secure(onProgress)
+    const implicitBackupPath = await createSafetyBackup('restore', progress =>
+      onProgress({ ...progress, message: `Safety backup: ${progress.message}` }),
+    )
     const known = { manifest, implicitBackupPath }
 
     const { fileCount } = manifest
@@ -36,7 +38,7 @@ export async function restoreBackup(archive: string, onProgress: OnProgress): Pr
       tell('verifying', 0, 1, 'Swapping workspace…')
       planRestore(WORKSPACE_DIR, name)
     } catch (error) {
-      await rm(folder, { recursive: true, force: true })
+      await rm(folder, { recursive: true, force: true }).catch(() => {})
       return {
         ok: false,
         ...known,
@@ -58,15 +60,4 @@ export function expectQuiet(): void {
     `Nothing can be restored while DuvevOV is at work: its results would be lost. This is under way: ${work.name}. ` +
       'Wait for its end or cancel it, then try again.',
   )
-}
-
-async function secure(onProgress: OnProgress): Promise<string> {
-  try {
-    return await createSafetyBackup('DuvevOV-Safety-Backups', 'PreRestore', progress =>
-      onProgress({ ...progress, message: `Safety backup: ${progress.message}` }),
-    )
-  } catch (error) {
-    const sentence = `Safety backup failed: ${forUser(error, 'workspace:restoreExecute')}`
-    throw new ExplainedError(sentence, sentence, { cause: error })
-  }
 }

@@ -91,10 +91,15 @@ export async function deleteWorkspaceFolder(root: string): Promise<void> {
   }
 }
 
-const isEmptyFolder = (path: string) => isFolder(path) && readdirSync(path).length === 0
+export const isEmptyFolder = (path: string) => isFolder(path) && readdirSync(path).length === 0
 
-/** Whether one of the two folders is the other or lies in it. Most disks don't tell letter case apart. */
+/** Whether one of the two folders is the other or lies in it. */
 function shareFiles(one: string, other: string): boolean {
-  const [a = '', b = ''] = [one, other].map(path => join(realPath(path), sep).toLowerCase())
-  return a.startsWith(b) || b.startsWith(a)
+  return isInside(one, other) || isInside(other, one)
+}
+
+/** Also for the folder itself. Links are followed, and letter case is ignored: most disks don't tell it apart. */
+export function isInside(path: string, folder: string): boolean {
+  const [a = '', b = ''] = [path, folder].map(each => join(realPath(each), sep).toLowerCase())
+  return a.startsWith(b)
 }
