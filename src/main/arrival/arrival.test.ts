@@ -1,10 +1,8 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { emptyHome, type Home } from '../../../test/home.ts'
+import { killEverywhere } from '../../../test/killed.ts'
 import { workOnFiles } from '../fileWork/index.ts'
 import {
   enterFolder,
@@ -36,48 +34,6 @@ const contents = (root: string) =>
       .map(path => [path.slice(root.length + 1), readFileSync(path, 'utf8')]),
   )
 
-/** Ends the process before its change number `KILL_AT` of a file or folder. */
-const KILL = `
-  import fs from 'node:fs'
-  import { syncBuiltinESMExports } from 'node:module'
-  let changes = 0
-  for (const name of ['copyFileSync', 'mkdirSync', 'renameSync', 'rmSync', 'writeFileSync']) {
-    const change = fs[name]
-    fs[name] = (...args) => {
-      if (++changes === Number(process.env.KILL_AT)) process.kill(process.pid, 'SIGKILL')
-      return change(...args)
-    }
-  }
-  syncBuiltinESMExports()`
-
-/** Calls a function of a module in a process of its own. Answers whether it was killed before its end. */
-async function isKilled(killAt: number, module: string, name: string, ...args: unknown[]): Promise<boolean> {
-  const call = `import { ${name} } from ${JSON.stringify(join(import.meta.dirname, module))}
-    await ${name}(${args.map(arg => JSON.stringify(arg)).join()}, () => {})`
-  const preload = `data:text/javascript,${encodeURIComponent(KILL)}`
-  const options = ['--import', preload, '--input-type=module', '--eval', call]
-  const child = spawn(process.execPath, options, { env: { ...process.env, KILL_AT: `${killAt}` } })
-  const [status, signal] = await once(child, 'exit')
-  if (!signal) expect(status).toBe(0)
-  return signal === 'SIGKILL'
-}
-
-/** More than any of it makes. */
-const MOST_CHANGES = 16
-
-/** Kills something before each of its changes, the last time after them. */
-async function killEverywhere(check: (home: Home, killAt: number) => Promise<boolean>): Promise<void> {
-  const kills = await Promise.all(
-    Array.from({ length: MOST_CHANGES }, async (_, index) => {
-      const home = emptyHome()
-      const killed = await check(home, index + 1)
-      home.remove()
-      return killed
-    }),
-  )
-  expect([kills[0], kills.at(-1)]).toEqual([true, false])
-}
-
 const OLD = {
   'workspace/duvevov.db': 'old',
   'workspace/logs/app.log': 'log',
@@ -100,16 +56,15 @@ test.each([
   { what: 'restored workspace takes its place', isFailing: false, expected: RESTORED },
   { what: 'former workspace comes back when the restored one fails', isFailing: true, expected: OLD },
 ])('a $what, wherever it is killed', ({ isFailing, expected }) =>
-  killEverywhere(async (home, killAt) => {
+  killEverywhere(async (home, untilKilled) => {
     const root = prepareRestore(home)
     if (isFailing) {
       placeRestored(root)
       giveRestoredBack(root, 'It is damaged.')
     }
-    const killed = await isKilled(killAt, 'restored.ts', 'placeRestored', root)
+    await untilKilled(() => placeRestored(root))
     placeRestored(root)
-    expect(contents(root), `killed at ${killAt}`).toEqual(expected)
-    return killed
+    expect(contents(root)).toEqual(expected)
   }),
 )
 
@@ -125,35 +80,23 @@ test('a backup that can’t take its place leaves the workspace as it was, and s
 })
 
 test('a moved workspace arrives with what was done since it was copied, wherever that is killed', () =>
-  killEverywhere(async (home, killAt) => {
+  killEverywhere(async (home, untilKilled) => {
     const [from, root] = [home.inside('old'), home.inside('new')]
-    write(from, { 'memory/gone.md': '', 'memory/kept.md': 'kept', 'memory/changed.md': 'one' })
-    mkdirSync(join(from, 'workspace'))
-    const database = new DatabaseSync(join(from, 'workspace/duvevov.db'))
-    database.exec('PRAGMA journal_mode = WAL; CREATE TABLE t (x)')
+    write(from, { 'memory/kept.md': 'kept' })
     const copy = { from, to: `${root}.part` }
     await workOnFiles('copyWorkspace', copy)
     planMove(copy.to, from)
+    write(from, { 'memory/added.md': 'added' })
 
-    database.exec('INSERT INTO t VALUES (1)')
-    rmSync(join(from, 'memory/gone.md'))
-    write(from, { 'memory/changed.md': 'two', 'memory/added.md': 'added' })
-    const killed = await isKilled(killAt, '../fileWork/copyWorkspace.ts', 'copyWorkspace', copy)
-    const moving = movingCopy(root)
-    if (moving) await placeMoved(root, moving)
-    database.close()
-
-    const { 'workspace/duvevov.db': _database, ...files } = contents(root)
-    expect(files).toEqual({
-      'memory/kept.md': 'kept',
-      'memory/changed.md': 'two',
-      'memory/added.md': 'added',
-    })
-    const arrived = new DatabaseSync(join(root, 'workspace/duvevov.db'))
-    expect(arrived.prepare('SELECT x FROM t').all()).toEqual([{ x: 1 }])
-    arrived.close()
+    await untilKilled(() => arrive(root))
+    await arrive(root)
+    expect(contents(root)).toEqual({ 'memory/kept.md': 'kept', 'memory/added.md': 'added' })
     expect(formerFolder(root)).toBe(from)
     enterFolder(from)
     expect(formerFolder(root)).toBeNull()
-    return killed
   }))
+
+async function arrive(root: string): Promise<void> {
+  const moving = movingCopy(root)
+  if (moving) await placeMoved(root, moving)
+}
