@@ -69,6 +69,22 @@ export const SUITE_APP_TO_SERVICE: Readonly<Record<string, Readonly<Record<strin
   microsoft_365: { Mail: 'microsoft_365', Calendar: 'microsoft_365', Files: 'microsoft_365' },
 }
 
+/** A product that isn't listed is called as it is, in small letters. */
+export const serviceOfProduct = (platformId: string, product: string): string =>
+  SUITE_APP_TO_SERVICE[platformId]?.[product] ?? product.toLowerCase()
+
+/** The products of a suite that a sign-in has opened, each once. */
+export function computeGrantedProducts(
+  grantedScopes: string,
+  scopeProductMap: PlatformCatalogEntry['scopeProductMap'] = {},
+): string[] {
+  const scopes = grantedScopes.split(' ').filter(Boolean)
+  const granted = Object.entries(scopeProductMap).filter(([part]) =>
+    scopes.some(scope => scope.includes(part)),
+  )
+  return [...new Set(granted.map(([, product]) => product))]
+}
+
 /** One connected account. Its secrets are kept elsewhere and never reach a page. */
 export interface PlatformCredential {
   readonly id: string

@@ -26,14 +26,8 @@ export async function described(platformId: string): Promise<Service> {
   }
 }
 
-/** Without a time, calendars list all that ever was in them. */
-const USUAL: Readonly<Record<string, () => Input>> = {
-  'events.list': () => ({ singleEvents: 'true', orderBy: 'startTime', timeMin: new Date().toISOString() }),
-}
-
 function operationOf(capability: Capability, all: readonly Capability[]): Operation {
   const { id, description, safety } = capability
-  const usual = USUAL[id]
   return {
     name: id,
     description,
@@ -46,8 +40,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       requestWith(capability, whole)
       return { input: whole, target: await nameOf(capability, all, whole, token) }
     },
-    run: (token, input) =>
-      callCapability(capability, inputFor(capability, '', undefined, { ...usual?.(), ...input }), token),
+    run: (token, input) => callCapability(capability, inputFor(capability, '', undefined, input), token),
   }
 }
 

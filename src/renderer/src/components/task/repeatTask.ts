@@ -1,20 +1,30 @@
-import type { PromptDraftRequest, Task } from '../../../../contract/index.ts'
+import type { PlatformTaskRequest, PromptDraftRequest, Task } from '../../../../contract/index.ts'
+import { startInService } from './startInService.ts'
 import { draftMedia, type MediaKind, type MediaOrder, startMedia } from './startMedia.ts'
 import { dispatchTask, type Started } from './startTask.ts'
 
 /**
- * What runs a task again as the same kind of work, or null for work that only its own service or workflow can
- * repeat. Media and drafts become a task of their own.
+ * What runs a task again as the same kind of work, or null for work that only its own workflow can repeat.
+ * Media, drafts and work in services become a task of their own.
  */
 export function repeatOf(task: Task): (() => Promise<Started>) | null {
   const { meta, workflowRunId } = task
-  if (workflowRunId || meta.providerUsed?.startsWith('platform:')) return null
+  if (workflowRunId) return null
+  if (/^(platform|mcp):/.test(meta.providerUsed ?? '')) return repeatInService(task)
   if (!meta.outputType) return () => dispatchTask(task)
   const kind = mediaKind(task)
   const order = mediaOrder(task)
   if (!meta.isDraft) return () => startMedia(kind, order)
   const { refinementContext } = meta as unknown as PromptDraftRequest
   return () => draftMedia({ ...order, outputType: kind, refinementContext })
+}
+
+/** What may have been carried out already isn't repeated by a press of a button. */
+function repeatInService({ agentId, text: instruction, projectId, meta }: Task) {
+  const { platformId, platformCredentialId, capabilityId } = meta as Partial<PlatformTaskRequest>
+  if (!platformId || !platformCredentialId || meta.unanswered) return null
+  const request = { agentId, instruction, projectId, platformId, platformCredentialId, capabilityId }
+  return () => startInService(request)
 }
 
 /** What a task for media was asked for with. */

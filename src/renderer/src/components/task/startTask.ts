@@ -1,4 +1,5 @@
-import type { Agent, OkResult, Task, VendorTool } from '../../../../contract/index.ts'
+import type { Agent, MediaTaskResult, OkResult, Task, VendorTool } from '../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../../contract/workspace.ts'
 import { failureSentence, messageOf } from '../../../shared/index.ts'
 import { setActiveTask } from './activeTask.ts'
 
@@ -41,4 +42,21 @@ export async function dispatchTask(task: Task): Promise<Started> {
   if (error === null) return { ok: true, taskId }
   await tasks.update(taskId, { status: 'error', error })
   return { ok: false, taskId, error }
+}
+
+/** For requests that are answered when their work is over. Their task is there before, as the agent's newest. */
+export async function begun(
+  agentId: string,
+  ask: () => Promise<MediaTaskResult | Started>,
+): Promise<Started> {
+  const newest = async () => (await window.tavik.tasks.list(DEFAULT_WS_ID, { agentId, limit: 1 }))[0]?.id
+  const before = await newest()
+  const answer = ask()
+  // Whoever waits for it below hears of a failure; otherwise the task's record tells it.
+  answer.catch(() => {})
+  const taskId = await newest()
+  if (taskId && taskId !== before) return { ok: true, taskId }
+  const result = await answer
+  if (result.ok) return { ok: true, taskId: result.taskId }
+  return { ok: false, error: failureSentence(result) ?? '' }
 }

@@ -3,14 +3,17 @@ import type { TaskDetailProps } from './props.ts'
 import { statusColor, statusLabel } from './status.ts'
 import styles from './TaskDetailPanel.module.css'
 
-const PLATFORM = 'platform:'
+/** The connected service in which the task was done, if any. */
+export const serviceOf = ({ meta }: Task): string | undefined =>
+  /^(?:platform|mcp):(.+)/.exec(meta.providerUsed ?? '')?.[1]
 
 /** Why the result of a finished task ends in the middle, if it does. */
 export const cutOffOf = ({ status, meta }: Task) => (status === 'done' ? meta.cutOff : undefined)
 
 /** How the task stands, which service did it, and what the user found wrong in it. */
 export function Marks({ task, C }: Pick<TaskDetailProps, 'C'> & { readonly task: Task }) {
-  const { status, flagged, flagReason, meta } = task
+  const { status, flagged, flagReason } = task
+  const service = serviceOf(task)
   return (
     <>
       <span className={styles.status} style={{ color: statusColor(status, C) }}>
@@ -18,9 +21,9 @@ export function Marks({ task, C }: Pick<TaskDetailProps, 'C'> & { readonly task:
         {statusLabel(status)}
       </span>
       {cutOffOf(task) && <span className={`badge ${styles.incomplete}`}>INCOMPLETE</span>}
-      {meta.providerUsed?.startsWith(PLATFORM) && (
+      {service && (
         <span className="badge" style={{ color: C.blue }}>
-          {meta.providerUsed.slice(PLATFORM.length).toUpperCase()}
+          {service.toUpperCase()}
         </span>
       )}
       {flagged && (

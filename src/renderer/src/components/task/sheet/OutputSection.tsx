@@ -1,4 +1,7 @@
+import { useMemo } from 'react'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
+import { Answer } from './Answer.tsx'
+import { foundIn } from './found.ts'
 import { LiveText } from './LiveText.tsx'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
@@ -8,12 +11,24 @@ export interface Output {
   readonly isStreaming: boolean
 }
 
-/** `cutOff` says why the text ends in the middle, if it does. */
-export function OutputSection({ liveText, isStreaming, cutOff }: Output & { cutOff?: string }) {
+interface OutputSectionProps extends Output {
+  /** Why the text ends in the middle, if it does. */
+  readonly cutOff?: string
+  /** It is what a service has answered. */
+  readonly isAnswer: boolean
+}
+
+export function OutputSection({ liveText, isStreaming, cutOff, isAnswer }: OutputSectionProps) {
+  const found = useMemo(
+    () => (isAnswer && !isStreaming ? foundIn(liveText) : null),
+    [liveText, isStreaming, isAnswer],
+  )
   return (
     <Section title="Output" mark={isStreaming && <Streaming />}>
       <LiveText isStreaming={isStreaming}>
-        {liveText || isStreaming ? (
+        {found ? (
+          <Answer found={found} />
+        ) : liveText || isStreaming ? (
           <Markdown text={liveText} live={isStreaming} />
         ) : (
           <p className="empty">NO OUTPUT YET</p>

@@ -12,7 +12,7 @@ import { stepOf } from '../stepOf.ts'
 import { Buttons } from './Buttons.tsx'
 import { DraftSection } from './DraftSection.tsx'
 import { FlagReason } from './FlagReason.tsx'
-import { cutOffOf, Marks } from './Marks.tsx'
+import { cutOffOf, Marks, serviceOf } from './Marks.tsx'
 import { MediaSection, TextArtifact } from './MediaSection.tsx'
 import { OutputSection } from './OutputSection.tsx'
 import type { Act, TaskDetailProps } from './props.ts'
@@ -44,6 +44,8 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
   // Neither a fault nor an output: why it hasn't begun yet, or never did.
   const reason = status === 'cancelled' ? task.error : status === 'waiting_join' && text
   const output = useLiveOutput(task)
+  // A service's refusal is stored as the result, too.
+  const isOnlyFault = status === 'error' && task.error === task.result
   const { run, underWay, error } = useAction((work: () => unknown) => work())
   // A double click has one picture made, not two to pay for.
   const act: Act = work => (underWay ? undefined : run(work))
@@ -94,12 +96,17 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
       {status === 'draft' && meta.outputType && (
         <DraftSection task={task} output={output} act={act} {...on} />
       )}
-      {status !== 'draft' && kind !== 'image' && kind !== 'video' && (
-        <OutputSection {...output} cutOff={cutOffOf(task)} />
+      {status !== 'draft' && kind !== 'image' && kind !== 'video' && !isOnlyFault && (
+        <OutputSection {...output} cutOff={cutOffOf(task)} isAnswer={serviceOf(task) !== undefined} />
       )}
       {status === 'error' && task.error && (
         <Section title="Fault" colour="#FF3D00">
           <p className={styles.fault}>{task.error}</p>
+        </Section>
+      )}
+      {status !== 'running' && meta.unanswered && (
+        <Section title="Not known">
+          <p className={styles.unanswered}>{meta.unanswered}</p>
         </Section>
       )}
       {reason && (

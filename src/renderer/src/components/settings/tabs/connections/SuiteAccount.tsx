@@ -1,4 +1,5 @@
 import type { ListedCredential, PlatformCatalogEntry } from '../../../../../../contract/index.ts'
+import { computeGrantedProducts } from '../../../../../../contract/platforms.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from './Connections.module.css'
 import { Chips } from './FormFrame.tsx'
@@ -41,13 +42,4 @@ export function SuiteAccount({
       {isSigningIn && <SignInUnderWay id={id} />}
     </div>
   )
-}
-
-/** The products that a sign-in has opened, each once. */
-function computeGrantedProducts(scopes: string, map: PlatformCatalogEntry['scopeProductMap'] = {}): string[] {
-  const granted = scopes.split(' ')
-  const products = Object.entries(map).flatMap(([part, product]) =>
-    granted.some(scope => scope.includes(part)) ? [product] : [],
-  )
-  return [...new Set(products)]
 }

@@ -135,7 +135,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
           surface="telemetry"
           label="Dispatch"
           title="Dispatch"
-          className="icon-button"
+          className={`icon-button ${sending.underWay ? 'pulse' : ''}`}
           disabled={sending.underWay}
           onClick={event => {
             if (isUsersOwn(event)) return USERS_OWN

@@ -6,17 +6,18 @@ import { draftMedia, startMedia } from '../../../task/startMedia.ts'
 import { startTask } from '../../../task/startTask.ts'
 import { matchAgent } from './matchAgent.ts'
 import type { Order } from './order.ts'
+import { sendToService } from './services.ts'
 
 const refusal = (error: string) => ({ ok: false, error }) as const
 
-/**
- * Hands a request to an agent. Only the chosen output type makes it one for media. Connected services take no
- * requests yet; all of them go to agents.
- */
+/** Hands a request to an agent. Only the chosen output type makes it one for media. */
 export async function send(order: Order, projectId: string | null, asDraft = false) {
   const { text, outputType } = order
   if (!text.trim()) return refusal('Write what is to be done first.')
-  const agent = agentFor(order, await window.tavik.agents.list(DEFAULT_WS_ID))
+  const agents = await window.tavik.agents.list(DEFAULT_WS_ID)
+  const inService = outputType === 'text' && (await sendToService(order, agents, projectId))
+  if (inService) return inService
+  const agent = agentFor(order, agents)
   if (!agent) return refusal('There is no agent to do this yet. Hire one at the left, then send it again.')
 
   if (outputType !== 'text') {

@@ -1,4 +1,4 @@
-import { SUITE_APP_TO_SERVICE } from '../../../../../../contract/platforms.ts'
+import { computeGrantedProducts, serviceOfProduct } from '../../../../../../contract/platforms.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { useRequest } from '../../../../../shared/index.ts'
 import { Inp, Label, Sel } from '../form/fields.tsx'
@@ -64,7 +64,7 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
           >
             <option value="">Select product…</option>
             {products.map(product => (
-              <option key={product} value={serviceOf(account.platformId, product)}>
+              <option key={product} value={serviceOfProduct(account.platformId, product)}>
                 {product}
               </option>
             ))}
@@ -106,20 +106,4 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
       </p>
     </>
   )
-}
-
-/** A product that isn't listed is called as it is, in small letters. */
-const serviceOf = (platformId: string, product: string) =>
-  SUITE_APP_TO_SERVICE[platformId]?.[product] ?? product.toLowerCase()
-
-/** The products of a suite that the account was allowed to use. */
-export function computeGrantedProducts(
-  grantedScopes: string,
-  scopeProductMap: Readonly<Record<string, string>> | undefined,
-): string[] {
-  const scopes = grantedScopes.split(' ').filter(Boolean)
-  const granted = Object.entries(scopeProductMap ?? {}).filter(([part]) =>
-    scopes.some(scope => scope.includes(part)),
-  )
-  return [...new Set(granted.map(([, product]) => product))]
 }

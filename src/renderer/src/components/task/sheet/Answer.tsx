@@ -1,0 +1,29 @@
+import type { Found } from './found.ts'
+import styles from './TaskDetailPanel.module.css'
+
+/** What a service has answered. */
+export function Answer({ found }: { found: readonly Found[] }) {
+  if (found.length === 0) return <p className="empty">NOTHING FOUND</p>
+  return found.map(({ title, facts, link }, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the answer doesn't change
+    <article key={index} className={`${styles.note} ${styles.found}`}>
+      <h4 dir="auto">
+        {link ? (
+          <a href={link} title={link} target="_blank" rel="noreferrer">
+            {title}
+          </a>
+        ) : (
+          title
+        )}
+      </h4>
+      <dl>
+        {facts.map(([name, value]) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd dir="auto">{value}</dd>
+          </div>
+        ))}
+      </dl>
+    </article>
+  ))
+}
