@@ -3,6 +3,7 @@ import type { App } from './app.ts'
 import { freePort } from './process.ts'
 import { CLIENT } from './services/accounts.ts'
 import { startGoogle } from './services/google.ts'
+import { startMcp } from './services/mcp.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
@@ -36,11 +37,11 @@ function mail(id: string, subject: string, from: string, snippet: string) {
   }
 }
 
-/** The user signs in to Google, with a model and two agents at hand. */
-async function prepare(app: App): Promise<AppWindow> {
-  const main = await app.window()
-  const signedIn = main.page.evaluate(async ({ id, secret }) => {
-    const { agents, platforms, providers } = window.tavik
+/** A model, and agents who have access to nothing yet. */
+const hire = ({ page }: AppWindow, ...names: string[]) =>
+  page.evaluate(async hired => {
+    const { agents, providers } = window.tavik
+    const workspaceId = 'ws-default'
     const cloud = {
       vendor: 'openai',
       name: 'OpenAI',
@@ -48,18 +49,20 @@ async function prepare(app: App): Promise<AppWindow> {
       defaultModel: '',
       enabled: true,
     } as const
-    await providers.add(cloud, 'key')
-    for (const name of ['Mira', 'Otto']) {
-      await agents.create({ workspaceId: 'ws-default', name, icon: '', color: '#4A9EFF' })
-    }
-    return platforms.connectOAuth('google_workspace', id, secret)
-  }, CLIENT)
+    if ((await providers.list()).length === 0) await providers.add(cloud, 'key')
+    for (const name of hired) await agents.create({ workspaceId, name, icon: '', color: '#4A9EFF' })
+    location.reload()
+  }, names)
+
+async function signInToGoogle(app: App, { page }: AppWindow): Promise<void> {
+  const signedIn = page.evaluate(
+    ({ id, secret }) => window.tavik.platforms.connectOAuth('google_workspace', id, secret),
+    CLIENT,
+  )
   const opened = () => app.person.notices.find(({ kind }) => kind === 'shell.openExternal')?.details
   await expect.poll(opened).toBeDefined()
   await fetch((opened() as { url: string }).url)
   expect(await signedIn).toMatchObject({ success: true })
-  await main.page.reload()
-  return app.window()
 }
 
 const routedTo = (platformId: string) =>
@@ -79,7 +82,9 @@ async function dispatch(main: AppWindow, text: string): Promise<void> {
 }
 
 story('a mail is asked for in the dispatch bar, and found by an agent who was let in', async ({ app }) => {
-  const main = await prepare(app)
+  await signInToGoogle(app, await app.window())
+  await hire(await app.window(), 'Mira', 'Otto')
+  const main = await app.window()
   vendors.openai.next(routedTo('gmail'))
   await dispatch(main, "Find Friday's invoice in my mail")
   await main.page.getByRole('alert').filter({ hasText: 'no agent has access to it' }).waitFor()
@@ -108,3 +113,40 @@ async function letIn(main: AppWindow, name: string): Promise<void> {
   await main.control('wizard.agent.save').waitFor({ state: 'detached' })
   await main.click('settings.close')
 }
+
+story('what an agent would delete is shown first, and stays when the user says no', async ({ app }) => {
+  const server = await startMcp([{ name: 'delete_page', readOnly: false }])
+  server.now.admits = 'anybody'
+  await hire(await app.window(), 'Juno')
+  const main = await app.window()
+  await main.page.evaluate(async mcpServerUrl => {
+    const { agents, platforms } = window.tavik
+    const workspaceId = 'ws-default'
+    const names = { platformId: 'custom_mcp', platformName: 'Wiki', platformIcon: '', alias: 'Our wiki' }
+    const category = 'productivity'
+    const added = await platforms.add({ workspaceId, category, authType: 'mcp', ...names, mcpServerUrl })
+    const juno = (await agents.list(workspaceId)).find(({ name }) => name === 'Juno')
+    if (!added.success || !juno) throw new Error('Not prepared')
+    const access = {
+      credentialId: added.credential.id,
+      accessLevel: 'write',
+      requiresApproval: true,
+    } as const
+    const permission = { ...names, category, allowedActions: [], ...access }
+    await agents.update(juno.id, { webPlatformPermissions: [permission] })
+  }, server.address)
+
+  app.person.see('dialog.showMessageBox')
+  vendors.openai.next(routedTo('custom_mcp'), taking('delete_page', { title: 'Old prices' }))
+  await dispatch(main, 'Delete the page about the old prices')
+  const question = await app.dialog()
+  await question.getByText('title: "Old prices"').waitFor()
+  await question.screenshot({ path: 'out/pictures/acting-question.png' })
+  await question.getByRole('button', { name: 'Cancel' }).click()
+
+  await main.page.getByRole('button', { name: 'Delete the page' }).first().click()
+  const sheet = main.page.getByRole('dialog', { name: 'Task' })
+  await sheet.getByText('tool execution of "delete_page" was declined by the user').waitFor()
+  await main.picture('acting-declined', { width: 1280, height: 800 })
+  expect(server.ran).toEqual([])
+})

@@ -23,7 +23,7 @@ export function Marks({ task, C }: Pick<TaskDetailProps, 'C'> & { readonly task:
       {cutOffOf(task) && <span className={`badge ${styles.incomplete}`}>INCOMPLETE</span>}
       {service && (
         <span className="badge" style={{ color: C.blue }}>
-          {service.toUpperCase()}
+          {service.toUpperCase().replaceAll('_', ' ')}
         </span>
       )}
       {flagged && (

@@ -24,36 +24,49 @@ export async function sendToService(
   projectId: string | null,
 ) {
   const chosen = agents.find(({ id }) => id === agentId)
-  const services = await connectedServices()
-  const open = chosen ? services.filter(({ id }) => levelOf(chosen, id)) : services
-  if (open.length === 0) return null
-  const { route, platformId, platformCredentialId } = await window.tavik.trackB.routeTask({
+  const candidates = chosen ? [chosen] : agents.filter(agent => !isSystemAgent(agent))
+  if (candidates.length === 0) return null
+  const connectedPlatforms = withoutClosed(await connectedServices(), candidates)
+  if (connectedPlatforms.length === 0) return null
+  const { route, method, platformId, platformCredentialId } = await window.tavik.trackB.routeTask({
     instruction: text,
-    connectedPlatforms: open,
+    connectedPlatforms,
   })
-  const service = open.find(each => each.id === platformCredentialId && each.platformId === platformId)
+  const service = connectedPlatforms.find(
+    each => each.id === platformCredentialId && each.platformId === platformId,
+  )
   if (route === 'ai' || !service) return null
 
-  const agent = chosen ?? agentIn(service, text, agents)
-  if (!agent) {
-    const error = `This needs ${service.name}, and no agent has access to it. Give one access under Settings → Agents → Edit → Platforms.`
-    return { ok: false, error } as const
+  const agent = agentIn(service, text, candidates)
+  if (agent) {
+    return startInService({
+      agentId: agent.id,
+      platformId: service.platformId,
+      platformCredentialId: service.id,
+      instruction: text,
+      projectId,
+    })
   }
-  return startInService({
-    agentId: agent.id,
-    platformId: service.platformId,
-    platformCredentialId: service.id,
-    instruction: text,
-    projectId,
-  })
+  // A single word such as "invoice" doesn't say that it can't be done without the service.
+  if (method !== 'ai') return null
+  const who = chosen ? `${chosen.name} has no` : 'no agent has'
+  const error = `This needs ${service.name}, and ${who} access to it. Give it under Settings → Agents → Edit → Platforms.`
+  return { ok: false, error } as const
 }
 
 const levelOf = ({ webPlatformPermissions }: Agent, id: string) =>
   webPlatformPermissions.find(({ credentialId }) => credentialId === id)?.accessLevel
 
+/** Of several accounts at a service, only those count that one of the agents may use, if there are any. */
+function withoutClosed(services: readonly Service[], agents: readonly Agent[]): Service[] {
+  const isOpen = ({ id }: Service) => agents.some(agent => levelOf(agent, id))
+  const open = new Set(services.filter(isOpen).map(({ platformId }) => platformId))
+  return services.filter(service => isOpen(service) || !open.has(service.platformId))
+}
+
 /** Nobody knows yet whether it will only be read, so whoever may write comes first. */
 function agentIn({ id }: Service, text: string, agents: readonly Agent[]): Agent | undefined {
-  const permitted = agents.filter(agent => !isSystemAgent(agent) && levelOf(agent, id))
+  const permitted = agents.filter(agent => levelOf(agent, id))
   const writers = permitted.filter(agent => levelOf(agent, id) !== 'read')
   return matchAgent(text, writers.length > 0 ? writers : permitted)
 }
