@@ -250,7 +250,7 @@ export interface PersistedDraft {
   readonly stepIds: readonly string[]
 }
 
-/** Not `ok` without an `error`: there is no such workflow. */
+/** Not `ok` without an `error`: there is no such workflow. `ok` with one: what it watches can't be read for now. */
 interface TriggerChange {
   readonly ok: boolean
   readonly workflow?: Workflow | null
@@ -292,7 +292,8 @@ export interface WorkflowRequests {
     config: ConnectorTriggerConfig,
   ) => TriggerChange
   'workflow:clearExternalTrigger': (workflowId: string) => TriggerChange
-  'workflow:pollNow': () => { ok: true }
+  /** `problems` says what could not be looked at, a sentence each. */
+  'workflow:pollNow': () => { ok: true; problems?: readonly string[] }
   /** Ends what the generator is doing: its user has left. */
   'workflow:stopGenerating': () => void
   'workflow:generateContext': (workspaceId: string) => GeneratorContext | Failure

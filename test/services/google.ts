@@ -16,6 +16,8 @@ export interface Mail {
   readonly id: string
   readonly labelIds?: readonly string[]
   readonly snippet?: string
+  /** Text, in milliseconds. Without it, the mail is always new. */
+  readonly internalDate?: string
   readonly payload: object
 }
 
@@ -114,10 +116,12 @@ export async function startGoogle() {
   function list(query: URLSearchParams): Response {
     const from = Number(query.get('pageToken') ?? 0)
     const to = from + Number(query.get('maxResults') ?? 100)
-    const messages = mails.slice(from, to).map(({ id }) => ({ id, threadId: `${id}0` }))
+    const [, after = 0] = /after:(\d+)/.exec(query.get('q') ?? '') ?? []
+    const found = mails.filter(({ internalDate = Infinity }) => Number(internalDate) >= Number(after) * 1000)
+    const messages = found.slice(from, to).map(({ id }) => ({ id, threadId: `${id}0` }))
     return Response.json({
       ...(messages.length > 0 && { messages }),
-      ...(to < mails.length && { nextPageToken: String(to) }),
+      ...(to < found.length && { nextPageToken: String(to) }),
     })
   }
 

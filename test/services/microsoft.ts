@@ -11,18 +11,47 @@ const REFUSALS: Refusals = {
   deadToken: [400, 'invalid_grant', said(700082, 'The refresh token has expired due to inactivity.')],
 }
 
-/** Microsoft's sign-in, and the profile of who has signed in. They refuse what the real ones refuse. */
+interface Mail {
+  readonly id: string
+  readonly receivedDateTime: string
+  readonly isDraft?: boolean
+  readonly from?: object
+}
+
+/** Microsoft's sign-in, the profile of who has signed in, their mail and their events. They refuse what the real ones refuse. */
 export async function startMicrosoft() {
   const signIn = signInAt({
     refusals: REFUSALS,
     renews: true,
     named: scope => (scope.includes('.') ? `https://graph.microsoft.com/${scope}` : scope),
   })
+  const mails: Mail[] = []
+  const events: object[] = []
+
+  function list(all: readonly object[], page: URL): Response {
+    const from = Number(page.searchParams.get('$skip') ?? 0)
+    const to = from + Number(page.searchParams.get('$top') ?? 10)
+    const next = new URL(page)
+    next.searchParams.set('$skip', String(to))
+    const more = to < all.length && { '@odata.nextLink': next.href }
+    return Response.json({ value: all.slice(from, to), ...more })
+  }
+
+  /** Without the header, an id is that of the folder, too. */
+  function received({ headers }: Request, page: URL): Response {
+    const isLasting = headers.get('prefer')?.includes('IdType="ImmutableId"')
+    const [, since = ''] = /receivedDateTime ge (\S+)/.exec(page.searchParams.get('$filter') ?? '') ?? []
+    const found = mails.filter(({ receivedDateTime, isDraft }) => receivedDateTime >= since && !isDraft)
+    return list(isLasting ? found : found.map(mail => ({ ...mail, id: `${mail.id}-${Math.random()}` })), page)
+  }
+
   const url = await serve(request => {
     const page = new URL(request.url)
     if (page.pathname === '/common/oauth2/v2.0/authorize') return signIn.consent(page)
     if (page.pathname === '/common/oauth2/v2.0/token') return signIn.tokens(request)
     const grant = signIn.grantOf(request)
+    if (grant && page.pathname === '/v1.0/me/messages') return received(request, page)
+    if (grant && page.pathname === '/v1.0/me/events') return list(events, page)
     if (!grant || page.pathname !== '/v1.0/me') {
       const error = { code: 'InvalidAuthenticationToken', message: 'Access token has expired.' }
       return Response.json({ error }, { status: 401 })
@@ -33,6 +62,8 @@ export async function startMicrosoft() {
   })
   return {
     ...signIn,
+    mails,
+    events,
     addresses: {
       'microsoft-sign-in': url,
       'microsoft-graph': url,

@@ -15,12 +15,14 @@ const EXPIRING_MS = 300_000
 export const isExpiring = ({ expiresAt = '' }: PlatformCredentialData): boolean =>
   !(Date.parse(expiresAt) - Date.now() >= EXPIRING_MS)
 
+const SIGN_IN = 'This connection has no sign-in that works. Sign in again under Settings → Connections.'
+
 /** The token with which a connection is used, whatever its service: refreshed first when it is about to end. */
 export async function getValidAccessToken(id: string, forceRefresh = false): Promise<string> {
   const platformId = getPlatformCredential(id)?.platformId ?? 'unknown'
   const data = getPlatformCredentialData(id) ?? {}
   if (isSuite(platformId)) {
-    if (!data.accessToken) throw new ExplainedError('No access token stored')
+    if (!data.accessToken) throw new TokenRefused('No access token stored', SIGN_IN)
     if (!forceRefresh && !isExpiring(data)) return data.accessToken
     return refreshOnce(id, () => refreshSuite(platformId, data))
   }
@@ -29,7 +31,9 @@ export async function getValidAccessToken(id: string, forceRefresh = false): Pro
     return refreshOnce(id, () => refreshServerSignIn(data))
   }
   const token = tokenIn(data)
-  if (!token) throw new ExplainedError(`No usable token for credential ${id} (platformId=${platformId})`)
+  if (!token) {
+    throw new TokenRefused(`No usable token for credential ${id} (platformId=${platformId})`, SIGN_IN)
+  }
   return token
 }
 
@@ -50,7 +54,7 @@ export async function withServiceToken<T>(id: string, request: (token: string) =
     }
   } catch (error) {
     if (isRefused(error)) updatePlatformValidity(id, false)
-    throw error instanceof TokenRefused ? new HttpError(error.message, 401, '', { cause: error }) : error
+    throw error instanceof TokenRefused ? new HttpError(error.sentence, 401, '', { cause: error }) : error
   }
 }
 
@@ -92,7 +96,7 @@ async function refreshSuite(
   { refreshToken, clientId, clientSecret }: PlatformCredentialData,
 ): Promise<TokenAnswer> {
   if (!refreshToken || !clientId || !clientSecret) {
-    throw new ExplainedError('Cannot refresh: missing refresh token or client credentials')
+    throw new TokenRefused('Cannot refresh: missing refresh token or client credentials', SIGN_IN)
   }
   return refreshSuiteTokens(platformId, clientId, clientSecret, refreshToken)
 }

@@ -1,15 +1,22 @@
-export { withServiceToken } from './accessToken.ts'
+export { getValidAccessToken, withServiceToken } from './accessToken.ts'
 export { getPlatformById, nameOfService } from './catalogue.ts'
 export { registerConnectionHandlers } from './channels.ts'
-export { getPlatformCredential, listNamedConnections, listUsableConnections } from './credentials.ts'
-export { getMcpEndpoint, setMcpTierConfirmed } from './endpoints.ts'
+export {
+  getPlatformCredential,
+  listNamedConnections,
+  listUsableConnections,
+  updatePlatformValidity,
+} from './credentials.ts'
+export { getMcpEndpoint, getMcpEndpointsForCredential, setMcpTierConfirmed } from './endpoints.ts'
 export {
   applyLabelToThread,
+  checkForNewEmails,
   createGmailDraft,
   findGmailThreads,
   getGmailThread,
   listGmailLabels,
 } from './gmail/client.ts'
+export type { EmailEvent } from './gmail/read.ts'
 export { appendTextToDocument, createDocument, getDocument, replaceDocumentContent } from './google/docs.ts'
 export {
   appendToSheet,
@@ -19,16 +26,18 @@ export {
   getSpreadsheet,
   listSheetNames,
   listSpreadsheets,
+  type Row,
   rangeOfSheet,
   updateSheetValues,
   type ValueInput,
 } from './google/sheets.ts'
+export { type Item, itemsIn } from './items.ts'
 export { askWithKey } from './keyed.ts'
 export { resolveMcpEndpointUrl } from './mcp/address.ts'
 export { callTool, disconnectAll, listTools } from './mcp/client.ts'
 export { asUser } from './mcp/connection.ts'
-export { extractText, type McpToolResult } from './mcp/toolResult.ts'
-export { isAnswered, isTooFast, reasonOf } from './refusals.ts'
+export { dataIn, extractText, type McpToolResult } from './mcp/toolResult.ts'
+export { isAccessRefused, isAnswered, isTooFast, reasonOf } from './refusals.ts'
 export {
   findCapability,
   formatPlatformResult,
@@ -39,4 +48,5 @@ export {
 } from './rest/actions.ts'
 export type { Capability, CapabilityResult, PlatformResult } from './rest/capability.ts'
 export { callCapability, executeCapability, type Input, inputFor, requestWith } from './rest/execute.ts'
+export { readNews } from './rest/news.ts'
 export { hasPlatformCredentialData } from './secrets.ts'

@@ -1,5 +1,6 @@
 import { HttpError, reasonIn } from '../http/index.ts'
 import { NotTaken, OAuthRequiredError, Refused } from './mcp/failures.ts'
+import { TokenRefused } from './oauth/tokens.ts'
 
 /** Carries out an operation of a service's interface; a refusal says which it was, and why. */
 export async function carryOut<T>(operation: string, answer: Promise<T>): Promise<T> {
@@ -37,3 +38,9 @@ export function isAnswered(error: unknown): boolean {
   }
   return [NotTaken, OAuthRequiredError, Refused].some(kind => error instanceof kind)
 }
+
+/** Whether only the user can mend it, by signing in again or with another key. */
+export const isAccessRefused = (error: unknown): boolean =>
+  error instanceof TokenRefused ||
+  error instanceof OAuthRequiredError ||
+  (error instanceof HttpError && error.status === 401)

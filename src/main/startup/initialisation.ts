@@ -12,7 +12,13 @@ import { getChiefConfig, getHrConfig, registerPauseHandlers } from '../settings/
 import { followWorkspace, initWorkspace, runMigrations, sessionLog, WORKSPACE_DIR } from '../storage/index.ts'
 import { recoverInterruptedTasks } from '../tasks/index.ts'
 import { registerVoiceHandlers } from '../voice/index.ts'
-import { forgetSeenEvents, rehydrateActiveRuns, startScheduler } from '../workflows/index.ts'
+import {
+  forgetSeenEvents,
+  rehydrateActiveRuns,
+  startEventPoller,
+  startScheduler,
+  verifyConnectorCredentials,
+} from '../workflows/index.ts'
 import type { Step } from './steps.ts'
 
 /**
@@ -62,8 +68,8 @@ export const initialisation: readonly Step[] = [
   { name: 'HR agent', run: () => announce('HrAgent', getHrConfig()) },
   { name: 'HR loops', run: startHrAgent },
   { name: 'pause switch', run: registerPauseHandlers },
-  { name: 'connector event poller' },
-  { name: 'connector credentials' },
+  { name: 'connector event poller', run: startEventPoller },
+  { name: 'connector credentials', run: checkConnections },
   { name: 'session log', run: () => sessionLog('APP_STARTED', { version: __APP_VERSION__ }) },
   {
     name: 'replaced workspace',
@@ -80,5 +86,12 @@ function announce(
   const isReady = onboardingComplete && agentId
   console.log(
     `[${area}] ${isReady ? `System agent ready: ${agentName} (${agentId})` : 'Onboarding not complete — awaiting renderer setup.'}`,
+  )
+}
+
+/** Services take their time to answer, and nothing waits for them. */
+function checkConnections(): void {
+  verifyConnectorCredentials().catch(error =>
+    console.error('[App] Connector credential verification failed:', error),
   )
 }

@@ -1,7 +1,9 @@
+import type { Workflow } from '../../contract/index.ts'
 import { handle, handleOr } from '../messages/index.ts'
 import { getWorkflowRunTasks } from '../tasks/index.ts'
 import { endWithTask } from '../work/index.ts'
 import { registerDraftHandlers } from './drafts/channels.ts'
+import { beginWatching, pollOnce } from './events/poller.ts'
 import { answer, getActivePending, overrideBranch } from './runs/pending.ts'
 import { cancelRunsOf, cancelRunWith, triggerWorkflow } from './runs/run.ts'
 import { setWorkflowSchedule } from './schedule.ts'
@@ -20,12 +22,14 @@ import {
   reorderWorkflowSteps,
   updateWorkflowStep,
 } from './store/steps.ts'
+import { endWatches } from './store/triggers.ts'
 import {
   createWorkflow,
   deleteDraftWorkflow,
   getWorkflow,
   listWorkflows,
   removeWorkflow,
+  setExternalTrigger,
   updateWorkflow,
 } from './store/workflows.ts'
 
@@ -37,12 +41,12 @@ export function registerWorkflowHandlers(): void {
   handleOr('workflow:create', none, createWorkflow)
   handleOr('workflow:list', nothing, listWorkflows)
   handleOr('workflow:get', none, getWorkflow)
-  handleOr('workflow:update', none, updateWorkflow)
+  handleOr('workflow:update', none, (id, patch) => watched(updateWorkflow(id, patch)))
   handleOr('workflow:delete', no, id => {
     cancelRunsOf(id)
     return removeWorkflow(id)
   })
-  handleOr('workflow:promote', none, id => updateWorkflow(id, { status: 'active' }))
+  handleOr('workflow:promote', none, id => watched(updateWorkflow(id, { status: 'active' })))
   handleOr('workflow:deleteDraft', no, deleteDraftWorkflow)
 
   handleOr('workflow:addStep', none, addWorkflowStep)
@@ -76,6 +80,20 @@ export function registerWorkflowHandlers(): void {
     (id, schedule) => ({ ok: true, nextRunAt: setWorkflowSchedule(id, schedule) }),
   )
   handleOr(
+    'workflow:setExternalTrigger',
+    error => ({ ok: false, error }),
+    async (id, connectorAccountId, config) => {
+      const workflow = setExternalTrigger(id, connectorAccountId, config)
+      endWatches(id)
+      const [error] = await beginWatching(id)
+      return { ok: workflow !== null, workflow, ...(error && { error }) }
+    },
+  )
+  handle('workflow:pollNow', async () => {
+    const problems = await pollOnce()
+    return { ok: true, ...(problems.length > 0 && { problems }) }
+  })
+  handleOr(
     'workflow:clearExternalTrigger',
     error => ({ ok: false, error }),
     id => {
@@ -85,4 +103,10 @@ export function registerWorkflowHandlers(): void {
     },
   )
   registerDraftHandlers()
+}
+
+/** A workflow that was off until now begins to watch at once, beside the answer. */
+function watched(workflow: Workflow | null): Workflow | null {
+  if (workflow) void beginWatching(workflow.id)
+  return workflow
 }

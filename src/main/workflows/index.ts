@@ -1,4 +1,5 @@
 export { registerWorkflowHandlers } from './channels.ts'
+export { startEventPoller, verifyConnectorCredentials } from './events/poller.ts'
 export { listWaitingSteps, type WaitingStep } from './runs/pending.ts'
 export { rehydrateActiveRuns, triggerWorkflow } from './runs/run.ts'
 export { startScheduler, tick } from './schedule.ts'

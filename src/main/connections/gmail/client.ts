@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { address } from '../../addresses/index.ts'
 import { forUser } from '../../errors/index.ts'
 import { getJson, HttpError } from '../../http/index.ts'
-import { getValidAccessToken } from '../accessToken.ts'
+import { getValidAccessToken, withServiceToken } from '../accessToken.ts'
 import { carryOut, isTooFast, reasonOf } from '../refusals.ts'
 import { draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
 import { type GmailMessage, headersOf } from './message.ts'
@@ -57,8 +57,10 @@ interface MessageList {
  * All mail that has arrived since then, the newest first. It fails as a whole where a message can't be read for now:
  * whoever asks next time asks from a later moment, and would never see it.
  */
-export async function checkForNewEmails(credentialId: string, sinceMs: number): Promise<EmailEvent[]> {
-  const token = await getValidAccessToken(credentialId)
+export const checkForNewEmails = (credentialId: string, sinceMs: number): Promise<EmailEvent[]> =>
+  withServiceToken(credentialId, token => readNewEmails(token, sinceMs))
+
+async function readNewEmails(token: string, sinceMs: number): Promise<EmailEvent[]> {
   // What reads HTML is large, and the start of the application doesn't wait for it.
   const { eventOf } = await import('./read.ts')
   const events: EmailEvent[] = []

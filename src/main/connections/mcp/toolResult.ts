@@ -1,3 +1,5 @@
+import { ExplainedError } from '../../errors/index.ts'
+
 export interface McpToolResult {
   readonly content: readonly ContentItem[]
   /** The same as data, from servers that tell what their tools answer. */
@@ -21,6 +23,18 @@ export function extractText({ content, structuredContent, isError }: McpToolResu
   if (text) return text
   if (structuredContent) return JSON.stringify(structuredContent, null, 2)
   return content.length > 0 ? content.map(named).join('\n') : '[]'
+}
+
+/** A result as data, as some servers send it; others send JSON, whole or a text for each item. */
+export function dataIn(result: McpToolResult): unknown {
+  if (result.isError) throw new ExplainedError(extractText(result))
+  const texts = result.content.filter(isText).map(({ text = '' }) => text)
+  if (result.structuredContent) return result.structuredContent
+  try {
+    return texts.length === 1 ? JSON.parse(texts[0] ?? '') : texts.map(text => JSON.parse(text))
+  } catch {
+    throw new ExplainedError('The answer isn’t a list of items. Choose another tool to watch.')
+  }
 }
 
 const isText = ({ type }: ContentItem) => type === 'text'

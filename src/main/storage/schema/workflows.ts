@@ -49,6 +49,13 @@ export function workflows(): void {
       UNIQUE (workflow_id, event_id)
     );
     CREATE INDEX IF NOT EXISTS idx_seen_events_workflow ON connector_seen_events (workflow_id);
+    CREATE TABLE IF NOT EXISTS connector_watches (
+      workflow_id TEXT NOT NULL REFERENCES workflows (id) ON DELETE CASCADE,
+      source TEXT NOT NULL,
+      began_at TEXT NOT NULL,
+      checked_at TEXT NOT NULL,
+      PRIMARY KEY (workflow_id, source)
+    );
     CREATE TABLE IF NOT EXISTS workflow_join_state (
       run_id TEXT NOT NULL REFERENCES workflow_runs (id) ON DELETE CASCADE,
       step_id TEXT NOT NULL,

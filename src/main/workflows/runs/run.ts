@@ -42,11 +42,12 @@ const CANCELLED: Failure = { error: new RunCancelled().sentence, reason: 'cancel
 /** Their steps stand still, and with the run they end. */
 const WAITING: readonly TaskStatus[] = ['pending', 'paused_approval', 'paused_decision', 'waiting_join']
 
-/** Starts a run, and answers before its steps have done anything. */
+/** Starts a run, and answers before its steps have done anything. What `record` writes is stored with it or not at all. */
 export function triggerWorkflow(
   workflowId: string,
   triggeredBy: WorkflowRun['triggeredBy'],
   context: string | null = null,
+  record = () => {},
 ): OkResult<{ runId: string }> {
   try {
     const workflow = getWorkflow(workflowId)
@@ -54,7 +55,11 @@ export function triggerWorkflow(
     if (workflow.status === 'draft') {
       throw new ExplainedError('Workflow is a draft and cannot be run until promoted to active')
     }
-    const run = goLive(createWorkflowRun(workflowId, triggeredBy, context))
+    const stored = db.transaction(() => {
+      record()
+      return createWorkflowRun(workflowId, triggeredBy, context)
+    })
+    const run = goLive(stored)
     const { id: runId, plan } = run
     const handoff = { text: context ?? '', isFromOutside: triggeredBy === 'external_event' }
     tell(run, { type: 'runStarted' })

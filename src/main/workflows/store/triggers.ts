@@ -34,7 +34,64 @@ export function saveSheetsTriggerSnapshot(snapshot: SheetsTriggerSnapshot): void
 
 /** What there is when a workflow begins to watch starts nothing: after this, that holds for each of them again. */
 export function forgetSeenEvents(): void {
-  db.exec('DELETE FROM connector_seen_events; DELETE FROM sheets_trigger_snapshots')
+  db.exec(`
+    DELETE FROM connector_seen_events;
+    DELETE FROM connector_watches;
+    DELETE FROM sheets_trigger_snapshots;
+  `)
+}
+
+/** That a workflow watches a source, as long as it does. */
+export interface Watch {
+  readonly workflowId: string
+  /** What is watched there, and how its items are told apart. Watched otherwise, it is another source. */
+  readonly source: string
+  readonly beganAt: string
+  /** When it was last asked for what is new. */
+  readonly checkedAt: string
+}
+
+const watches = table<Watch>(
+  'connector_watches',
+  { workflowId: value(), source: value(), beganAt: value(), checkedAt: value() },
+  'workflow_id',
+)
+
+export const getWatch = (workflowId: string, source: string): Watch | null =>
+  watches.first('WHERE workflow_id = ? AND source = ?', [workflowId, source])
+
+export const isWatching = (workflowId: string): boolean => watches.get(workflowId) !== null
+
+/** What is there already starts nothing. */
+export function beginWatch(watch: Omit<Watch, 'beganAt'>, eventIds: readonly string[]): void {
+  db.transaction(() => {
+    for (const id of eventIds) markEventSeen(watch.workflowId, id)
+    db.run('INSERT OR REPLACE INTO connector_watches VALUES (?, ?, ?, ?)', [
+      watch.workflowId,
+      watch.source,
+      new Date().toISOString(),
+      watch.checkedAt,
+    ])
+  })
+}
+
+export function noteChecked({ workflowId, source }: Watch, at: Date): void {
+  db.run('UPDATE connector_watches SET checked_at = ? WHERE workflow_id = ? AND source = ?', [
+    at.toISOString(),
+    workflowId,
+    source,
+  ])
+}
+
+/** Those of a workflow, or of all that watch nothing any more. */
+export function endWatches(workflowId?: string): void {
+  if (workflowId) db.run('DELETE FROM connector_watches WHERE workflow_id = ?', [workflowId])
+  else {
+    db.run(
+      `DELETE FROM connector_watches WHERE workflow_id NOT IN
+         (SELECT id FROM workflows WHERE status = 'active' AND trigger_type = 'external_event')`,
+    )
+  }
 }
 
 /** An event starts its workflow once, however often the service tells of it. */
@@ -45,6 +102,18 @@ export function markEventSeen(workflowId: string, eventId: string): void {
     [randomUUID(), workflowId, eventId, new Date().toISOString()],
   )
 }
+
+/** Which of these events are new to the workflow. */
+export const unseenAmong = (workflowId: string, eventIds: readonly string[]): Set<string> =>
+  new Set(
+    db
+      .all<{ id: string }>(
+        `SELECT value AS id FROM json_each(?2) WHERE NOT EXISTS
+           (SELECT 1 FROM connector_seen_events WHERE workflow_id = ?1 AND event_id = value)`,
+        [workflowId, JSON.stringify(eventIds)],
+      )
+      .map(({ id }) => id),
+  )
 
 export const isEventSeen = (workflowId: string, eventId: string): boolean =>
   db.get('SELECT 1 FROM connector_seen_events WHERE workflow_id = ? AND event_id = ?', [

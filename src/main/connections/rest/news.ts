@@ -1,0 +1,73 @@
+import { withServiceToken } from '../accessToken.ts'
+import { type Item, itemsIn } from '../items.ts'
+import { carryOut } from '../refusals.ts'
+import { getPlatformCredentialData } from '../secrets.ts'
+import type { Capability } from './capability.ts'
+import { type CapabilityRequest, httpRequest, type Input, inputFor, requestWith } from './execute.ts'
+
+/** How the service itself picks out what is new since a time. Other lists are read whole. */
+const SINCE: Readonly<Record<string, (since: string) => Input>> = {
+  'files.list': since => ({
+    q: `createdTime > '${since}' and trashed=false`,
+    fields: 'nextPageToken,files(id,name,mimeType,createdTime,modifiedTime,size,webViewLink)',
+    orderBy: 'createdTime desc',
+  }),
+  'events.list': since => ({ updatedMin: since }),
+  'me.messages.list': since => ({ $filter: `receivedDateTime ge ${since} and isDraft eq false` }),
+}
+
+/** Enough for some thousand items. */
+const MOST_PAGES = 50
+
+/** What a list of the account holds that may be new since then. Only the defaults of its parameters apply. */
+export async function readNews(credentialId: string, capability: Capability, since: Date): Promise<Item[]> {
+  const given = SINCE[capability.id]?.(since.toISOString())
+  let next: CapabilityRequest | undefined = requestWith(
+    capability,
+    inputFor(capability, '', undefined, given),
+  )
+  const items: Item[] = []
+  for (let page = 0; next && page < MOST_PAGES; page++) {
+    const request: CapabilityRequest = next
+    const asked = withServiceToken(credentialId, token => httpRequest(request, token))
+    const answer = await carryOut(capability.id, asked)
+    items.push(...itemsIn(answer))
+    next = pageAfter(request, capability, (answer ?? {}) as Page)
+  }
+  const { userEmail = '' } = getPlatformCredentialData(credentialId) ?? {}
+  return items.filter(item => !isSentBy(userEmail, item as Mail))
+}
+
+interface Page {
+  readonly nextPageToken?: string
+  readonly '@odata.nextLink'?: string
+}
+
+function pageAfter(
+  last: CapabilityRequest,
+  { baseUrl }: Capability,
+  { nextPageToken, '@odata.nextLink': link }: Page,
+): CapabilityRequest | undefined {
+  // The user's token is for the service alone.
+  if (link?.startsWith(`${baseUrl}/`)) return { ...last, address: link }
+  if (!nextPageToken) return undefined
+  const address = new URL(last.address)
+  address.searchParams.set('pageToken', nextPageToken)
+  return { ...last, address: address.href }
+}
+
+interface Recipient {
+  readonly emailAddress?: { readonly address?: string }
+}
+
+interface Mail {
+  readonly from?: Recipient
+  readonly toRecipients?: readonly Recipient[]
+}
+
+/** Microsoft lists sent mail too. What users have sent to themselves has arrived. */
+function isSentBy(user: string, { from, toRecipients = [] }: Mail): boolean {
+  const isUser = ({ emailAddress }: Recipient = {}) =>
+    emailAddress?.address?.toLowerCase() === user.toLowerCase()
+  return isUser(from) && !toRecipients.some(isUser)
+}

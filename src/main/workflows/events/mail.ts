@@ -1,0 +1,60 @@
+import type { Workflow } from '../../../contract/index.ts'
+import { checkForNewEmails, type EmailEvent } from '../../connections/index.ts'
+import { getAppPref, setAppPref } from '../../storage/index.ts'
+import { markEventSeen } from '../store/triggers.ts'
+import { type Occurrence, startRuns } from './occurrence.ts'
+
+/** How far back the first look goes. */
+const FIRST_MS = 4 * 60_000
+/** What arrives while the application is closed for longer starts nothing. */
+const SHORT_BREAK_MS = 10 * 60_000
+
+/** When each account's mail was last asked for. Stored, so that a crash loses none. */
+const PREF = 'event_poller_mail'
+let checked: Map<string, number> | undefined
+
+function lastChecked(): Map<string, number> {
+  checked ??= new Map(
+    Object.entries<number>(JSON.parse(getAppPref(PREF) ?? '{}')).filter(
+      ([, at]) => Date.now() - at < SHORT_BREAK_MS,
+    ),
+  )
+  return checked
+}
+
+/** Starts a run of each workflow for each mail that the account has received. */
+export async function watchMail(accountId: string, workflows: readonly Workflow[]): Promise<void> {
+  const begun = Date.now()
+  const emails = await checkForNewEmails(accountId, lastChecked().get(accountId) ?? begun - FIRST_MS)
+  for (const workflow of workflows) {
+    const wanted = (workflow.connectorConfig?.subjectFilter ?? '').toLowerCase()
+    const isWanted = ({ subject }: EmailEvent) => subject.toLowerCase().includes(wanted)
+    // They start nothing either when the filter changes.
+    for (const email of emails) if (!isWanted(email)) markEventSeen(workflow.id, email.id)
+    await startRuns(workflow, emails.filter(isWanted).map(occurrenceOf))
+  }
+  lastChecked().set(accountId, begun)
+  setAppPref(PREF, JSON.stringify(Object.fromEntries(lastChecked())))
+}
+
+const occurrenceOf = (email: EmailEvent): Occurrence => ({
+  id: email.id,
+  context: formatEmailContext(email),
+  source: 'gmail',
+  subject: email.subject,
+  fired: 'Triggered',
+  by: `for email "${email.subject}"`,
+})
+
+export const formatEmailContext = (email: EmailEvent): string =>
+  [
+    'New email received:',
+    `From: ${email.from}`,
+    `To: ${email.to}`,
+    `Date: ${email.date}`,
+    `Subject: ${email.subject}`,
+    `Thread ID: ${email.threadId}`,
+    `Message ID: ${email.id}`,
+    '',
+    email.body || email.snippet,
+  ].join('\n')

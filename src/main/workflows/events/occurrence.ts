@@ -1,0 +1,44 @@
+import { setImmediate } from 'node:timers/promises'
+import type { Workflow } from '../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { broadcastToRenderer } from '../../messages/index.ts'
+import { triggerWorkflow } from '../runs/run.ts'
+import { isEventSeen, markEventSeen } from '../store/triggers.ts'
+import { getWorkflow } from '../store/workflows.ts'
+
+/** Something new in a connected service. */
+export interface Occurrence {
+  readonly id: string
+  /** What the first steps of the run are handed. */
+  readonly context: string
+  /** What windows hear of it. */
+  readonly source: string
+  readonly subject: string
+  /** For the log: what has started the run, and by what. */
+  readonly fired: string
+  readonly by: string
+}
+
+/** Starts a run for each that the workflow hasn't seen yet, for as long as it watches. */
+export async function startRuns({ id }: Workflow, occurrences: readonly Occurrence[]): Promise<void> {
+  for (const occurrence of occurrences) {
+    const workflow = getWorkflow(id)
+    if (workflow?.status !== 'active' || workflow.triggerType !== 'external_event') return
+    if (isEventSeen(id, occurrence.id)) continue
+    startRun(workflow, occurrence)
+    // There can be hundreds: the windows are answered in between.
+    await setImmediate()
+  }
+}
+
+function startRun(
+  { id, name }: Workflow,
+  { id: eventId, context, source, subject, fired, by }: Occurrence,
+): void {
+  // Stored with the run, so that neither a crash nor another look at the service starts a second one.
+  const answer = triggerWorkflow(id, 'external_event', context, () => markEventSeen(id, eventId))
+  if (!answer.ok) throw new ExplainedError(answer.error)
+  const { runId } = answer
+  console.log(`[EventPoller] ${fired} workflow "${name}" (run ${runId}) ${by}`)
+  broadcastToRenderer('workflow:event', { type: 'externalTrigger', workflowId: id, runId, source, subject })
+}
