@@ -1,3 +1,6 @@
+import { expect } from 'vitest'
+import type { DispatchContext, DispatchOutcome } from '../src/main/capabilities/index.ts'
+import type { App } from './app.ts'
 import type { AppWindow } from './window.ts'
 
 export const action = (id: string, params = {}) =>
@@ -27,3 +30,22 @@ export const talk = ({ page }: AppWindow) => page.locator('main ol:visible')
 
 /** A button whose control ends in something that the story doesn't know, such as a token. */
 export const button = ({ page }: AppWindow, name: string) => page.locator(`[data-tvk-control^="${name}."]`)
+
+const context: DispatchContext = {
+  workspaceId: 'ws-default',
+  chiefAgentId: '',
+  sessionId: 'a-conversation',
+  approved: false,
+  triggeringMessage: '',
+}
+
+/** One of the chief's actions with its approval, as if its user stood by. Answers the controls that it used. */
+export async function act(app: App, id: string, params: object): Promise<string[]> {
+  const call = (name: string, ...args: unknown[]) =>
+    app.call('capabilities', name, ...args) as Promise<DispatchOutcome>
+  const asked = await call('dispatchDescriptor', id, params, context)
+  const outcome = asked.status === 'proposal' ? await call('executeApprovedDescriptor', asked.token) : asked
+  expect(outcome, `${id}: ${JSON.stringify(outcome)}`).toMatchObject({ status: 'done' })
+  const { flowRun } = (outcome as { result: { flowRun: { steps: { controlId: string }[] } } }).result
+  return flowRun.steps.map(step => step.controlId)
+}

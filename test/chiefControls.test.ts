@@ -5,31 +5,11 @@ import {
   listDescriptors,
   toCome,
 } from '../src/main/capabilities/catalogue/index.ts'
-import type { DispatchContext, DispatchOutcome } from '../src/main/capabilities/index.ts'
-import type { App } from './app.ts'
+import { act } from './chief.ts'
 import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
 
 const story = storyWith(() => ({ fromSources: true, signedOut: true }))
-
-const context: DispatchContext = {
-  workspaceId: 'ws-default',
-  chiefAgentId: '',
-  sessionId: 'a-conversation',
-  approved: false,
-  triggeringMessage: '',
-}
-
-/** One action with its approval: the user stands by. */
-async function act(app: App, id: string, params: object): Promise<string[]> {
-  const call = (name: string, ...args: unknown[]) =>
-    app.call('capabilities', name, ...args) as Promise<DispatchOutcome>
-  const asked = await call('dispatchDescriptor', id, params, context)
-  const outcome = asked.status === 'proposal' ? await call('executeApprovedDescriptor', asked.token) : asked
-  expect(outcome, id).toMatchObject({ status: 'done' })
-  const { flowRun } = (outcome as { result: { flowRun: { steps: { controlId: string }[] } } }).result
-  return flowRun.steps.map(step => step.controlId)
-}
 
 /** The ids of a row's controls, with a record's or each option's in the place of its parameters. */
 const controlsOf = ({ steps, params }: CapabilityDescriptor, records: Readonly<Record<string, string>>) =>
@@ -121,7 +101,7 @@ story(
     await main.page.evaluate(path => window.tavik.workspaces.create(path, 'Second'), app.home.path)
     await perform('workspace.destroy', { workspace: 'second' })
     const { workspaces } = await main.page.evaluate(() => window.tavik.workspaces.list())
-    for (const view of ['workspace', 'dashboard', 'events']) {
+    for (const view of ['workspace', 'dashboard', 'workflows', 'events']) {
       await main.invoke(`app.play-click-3.${view}`)
       await look()
     }
@@ -144,7 +124,9 @@ story(
         task: deleted.id,
         workspace: workspaces.at(-1)?.id ?? '',
       })
-    const driven = [...new Set(listDescriptors().flatMap(ids))]
+    // What the chief does with workflows needs workflows: another story plays all of it.
+    const rows = listDescriptors().filter(row => !row.id.startsWith('workflow.'))
+    const driven = [...new Set(rows.flatMap(ids))]
     // The views and tabs to come have a button already, and a sentence behind it.
     const leadsThere = /^(app\.play-click-3|settings)\.[\w-]+$/
     const here = driven.filter(id => !toCome(id) || leadsThere.test(id))

@@ -15,6 +15,7 @@ const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
   ['The governance tab', /^settings\.governance$/],
   ['The system agents tab', /^settings\.system-agents$/],
   ['The control tab', /^settings\.control$/],
+  ['Watching connected services', /^workflows\.poll-now$/],
   ['Computer use', /^cuTask\b/],
   ['Working in other applications', /^native(Snapshot|Interact)$/],
   ['Reading the calendar', /^calendarMeetings$/],
