@@ -45,7 +45,9 @@ export function inFull(iso: string): string {
   return Number.isNaN(date.getTime()) ? iso : full.format(date)
 }
 
-export const grouped = (count: number): string => count.toLocaleString()
+const number = new Intl.NumberFormat()
+
+export const grouped = (count: number): string => number.format(count)
 
 export const plural = (count: number, one: string, many = `${one}s`): string => (count === 1 ? one : many)
 

@@ -7,16 +7,18 @@ import {
   type NodeChangeset,
   ReactFlow,
 } from '@xyflow/react'
-import { type KeyboardEvent, useCallback, useLayoutEffect, useMemo, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, startTransition, useState } from 'react'
 import type { StepPatch } from '../../../../../../contract/index.ts'
 import { isStrayClick, useLatest } from '../../../../../shared/index.ts'
 import type { DrawingTools, Outcome } from '../detail/useDrawing.ts'
 import { BranchLabel } from './BranchLabel.tsx'
 import styles from './Canvas.module.css'
 import { type NodeCommand, type NodeTools, WorkflowLiveContext } from './context.ts'
-import { buildEdges, buildNodes, type CanvasNode, type Graph, workflowOfNode } from './graph.ts'
+import { useNodeControls } from './controls.ts'
+import { type CanvasNode, type Graph, workflowOfNode } from './graph.ts'
 import { NODE_TYPES } from './nodes.tsx'
 import { FIT, Toolbar } from './Toolbar.tsx'
+import { useShownGraph } from './useShownGraph.ts'
 
 interface CanvasProps extends Graph, Pick<DrawingTools, 'addStep' | 'updateSteps' | 'replaceEdges'> {
   /** Who gets a new step. */
@@ -33,31 +35,14 @@ const DONE = { ok: true } as const
 
 /** The workflow as a graph, to look at and to draw. */
 export function Canvas(props: CanvasProps) {
-  const { workflow, steps, edges, agents, allWorkflows, selectedId, live, waiting } = props
-  const { onSelect, updateSteps, replaceEdges, answer } = props
-  const built = useMemo(
-    () => buildNodes({ workflow, steps, edges, agents, allWorkflows, selectedId, live, waiting }),
-    [workflow, steps, edges, agents, allWorkflows, selectedId, live, waiting],
-  )
-  const [nodes, setNodes] = useState(built)
-  useLayoutEffect(() => setNodes(shown => merge(built, shown)), [built])
-
-  const [selectedEdge, selectEdge] = useState<string | null>(null)
-  const ways = useMemo(() => buildEdges({ workflow, steps, edges }), [workflow, steps, edges])
-  const shownWays = useMemo(
-    () => ways.map(way => (way.id === selectedEdge ? { ...way, selected: true } : way)),
-    [ways, selectedEdge],
-  )
-
+  const { workflow, steps, edges, selectedId, onSelect, onEnter, updateSteps, replaceEdges, answer } = props
+  const { nodes, setNodes, ways, setWays } = useShownGraph(props)
   /** A connection from a decision, until its label is known. */
   const [unlabelled, setUnlabelled] = useState<Connection | null>(null)
 
   const toggle = (id: string) => onSelect(id === selectedId ? null : id)
 
-  function connect(
-    { source, target }: Pick<Connection, 'source' | 'target'>,
-    branchLabel: string | null = null,
-  ) {
+  function connect({ source, target }: Connection, branchLabel: string | null = null) {
     const toWorkflowId = workflowOfNode(target) ?? null
     const edge = { fromStepId: source, toStepId: toWorkflowId ? null : target, toWorkflowId, branchLabel }
     const isThere = edges.some(
@@ -99,11 +84,30 @@ export function Canvas(props: CanvasProps) {
     return { ...state, x: Math.round(x), y: Math.round(y), edgesTo }
   }
 
-  const tools = useLatest<NodeTools>({ workflowId: workflow.id, command, readState, answer })
+  const tools = useLatest<NodeTools>({ command, readState, answer })
+  useNodeControls(workflow.id, steps, tools)
 
-  const latestUpdate = useLatest(updateSteps)
-  const changeNodes = useCallback(
-    (changes: NodeChangeset<CanvasNode>) => {
+  const acts = useLatest({
+    begin,
+    toggle,
+    leave: () => onSelect(null),
+    remove: (gone: readonly Edge[]) =>
+      replaceEdges(
+        edges.filter(edge => gone.some(({ id }) => id === edge.id)),
+        [],
+      ),
+    move: (places: ReadonlyMap<string, StepPatch>) => updateSteps(places),
+    press(id: string, key: string): boolean {
+      if (key === 'Enter') onEnter(id)
+      else if (key === ' ') toggle(id)
+      else if (key === 'Escape' && id === selectedId) onSelect(null)
+      else return false
+      return true
+    },
+  })
+  // They stay the same: a new one would have the library draw every node anew, at each step of a drag.
+  const [handlers] = useState(() => ({
+    onNodesChange(changes: NodeChangeset<CanvasNode>) {
       // What is selected is ours to say.
       for (const change of changes.getByType('select')) changes.remove(change)
       setNodes(shown => changes.applyTo(shown))
@@ -112,46 +116,34 @@ export function Canvas(props: CanvasProps) {
         .flatMap(({ id, position, dragging }): [string, StepPatch][] =>
           position && !dragging ? [[id, { canvasX: position.x, canvasY: position.y }]] : [],
         )
-      if (moved.length > 0) void latestUpdate.current(new Map(moved))
+      // The node is there already; the rest of the page may follow a moment later.
+      if (moved.length > 0) startTransition(() => void acts.current.move(new Map(moved)))
     },
-    [latestUpdate],
-  )
-  const changeEdges = useCallback((changes: EdgeChangeset<Edge>) => {
-    for (const { id, selected } of changes.getByType('select')) {
-      selectEdge(last => (selected ? id : last === id ? null : last))
-    }
-  }, [])
-
-  const pressed = (event: KeyboardEvent) => {
-    const { target, key } = event
-    const id = target instanceof HTMLElement && target.matches('.react-flow__node') && target.dataset.id
-    if (!id || event.repeat) return
-    if (key === 'Enter') props.onEnter(id)
-    else if (key === ' ') toggle(id)
-    else if (key === 'Escape' && id === selectedId) onSelect(null)
-    else return
-    event.preventDefault()
-  }
+    onEdgesChange(changes: EdgeChangeset<Edge>) {
+      // One goes when the workflow no longer has it.
+      for (const change of changes.getByType('remove')) changes.remove(change)
+      setWays(shown => changes.applyTo(shown))
+    },
+    onConnect: (connection: Connection) => void acts.current.begin(connection),
+    onEdgesDelete: (gone: readonly Edge[]) => void acts.current.remove(gone),
+    onNodeClick: (event: MouseEvent, { id }: CanvasNode) =>
+      void (isStrayClick(id, event) || acts.current.toggle(id)),
+    onPaneClick: () => acts.current.leave(),
+    onKeyDown(event: KeyboardEvent) {
+      const { target, key, repeat } = event
+      const id = target instanceof HTMLElement && target.matches('.react-flow__node') && target.dataset.id
+      if (id && !repeat && acts.current.press(id, key)) event.preventDefault()
+    },
+  }))
 
   return (
     <div className={styles.canvas}>
       <WorkflowLiveContext value={tools}>
         <ReactFlow
+          {...handlers}
           nodes={nodes}
-          edges={shownWays}
+          edges={ways}
           nodeTypes={NODE_TYPES}
-          onNodesChange={changeNodes}
-          onEdgesChange={changeEdges}
-          onConnect={begin}
-          onEdgesDelete={gone =>
-            replaceEdges(
-              edges.filter(edge => gone.some(({ id }) => id === edge.id)),
-              [],
-            )
-          }
-          onNodeClick={(event, { id }) => isStrayClick(id, event) || toggle(id)}
-          onPaneClick={() => onSelect(null)}
-          onKeyDown={pressed}
           selectNodesOnDrag={false}
           selectionKeyCode={null}
           multiSelectionKeyCode={null}
@@ -162,7 +154,14 @@ export function Canvas(props: CanvasProps) {
           ariaLabelConfig={SPOKEN}
         >
           <Background gap={24} size={1} color="var(--text-dimmer)" />
-          <Toolbar {...props} />
+          <Toolbar
+            steps={steps}
+            edges={edges}
+            agentId={props.agentId}
+            arranged={props.arranged}
+            addStep={props.addStep}
+            updateSteps={updateSteps}
+          />
         </ReactFlow>
       </WorkflowLiveContext>
       <BranchLabel
@@ -182,20 +181,4 @@ const SPOKEN = {
   'node.a11yDescription.default':
     'Press Enter for its settings, or Space to select it: the arrow keys then move it, and Escape leaves it.',
   'edge.a11yDescription.default': 'Press Enter to select this connection, then Delete to remove it.',
-}
-
-/** The nodes as they are now. One that has not changed stays the same, and one that is being dragged stays in the hand. */
-function merge(built: readonly CanvasNode[], shown: readonly CanvasNode[]): CanvasNode[] {
-  const before = new Map(shown.map(node => [node.id, node]))
-  return built.map(node => {
-    const last = before.get(node.id)
-    if (!last || last.type !== node.type) return node
-    const { x, y } = last.dragging ? last.position : node.position
-    const isSame =
-      x === last.position.x &&
-      y === last.position.y &&
-      last.selected === node.selected &&
-      Object.entries(node.data).every(([key, value]) => value === Reflect.get(last.data, key))
-    return isSame ? last : ({ ...last, ...node, position: { x, y } } as CanvasNode)
-  })
 }

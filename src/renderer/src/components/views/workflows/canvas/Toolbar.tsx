@@ -1,5 +1,5 @@
 import { Panel, useReactFlow } from '@xyflow/react'
-import { useEffect, useRef } from 'react'
+import { memo, useEffect, useRef } from 'react'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, useLatest } from '../../../../../shared/index.ts'
 import type { DrawingTools } from '../detail/useDrawing.ts'
@@ -15,8 +15,10 @@ interface ToolbarProps extends Pick<Graph, 'steps' | 'edges'>, Pick<DrawingTools
   arranged: boolean
 }
 
-/** What can be added, and how the whole is seen. */
-export function Toolbar({ steps, edges, agentId, arranged, addStep, updateSteps }: ToolbarProps) {
+/** What can be added, and how the whole is seen. It has no part in a drag. */
+export const Toolbar = memo(DrawnToolbar)
+
+function DrawnToolbar({ steps, edges, agentId, arranged, addStep, updateSteps }: ToolbarProps) {
   const view = useReactFlow()
   const tools = useRef<HTMLDivElement>(null)
 

@@ -11,7 +11,6 @@ export interface NodeCommand {
 
 /** What nodes can do beyond showing themselves. */
 export interface NodeTools {
-  readonly workflowId: string
   command(nodeId: string, command: NodeCommand): unknown
   readState(nodeId: string): unknown
   answer(taskId: string, answered: AnswerKind, branch?: string): Promise<unknown>

@@ -1,10 +1,9 @@
 import { Handle, type NodeProps, Position } from '@xyflow/react'
+import { memo } from 'react'
 import type { Workflow } from '../../../../../../contract/index.ts'
 import { Icon, type IconName } from '../../../../../shared/icons.tsx'
-import { accepted, useControl } from '../../../../../shared/index.ts'
 import type { LiveStep } from '../runs/live.ts'
 import { Answers } from './Answers.tsx'
-import { type NodeCommand, useNodeTools } from './context.ts'
 import type { CrossWfNodeType, StepNodeType, TriggerNodeType } from './graph.ts'
 import styles from './nodes.module.css'
 
@@ -15,30 +14,26 @@ const TRIGGER_ICONS: Readonly<Record<Workflow['triggerType'], IconName>> = {
   external_event: 'mail',
 }
 
-function TriggerNode({ id, data: { workflow } }: NodeProps<TriggerNodeType>) {
-  useNodeControl(id, 'Trigger')
+function TriggerNode({ data: { workflow } }: NodeProps<TriggerNodeType>) {
   return (
     <div className={styles.node} data-kind="trigger">
       <header className={styles.kind}>Trigger</header>
-      <div className={styles.body}>
-        <span className={styles.trigger}>
-          <Icon name={TRIGGER_ICONS[workflow.triggerType] ?? 'bolt'} size={16} />
-          {workflow.triggerType}
-        </span>
-        {workflow.scheduleCron && <span className={styles.line}>{workflow.scheduleCron}</span>}
-      </div>
+      <span className={styles.trigger}>
+        <Icon name={TRIGGER_ICONS[workflow.triggerType] ?? 'bolt'} size={16} />
+        {workflow.triggerType}
+      </span>
+      {workflow.scheduleCron && <span className={styles.line}>{workflow.scheduleCron}</span>}
       <Handle type="source" position={Position.Bottom} isConnectable={false} />
     </div>
   )
 }
 
-/** An action or a decision. */
-function StepNode({
-  id,
-  type,
-  data: { step, agentName, branches, live, pending, idEnd },
-}: NodeProps<StepNodeType>) {
-  useNodeControl(id, step.name)
+type StepProps = NodeProps<StepNodeType>
+
+/** An action or a decision. It is drawn anew for what it shows, and not when it moves or is measured. */
+const StepNode = memo(DrawnStep, (one, other) => one.data === other.data && one.type === other.type)
+
+function DrawnStep({ type, data: { step, agentName, branches, live, pending, idEnd } }: StepProps) {
   const decides = type === 'decision'
   return (
     <div className={styles.node} data-kind={type} data-status={live?.status} style={progress(live)}>
@@ -47,28 +42,26 @@ function StepNode({
         {type}
         {!decides && step.storeToMemory && <Icon name="layers" size={16} />}
       </header>
-      <div className={styles.body}>
-        <strong className={styles.title}>{step.name || agentName}</strong>
-        <span className={step.agentSuggested ? styles.suggested : styles.agent}>
-          {step.agentSuggested && '⚠ '}
-          {agentName || 'Needs assignment'}
+      <strong className={styles.title}>{step.name || agentName}</strong>
+      <span className={step.agentSuggested ? styles.suggested : styles.agent}>
+        {step.agentSuggested && '⚠ '}
+        {agentName || 'Needs assignment'}
+      </span>
+      {step.capabilitySuggested && (
+        <span className={styles.warning}>⚠ Platform action needs confirmation</span>
+      )}
+      {!decides && step.outputType !== 'None' && <span className={styles.line}>{step.outputType}</span>}
+      {branches.length > 0 && (
+        <span className={styles.branches}>
+          {branches.map((label, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: labels can stand there twice
+            <span key={index} className={styles.branch}>
+              {label}
+            </span>
+          ))}
         </span>
-        {step.capabilitySuggested && (
-          <span className={styles.warning}>⚠ Platform action needs confirmation</span>
-        )}
-        {!decides && step.outputType !== 'None' && <span className={styles.line}>{step.outputType}</span>}
-        {branches.length > 0 && (
-          <span className={styles.branches}>
-            {branches.map((label, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: labels can stand there twice
-              <span key={index} className={styles.branch}>
-                {label}
-              </span>
-            ))}
-          </span>
-        )}
-        {pending ? <Answers key={pending.taskId} item={pending} end={idEnd} /> : <Status live={live} />}
-      </div>
+      )}
+      {pending ? <Answers key={pending.taskId} item={pending} end={idEnd} /> : live && <Status live={live} />}
       <Handle type="source" position={Position.Bottom} />
     </div>
   )
@@ -82,10 +75,9 @@ const WORDS: Partial<Record<LiveStep['status'], string>> = {
   failed: 'Failed',
 }
 
-function Status({ live }: { live: LiveStep | undefined }) {
-  const word = live && WORDS[live.status]
+function Status({ live: { status, joined } }: { live: LiveStep }) {
+  const word = WORDS[status]
   if (!word) return null
-  const { joined } = live
   return <span className={styles.status}>{joined ? `${word} ${joined.n}/${joined.total}` : word}</span>
 }
 
@@ -108,24 +100,6 @@ export const NODE_TYPES = {
   action: StepNode,
   decision: StepNode,
   crossWf: CrossWfNode,
-}
-
-/** Lets the chief use the node. */
-function useNodeControl(id: string, label: string): void {
-  const tools = useNodeTools()
-  useControl(
-    {
-      id: `canvas.node.${id}`,
-      surface: `panel:workflows/canvas#${tools.current.workflowId}`,
-      kind: 'canvasNode',
-      label,
-    },
-    {
-      getEl: () => document.querySelector(`.react-flow__node[data-id="${id}"]`),
-      invoke: async input => accepted(tools.current.command(id, (input ?? {}) as NodeCommand)),
-      readState: () => tools.current.readState(id),
-    },
-  )
 }
 
 declare module 'react' {

@@ -105,7 +105,7 @@ export function useDrawing(workflowId: string) {
   const updateSteps = (patches: ReadonlyMap<string, StepPatch>) =>
     attempt(async () => {
       show(({ steps, edges }) => ({
-        steps: steps.map(step => ({ ...step, ...patches.get(step.id) })),
+        steps: steps.map(step => (patches.has(step.id) ? { ...step, ...patches.get(step.id) } : step)),
         edges,
       }))
       const { updateStep } = window.tavik.workflows

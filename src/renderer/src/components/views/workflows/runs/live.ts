@@ -48,7 +48,7 @@ export const NOTHING_LIVE: Live = { runs: [], message: null }
 export function follow(live: Live, change: LiveChange): Live {
   switch (change.type) {
     case 'loaded':
-      return { ...live, runs: change.runs }
+      return change.runs.length > 0 ? { ...live, runs: change.runs } : live
     case 'said':
       return { ...live, message: change.message }
     case 'answered':

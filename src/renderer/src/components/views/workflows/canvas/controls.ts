@@ -1,0 +1,31 @@
+import { useLayoutEffect } from 'react'
+import type { WorkflowStep } from '../../../../../../contract/index.ts'
+import { accepted, registerControl, unregisterControl } from '../../../../../shared/index.ts'
+import type { NodeCommand, NodeTools } from './context.ts'
+import { triggerId } from './graph.ts'
+
+/** Lets the chief use the nodes. There can be hundreds, so they are registered together. */
+export function useNodeControls(
+  workflowId: string,
+  steps: readonly WorkflowStep[],
+  tools: { readonly current: NodeTools },
+): void {
+  const known = steps.map(({ id, name }) => `${id} ${name}`).join()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a step that has only moved keeps its control
+  useLayoutEffect(() => {
+    const nodes = [{ id: triggerId(workflowId), name: 'Trigger' }, ...steps]
+    const controls = nodes.map(({ id, name }) => ({
+      id: `canvas.node.${id}`,
+      surface: `panel:workflows/canvas#${workflowId}`,
+      kind: 'canvasNode' as const,
+      label: name,
+      getEl: () => document.querySelector(`.react-flow__node[data-id="${id}"]`),
+      invoke: async (input: unknown) => accepted(tools.current.command(id, (input ?? {}) as NodeCommand)),
+      readState: () => tools.current.readState(id),
+    }))
+    for (const control of controls) registerControl(control)
+    return () => {
+      for (const control of controls) unregisterControl(control.id, control)
+    }
+  }, [workflowId, known, tools])
+}

@@ -1,0 +1,64 @@
+import type { Edge } from '@xyflow/react'
+import { useLayoutEffect, useMemo, useState } from 'react'
+import { buildEdges, buildNodes, type CanvasNode, type Graph } from './graph.ts'
+
+/**
+ * The nodes and ways as the graph library shows them. It measures and moves the nodes, and draws anew what is another
+ * object than before: so whatever has not changed stays the same, however often runs report.
+ */
+export function useShownGraph({
+  workflow,
+  steps,
+  edges,
+  agents,
+  allWorkflows,
+  selectedId,
+  live,
+  waiting,
+}: Graph) {
+  const built = useMemo(
+    () => buildNodes({ workflow, steps, edges, agents, allWorkflows, selectedId, live, waiting }),
+    [workflow, steps, edges, agents, allWorkflows, selectedId, live, waiting],
+  )
+  const [nodes, setNodes] = useState(built)
+  useLayoutEffect(() => setNodes(shown => replaced(shown, built, sameNode)), [built])
+
+  const drawn = useMemo(() => buildEdges({ workflow, steps, edges }), [workflow, steps, edges])
+  const [ways, setWays] = useState(drawn)
+  useLayoutEffect(() => setWays(shown => replaced(shown, drawn, sameWay)), [drawn])
+
+  return { nodes, setNodes, ways, setWays }
+}
+
+/** The new list, with the old objects in it where they still hold; the old list if they all do. */
+function replaced<T extends { id: string }>(
+  old: T[],
+  wanted: readonly T[],
+  same: (old: T, wanted: T) => T,
+): T[] {
+  const before = new Map(old.map(each => [each.id, each]))
+  const now = wanted.map(each => {
+    const last = before.get(each.id)
+    return last ? same(last, each) : each
+  })
+  return now.length === old.length && now.every((each, index) => each === old[index]) ? old : now
+}
+
+/** One that is being dragged stays in the hand. */
+function sameNode(old: CanvasNode, wanted: CanvasNode): CanvasNode {
+  const { x, y } = old.dragging ? old.position : wanted.position
+  const isSame =
+    x === old.position.x &&
+    y === old.position.y &&
+    old.selected === wanted.selected &&
+    Object.entries(wanted.data).every(([key, value]) => value === Reflect.get(old.data, key))
+  return isSame ? old : ({ ...old, ...wanted, position: { x, y } } as CanvasNode)
+}
+
+const sameWay = (old: Edge, wanted: Edge): Edge =>
+  old.source === wanted.source &&
+  old.target === wanted.target &&
+  old.label === wanted.label &&
+  old.ariaLabel === wanted.ariaLabel
+    ? old
+    : { ...wanted, selected: old.selected }
