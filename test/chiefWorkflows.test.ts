@@ -48,7 +48,10 @@ story('the chief does with workflows all that it says it can', { timeout: 180_00
   expect(step('Action 1')?.instruction_template).toBe('Count the lamps')
   await perform('workflow.moveNode', { stepId: 'Action 1', x: 40, y: 400 })
   expect(step('Action 1')).toMatchObject({ canvas_x: 40, canvas_y: 400 })
-  for (const [toStep, label] of [['Action 1', 'Yes'], ['Action 2', 'No']]) {
+  for (const [toStep, label] of [
+    ['Action 1', 'Yes'],
+    ['Action 2', 'No'],
+  ]) {
     await perform('workflow.connectSteps', { fromStep: 'Decision 3', toStep, label })
   }
   expect(ways()).toEqual(['Yes', 'No'])
