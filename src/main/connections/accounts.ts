@@ -30,6 +30,9 @@ export function accountAlias(platformName: string, userEmail = ''): string {
   return email ? `${platformName} (${email})` : platformName
 }
 
+/** For secrets from another computer: the name can still be read. */
+export const emailIn = (alias: string): string | undefined => /\((\S+@\S+)\)$/.exec(alias)?.[1]
+
 export const isSameAccount = (one: string, other: string): boolean => comparable(one) === comparable(other)
 
 const comparable = (email = '') => email.trim().toLowerCase()

@@ -203,16 +203,36 @@ test('what can’t be tested isn’t said to work', async () => {
   expect((await list())[0]).toMatchObject({ isValid: null })
 })
 
-test('secrets from another machine fail the test, and can be entered again', async () => {
+/** As if the workspace had come from another machine. */
+async function loseSecrets(): Promise<void> {
+  for (const { id } of await list()) {
+    writeFileSync(join(WORKSPACE_DIR, 'config', 'platform-creds', `${id}.cred`), 'encrypted elsewhere')
+  }
+}
+
+test('secrets from another machine count as failing, and can be entered again', async () => {
   await request('platform:add', input('github', 'api_key'), 'ghp-right')
   const [{ id } = { id: '' }] = await list()
-  writeFileSync(join(WORKSPACE_DIR, 'config', 'platform-creds', `${id}.cred`), 'encrypted elsewhere')
+  await request('platform:test', id)
+  await loseSecrets()
+  expect((await list())[0]).toMatchObject({ isValid: false })
   expect(await request('platform:test', id)).toMatchObject({
     error: expect.stringMatching(/Enter them again/),
   })
   expect((await list())[0]).toMatchObject({ isValid: false })
   await request('platform:setCredentials', id, { authType: 'api_key', apiKey: 'ghp-right' })
   expect(await request('platform:test', id)).toMatchObject({ success: true })
+})
+
+test('on another machine, each account signs in to its own connection again', async () => {
+  for (const name of ['ann', 'bob']) {
+    google.now.account = { email: `${name}@example.org`, name }
+    await connect('google_workspace')
+  }
+  const before = await list()
+  await loseSecrets()
+  expect(await connect('google_workspace')).toMatchObject({ credential: { id: before[1]?.id } })
+  expect(await list()).toHaveLength(2)
 })
 
 test('only what is entered is stored, and an MCP address nowhere else than with the secrets', async () => {

@@ -153,7 +153,9 @@ function withScopes(credential: PlatformCredential): ListedCredential {
         : 'EMPTY. Capability gating cannot know what this connection may do; the UI is showing the catalog default rather than a real grant.'
     logToDisk(`[platform:scopes] ${platformId} "${alias}" — grantedScopes: ${told}`)
   }
-  return { ...credential, grantedScopes }
+  // It came from another computer. No test has found that out.
+  const isLost = credential.hasCredentials && !data
+  return { ...credential, ...(isLost && { isValid: false, lastTestedAt: null }), grantedScopes }
 }
 
 function remove(id: string): boolean {

@@ -38,8 +38,10 @@ export async function testConnection(id: string): Promise<{ message: string }> {
 /** Null when the service's interface isn't spoken here. */
 async function ask({ id, platformId, authType }: PlatformCredential): Promise<string | null> {
   const data = getPlatformCredentialData(id)
-  if (!data)
-    throw new ExplainedError("The stored credentials can't be read on this computer. Enter them again.")
+  if (!data) {
+    const remedy = isSuite(platformId) ? 'Sign in with “+ Add platform”.' : 'Enter them again.'
+    throw new ExplainedError(`The stored credentials can't be read on this computer. ${remedy}`)
+  }
   // What a sign-in to an MCP server gives counts there only.
   if (authType === 'mcp' || data.tokenEndpoint) {
     const tools = await verifyServer({ credentialId: id, productId: platformId })

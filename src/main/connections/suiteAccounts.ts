@@ -3,7 +3,7 @@ import { DEFAULT_WS_ID } from '../../contract/workspace.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { addEvent } from '../events/index.ts'
 import { getValidAccessToken, isExpiring } from './accessToken.ts'
-import { accountAlias, chooseCredentialForAccount, isSameAccount } from './accounts.ts'
+import { accountAlias, chooseCredentialForAccount, emailIn, isSameAccount } from './accounts.ts'
 import { getPlatformById } from './catalogue.ts'
 import {
   addPlatformCredential,
@@ -87,7 +87,7 @@ function connectionOf(platformId: string, userEmail: string): PlatformCredential
   const accounts = listPlatformCredentials(DEFAULT_WS_ID).map(credential => ({
     id: credential.id,
     platformId: credential.platformId,
-    userEmail: getPlatformCredentialData(credential.id)?.userEmail,
+    userEmail: getPlatformCredentialData(credential.id)?.userEmail ?? emailIn(credential.alias),
   }))
   const choice = chooseCredentialForAccount(accounts, platformId, userEmail)
   const known = choice.action === 'reuse' ? getPlatformCredential(choice.id) : null

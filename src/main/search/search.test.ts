@@ -101,6 +101,12 @@ test.each([
     'x',
     /^Tavily HTTP 401 — the API key was rejected; check/,
   ],
+  [
+    'too many searches',
+    () => fails(json(429, '{}')),
+    'x',
+    /^Brave Search HTTP 429 — too many searches; wait/,
+  ],
   ['a fault there', () => fails(json(500, '{}')), 'x', /^Brave Search HTTP 500$/],
   ['another answer', () => fails(json(200, '<html>')), 'x', /^search provider returned unparseable JSON$/],
   ['a break', () => fails(response => response.write('{', () => response.destroy())), 'x', /broke off/],

@@ -1,5 +1,5 @@
 import type { Requests, SuccessResult } from '../../contract/index.ts'
-import { getApiKey, hasApiKey } from '../keys/index.ts'
+import { getApiKey } from '../keys/index.ts'
 import { getSearchConfig } from '../settings/index.ts'
 import { httpsJson } from './httpsJson.ts'
 import {
@@ -51,6 +51,11 @@ export function searchWith(
         `${label} HTTP ${status} — the API key was rejected; check it in Settings → Connections → Web Search`,
       )
     }
+    if (status === 429) {
+      return failed(
+        `${label} HTTP 429 — too many searches; wait a moment, or see whether your plan is used up`,
+      )
+    }
     if (status !== 200) return failed(`${label} HTTP ${status}`)
     const found = results(JSON.parse(body) as SearchAnswer) ?? []
     return {
@@ -70,15 +75,15 @@ export function searchStatus(): Awaited<ReturnType<Requests['websearch:status']>
       id,
       label,
       keyUrl,
-      hasKey: hasApiKey(keyId),
+      hasKey: getApiKey(keyId) !== null,
     })),
   }
 }
 
-/** Whether there is a provider to ask, with its key. */
+/** Whether there is a provider to ask, with a key that can be read here. */
 export function canSearchWeb(): boolean {
   const provider = selectedProvider()
-  return provider !== undefined && hasApiKey(provider.keyId)
+  return provider !== undefined && getApiKey(provider.keyId) !== null
 }
 
 const selectedProvider = () => getSearchProvider(getSearchConfig().searchProviderId)

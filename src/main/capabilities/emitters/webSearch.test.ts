@@ -6,7 +6,7 @@ import { replaceAddresses } from '../../../../test/vendors/index.ts'
 const asked: (string | null)[] = []
 const server = createServer((request, response) => {
   asked.push(new URL(request.url ?? '', 'http://here').searchParams.get('count'))
-  const results = [{ title: 'Tea', url: 'https://tea.example/' }]
+  const results = asked.length < 3 ? [{ title: 'Tea', url: 'https://tea.example/' }] : []
   response.end(JSON.stringify({ web: { results } }))
 })
 await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
@@ -31,4 +31,7 @@ test('what a search finds is handed on as untrusted sources', async () => {
 
   await webSearch({ query: 'tea', count: 'many' })
   expect(asked).toEqual(['3', '5'])
+  expect(await webSearch({ query: 'teaa' })).toMatchObject({
+    content: expect.stringMatching(/^Nothing was found/),
+  })
 })

@@ -15,13 +15,16 @@ export async function webSearch(params: CapabilityParams) {
   return {
     query,
     resultCount: results.length,
-    content: asUntrustedEnvelope(
-      results.map(({ url, title, description }) => ({
-        ok: true,
-        url,
-        title,
-        text: description || '(no snippet)',
-      })),
-    ),
+    content:
+      results.length === 0
+        ? 'Nothing was found. Other words may find more.'
+        : asUntrustedEnvelope(
+            results.map(({ url, title, description }) => ({
+              ok: true,
+              url,
+              title,
+              text: description || '(no snippet)',
+            })),
+          ),
   }
 }

@@ -35,7 +35,7 @@ export const WEB_ROWS: readonly CapabilityDescriptor[] = [
     emit: 'webSearch',
     params: [
       param('query', 'string', 'phrased as one types it into a search box'),
-      optional(param('count', 'string', 'how many results, 1 to 8; 5 when not given')),
+      optional(param('count', 'number', 'how many results, 1 to 8; 5 when not given')),
     ],
     steps: [],
     promptNotes: notes('web.search notes:', [

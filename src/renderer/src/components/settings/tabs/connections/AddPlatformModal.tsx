@@ -89,10 +89,11 @@ interface PlatformListProps {
 function PlatformList({ catalog, search, onSearch, onChoose, onClose }: PlatformListProps) {
   const panel = useRef<HTMLDivElement>(null)
   useLostFocus(panel)
-  const wanted = search.trim().toLowerCase()
-  const found = catalog.filter(({ name, category, description }) =>
-    [name, category, description].some(text => text.toLowerCase().includes(wanted)),
-  )
+  const wanted = search.toLowerCase().match(/\S+/g) ?? []
+  const found = catalog.filter(({ name, category, description }) => {
+    const about = `${name} ${category} ${description}`.toLowerCase()
+    return wanted.every(word => about.includes(word))
+  })
   return (
     <div ref={panel} className={styles.dialog}>
       <header className={styles.head}>
@@ -129,7 +130,7 @@ function PlatformList({ catalog, search, onSearch, onChoose, onClose }: Platform
           ))}
           {found.length === 0 && (
             <li className={`empty ${styles.none}`}>
-              {wanted ? 'No match — use "Add custom platform" above' : 'No platforms found'}
+              {wanted.length > 0 ? 'No match — use "Add custom platform" above' : 'No platforms found'}
             </li>
           )}
         </ul>

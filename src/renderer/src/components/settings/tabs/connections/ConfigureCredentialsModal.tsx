@@ -80,8 +80,8 @@ function Credentials({
               : `${platformName} is not available in this build, so its credentials cannot be entered here. The stored connection has not been changed.`}
           </p>
         )}
-        <ErrorLine>{save.error}</ErrorLine>
       </div>
+      <ErrorLine className={styles.failure}>{save.error}</ErrorLine>
       <footer className={styles.foot}>
         <RegButton regId="settings.cancel-2" surface="settings" className="button" onClick={onClose}>
           {isKnown ? 'Cancel' : 'Close'}

@@ -60,8 +60,8 @@ export function FormFrame({
           </div>
         )}
         {children}
-        <ErrorLine>{save.error}</ErrorLine>
       </div>
+      <ErrorLine className={styles.failure}>{save.error}</ErrorLine>
       <footer className={styles.foot}>
         <RegButton regId="settings.ctrl-2" surface="settings" className="button" onClick={back.onClick}>
           {back.label}
