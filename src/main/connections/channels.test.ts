@@ -6,6 +6,7 @@ import { freePort } from '../../../test/process.ts'
 import { request } from '../../../test/request.ts'
 import { CLIENT } from '../../../test/services/accounts.ts'
 import { startGoogle } from '../../../test/services/google.ts'
+import { startMcp } from '../../../test/services/mcp.ts'
 import { startMicrosoft } from '../../../test/services/microsoft.ts'
 import { serve } from '../../../test/services/serve.ts'
 import { replaceAddresses } from '../../../test/vendors/index.ts'
@@ -35,7 +36,7 @@ replaceAddresses({
 })
 await import('../storage/testing.ts')
 const { WORKSPACE_DIR } = await import('../storage/index.ts')
-const { registerConnectionHandlers } = await import('./index.ts')
+const { listUsableConnections, registerConnectionHandlers } = await import('./index.ts')
 const { getPlatformCredentialData, mergePlatformCredentialData } = await import('./secrets.ts')
 registerConnectionHandlers()
 
@@ -112,6 +113,33 @@ test('a Google account shows which spreadsheets it has, and their sheets', async
     ok: false,
     error: expect.stringMatching(/^listSheetNames failed/),
   })
+})
+
+test('workflows are offered what works and what the user has allowed', async () => {
+  google.now.unticks = ['drive']
+  await connect('google_workspace')
+  google.now.unticks = []
+  const server = await startMcp([{ name: 'find_page', readOnly: true }])
+  server.now.admits = 'anybody'
+  await request('platform:add', { ...input('custom_mcp', 'mcp'), mcpServerUrl: server.address })
+  for (const platformId of ['github', 'slack']) {
+    await request('platform:add', input(platformId, 'api_key'), 'key')
+  }
+  const [, wiki] = await list()
+  await request('platform:mcpVerify', wiki?.id ?? '')
+
+  const [suite, ...others] = await listUsableConnections('ws-default')
+  expect(suite?.suiteApps).not.toContain('Drive')
+  expect(suite?.tools).toContainEqual({
+    name: 'search_threads',
+    description: 'Search email threads by query',
+    product: 'Gmail',
+  })
+  expect(suite?.tools.map(({ name }) => name)).not.toContain('files.list')
+  expect(others).toMatchObject([
+    { platformId: 'custom_mcp', suiteApps: null, tools: [{ name: 'find_page', product: null }] },
+    { platformId: 'github', tools: [] },
+  ])
 })
 
 test('a sign-in with a wrong secret, or refused by the user, adds nothing and can be tried again', async () => {

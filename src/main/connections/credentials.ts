@@ -1,9 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type {
-  GeneratorContext,
-  NewPlatformCredentialInput,
-  PlatformCredential,
-} from '../../contract/index.ts'
+import type { NewPlatformCredentialInput, PlatformCredential } from '../../contract/index.ts'
 import { flag, nullableFlag, table, value } from '../storage/index.ts'
 
 const credentials = table<PlatformCredential>('platform_credentials', {
@@ -67,11 +63,6 @@ export function listNamedConnections(
     return { ...credential, name: isClear ? platformId : alias }
   })
 }
-
-/** What workflows can do with each connection. They can't act in any yet. */
-export const listUsableConnections = async (
-  _workspaceId: string,
-): Promise<GeneratorContext['platforms']> => []
 
 export function renamePlatformCredential(id: string, alias: string): void {
   credentials.update(id, { alias })

@@ -1,12 +1,7 @@
 export { getValidAccessToken, withServiceToken } from './accessToken.ts'
 export { getPlatformById, nameOfService } from './catalogue.ts'
 export { registerConnectionHandlers } from './channels.ts'
-export {
-  getPlatformCredential,
-  listNamedConnections,
-  listUsableConnections,
-  updatePlatformValidity,
-} from './credentials.ts'
+export { getPlatformCredential, listNamedConnections, updatePlatformValidity } from './credentials.ts'
 export { getMcpEndpoint, getMcpEndpointsForCredential, setMcpTierConfirmed } from './endpoints.ts'
 export {
   applyLabelToThread,
@@ -50,3 +45,4 @@ export type { Capability, CapabilityResult, PlatformResult } from './rest/capabi
 export { callCapability, executeCapability, type Input, inputFor, requestWith } from './rest/execute.ts'
 export { readNews } from './rest/news.ts'
 export { hasPlatformCredentialData } from './secrets.ts'
+export { listUsableConnections } from './usable.ts'

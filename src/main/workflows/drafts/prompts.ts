@@ -117,7 +117,7 @@ const RULES = [
   'Leave out what you don\'t know; never invent it. What no agent and no platform can do is a sentence in "unresolved".',
 ]
 const PLATFORM_RULE =
-  'A step that acts on a platform has outputType "PlatformAction", platformCredentialId, platformCapabilityName (the exact name of one of its tools) and, on a suite, platformProductName: the one of its suiteApps that has the tool.'
+  'A step that acts on a platform has outputType "PlatformAction", platformCredentialId, platformCapabilityName (the exact name of one of its tools) and, on a suite, platformProductName: the one of its suiteApps that has the tool. On a platform without tools platformCapabilityName is null, and the instruction says what to do there.'
 const SHORTENED_RULE =
   'An instruction of the current workflow that ends with "…" is shortened here. To keep it, copy it exactly, "…" included.'
 

@@ -1,0 +1,66 @@
+import type { GeneratorContext, PlatformCredential } from '../../contract/index.ts'
+import { computeGrantedProducts, serviceOfProduct } from '../../contract/platforms.ts'
+import { messageOf } from '../errors/index.ts'
+import { getPlatformById } from './catalogue.ts'
+import { listPlatformCredentials } from './credentials.ts'
+import { getMcpEndpointsForCredential } from './endpoints.ts'
+import { isKeyed } from './keyed.ts'
+import { listTools } from './mcp/client.ts'
+import { asUser } from './mcp/connection.ts'
+import { listRestActions } from './rest/actions.ts'
+import { getPlatformCredentialData } from './secrets.ts'
+
+type Usable = GeneratorContext['platforms'][number]
+type Tool = Usable['tools'][number]
+
+/** What workflows can do with each connection that works, if anything. */
+export async function listUsableConnections(workspaceId: string): Promise<Usable[]> {
+  const working = listPlatformCredentials(workspaceId).filter(
+    ({ hasCredentials, isValid }) => hasCredentials && isValid !== false,
+  )
+  const usable = await Promise.all(working.map(usableOf))
+  return usable.filter(
+    ({ credentialId, platformId, tools }) =>
+      tools.length > 0 || isKeyed(platformId) || verifiedServersOf(credentialId).length > 0,
+  )
+}
+
+const verifiedServersOf = (id: string) =>
+  getMcpEndpointsForCredential(id).filter(({ mcpVerified }) => mcpVerified)
+
+async function usableOf({ id, platformId, platformName }: PlatformCredential): Promise<Usable> {
+  const suiteApps = productsOf(id, platformId)
+  const services = suiteApps?.map(product => ({
+    product,
+    service: serviceOfProduct(platformId, product),
+  })) ?? [{ product: null, service: platformId }]
+  const lists = await Promise.all([
+    ...verifiedServersOf(id).map(server => listed(platformName, null, () => asUser(server, listTools))),
+    ...services.map(({ product, service }) => listed(platformName, product, () => listRestActions(service))),
+  ])
+  // The same action is offered once: by the connection's own server, or else by the first product that has it.
+  const tools = new Map<string, Tool>()
+  for (const tool of lists.flat()) if (!tools.has(tool.name)) tools.set(tool.name, tool)
+  return { credentialId: id, platformId, platformName, suiteApps, tools: [...tools.values()] }
+}
+
+/** The products of a suite that the user has let the application use, or all where that isn't known. */
+function productsOf(id: string, platformId: string): readonly string[] | null {
+  const { suiteApps, scopeProductMap } = getPlatformById(platformId) ?? {}
+  const scopes = getPlatformCredentialData(id)?.grantedScopes
+  return (scopes ? suiteApps && computeGrantedProducts(scopes, scopeProductMap) : suiteApps) ?? null
+}
+
+/** A service that doesn't answer doesn't keep the user from what the others offer. */
+async function listed(
+  platformName: string,
+  product: string | null,
+  list: () => Promise<readonly { name: string; description?: string }[]>,
+): Promise<Tool[]> {
+  try {
+    return (await list()).map(({ name, description = '' }) => ({ name, description, product }))
+  } catch (error) {
+    console.warn(`[buildGeneratorContext] Tool list failed for ${platformName}:`, messageOf(error))
+    return []
+  }
+}
