@@ -35,14 +35,12 @@ export { dataIn, extractText, type McpToolResult } from './mcp/toolResult.ts'
 export { isAccessRefused, isAnswered, isTooFast, reasonOf } from './refusals.ts'
 export {
   findCapability,
-  formatPlatformResult,
   GOOGLE_DEFAULTS,
-  getRestActionSafety,
   listCapabilities,
   listRestActions,
 } from './rest/actions.ts'
-export type { Capability, CapabilityResult, PlatformResult } from './rest/capability.ts'
-export { callCapability, executeCapability, type Input, inputFor, requestWith } from './rest/execute.ts'
+export type { Capability } from './rest/capability.ts'
+export { executeCapability, type Input, inputFor, requestWith } from './rest/execute.ts'
 export { readNews } from './rest/news.ts'
 export { hasPlatformCredentialData } from './secrets.ts'
 export { listUsableConnections } from './usable.ts'

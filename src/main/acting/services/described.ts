@@ -1,6 +1,6 @@
 import {
   type Capability,
-  callCapability,
+  executeCapability,
   GOOGLE_DEFAULTS,
   inputFor,
   listCapabilities,
@@ -40,7 +40,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       requestWith(capability, whole)
       return { input: whole, target: await nameOf(capability, all, whole, token) }
     },
-    run: (token, input) => callCapability(capability, inputFor(capability, '', undefined, input), token),
+    run: (token, input) => executeCapability(capability, inputFor(capability, '', undefined, input), token),
   }
 }
 
@@ -63,7 +63,7 @@ async function nameOf(
   )
   if (!reader) return undefined
   try {
-    const found = (await callCapability(reader, input, token)) as Named
+    const found = (await executeCapability(reader, input, token)) as Named
     return [found.name, found.title, found.summary, found.subject].find(name => typeof name === 'string')
   } catch {
     // Whether it can be changed is for the service to say.

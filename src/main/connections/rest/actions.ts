@@ -1,5 +1,5 @@
 import type { RestAction } from '../../../contract/index.ts'
-import type { Capability, PlatformResult } from './capability.ts'
+import type { Capability } from './capability.ts'
 import { getDiscoveryActions, getDiscoveryCapabilities, toAction } from './discovery.ts'
 import { getMicrosoftGraphCapabilities } from './microsoftGraph.ts'
 
@@ -48,15 +48,3 @@ export async function findCapability(
   if (!capabilityId) return undefined
   return (await listCapabilities(platformId)).find(({ id }) => id === capabilityId)
 }
-
-/** "unknown" for what the service doesn't list. */
-export async function getRestActionSafety(
-  platformId: string,
-  toolName: string,
-): Promise<RestAction['safety'] | 'unknown'> {
-  return (await listRestActions(platformId)).find(({ name }) => name === toolName)?.safety ?? 'unknown'
-}
-
-/** The result as people and models read it. */
-export const formatPlatformResult = (result: PlatformResult): string =>
-  result.success ? JSON.stringify(result.data, null, 2) : `Error from ${result.platform}: ${result.error}`

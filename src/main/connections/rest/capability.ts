@@ -36,17 +36,3 @@ export interface Capability {
   readonly description: string
   readonly safety: RestAction['safety']
 }
-
-/** What a service has answered to one request. */
-export type CapabilityResult =
-  | { readonly success: true; readonly data: unknown }
-  | {
-      readonly success: false
-      readonly data: null
-      readonly error: string
-      /** What the service answered the request with, if it did. */
-      readonly status?: number
-    }
-
-/** The same of a task on the service `platform`. */
-export type PlatformResult = CapabilityResult & { readonly platform: string }

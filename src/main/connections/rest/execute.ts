@@ -1,8 +1,8 @@
-import { ExplainedError, forUser } from '../../errors/index.ts'
-import { getText, HttpError } from '../../http/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { getText } from '../../http/index.ts'
 import { nameOfService } from '../catalogue.ts'
-import { carryOut, reasonOf } from '../refusals.ts'
-import type { Capability, CapabilityResult, ParamDef } from './capability.ts'
+import { carryOut } from '../refusals.ts'
+import type { Capability, ParamDef } from './capability.ts'
 import { extractParamValue, fieldsIn, isTarget, queryValueIn } from './inText.ts'
 
 /** Values by the names of parameters and of the body's fields. */
@@ -18,29 +18,8 @@ const CAPABILITY_QUERY_DEFAULTS: Readonly<Record<string, Input>> = {
   'conferenceRecords.list': { pageSize: '20' },
 }
 
-/**
- * Carries out one operation, with the values that `inputFor` finds. It never fails: what went wrong is in the result.
- */
-export async function executeCapability(
-  capability: Capability,
-  instruction: string,
-  token: string,
-  targetResourceId?: string,
-  given?: Input,
-): Promise<CapabilityResult> {
-  try {
-    const request = requestWith(capability, inputFor(capability, instruction, targetResourceId, given))
-    return { success: true, data: await httpRequest(request, token) }
-  } catch (error) {
-    const reason = forUser(error, `${capability.platformId} ${capability.id}`)
-    return error instanceof HttpError && error.status !== null
-      ? { success: false, data: null, error: reasonOf(error), status: error.status }
-      : { success: false, data: null, error: reason }
-  }
-}
-
 /** Carries out one operation with all that it needs, and fails where the service refuses it. */
-export const callCapability = (capability: Capability, input: Input, token: string): Promise<unknown> =>
+export const executeCapability = (capability: Capability, input: Input, token: string): Promise<unknown> =>
   carryOut(capability.id, httpRequest(requestWith(capability, input), token))
 
 /** What an operation is carried out with: the values that are given, such as by a model, or else the instruction's. */

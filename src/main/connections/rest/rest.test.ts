@@ -29,7 +29,7 @@ replaceAddresses({
 })
 await import('../../storage/testing.ts')
 const { executeCapability, inputFor, requestWith } = await import('./execute.ts')
-const { findCapability, getRestActionSafety, listRestActions } = await import('./actions.ts')
+const { findCapability, listRestActions } = await import('./actions.ts')
 
 async function capability(service: string, id: string) {
   const found = await findCapability(service, id)
@@ -41,6 +41,9 @@ async function bodyOf(service: string, id: string, instruction: string) {
   const found = await capability(service, id)
   return requestWith(found, inputFor(found, instruction)).body
 }
+
+const refusal = (code: number, message: string) =>
+  Response.json({ error: { code, message } }, { status: code })
 
 const ID = 'AAMkAGI2TG93AAA-_x12='
 
@@ -82,8 +85,9 @@ test.each<[string, string, string, string, string?]>([
     "GET /v1.0/me/messages?$top=20&$filter=startsWith(subject,'A b')",
   ],
 ])('%s %s, told “%s”, asks for %s', async (service, id, instruction, wanted, target) => {
-  const result = await executeCapability(await capability(service, id), instruction, 'token', target)
-  expect(result).toMatchObject({ success: true, data: { asked: expect.stringContaining(wanted) } })
+  const found = await capability(service, id)
+  const answer = await executeCapability(found, inputFor(found, instruction, target), 'token')
+  expect(answer).toMatchObject({ asked: expect.stringContaining(wanted) })
 })
 
 test('without times, the coming events are meant', async () => {
@@ -156,41 +160,24 @@ test.each([
   ['microsoft_365', 'me.messages.update', ID, /^Missing required fields: what to change/],
 ])('%s %s, told “%s”, sends nothing', async (service, id, instruction, error) => {
   const found = await capability(service, id)
-  asked.length = 0
-  expect(await executeCapability(found, instruction, 'token')).toEqual({
-    success: false,
-    data: null,
-    error: expect.stringMatching(error),
-  })
-  expect(asked).toEqual([])
+  expect(() => requestWith(found, inputFor(found, instruction))).toThrow(error)
 })
 
-test.each<[string, () => Response, object]>([
-  ['nothing', () => new Response(null, { status: 204 }), { success: true, data: '' }],
-  [
-    'a refusal',
-    () => Response.json({ error: { code: 404, message: 'File not found: x.' } }, { status: 404 }),
-    { error: 'File not found: x', status: 404 },
-  ],
-  [
-    'a refused token',
-    () => Response.json({ error: { message: 'Invalid Credentials' } }, { status: 401 }),
-    { error: expect.stringContaining('Renew the connection under Settings'), status: 401 },
-  ],
-  [
-    'a fault of its own',
-    () => new Response('<html>', { status: 500 }),
-    { error: 'HTTP 500. Try again later.', status: 500 },
-  ],
-  [
-    'a web page',
-    () => new Response('<!doctype html><p>Pay here'),
-    { success: false, error: expect.stringMatching(/^Drive answered with a web page/) },
-  ],
-])('a service may answer with %s', async (_, answer, result) => {
+test.each<[string, () => Response, string]>([
+  ['refuses', () => refusal(404, 'File not found: x.'), 'files.list failed: File not found: x'],
+  ['refuses the token', () => refusal(401, 'Invalid Credentials'), 'Renew the connection under Settings'],
+  ['has a fault', () => new Response('<html>', { status: 500 }), 'HTTP 500. Try again later.'],
+  ['sends a web page', () => new Response('<!doctype html><p>Pay here'), 'Drive answered with a web page'],
+])('a service that %s is a failure', async (_, answer, sentence) => {
   const list = await capability('google_drive', 'files.list')
   next.push(answer)
-  expect(await executeCapability(list, '', 'token')).toMatchObject(result)
+  await expect(executeCapability(list, {}, 'token')).rejects.toThrow(sentence)
+})
+
+test('a service may have nothing to say', async () => {
+  const remove = await capability('google_drive', 'files.delete')
+  next.push(() => new Response(null, { status: 204 }))
+  expect(await executeCapability(remove, { fileId: 'x' }, 'token')).toBe('')
 })
 
 test('each service lists its actions, and how safe they are', async () => {
@@ -218,10 +205,6 @@ test('each service lists its actions, and how safe they are', async () => {
   ])
   expect(await names('github')).toEqual([])
   expect(await findCapability('google_drive', 'me.get')).toBeUndefined()
-  expect(await getRestActionSafety('google_slides', 'presentations.batchUpdate/createSlide')).toBe(
-    'destructive',
-  )
-  expect(await getRestActionSafety('gmail', 'label_message')).toBe('unknown')
 })
 
 test('a description is read once, and again only after it couldn’t be', async () => {
