@@ -25,7 +25,10 @@ function lastChecked(): Map<string, number> {
 /** Starts a run of each workflow for each mail that the account has received. */
 export async function watchMail(accountId: string, workflows: readonly Workflow[]): Promise<void> {
   const begun = Date.now()
-  const emails = await checkForNewEmails(accountId, lastChecked().get(accountId) ?? begun - FIRST_MS)
+  const since = lastChecked().get(accountId) ?? begun - FIRST_MS
+  // Whatever ends this look, the next one goes as far back.
+  noteChecked(accountId, since)
+  const emails = await checkForNewEmails(accountId, since)
   for (const workflow of workflows) {
     const wanted = (workflow.connectorConfig?.subjectFilter ?? '').toLowerCase()
     const isWanted = ({ subject }: EmailEvent) => subject.toLowerCase().includes(wanted)
@@ -33,7 +36,12 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
     for (const email of emails) if (!isWanted(email)) markEventSeen(workflow.id, email.id)
     await startRuns(workflow, emails.filter(isWanted).map(occurrenceOf))
   }
-  lastChecked().set(accountId, begun)
+  noteChecked(accountId, begun)
+}
+
+function noteChecked(accountId: string, at: number): void {
+  if (lastChecked().get(accountId) === at) return
+  lastChecked().set(accountId, at)
   setAppPref(PREF, JSON.stringify(Object.fromEntries(lastChecked())))
 }
 

@@ -60,7 +60,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
     })
     if (!answer.ok || !answer.workflow) return { ok: false, error: answer.error ?? 'Failed to save.' }
     onUpdated(answer.workflow)
-    return SAVED
+    return answer.error ? { ok: false, error: `Saved, but it can’t be watched now. ${answer.error}` } : SAVED
   })
   const [isSaved, setSaved] = useState(false)
   const save = async () => {
@@ -74,7 +74,8 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
   const polling = useAction(async () => {
     setPolledAt(null)
     try {
-      await window.tavik.workflows.pollNow()
+      const { problems } = await window.tavik.workflows.pollNow()
+      if (problems) return { ok: false, error: `Not all could be checked: ${problems.join('; ')}` }
     } catch (error) {
       console.warn('[Workflows] poll:', error)
       return { ok: false, error: 'Poll failed.' }
