@@ -31,6 +31,7 @@ test.each([
   ['<input type="password" name="key" value="hunter2">', ['textbox: key']],
   ['<input autocomplete="current-password" name="shown" value="hunter2">', ['textbox: shown']],
   ['<div role="button">Go</div><p contenteditable="true">Note</p>', ['button: Go', 'other: Note']],
+  ['<p contenteditable>Note</p><p contenteditable="false">Date</p>', ['other: Note']],
   [`<button>${'x'.repeat(100)}</button>`, [`button: ${'x'.repeat(80)}`]],
 ])('of %s can be named: %j', async (html, named) => {
   expect(await list(html)).toEqual(named)
@@ -52,8 +53,8 @@ test('what a field can’t hold is refused, and leaves it as it was', async () =
   expect(await type(3, 'x')).toMatchObject({ problem: 'noText' })
   expect(await type(4, 'one\r\ntwo')).toEqual({ role: 'textbox', name: 'note' })
   expect(await page.inputValue('textarea')).toBe('one\ntwo')
-  expect(await type(5, 'Hello')).toMatchObject({ role: 'other' })
-  expect(await page.textContent('p')).toBe('Hello')
+  expect(await type(5, 'Hello\n\nAnn')).toMatchObject({ role: 'other' })
+  expect(await page.innerText('p')).toBe('Hello\n\nAnn')
   expect(await act({ ref: 4, action: 'click', expectName: 'Save' })).toMatchObject({ problem: 'renamed' })
   expect(await act({ ref: 60, action: 'click' })).toEqual({ problem: 'gone' })
 })

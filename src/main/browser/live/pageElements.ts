@@ -24,7 +24,7 @@ const LIST = `() => {
     return kinds[element.localName] ?? 'other';
   };
   const found = [];
-  const wanted = 'a[href], button, input, textarea, select, [role=button], [role=link], [role=textbox], [contenteditable=true]';
+  const wanted = 'a[href], button, input, textarea, select, [role=button], [role=link], [role=textbox], [contenteditable]:not([contenteditable=false])';
   for (const element of document.querySelectorAll(wanted)) {
     if (found.length === ${MAX_ELEMENTS}) break;
     if (element.matches(':disabled') || element.getClientRects().length === 0) continue;
@@ -81,7 +81,8 @@ export const actionScript = (wanted: Wanted): string => `() => {
     if (!option) return { problem: 'noChoice', ...listed, choices: options.slice(0, 30).map(({ label }) => label) };
     element.selectedIndex = option.index;
   } else if (element.isContentEditable) {
-    element.textContent = text;
+    // Its line breaks would be blanks as plain text content.
+    element.innerText = text;
   } else {
     const kinds = { input: HTMLInputElement, textarea: HTMLTextAreaElement };
     const isPressed = /^(checkbox|radio|button|submit|reset|image|file)$/.test(element.type);

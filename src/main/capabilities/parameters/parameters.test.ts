@@ -1,6 +1,8 @@
 import '../../storage/testing.ts'
 import { expect, test } from 'vitest'
+import { request } from '../../../../test/request.ts'
 import { createHrAgent } from '../../agents/index.ts'
+import { registerConnectionHandlers } from '../../connections/index.ts'
 import { createProject } from '../../organisation/index.ts'
 import { DEFAULT_WS_ID, db } from '../../storage/index.ts'
 import type { CapabilityDescriptor, DescriptorParam } from '../catalogue/index.ts'
@@ -94,6 +96,30 @@ test('a reference becomes the id of its record, and keeps the words it was given
   expect(check({ type: 'agentRef' }, { it: 'x'.repeat(1_000_000) })).toHaveLength(
     "No agent named '' exists. Known agents: Rhea.".length + 200,
   )
+})
+
+test('a connection goes by its platform, and by what its card says of it', async () => {
+  registerConnectionHandlers()
+  const connect = async (account: string) => {
+    await request('platform:add', {
+      workspaceId: DEFAULT_WS_ID,
+      platformId: 'lamp_suite',
+      platformName: 'Lamp Suite',
+      platformIcon: '',
+      category: '',
+      authType: 'oauth2',
+      alias: `Lamp Suite (${account})`,
+    })
+    return (await request('platform:list', DEFAULT_WS_ID)).at(-1)?.id
+  }
+  const find = (it: string) => check({ type: 'connectionRef' }, { it })
+  const ann = await connect('ann@x.org')
+  for (const name of ['lamp_suite', 'Lamp suite', 'lamp suite (ann@x.org)']) {
+    expect(find(name)).toMatchObject({ it: ann })
+  }
+  const bob = await connect('bob@x.org')
+  expect(find('Lamp Suite (bob@x.org)')).toMatchObject({ it: bob })
+  expect(find('Lamp Suite')).toMatch(/^No connection named/)
 })
 
 test('an approved action never falls on another record than the approved one', () => {

@@ -7,6 +7,7 @@ import { listPolicies } from '../../governance/index.ts'
 import { listClients, listProjects } from '../../organisation/index.ts'
 import { listProviders } from '../../providers/index.ts'
 import { listInstalledSkills } from '../../skills/index.ts'
+import { fold } from '../../text/index.ts'
 import { getWorkflowSteps, listWaitingSteps, listWorkflows, type WaitingStep } from '../../workflows/index.ts'
 import { loadRegistry } from '../../workspaces/index.ts'
 import type { CapabilityParams, DescriptorParam, ReferenceType } from '../catalogue/index.ts'
@@ -57,7 +58,7 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   sessionRef: byName('conversation', () =>
     listChiefSessions().map(({ id, title, defaultTitle }) => ({ id, name: title ?? defaultTitle })),
   ),
-  connectionRef: byName('connection', ({ workspaceId }) => listNamedConnections(workspaceId)),
+  connectionRef: { find: findConnection, list: ({ workspaceId }) => listNamedConnections(workspaceId) },
   projectRef: byName('project', () => listProjects()),
   clientRef: byName('client', () => listClients()),
   workspaceRef: byName('workspace', loadRegistry),
@@ -79,6 +80,25 @@ function byName(kind: string, list: List): Resolver {
       ),
     list,
   }
+}
+
+/** Also by what its card says, with the account or without it. */
+function findConnection(
+  value: string,
+  _param: DescriptorParam,
+  { workspaceId }: DispatchContext,
+): Resolution {
+  const connections = listNamedConnections(workspaceId)
+  const shown = connections.filter(({ alias, platformName }) =>
+    [alias, platformName].some(name => fold(name) === fold(value)),
+  )
+  return matchByIdOrName(
+    shown.length === 1 ? (shown[0]?.id ?? value) : value,
+    connections,
+    ({ id }) => id,
+    ({ name }) => name,
+    'connection',
+  )
 }
 
 const WAITS: Partial<Record<TaskStatus, WaitingStep['kind']>> = {

@@ -58,7 +58,8 @@ export const CONNECTION_ROWS: readonly CapabilityDescriptor[] = [
   {
     id: 'connections.view',
     title: 'View connections',
-    description: 'Opens Settings → Connections and reads the connected platforms with their state.',
+    description:
+      'Opens Settings → Connections and reads the connected platforms with their state. The user connects another one there with “+ Add platform”.',
     gate: 'none',
     read: true,
     params: [],
