@@ -58,6 +58,7 @@ beforeEach(() => {
     tasks: { list: later, onChanged: () => () => {} },
     prefs: { get: later },
     app: { onNotifClicked: () => () => {} },
+    platforms: { onValidityChanged: () => () => {} },
     workflows: { onEvent: () => () => {} },
     onTaskStream: () => () => {},
   })

@@ -12,14 +12,25 @@ export const useNoticesOn = areOn.useValue
 /** The workflow that a notification leads to, until the workflows view has opened it. */
 export const wantedWorkflow = createValue<string | null>(null)
 
-/** Tells the user of runs that wait or have failed, whatever the window shows. */
+/** The connections that workflows can't watch any more, as the user knows already. */
+const closed = new Set<string>()
+
+/** Tells the user of runs that wait, have failed or can't start any more, whatever the window shows. */
 export function useRunNotices(): void {
   useEffect(() => {
-    const { app, prefs, workflows } = window.tavik
+    const { app, platforms, prefs, workflows } = window.tavik
     prefs.get(PREFERENCE).then(stored => areOn.set(stored === '1'), ignored)
     const stopTelling = workflows.onEvent(event => {
       const notice = areOn.get() && noticeOf(event)
       if (notice) app.sendNotification(notice).catch(ignored)
+    })
+    const stopWarning = platforms.onValidityChanged(change => {
+      if (change.isValid) closed.delete(change.credId)
+      else if (areOn.get() && !closed.has(change.credId)) {
+        closed.add(change.credId)
+        const title = 'Workflows can’t watch a connection any more'
+        app.sendNotification({ title, body: change.error }).catch(ignored)
+      }
     })
     const stopOpening = app.onNotifClicked(({ workflowId }) => {
       if (!workflowId) return
@@ -28,6 +39,7 @@ export function useRunNotices(): void {
     })
     return () => {
       stopTelling()
+      stopWarning()
       stopOpening()
     }
   }, [])

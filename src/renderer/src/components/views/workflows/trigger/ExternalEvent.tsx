@@ -27,7 +27,10 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
     error: accountsError,
     underWay: isLooking,
   } = useRequest(async () =>
-    (await window.tavik.platforms.list(DEFAULT_WS_ID)).filter(each => each.hasCredentials && each.isValid),
+    (await window.tavik.platforms.list(DEFAULT_WS_ID)).filter(
+      // The chosen one may only need its user to sign in again.
+      each => each.hasCredentials && (each.isValid || each.id === workflow.connectorAccountId),
+    ),
   )
   const account = accounts.find(({ id }) => id === credId)
   const { value: capabilities = [], underWay: isResolving } = useRequest(
