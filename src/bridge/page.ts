@@ -559,6 +559,7 @@ export const page = {
     pendingCount: request('approvals:pendingCount'),
     getAcquisitionSet: request('approvals:getAcquisitionSet'),
     dismissAcquisition: request('approvals:dismissAcquisition'),
+    onChanged: subscription('approvals:changed'),
   },
 
   education: {

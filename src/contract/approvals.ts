@@ -33,3 +33,8 @@ export interface ApprovalsRequests {
   'approvals:getAcquisitionSet': (id: string) => SkillAcquisitionSet | null
   'approvals:dismissAcquisition': (id: string, reason?: string) => { ok: true }
 }
+
+export interface ApprovalsPushes {
+  /** Something has come, or has been settled. Steps of workflows are told of as tasks. */
+  'approvals:changed': () => void
+}

@@ -1,7 +1,7 @@
 import type { AgentRequests } from './agents.ts'
 import type { AiRequests } from './ai.ts'
 import type { AppPushes, AppRequests } from './app.ts'
-import type { ApprovalsRequests } from './approvals.ts'
+import type { ApprovalsPushes, ApprovalsRequests } from './approvals.ts'
 import type { AppsRequests } from './apps.ts'
 import type { AuthRequests } from './auth.ts'
 import type { BootPushes, BootRequests } from './boot.ts'
@@ -73,6 +73,7 @@ export interface Reports extends MeetingReports, PlayerReports, ProviderReports,
 /** Every push from the main process to pages. */
 export interface Pushes
   extends AppPushes,
+    ApprovalsPushes,
     BootPushes,
     ChiefPushes,
     ComputerUsePushes,

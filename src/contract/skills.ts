@@ -6,11 +6,20 @@ export interface SkillSearchResult {
   readonly installs: number | null
 }
 
+export interface SkillFile {
+  /** Relative to the skill's folder, with "/" between folders. */
+  readonly path: string
+  /** Bytes where they are no text, as in a picture. */
+  readonly contents: string | Uint8Array
+}
+
 export interface SkillDetail {
   readonly id: string
   readonly slug: string
   readonly source: string
-  readonly files: readonly { readonly path: string; readonly contents: string }[]
+  readonly files: readonly SkillFile[]
+  /** What belongs to the skill and isn't among its files, as a sentence. */
+  readonly missing?: string
   readonly hash: string
   readonly fetchedVia: string
   readonly pinnedCommit: string | null
@@ -20,7 +29,7 @@ export interface SkillDetail {
 /** One safety review, as the catalogue reports it. */
 export interface SkillAudit {
   readonly provider: string
-  /** "pass", "warn" or another word. */
+  /** "pass", "warn" or another word; "unreadable" stands for reviews that the catalogue didn't give. */
   readonly status: string
   readonly summary?: string | null
   readonly riskLevel?: string | null
@@ -50,8 +59,18 @@ export interface AcquisitionCandidate extends SkillSearchResult {
   readonly pinnedCommit: string | null
   readonly catalogHashComparison: string
   readonly fileCount: number
+  readonly missing?: string
   readonly duplicate: boolean
   readonly enables: string
+}
+
+/** How well what was found covers what was asked for. */
+export interface AcquisitionTriage {
+  readonly route: 'track-a' | 'both' | 'track-b'
+  readonly coverageScore: number
+  readonly reason: string
+  /** Why there may be more than was found, as a sentence. */
+  readonly problem?: string
 }
 
 /** What the search for a missing skill has come to. */
@@ -59,11 +78,7 @@ export interface SkillAcquisitionResult {
   readonly query: string
   readonly agentName: string | null
   readonly candidates: readonly AcquisitionCandidate[]
-  readonly triage: {
-    readonly route: 'track-a' | 'both' | 'track-b'
-    readonly coverageScore: number
-    readonly reason: string
-  }
+  readonly triage: AcquisitionTriage
   readonly proposedCurricula: readonly { readonly id: string; readonly domain: string }[]
   readonly failedModuleRuns: readonly { readonly id: string; readonly status: string }[]
   readonly acquisitionSetId: string | null
@@ -77,7 +92,8 @@ export interface SkillsRequests {
     id: string,
     atCommit?: string,
   ) => { detail: SkillDetail; audits: SkillAudit[] }
-  'skills:install': (agentId: string, sourceName: string, id: string) => InstalledSkill
+  /** Without a commit, as the skill is now. */
+  'skills:install': (agentId: string, sourceName: string, id: string, atCommit?: string) => InstalledSkill
   'skills:uninstall': (
     agentId: string,
     skillId: string,

@@ -8,7 +8,7 @@ export interface Outgoing {
   /** Sent as JSON, with its content type. */
   readonly json?: unknown
   readonly body?: RequestInit['body']
-  /** How long the answer's head may take; with `getJson` and `getText`, the whole answer. 30 seconds when absent. */
+  /** How long the answer's head may take; with `getJson`, `getText` and `getBytes`, the whole answer. 30 seconds when absent. */
   readonly timeoutMs?: number
   /** Ends the request at once, also while the answer's body is being read. */
   readonly signal?: AbortSignal
@@ -62,12 +62,16 @@ export async function getJson<T = unknown>(address: string, outgoing: Outgoing =
 
 /** The same as text, for services that don't always answer with JSON. */
 export async function getText(address: string, outgoing: Outgoing = {}): Promise<string> {
+  return new TextDecoder().decode(await getBytes(address, outgoing))
+}
+
+/** The same as it comes. */
+export async function getBytes(address: string, outgoing: Outgoing = {}): Promise<Uint8Array> {
   const limit = timeLimit(outgoing)
   try {
     const answer = await fetchWithin(address, outgoing, limit.signal)
-    const text = await answer.text()
-    if (!answer.ok) throw refusal(address, answer.status, text, outgoing.service)
-    return text
+    if (!answer.ok) throw refusal(address, answer.status, await answer.text(), outgoing.service)
+    return new Uint8Array(await answer.arrayBuffer())
   } catch (error) {
     throw unreachable(address, error, outgoing)
   } finally {

@@ -1,5 +1,6 @@
 import type { HrConfig } from '../../contract/index.ts'
 import { backfillAgentFolders } from '../agents/index.ts'
+import { registerApprovalHandlers } from '../approvals/index.ts'
 import { isNewlyRestored, tidyArrival } from '../arrival/index.ts'
 import { tidyArtifacts } from '../artifacts/index.ts'
 import { removeUnfinished } from '../backup/index.ts'
@@ -9,6 +10,7 @@ import { processWaitingNotes } from '../memory/index.ts'
 import { startAgentMemoryManager } from '../memoryManager/index.ts'
 import { providerRegistry } from '../models/index.ts'
 import { getChiefConfig, getHrConfig, registerPauseHandlers } from '../settings/index.ts'
+import { registerSkillHandlers } from '../skills/index.ts'
 import { followWorkspace, initWorkspace, runMigrations, sessionLog, WORKSPACE_DIR } from '../storage/index.ts'
 import { recoverInterruptedTasks } from '../tasks/index.ts'
 import { registerVoiceHandlers } from '../voice/index.ts'
@@ -57,8 +59,8 @@ export const initialisation: readonly Step[] = [
   { name: 'workflow scheduler', run: startScheduler },
   { name: 'memory manager', run: startAgentMemoryManager },
   { name: 'chief channels', run: registerChiefHandlers },
-  { name: 'skill channels' },
-  { name: 'education and approvals channels' },
+  { name: 'skill channels', run: registerSkillHandlers },
+  { name: 'education and approvals channels', run: registerApprovalHandlers },
   { name: 'voice, conversation and meeting channels', run: registerVoiceHandlers },
   { name: 'chief', run: () => announce('Chief', getChiefConfig()) },
   { name: 'terminal channels' },

@@ -4,8 +4,8 @@ import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { textOf } from './emitter.ts'
 
-export function skillAcquisition(params: CapabilityParams, { sessionId }: DispatchContext) {
+export function skillAcquisition(params: CapabilityParams, { sessionId, signal }: DispatchContext) {
   const agentId = textOf(params.agent)
   const agentName = agentId ? getAgent(agentId)?.name : undefined
-  return runSkillAcquisition(sessionId, String(params.query), agentName)
+  return runSkillAcquisition(sessionId, String(params.query), agentName, signal)
 }

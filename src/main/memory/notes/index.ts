@@ -1,5 +1,5 @@
 export { registerMemoryNoteHandlers } from './channels.ts'
 export { correctTaskNote } from './corrections.ts'
-export { MEMORY_DIR } from './folders.ts'
+export { AGENT_SELF_DIR, MEMORY_DIR, makeVaultDir } from './folders.ts'
 export { processAllStagingNotes, processWaitingNotes, rememberTask } from './processor.ts'
 export { searchNotes, writeVaultNote } from './vault.ts'

@@ -1,0 +1,76 @@
+import type { ApprovalItem } from '../../contract/index.ts'
+import { requestOf } from '../../contract/tasks.ts'
+import { DEFAULT_WS_ID, db } from '../storage/index.ts'
+import { listTasks } from '../tasks/index.ts'
+import { clip } from '../text/index.ts'
+import { approvalsChanged } from './changed.ts'
+import { openSets } from './sets.ts'
+
+type Ephemeral = Pick<ApprovalItem, 'id' | 'kind' | 'summary'> & { readonly createdAt: string }
+
+/** What waits only while this process does, such as an action on the screen. */
+const ephemerals = new Map<string, Ephemeral>()
+
+export function registerEphemeral(id: string, kind: string, summary: string): void {
+  ephemerals.set(id, { id, kind, summary, createdAt: new Date().toISOString() })
+  console.log(`[Approvals] ephemeral registered: ${kind} — ${summary.slice(0, 60)}`)
+  approvalsChanged()
+}
+
+export function removeEphemeral(id: string): void {
+  ephemerals.delete(id)
+  approvalsChanged()
+}
+
+/** Everything that waits for the user, then what once did. */
+export const listApprovals = (): ApprovalItem[] => [
+  ...[...ephemerals.values()].map(
+    (entry): ApprovalItem => ({
+      ...entry,
+      entity_table: 'in-memory',
+      entity_id: entry.id,
+      session_id: null,
+      durable: 0,
+      created_at: entry.createdAt,
+      pending: true,
+      sessionScoped: true,
+    }),
+  ),
+  ...listWorkflowStepApprovals(),
+  ...listDurable(),
+]
+
+export const pendingCount = (): number => listApprovals().filter(({ pending }) => pending).length
+
+const LONGEST_HEADLINE = 140
+
+/** The first line that says something. */
+export const stepHeadline = (text: string): string =>
+  clip(/\S.*/.exec(text)?.[0].trim() ?? '', LONGEST_HEADLINE)
+
+function listWorkflowStepApprovals(): ApprovalItem[] {
+  return listTasks(DEFAULT_WS_ID, { status: 'paused_approval', brief: true }).map(task => ({
+    id: `workflow-step:${task.id}`,
+    kind: 'workflow-step',
+    entity_table: 'tasks',
+    entity_id: task.id,
+    session_id: null,
+    // What others have handed to the step could be anybody's words.
+    summary: `Workflow "${task.meta.step?.workflowName}" — step awaiting approval (${task.agentName}): ${stepHeadline(requestOf(task))}`,
+    durable: 0,
+    created_at: task.createdAt,
+    pending: true,
+  }))
+}
+
+/** By kind: the ids of the records that still wait. What has no test here doesn't wait. */
+const WAITING: Readonly<Record<string, () => ReadonlySet<string>>> = { 'skill-acquisition': openSets }
+
+function listDurable(): ApprovalItem[] {
+  const waiting = new Map(Object.entries(WAITING).map(([kind, list]) => [kind, list()]))
+  return db
+    .all<Omit<ApprovalItem, 'pending'>>(
+      'SELECT * FROM pending_approvals WHERE durable = 1 ORDER BY created_at DESC, rowid DESC',
+    )
+    .map(entry => ({ ...entry, pending: waiting.get(entry.kind)?.has(entry.entity_id) ?? false }))
+}

@@ -1,0 +1,178 @@
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join, resolve, sep } from 'node:path'
+import type { InstalledSkill, SkillAudit, SkillDetail } from '../../contract/index.ts'
+import { approvalsChanged } from '../approvals/index.ts'
+import { ExplainedError } from '../errors/index.ts'
+import { AGENT_SELF_DIR, makeVaultDir } from '../memory/index.ts'
+import {
+  addColumns,
+  DEFAULT_WS_ID,
+  db,
+  isPlainName,
+  json,
+  replaceFile,
+  table,
+  value,
+} from '../storage/index.ts'
+import { insertTrustEvidence } from '../trust/index.ts'
+
+const installed = table<InstalledSkill>('installed_skills', {
+  id: value(),
+  agentId: value(),
+  skillId: value(),
+  sourceName: value(),
+  skillSource: value(),
+  slug: value(),
+  hash: value(),
+  installDir: value(),
+  auditSnapshot: json('audit_snapshot_json', []),
+  installedAt: value(),
+  pinnedCommit: value(),
+  catalogHashComparison: {
+    read: stored => String(stored ?? 'unavailable:pre-provenance-install'),
+    write: given => given,
+  },
+})
+
+export function ensureSkillsSchema(): void {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS installed_skills (
+      id TEXT PRIMARY KEY,
+      agent_id TEXT NOT NULL,
+      skill_id TEXT NOT NULL,
+      source_name TEXT NOT NULL,
+      skill_source TEXT NOT NULL,
+      slug TEXT NOT NULL,
+      hash TEXT NOT NULL,
+      install_dir TEXT NOT NULL,
+      audit_snapshot_json TEXT NOT NULL,
+      installed_at TEXT NOT NULL,
+      UNIQUE (agent_id, skill_id)
+    )`)
+  addColumns('installed_skills', { pinned_commit: 'TEXT', catalog_hash_comparison: 'TEXT' })
+}
+
+/** Of one agent or of all, the newest first. */
+export const listInstalledSkills = (agentId?: string): InstalledSkill[] =>
+  installed.where({ agentId: agentId || undefined }, 'ORDER BY installed_at DESC, rowid DESC').map(here)
+
+function getInstalledSkill(agentId: string, skillId: string): InstalledSkill | null {
+  const [skill] = installed.where({ agentId, skillId })
+  return skill ? here(skill) : null
+}
+
+/** The workspace may have moved since. */
+const here = (skill: InstalledSkill): InstalledSkill => ({
+  ...skill,
+  installDir: skillInstallDir(skill.agentId, skill.sourceName, skill.skillId),
+})
+
+const ESCAPES = 'Path escapes the skill folder.'
+const MARKER = 'SKILL.md'
+
+export const sanitize = (segment: string): string => segment.replace(/[^\w.-]/g, '_')
+
+export function skillInstallDir(agentId: string, sourceName: string, skillId: string): string {
+  const pieces = skillId.split('/').map(sanitize)
+  const slug = pieces.pop() ?? ''
+  const names = [agentId, 'skills', sanitize(sourceName), pieces.join('_') || 'unknown', slug]
+  // A folder above that of a single skill would take others with it when it is removed.
+  if (!names.every(isPlainName)) throw new ExplainedError(ESCAPES)
+  return join(AGENT_SELF_DIR, ...names)
+}
+
+/**
+ * Gives a skill to an agent, in place of an earlier one of the same id. Whatever ends this half-way, prompts hold the
+ * guidance as it was or as it is now.
+ */
+export function installSkill(
+  agentId: string,
+  sourceName: string,
+  detail: SkillDetail,
+  auditSnapshot: readonly SkillAudit[],
+): InstalledSkill {
+  const { id: skillId, slug, source, files, hash, pinnedCommit, catalogHashComparison } = detail
+  const installDir = skillInstallDir(agentId, sourceName, skillId)
+  const inside = files.map(({ path, contents }) => ({ path: resolve(installDir, path), contents }))
+  if (!inside.every(({ path }) => path.startsWith(installDir + sep))) throw new ExplainedError(ESCAPES)
+
+  makeVaultDir({ type: 'agent-self', agentId })
+  const marker = join(installDir, MARKER)
+  for (const { path, contents } of inside) {
+    mkdirSync(dirname(path), { recursive: true })
+    if (path !== marker) writeFileSync(path, contents)
+  }
+  const skill: InstalledSkill = {
+    id: randomUUID(),
+    agentId,
+    skillId,
+    sourceName,
+    skillSource: source,
+    slug,
+    hash,
+    installDir,
+    auditSnapshot,
+    installedAt: new Date().toISOString(),
+    pinnedCommit,
+    catalogHashComparison,
+  }
+  const manifest = { ...skill, fetchedVia: detail.fetchedVia, files: files.map(({ path }) => path) }
+  writeFileSync(join(installDir, 'manifest.json'), JSON.stringify(manifest, null, 2))
+  // Last, so that no file can take its place where "skill.md" is the same name.
+  for (const { path, contents } of inside) if (path === marker) replaceFile(path, contents)
+
+  db.transaction(() => {
+    db.run('DELETE FROM installed_skills WHERE agent_id = ? AND skill_id = ?', [agentId, skillId])
+    installed.insert(skill)
+    insertTrustEvidence({
+      workspaceId: DEFAULT_WS_ID,
+      actionCategory: 'skill-install',
+      agentId,
+      decision: 'approved',
+      context: {
+        skillId,
+        sourceName,
+        hash,
+        files: files.length,
+        auditProviders: auditSnapshot.map(({ provider, status }) => `${provider}:${status}`),
+      },
+    })
+  })
+  console.log(
+    `[Skills] installed ${skillId} for agent ${agentId} at ${installDir} (${files.length} files, sha256=${hash.slice(0, 12)}…)`,
+  )
+  approvalsChanged()
+  return skill
+}
+
+export function uninstallSkill(
+  agentId: string,
+  skillId: string,
+): { removed: true; dir: string } | { removed: false } {
+  const skill = getInstalledSkill(agentId, skillId)
+  if (!skill) return { removed: false }
+  const { id, installDir: dir } = skill
+  rmSync(dir, { recursive: true, force: true, maxRetries: 3 })
+  db.transaction(() => {
+    installed.remove(id)
+    insertTrustEvidence({
+      workspaceId: DEFAULT_WS_ID,
+      actionCategory: 'skill-uninstall',
+      agentId,
+      decision: 'approved',
+      context: { skillId, dir },
+    })
+  })
+  console.log(`[Skills] uninstalled ${skillId} for agent ${agentId} — removed ${dir}`)
+  approvalsChanged()
+  return { removed: true, dir }
+}
+
+export function readInstalledSkillFile(agentId: string, skillId: string, relPath: string): string {
+  const skill = getInstalledSkill(agentId, skillId)
+  if (!skill) throw new ExplainedError('Skill not installed.')
+  const path = resolve(skill.installDir, relPath)
+  if (!path.startsWith(skill.installDir + sep)) throw new ExplainedError(ESCAPES)
+  return readFileSync(path, 'utf8')
+}

@@ -1,0 +1,66 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { InstalledSkill } from '../../contract/index.ts'
+import { oneLine } from '../storage/index.ts'
+import { listInstalledSkills } from './installed.ts'
+import { parseFrontmatter } from './skillText.ts'
+
+/** What an agent's skills add to its system prompt for a task. */
+export interface SkillPromptLayers {
+  /** Names all of them. */
+  readonly alwaysLayer: string
+  /** The guidance of those that the task is about. */
+  readonly injectedBodies: string
+  readonly matchedSlugs: readonly string[]
+  readonly installedCount: number
+}
+
+const INSTALLED = `## Installed skills
+This agent has the following installed skills. When a task relates to one, its full guidance is provided under "Active skill guidance" and MUST be followed.`
+
+/** The files are read anew for each task, so that a change in them holds from the next one on. */
+export function buildSkillPromptLayers(agentId: string, taskText: string): SkillPromptLayers {
+  const skills = listInstalledSkills(agentId)
+  if (skills.length === 0) return { alwaysLayer: '', injectedBodies: '', matchedSlugs: [], installedCount: 0 }
+
+  const words = significantWords(taskText)
+  const lines: string[] = []
+  const bodies: string[] = []
+  const matchedSlugs: string[] = []
+  for (const skill of skills) {
+    const text = readGuidance(skill)
+    if (text === null) continue
+    const { slug } = skill
+    const { name, description = '(no description)', body } = parseFrontmatter(text)
+    lines.push(`- ${name ?? slug}: ${oneLine(description)}`)
+    if (!significantWords(`${name ?? ''} ${slug}`).some(word => words.includes(word))) continue
+    matchedSlugs.push(slug)
+    bodies.push(`### Skill guidance: ${name ?? slug}\n${body}${supportingFiles(skill)}`)
+  }
+
+  const alwaysLayer = [INSTALLED, ...lines].join('\n')
+  const injectedBodies = bodies.length > 0 ? `## Active skill guidance\n${bodies.join('\n\n')}` : ''
+  console.log(
+    `[Skills] prompt layers for agent ${agentId.slice(0, 8)}: ${skills.length} skill(s), always-layer ≈${tokensOf(alwaysLayer)} tokens; matched=[${matchedSlugs.join(', ') || 'none'}] → ${injectedBodies ? `body injected ≈${tokensOf(injectedBodies)} tokens` : 'NO body loaded'}`,
+  )
+  return { alwaysLayer, injectedBodies, matchedSlugs, installedCount: skills.length }
+}
+
+const tokensOf = (text: string) => Math.round(text.length / 4)
+
+const significantWords = (text: string): readonly string[] => text.toLowerCase().match(/[a-z0-9]{4,}/g) ?? []
+
+/** Null for a skill whose file is gone: the task is done without it. */
+function readGuidance({ installDir, skillId }: InstalledSkill): string | null {
+  try {
+    return readFileSync(join(installDir, 'SKILL.md'), 'utf8')
+  } catch (error) {
+    console.warn(`[Skills] ${skillId} can't be read:`, error)
+    return null
+  }
+}
+
+function supportingFiles({ installDir }: InstalledSkill): string {
+  const others = readdirSync(installDir).filter(name => name !== 'SKILL.md' && name !== 'manifest.json')
+  return others.length > 0 ? `\n(Supporting files present but not loaded: ${others.join(', ')})` : ''
+}

@@ -1,0 +1,71 @@
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { join, sep } from 'node:path'
+import { ExplainedError } from '../../errors/index.ts'
+import { isPlainName, WORKSPACE_DIR } from '../../storage/index.ts'
+import { checkSize, computeFileSetHash, contentsOf, type SkillSource } from './source.ts'
+
+/** The user makes it, with a folder for each skill. */
+const LOCAL_SKILLS_DIR = join(WORKSPACE_DIR, 'config', 'local-skills')
+
+const markerOf = (id: string) => join(LOCAL_SKILLS_DIR, id, 'SKILL.md')
+
+/** Skills that the user has put into the workspace. */
+export const localFolderSource: SkillSource = {
+  sourceName: 'local-folder',
+
+  async search(query, limit) {
+    const words = query
+      .toLowerCase()
+      .split(/[^a-z0-9]+/)
+      .filter(word => word.length >= 3)
+    const isMeant = (id: string) => {
+      const text = `${id}\n${readFileSync(markerOf(id), 'utf8')}`.toLowerCase()
+      return words.length === 0 || words.some(word => text.includes(word))
+    }
+    const source = `local:${LOCAL_SKILLS_DIR}`
+    return slugs()
+      .filter(isMeant)
+      .slice(0, limit)
+      .map(id => ({ id, slug: id, name: id, source, installs: null }))
+  },
+
+  async detail(id) {
+    const folder = join(LOCAL_SKILLS_DIR, id)
+    if (!isPlainName(id) || !existsSync(markerOf(id))) {
+      throw new ExplainedError(`Local skill '${id}' not found under ${LOCAL_SKILLS_DIR}`)
+    }
+    const found = filesIn(folder)
+    checkSize(
+      id,
+      found.map(({ size }) => size),
+    )
+    const files = found.map(({ path }) => ({
+      path: path.replaceAll(sep, '/'),
+      contents: contentsOf(readFileSync(join(folder, path))),
+    }))
+    return {
+      id,
+      slug: id,
+      source: `local:${LOCAL_SKILLS_DIR}`,
+      files,
+      hash: computeFileSetHash(files),
+      fetchedVia: `local-folder:${folder}`,
+      pinnedCommit: null,
+      catalogHashComparison: 'unavailable:local-source-has-no-catalog',
+    }
+  },
+
+  audits: async () => [],
+}
+
+function slugs(): string[] {
+  const names = existsSync(LOCAL_SKILLS_DIR) ? readdirSync(LOCAL_SKILLS_DIR) : []
+  return names.filter(name => existsSync(markerOf(name)))
+}
+
+/** What Git keeps beside the files of a cloned skill is no part of it. */
+const filesIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter(path => path.split(sep)[0] !== '.git')
+    .map(path => ({ path, stat: statSync(join(folder, path), { throwIfNoEntry: false }) }))
+    .flatMap(({ path, stat }) => (stat?.isFile() ? { path, size: stat.size } : []))

@@ -1,0 +1,49 @@
+import { createHash } from 'node:crypto'
+import type { SkillAudit, SkillDetail, SkillFile, SkillSearchResult } from '../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+
+/** Where skills are found, read and looked up in safety reviews. */
+export interface SkillSource {
+  /** Stored with what is installed from it, and the name of a folder. */
+  readonly sourceName: string
+  search(query: string, limit: number, signal?: AbortSignal): Promise<SkillSearchResult[]>
+  detail(id: string, atCommit?: string, signal?: AbortSignal): Promise<SkillDetail>
+  audits(id: string, signal?: AbortSignal): Promise<SkillAudit[]>
+}
+
+export const TIMEOUT_MS = 15_000
+
+/** Names of files can hold what means something else in an address. */
+export const asPath = (names: string): string => names.split('/').map(encodeURIComponent).join('/')
+
+const { compare } = new Intl.Collator('en')
+
+/** The same for the same files, in whatever order they were read. */
+export function computeFileSetHash(files: readonly SkillFile[]): string {
+  const hash = createHash('sha256')
+  for (const { path, contents } of files.toSorted((a, b) => compare(a.path, b.path))) {
+    hash.update(path).update('\0').update(contents).update('\0')
+  }
+  return hash.digest('hex')
+}
+
+/** Text as text, anything else as it is: a picture that is taken for text is damaged. */
+export function contentsOf(bytes: Uint8Array): string | Uint8Array {
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
+  } catch {
+    return bytes
+  }
+}
+
+const MOST_FILES = 500
+const MOST_MEGABYTES = 50
+
+/** Guidance is small. Whoever names a whole archive a skill must not fill the memory with it. */
+export function checkSize(id: string, sizes: readonly number[]): void {
+  const megabytes = sizes.reduce((sum, size) => sum + size, 0) / 1_000_000
+  if (sizes.length <= MOST_FILES && megabytes <= MOST_MEGABYTES) return
+  throw new ExplainedError(
+    `The skill “${id}” has ${sizes.length} files of ${Math.ceil(megabytes)} MB. At most ${MOST_FILES} files of ${MOST_MEGABYTES} MB can be installed.`,
+  )
+}
