@@ -1,4 +1,4 @@
 export { approvalsChanged } from './changed.ts'
 export { registerApprovalHandlers } from './channels.ts'
 export { registerEphemeral, removeEphemeral } from './list.ts'
-export { addAcquisitionSet } from './sets.ts'
+export { addAcquisitionSet, listOpenSets } from './sets.ts'

@@ -4,7 +4,7 @@ import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { listTasks } from '../tasks/index.ts'
 import { clip } from '../text/index.ts'
 import { approvalsChanged } from './changed.ts'
-import { openSets } from './sets.ts'
+import { listOpenSets } from './sets.ts'
 
 type Ephemeral = Pick<ApprovalItem, 'id' | 'kind' | 'summary'> & { readonly createdAt: string }
 
@@ -63,14 +63,18 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
   }))
 }
 
-/** By kind: the ids of the records that still wait. What has no test here doesn't wait. */
-const WAITING: Readonly<Record<string, () => ReadonlySet<string>>> = { 'skill-acquisition': openSets }
+/** By kind: the records that still wait. Of any other kind none does. */
+const WAITING: Readonly<Record<string, () => readonly { readonly id: string }[]>> = {
+  'skill-acquisition': listOpenSets,
+}
 
 function listDurable(): ApprovalItem[] {
-  const waiting = new Map(Object.entries(WAITING).map(([kind, list]) => [kind, list()]))
+  const waiting = new Set(
+    Object.entries(WAITING).flatMap(([kind, list]) => list().map(({ id }) => `${kind} ${id}`)),
+  )
   return db
     .all<Omit<ApprovalItem, 'pending'>>(
       'SELECT * FROM pending_approvals WHERE durable = 1 ORDER BY created_at DESC, rowid DESC',
     )
-    .map(entry => ({ ...entry, pending: waiting.get(entry.kind)?.has(entry.entity_id) ?? false }))
+    .map(entry => ({ ...entry, pending: waiting.has(`${entry.kind} ${entry.entity_id}`) }))
 }

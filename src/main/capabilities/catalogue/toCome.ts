@@ -6,11 +6,7 @@ import type { CapabilityDescriptor } from './types.ts'
  */
 const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
   ['The teach view', /^teach\.|^app\.play-click-3\.teach$/],
-  [
-    'The approvals view',
-    /^(approvals|curriculumGate|failureChoice|spotCheck|trustProposal|skillAcq)\.|^app\.play-click-3\.approvals$/,
-  ],
-  ['The library of skills', /^skillLib\.|^settings\.skills$/],
+  ['Teaching', /^(curriculumGate|failureChoice|spotCheck|trustProposal)\.|^skillAcq\.ctrl$/],
   ['The sound tab', /^settings\.sound$/],
   ['The governance tab', /^settings\.governance$/],
   ['The system agents tab', /^settings\.system-agents$/],
@@ -21,7 +17,6 @@ const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
   ['Reading the calendar', /^calendarMeetings$/],
   ['Meeting Mode', /^chief\.meeting-start$|^meeting(ArmJoin|CancelJoin)$/],
   ['Wake-phrase listening', /^wakeDisarm$/],
-  ['Searching for skills', /^skillAcquisition$/],
 ]
 
 /** What a control, or an executor by its kind, waits for; nothing when it can be there. */

@@ -21,6 +21,7 @@ export type ReferenceType =
   | 'workspaceRef'
   | 'curriculumRef'
   | 'skillRef'
+  | 'acquisitionRef'
 
 export type ParamType = 'string' | 'number' | 'boolean' | 'object' | 'stringArray' | ReferenceType
 

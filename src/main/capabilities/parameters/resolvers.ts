@@ -1,5 +1,6 @@
 import type { TaskStatus } from '../../../contract/index.ts'
 import { listAgents } from '../../agents/index.ts'
+import { listOpenSets } from '../../approvals/index.ts'
 import { listNamedConnections } from '../../connections/index.ts'
 import { listChiefSessions } from '../../conversations/index.ts'
 import { listCurricula } from '../../education/index.ts'
@@ -65,6 +66,9 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   curriculumRef: byName('curriculum', () => listCurricula().map(({ id, domain }) => ({ id, name: domain }))),
   skillRef: byName('installed skill', () =>
     listInstalledSkills().map(({ skillId }) => ({ id: skillId, name: skillId })),
+  ),
+  acquisitionRef: byName('skill acquisition', () =>
+    listOpenSets().map(({ id, query }) => ({ id, name: query })),
   ),
 }
 

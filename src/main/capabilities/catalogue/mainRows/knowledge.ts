@@ -7,7 +7,7 @@ export const KNOWLEDGE_ROWS: readonly CapabilityDescriptor[] = [
     id: 'search_skills',
     title: 'Search skills',
     description:
-      'Searches the skill catalogues for a capability that is missing and places the candidates in the Approvals view, where the user decides on each skill. It also chooses between the two education tracks: installing a ready-made skill or teaching the agent with a curriculum.',
+      'Searches the skill catalogues for a capability that is missing and places the candidates in the Approvals view, where the user decides on each skill.',
     gate: 'none',
     emit: 'skillAcquisition',
     params: [

@@ -4,8 +4,8 @@ import { leaveToUser, param, press } from './parts.ts'
 
 const acquisition = param(
   'acquisition',
-  'string',
-  'the id of the skill acquisition that waits in the Approvals view',
+  'acquisitionRef',
+  'the skill acquisition that waits in the Approvals view, by what was searched for',
 )
 const skill = param('skill', 'skillRef', 'the installed skill, by its skill id')
 
@@ -14,12 +14,12 @@ export const SKILL_ROWS: readonly CapabilityDescriptor[] = [
     id: 'skill.install',
     title: 'Install proposed skills',
     description:
-      "Opens the Approvals view and installs all skills of a proposed acquisition. It is recorded as the user's decision, so it runs only once the user has approved it.",
-    gate: 'propose',
+      'Opens the Approvals view and stops at the button that installs all skills of a proposed acquisition; the user reads them and presses it.',
+    gate: 'none',
     params: [acquisition],
     steps: [
       press('app.play-click-3.approvals', 'approvals'),
-      press('skillAcq.install-all.${acquisition}', 'installed'),
+      leaveToUser('skillAcq.install-all.${acquisition}', 'installs these skills — you decide'),
     ],
   },
   {
