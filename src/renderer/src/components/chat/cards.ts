@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import type { ChiefAnswer } from '../../../../contract/index.ts'
+import { AcquisitionCard } from './skills/AcquisitionCard.tsx'
 
 export interface CardProps {
   readonly answer: ChiefAnswer
@@ -8,4 +9,4 @@ export interface CardProps {
 }
 
 /** What an answer can hold besides text and proposals. Each card draws nothing for an answer without its own field. */
-export const cards: readonly ComponentType<CardProps>[] = []
+export const cards: readonly ComponentType<CardProps>[] = [AcquisitionCard]

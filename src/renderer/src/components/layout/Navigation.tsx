@@ -1,3 +1,4 @@
+import type { ComponentType } from 'react'
 import { Icon, type IconName } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
 import { type ViewName, viewNames, views } from '../views/index.ts'
@@ -16,8 +17,7 @@ export function Navigation({ shown, onShow, onOpenSettings }: NavigationProps) {
         <Entry
           key={name}
           regId={`app.play-click-3.${name}`}
-          icon={views[name].icon}
-          label={views[name].label}
+          {...views[name]}
           current={name === shown}
           onClick={() => onShow(name)}
         />
@@ -33,11 +33,12 @@ interface EntryProps {
   regId: string
   icon: IconName
   label: string
+  badge?: ComponentType
   current?: boolean
   onClick(): void
 }
 
-function Entry({ regId, icon, label, current = false, onClick }: EntryProps) {
+function Entry({ regId, icon, label, badge: Badge, current = false, onClick }: EntryProps) {
   return (
     <RegButton
       regId={regId}
@@ -49,6 +50,7 @@ function Entry({ regId, icon, label, current = false, onClick }: EntryProps) {
     >
       <Icon name={icon} />
       {label}
+      {Badge && <Badge />}
     </RegButton>
   )
 }

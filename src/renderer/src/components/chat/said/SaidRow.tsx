@@ -48,7 +48,7 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
       {live && !live.actions.some(({ isRunning }) => isRunning) && <Silence key={live.text.length} />}
       {cutOff && <p className={`second ${styles.note} ${styles.cutOff}`}>{cutOff.why}</p>}
       <ErrorLine quiet>{failure}</ErrorLine>
-      {acquisition && <p className={`second ${styles.note}`}>What it found waits for you in Approvals.</p>}
+      {acquisition && !answer && <p className={`second ${styles.note}`}>What it found is in Approvals.</p>}
       {proposal && <ProposalCard conversation={conversation} entryId={said.id} proposal={proposal} />}
       {answer && cards.map(Card => <Card key={Card.name} answer={answer} conversation={conversation} />)}
     </Row>

@@ -7,6 +7,7 @@ import { MemoryTab } from './memory/MemoryTab.tsx'
 import { ProfileTab } from './profile/ProfileTab.tsx'
 import { ProvidersTab } from './providers/ProvidersTab.tsx'
 import { SecurityTab } from './security/SecurityTab.tsx'
+import { SkillsTab } from './skills/SkillsTab.tsx'
 import { WorkspaceTab } from './workspace/WorkspaceTab.tsx'
 
 interface SettingsTab {
@@ -25,7 +26,7 @@ interface SettingsTab {
 export const tabs: readonly SettingsTab[] = [
   { id: 'providers', label: 'Providers', body: ProvidersTab },
   { id: 'agents', label: 'Agents', regId: 'settings.tab.agents', body: AgentsTab },
-  { id: 'skills', label: 'Skills', body: 'The library of skills is not available yet.' },
+  { id: 'skills', label: 'Skills', body: SkillsTab },
   { id: 'connections', label: 'Connections', body: ConnectionsTab },
   { id: 'memory', label: 'Memory', body: MemoryTab },
   { id: 'security', label: 'Security', body: SecurityTab },

@@ -1,0 +1,91 @@
+import { useState } from 'react'
+import type { AcquisitionCandidate } from '../../../../../contract/index.ts'
+import { RegButton, useRequest } from '../../../../shared/index.ts'
+import { counted } from '../../../lib/wording.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { Facts } from '../../controls/Facts.tsx'
+import { WorkButton } from '../../controls/WorkButton.tsx'
+import { Audits } from './Audits.tsx'
+import styles from './SkillAcquisitionCard.module.css'
+import { SkillText } from './SkillText.tsx'
+import type { InstallState } from './useInstalls.ts'
+
+const LABELS: Readonly<Record<InstallState, string>> = {
+  new: 'APPROVE INSTALL',
+  installing: 'INSTALLING…',
+  installed: '✓ INSTALLED',
+  failed: 'FAILED — RETRY',
+}
+
+interface CandidateProps {
+  candidate: AcquisitionCandidate
+  state: InstallState
+  error: string | null | undefined
+  /** There is nobody to install it for. */
+  disabled: boolean
+  onInstall(): unknown
+}
+
+/** One skill that was found: what it instructs, who has reviewed it, and all of it on demand. */
+export function Candidate({ candidate, state, error, disabled, onInstall }: CandidateProps) {
+  const { id, name, source, installs, pinnedCommit, duplicate, instructionSummary, enables } = candidate
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <li className={styles.candidate}>
+      <h4 className={`title ${styles.name}`}>
+        {name}
+        {duplicate && <span className={`badge ${styles.duplicate}`}>Duplicate</span>}
+      </h4>
+      <p className={`value ${styles.origin}`}>
+        <Facts
+          of={[
+            source,
+            installs === null ? null : counted(installs, 'install'),
+            pinnedCommit && `@${pinnedCommit.slice(0, 10)}`,
+          ]}
+        />
+      </p>
+      <p className={styles.instructs}>
+        <span className="caption">Instructs: </span>
+        {instructionSummary}
+      </p>
+      <p className="second">{enables}</p>
+      {candidate.missing && <p className={`second ${styles.missing}`}>{candidate.missing}</p>}
+      <Audits of={candidate.audits} none="No audits on record" />
+      <div className={styles.acts}>
+        <WorkButton
+          regId={`skillAcq.ctrl-2.${id}`}
+          surface="skillAcq"
+          className="button"
+          data-state={state}
+          underWay={state === 'installing'}
+          disabled={disabled || state === 'installed'}
+          onClick={onInstall}
+        >
+          {LABELS[state]}
+        </WorkButton>
+        <RegButton
+          regId={`skillAcq.ctrl-3.${id}`}
+          surface="skillAcq"
+          className="button bare"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+        >
+          {isOpen ? 'HIDE CONTENT' : `VIEW FULL CONTENT (${counted(candidate.fileCount, 'file')})`}
+        </RegButton>
+      </div>
+      <ErrorLine>{error}</ErrorLine>
+      {isOpen && <Content candidate={candidate} />}
+    </li>
+  )
+}
+
+/** The text as it would be installed, with whatever a formatted one would hide. */
+function Content({ candidate: { sourceName, id, pinnedCommit } }: Pick<CandidateProps, 'candidate'>) {
+  const text = useRequest(async () => {
+    const { detail } = await window.tavik.skillsLib.detail(sourceName, id, pinnedCommit ?? undefined)
+    const contents = detail.files.find(({ path }) => path === 'SKILL.md')?.contents
+    return typeof contents === 'string' ? contents : '(no SKILL.md)'
+  })
+  return <SkillText text={text.value} error={text.error && `Failed to load: ${text.error}`} height={220} />
+}

@@ -1,0 +1,104 @@
+import { useState } from 'react'
+import type { SkillAcquisitionResult } from '../../../../../contract/index.ts'
+import { StateGlyph } from '../../../../shared/icons.tsx'
+import { RegButton } from '../../../../shared/index.ts'
+import { HudSelect } from '../../controls/HudSelect.tsx'
+import { roster } from '../../records/roster.ts'
+import { useRecords } from '../../records/useRecords.ts'
+import { mayDiffer } from './Audits.tsx'
+import { Candidate } from './Candidate.tsx'
+import styles from './SkillAcquisitionCard.module.css'
+import { useInstalls } from './useInstalls.ts'
+
+export interface SkillAcquisitionCardProps {
+  data: Pick<SkillAcquisitionResult, 'query' | 'agentName' | 'candidates' | 'triage'>
+  setId: string
+  /** When they were found: what an agent was given before is another matter. */
+  since: string
+  /** Something else names it and says that it waits. */
+  isPlain?: boolean
+}
+
+/** The skills that were found for a wish of the user, who reads them and installs those that they want. */
+export function SkillAcquisitionCard({ data, setId, since, isPlain = false }: SkillAcquisitionCardProps) {
+  const { query, candidates, triage } = data
+  const [chosen, setChosen] = useState<string | null>(null)
+  // The chief's own turns follow no skills.
+  const { hired, system } = roster(useRecords().agents.value ?? [])
+  const agents = [...hired, ...system]
+  const isNamed = ({ name }: { name: string }) => name.toLowerCase() === data.agentName?.toLowerCase()
+  const target = agents.find(({ id }) => id === chosen) ?? agents.find(isNamed) ?? agents[0]
+  const { stateOf, errorOf, install } = useInstalls(target?.id ?? '', since)
+  const isWaiting = !isPlain && candidates.some(candidate => stateOf(candidate) !== 'installed')
+
+  return (
+    <section
+      className={styles.card}
+      data-state={isWaiting ? 'waiting' : undefined}
+      aria-label={`Skill acquisition: ${query}`}
+    >
+      {!isPlain && (
+        <h3 className={`caption ${styles.head}`}>
+          {isWaiting && <StateGlyph state="waiting" />}
+          Skill acquisition · "{query}"
+        </h3>
+      )}
+      <div className={styles.target}>
+        <span className="second">install to:</span>
+        <HudSelect
+          regId={`skillAcq.agent-id.${setId}`}
+          surface="skillAcq"
+          label="Install to"
+          value={target?.id ?? ''}
+          options={agents.map(({ id, name }) => ({ value: id, label: name || id.slice(0, 8) }))}
+          placeholder="No agent yet"
+          onChange={setChosen}
+        />
+        <RegButton
+          regId={`skillAcq.install-all.${setId}`}
+          surface="skillAcq"
+          className={`button ${isWaiting ? 'primary' : ''}`}
+          disabled={!target || candidates.every(candidate => stateOf(candidate) === 'installed')}
+          onClick={() => Promise.all(candidates.map(install))}
+        >
+          {`INSTALL ALL (${candidates.length})`}
+        </RegButton>
+      </div>
+      <p className={`second ${styles.triage}`}>
+        <span className="caption" data-route={triage.route}>
+          Triage: {triage.route}
+        </span>{' '}
+        — {triage.reason}
+      </p>
+      {triage.problem ? (
+        <p className={`second ${styles.missing}`}>{triage.problem}</p>
+      ) : (
+        candidates.length === 0 && <p className="second">No catalog skill covers this.</p>
+      )}
+      {triage.route !== 'track-a' && (
+        <p className="second">Track B, teaching an agent with a curriculum, is not available yet.</p>
+      )}
+      {candidates.length > 0 && (
+        <>
+          <ul className={styles.candidates}>
+            {candidates.map(candidate => (
+              <Candidate
+                key={`${candidate.sourceName} ${candidate.id}`}
+                candidate={candidate}
+                state={stateOf(candidate)}
+                error={errorOf(candidate)}
+                disabled={!target}
+                onInstall={() => install(candidate)}
+              />
+            ))}
+          </ul>
+          <p className={`second ${styles.caveat}`}>
+            audits are a signal, not a guarantee
+            {candidates.some(each => mayDiffer(each.catalogHashComparison)) &&
+              ' · audited snapshot may differ from installed commit'}
+          </p>
+        </>
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,60 @@
+import type { InstalledSkill } from '../../../../../../contract/index.ts'
+import { RegButton, useRequest } from '../../../../../shared/index.ts'
+import { Audits, mayDiffer } from '../../../chat/skills/Audits.tsx'
+import { SkillText } from '../../../chat/skills/SkillText.tsx'
+import { Facts } from '../../../controls/Facts.tsx'
+import styles from './Skills.module.css'
+
+interface SkillRowProps {
+  skill: InstalledSkill
+  agentName: string
+  isViewed: boolean
+  onView(): void
+  onUninstall(): void
+}
+
+export function SkillRow({ skill, agentName, isViewed, onView, onUninstall }: SkillRowProps) {
+  const { skillId, slug, sourceName, skillSource, pinnedCommit, installedAt, catalogHashComparison } = skill
+  return (
+    <li className={styles.skill} aria-label={`${slug} of ${agentName}`}>
+      <p className={styles.head}>
+        <span className="title">{slug}</span>
+        <span className="badge">{agentName}</span>
+        <time className="value" dateTime={installedAt}>
+          {installedAt.slice(0, 10)}
+        </time>
+      </p>
+      <p className={`value ${styles.origin}`}>
+        <Facts of={[sourceName, skillSource, pinnedCommit && `@${pinnedCommit.slice(0, 10)}`]} />
+      </p>
+      <Audits of={skill.auditSnapshot} none="No audits at install" />
+      {mayDiffer(catalogHashComparison) && (
+        <p className="second">audited snapshot may differ from installed commit ({catalogHashComparison})</p>
+      )}
+      <div className={styles.acts}>
+        <RegButton
+          regId={`skillLib.view.${skillId}`}
+          surface="settings:skills"
+          className="button small"
+          onClick={onView}
+        >
+          VIEW CONTENT
+        </RegButton>
+        <RegButton
+          regId={`skillLib.uninstall.${skillId}`}
+          surface="settings:skills"
+          className="button small destructive bare"
+          onClick={onUninstall}
+        >
+          UNINSTALL
+        </RegButton>
+      </div>
+      {isViewed && <Content skill={skill} />}
+    </li>
+  )
+}
+
+function Content({ skill: { agentId, skillId } }: Pick<SkillRowProps, 'skill'>) {
+  const text = useRequest(() => window.tavik.skillsLib.readFile(agentId, skillId, 'SKILL.md'))
+  return <SkillText text={text.value} error={text.error && `Failed to read: ${text.error}`} height={260} />
+}

@@ -1,0 +1,64 @@
+import { useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { InstalledSkill } from '../../../../../../contract/index.ts'
+import { useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { Confirmation } from '../../../layers/Confirmation.tsx'
+import { useRecords } from '../../../records/useRecords.ts'
+import { SkillRow } from './SkillRow.tsx'
+import styles from './Skills.module.css'
+
+/** The skills of all agents: what they say, where they come from, and how to be rid of them. */
+export function SkillsTab() {
+  const skills = useRequest(() => window.tavik.skillsLib.list())
+  const agents = useRecords().agents.value
+  const [viewed, setViewed] = useState<string | null>(null)
+  const [leaving, setLeaving] = useState<InstalledSkill | null>(null)
+  const nameOf = (id: string) => agents?.find(agent => agent.id === id)?.name
+
+  const uninstall = async () => {
+    if (!leaving) return
+    await window.tavik.skillsLib.uninstall(leaving.agentId, leaving.skillId)
+    setViewed(null)
+    await skills.again()
+  }
+
+  return (
+    <>
+      <h3 className="caption">SKILL LIBRARY — INSTALLED SKILLS PER AGENT</h3>
+      <ErrorLine>{skills.error}</ErrorLine>
+      {skills.value?.length === 0 && (
+        <p className={`empty ${styles.none}`}>
+          No skills installed yet. Ask Kaelo to find a skill for an agent.
+        </p>
+      )}
+      <ul className={styles.list}>
+        {skills.value?.map(skill => (
+          <SkillRow
+            key={skill.id}
+            skill={skill}
+            agentName={nameOf(skill.agentId) ?? skill.agentId.slice(0, 8)}
+            isViewed={skill.skillId === viewed}
+            onView={() => setViewed(skill.skillId)}
+            onUninstall={() => setLeaving(skill)}
+          />
+        ))}
+      </ul>
+
+      {/* Over the drawer, not in it: the drawer moves what is fixed within it. */}
+      {createPortal(
+        <Confirmation
+          open={leaving !== null}
+          regId={`skillLib.uninstall.${leaving?.skillId}`}
+          title={`Uninstall '${leaving?.slug}' from ${leaving && (nameOf(leaving.agentId) ?? leaving.agentId)}?`}
+          action="Uninstall"
+          onConfirm={uninstall}
+          onClose={() => setLeaving(null)}
+        >
+          Files are removed; this is reversible by reinstalling from the catalog.
+        </Confirmation>,
+        document.body,
+      )}
+    </>
+  )
+}

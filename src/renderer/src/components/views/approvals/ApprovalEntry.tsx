@@ -1,0 +1,75 @@
+import type { ApprovalItem } from '../../../../../contract/index.ts'
+import { StateGlyph } from '../../../../shared/icons.tsx'
+import { RegButton, useAction } from '../../../../shared/index.ts'
+import { when } from '../../../lib/wording.ts'
+import { StoredAcquisition } from '../../chat/skills/StoredAcquisition.tsx'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { openTask } from '../../task/openTask.ts'
+import styles from './Approvals.module.css'
+import { StepAnswers } from './StepAnswers.tsx'
+
+interface ApprovalEntryProps {
+  entry: ApprovalItem
+  /** It is there only to be looked up. */
+  isResolved: boolean
+  /** The user has begun to do something with it. */
+  onUse(): void
+  onDismissed(): void
+}
+
+export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: ApprovalEntryProps) {
+  const { kind, entity_id: entityId, summary, pending, created_at: at } = entry
+  const isStep = kind === 'workflow-step'
+  const isSkills = kind === 'skill-acquisition'
+  const dismiss = useAction(async () => {
+    await window.tavik.approvals.dismissAcquisition(entityId)
+    onDismissed()
+  })
+
+  return (
+    <li
+      className={`${styles.entry} ${pending ? 'lamp waiting' : ''}`}
+      data-resolved={isResolved || undefined}
+      onClickCapture={onUse}
+    >
+      {pending ? <StateGlyph state="waiting" /> : <span />}
+      {isStep ? (
+        <RegButton
+          regId={`approvals.open.${entityId}`}
+          surface="approvals"
+          className={`title ${styles.summary}`}
+          onClick={() => openTask(entityId)}
+        >
+          {summary}
+        </RegButton>
+      ) : (
+        <h3 className={`title ${styles.summary}`}>{summary}</h3>
+      )}
+      <div className={styles.aside}>
+        <time className="value" dateTime={at}>
+          {when(at)}
+        </time>
+        {isSkills && pending && (
+          <RegButton
+            regId={`approvals.dismiss-installs-nothing-rejects-n.${entityId}`}
+            surface="approvals"
+            className="button small bare"
+            title="Installs nothing, and rejects no skill"
+            disabled={dismiss.underWay}
+            onClick={dismiss.run}
+          >
+            Dismiss
+          </RegButton>
+        )}
+      </div>
+      {!isResolved && (
+        <div className={styles.decision}>
+          <ErrorLine>{dismiss.error}</ErrorLine>
+          {isStep && <StepAnswers taskId={entityId} isWaiting={pending} />}
+          {isSkills && <StoredAcquisition id={entityId} isPlain />}
+          {entry.sessionScoped && <p className="second">Answer it in the window that asks.</p>}
+        </div>
+      )}
+    </li>
+  )
+}

@@ -1,0 +1,8 @@
+import { usePendingCount } from '../../work/approvals.ts'
+import styles from './Approvals.module.css'
+
+/** How much waits for the user's decision. */
+export function PendingBadge() {
+  const count = usePendingCount()
+  return count > 0 && <span className={styles.badge}>{count > 99 ? '99+' : count}</span>
+}

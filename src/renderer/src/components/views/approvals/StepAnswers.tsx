@@ -1,0 +1,42 @@
+import { useState } from 'react'
+import { RegButton, useAction } from '../../../../shared/index.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+
+const ANSWERS = {
+  approve: { label: 'Approve', done: '✓ Approved' },
+  skip: { label: 'Skip', done: '✓ Skipped' },
+} as const
+
+type Answer = keyof typeof ANSWERS
+const NAMES = Object.keys(ANSWERS) as Answer[]
+
+/** What the user can say to a step of a workflow that waits for them. */
+export function StepAnswers({ taskId, isWaiting }: { taskId: string; isWaiting: boolean }) {
+  const [given, setGiven] = useState<Answer | null>(null)
+  const answering = useAction(async (answer: Answer) => {
+    if (await window.tavik.workflows[answer](taskId)) setGiven(answer)
+    else throw new Error('This step no longer waits. Its task says what became of it.')
+  })
+
+  if (given) return <p className="second">{ANSWERS[given].done}</p>
+  if (!isWaiting && !answering.error && !answering.underWay) {
+    return <p className="second">This step no longer waits.</p>
+  }
+  return (
+    <>
+      {NAMES.map(answer => (
+        <RegButton
+          key={answer}
+          regId={`approvals.${answer}.${taskId}`}
+          surface="approvals"
+          className="button"
+          disabled={answering.underWay || !isWaiting}
+          onClick={() => answering.run(answer)}
+        >
+          {ANSWERS[answer].label}
+        </RegButton>
+      ))}
+      <ErrorLine>{answering.error}</ErrorLine>
+    </>
+  )
+}

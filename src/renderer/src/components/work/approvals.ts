@@ -1,0 +1,21 @@
+import { useEffect } from 'react'
+import { useLatest, useRequest } from '../../../shared/index.ts'
+import { useWork } from './work.ts'
+
+/** Reads again whenever something may have come that waits for the user's decision, or may have been settled. */
+export function useApprovalChanges(again: () => unknown): void {
+  const latest = useLatest(again)
+  useEffect(() => window.tavik.approvals.onChanged(() => latest.current()), [latest])
+
+  const { tasks } = useWork()
+  const steps = tasks.flatMap(({ id, status }) => (status === 'paused_approval' ? id : [])).join()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other steps wait now
+  useEffect(() => void latest.current(), [steps, latest])
+}
+
+/** How much waits for the user's decision. */
+export function usePendingCount(): number {
+  const count = useRequest(() => window.tavik.approvals.pendingCount())
+  useApprovalChanges(count.again)
+  return count.value ?? 0
+}
