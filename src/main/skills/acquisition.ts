@@ -169,8 +169,8 @@ function announce(
     const id = addAcquisitionSet(sessionId, outcome)
     const said = [
       `I've put ${count} skill candidate${count === 1 ? '' : 's'} for "${query}" in Approvals (triage: ${triage.route}).`,
-      triage.problem,
       "It's waiting on your decision.",
+      triage.problem,
     ]
     const { content, event } = tell({ type: 'acquisition', id }, said.filter(Boolean).join(' '))
     insertChiefMessage(sessionId, 'assistant', content, 'text', [], event)

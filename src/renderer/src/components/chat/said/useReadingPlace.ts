@@ -13,6 +13,9 @@ const AT_END = 24
 /** Earlier messages are fetched before the reader gets to the first one. */
 const AHEAD = 1200
 
+/** So much of what stands above comes into sight as well. */
+const ABOVE = 60
+
 const UPWARDS = ['ArrowUp', 'PageUp', 'Home']
 
 interface Place {
@@ -83,6 +86,8 @@ export function useReadingPlace(
     const follow = () => {
       if (atEnd.current) element.scrollTop = element.scrollHeight
       place.current = placeIn(element)
+      const unread = element.querySelector<HTMLElement>('[data-unread]')
+      if (unread) showBeginning(element, unread)
     }
     const observer = new ResizeObserver(follow)
     observer.observe(element)
@@ -100,6 +105,13 @@ export function useReadingPlace(
   }, [first, scroller])
 
   return { isAway, goToEnd, handlers: { onScroll: handleScroll, onWheel: handleWheel, onKeyDown: handleKey } }
+}
+
+/** What has come as a whole is read from its top, also when it is longer than there is room. */
+function showBeginning(scroller: HTMLElement, unread: HTMLElement): void {
+  delete unread.dataset.unread
+  const hidden = scroller.getBoundingClientRect().top - unread.getBoundingClientRect().top
+  if (hidden > 0) scroller.scrollTop -= hidden + ABOVE
 }
 
 const placeIn = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement): Place => ({

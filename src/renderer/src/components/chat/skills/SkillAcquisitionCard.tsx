@@ -34,6 +34,8 @@ export function SkillAcquisitionCard({ data, setId, since, isPlain = false }: Sk
   return (
     <section
       className={styles.card}
+      data-wide={!isPlain || undefined}
+      data-unread={!isPlain || undefined}
       data-state={isWaiting ? 'waiting' : undefined}
       aria-label={`Skill acquisition: ${query}`}
     >

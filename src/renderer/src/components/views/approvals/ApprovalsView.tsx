@@ -62,7 +62,7 @@ export function ApprovalsView() {
         <p className={`empty ${rows.empty}`}>
           {showsResolved
             ? 'Nothing has waited for you yet.'
-            : 'Nothing waits for you. Steps of workflows and skills that need your decision come here.'}
+            : 'Nothing waits for you: steps of workflows and skills that need your decision come here.'}
         </p>
       )}
       {shown.length > 0 && (

@@ -19,19 +19,17 @@ export function DashboardView() {
   return (
     <>
       <ViewHead title="Dashboard">
-        <div className={styles.actions}>
-          <RegButton
-            regId="app.refresh-usage"
-            surface="dashboard"
-            label="Ask the providers again"
-            className="icon-button"
-            disabled={usage.underWay}
-            onClick={usage.again}
-          >
-            <Icon name="restart" size={16} />
-          </RegButton>
-          <ConsoleMenu usage={usage.value ?? []} />
-        </div>
+        <RegButton
+          regId="app.refresh-usage"
+          surface="dashboard"
+          label="Ask the providers again"
+          className="icon-button"
+          disabled={usage.underWay}
+          onClick={usage.again}
+        >
+          <Icon name="restart" size={16} />
+        </RegButton>
+        <ConsoleMenu usage={usage.value ?? []} />
       </ViewHead>
       <div className={styles.body}>
         <h3 className="caption">Providers</h3>

@@ -1,0 +1,43 @@
+import type { NewStepInput } from '../src/contract/index.ts'
+import type { AppWindow } from './window.ts'
+
+/** A step, by the name of its agent. */
+export interface Draft extends Partial<Omit<NewStepInput, 'agentId'>> {
+  readonly name: string
+  readonly agent: string
+}
+
+/** Draws a workflow with ways as "From > To" or "From > To: label". Answers its id. */
+export const draw = (main: AppWindow, name: string, drafts: readonly Draft[], ...ways: readonly string[]) =>
+  main.page.evaluate(
+    async ([name, drafts, ways]) => {
+      const { agents, workflows } = window.tavik
+      const workflow = await workflows.create({ name })
+      const workforce = await agents.list('ws-default')
+      const ids = new Map<string, string>()
+      for (const [index, { agent, ...draft }] of drafts.entries()) {
+        const agentId = workforce.find(each => each.name === agent)?.id ?? ''
+        const basis = {
+          workflowId: workflow?.id ?? '',
+          stepOrder: index + 1,
+          agentId,
+          outputType: 'None',
+        } as const
+        const step = await workflows.addStep({ ...basis, instructionTemplate: draft.name, ...draft })
+        ids.set(draft.name, step?.id ?? '')
+      }
+      for (const way of ways) {
+        const [, from = '', to = '', branchLabel = null] = /^(.+) > (.+?)(?:: (.+))?$/.exec(way) ?? []
+        await workflows.addEdge({ fromStepId: ids.get(from) ?? '', toStepId: ids.get(to), branchLabel })
+      }
+      return workflow?.id ?? ''
+    },
+    [name, drafts, ways] as const,
+  )
+
+/** Starts a workflow, and answers the id of its run. */
+export const run = (main: AppWindow, workflowId: string) =>
+  main.page.evaluate(async id => {
+    const answer = await window.tavik.workflows.run(id)
+    return answer.ok ? answer.runId : answer.error
+  }, workflowId)
