@@ -101,6 +101,24 @@ story(
     await main.page.evaluate(path => window.tavik.workspaces.create(path, 'Second'), app.home.path)
     await perform('workspace.destroy', { workspace: 'second' })
     const { workspaces } = await main.page.evaluate(() => window.tavik.workspaces.list())
+    const skill = 'captions'
+    app.home.write(`DuvevOV/config/local-skills/${skill}/SKILL.md`, 'Write short ones.')
+    await main.page.evaluate(async id => {
+      const [mira] = await window.tavik.agents.list('ws-default')
+      await window.tavik.skillsLib.install(mira?.id ?? '', 'local-folder', id)
+    }, skill)
+    const acquisition = await app.call('approvals', 'addAcquisitionSet', 'talk', {
+      query: 'alt texts',
+      agentName: null,
+      candidates: [
+        { id: 'a/b/alt-texts', installs: null, fileCount: 1, audits: [], catalogHashComparison: '' },
+      ],
+      triage: { route: 'track-a', coverageScore: 1, reason: '' },
+    })
+    await perform('skill.read', { skill })
+    await perform('skill.uninstall', { skill })
+    await perform('skill.install', { acquisition: 'alt texts' })
+    await perform('skill.dismiss', { acquisition: 'alt texts' })
     for (const view of ['workspace', 'dashboard', 'workflows', 'events']) {
       await main.invoke(`app.play-click-3.${view}`)
       await look()
@@ -121,6 +139,8 @@ story(
         note,
         flag,
         conversation: 'talk',
+        skill,
+        acquisition: String(acquisition),
         task: deleted.id,
         workspace: workspaces.at(-1)?.id ?? '',
       })

@@ -125,37 +125,34 @@ story(
 )
 
 story('a crash while a skill is replaced leaves the old one or the new one', async ({ home, start }) => {
-  const id = 'tarn/many/pdf-forms'
   const many = Object.fromEntries(
-    Array.from({ length: 400 }, (_, index) => [`pdf-forms/${index}.md`, 'x'.repeat(1000)]),
+    Array.from({ length: 100 }, (_, index) => [`pdf-forms/${index}.md`, 'x'.repeat(1000)]),
   )
-  const [old, new_] = [skill('pdf-forms', 'Old. '.repeat(200)), skill('pdf-forms', 'New. '.repeat(200))]
-  skills.push('tarn/many', { 'pdf-forms/SKILL.md': old })
-  const install = (main: AppWindow) =>
-    main.page.evaluate(async skillId => {
+  const textOf = (word: string) => ({ 'pdf-forms/SKILL.md': skill('pdf-forms', `${word} `.repeat(200)) })
+  const [old, now] = [textOf('Old'), { ...many, ...textOf('New') }].map(files =>
+    skills.push('tarn/many', files),
+  )
+  const install = (main: AppWindow, commit: string | undefined) =>
+    main.page.evaluate(async atCommit => {
       const [otto] = await window.tavik.agents.list('ws-default')
-      await window.tavik.skillsLib.install(otto?.id ?? '', 'skill-catalog', skillId)
+      await window.tavik.skillsLib.install(otto?.id ?? '', 'skill-catalog', 'tarn/many/pdf-forms', atCommit)
       return otto?.id
-    }, id)
+    }, commit)
+  const guidance = async (main: AppWindow) =>
+    (await promptFor(main, 'Fill in these forms')).match(/Old|New/g)?.join('')
 
   const app = await start({ home, addresses })
   await hire(await app.window(), { Otto: 'autonomous' })
-  const otto = await install(await app.window())
-  skills.push('tarn/many', { 'pdf-forms/SKILL.md': new_, ...many })
-  await app.kill()
-
-  const second = await start({ home, addresses })
-  const half = install(await second.window()).catch(() => {})
+  const first = await app.window()
+  const otto = await install(first, old)
+  const half = install(first, now).catch(() => {})
   const folder = home.inside(`DuvevOV/memory/agent-self/${otto}/skills/skill-catalog/tarn_many/pdf-forms`)
   while (!existsSync(`${folder}/0.md`)) await setImmediate()
-  await second.kill()
+  await app.kill()
   await half
 
   const main = await (await start({ home, addresses })).window()
-  const guidance = (text: string) => text.match(/Old|New/g)?.join('')
-  expect(['Old'.repeat(200), 'New'.repeat(200)]).toContain(
-    guidance(await promptFor(main, 'Fill in these forms')),
-  )
-  await install(main)
-  expect(guidance(await promptFor(main, 'Fill in these forms'))).toBe('New'.repeat(200))
+  expect(['Old'.repeat(200), 'New'.repeat(200)]).toContain(await guidance(main))
+  await install(main, now)
+  expect(await guidance(main)).toBe('New'.repeat(200))
 })

@@ -1,21 +1,16 @@
-import { useMemo } from 'react'
 import { useRequest } from '../../../../shared/index.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { SkillAcquisitionCard } from './SkillAcquisitionCard.tsx'
 
 /** The card of skills that were kept for the user's decision. */
 export function StoredAcquisition({ id, isPlain }: { id: string; isPlain?: boolean }) {
-  const { value: found, error } = useRequest(() => window.tavik.approvals.getAcquisitionSet(id), [id])
-  const data = useMemo(
-    () =>
-      found && {
-        query: found.query,
-        agentName: found.agent_name,
-        candidates: JSON.parse(found.candidates_json),
-        triage: JSON.parse(found.triage_json),
-      },
-    [found],
-  )
-  if (!found || !data) return <ErrorLine>{error}</ErrorLine>
-  return <SkillAcquisitionCard data={data} setId={id} since={found.created_at} isPlain={isPlain} />
+  const { value: found, error } = useRequest(async () => {
+    const stored = await window.tavik.approvals.getAcquisitionSet(id)
+    if (!stored) return null
+    const { query, agent_name: agentName, created_at: since } = stored
+    const [candidates, triage] = [stored.candidates_json, stored.triage_json].map(text => JSON.parse(text))
+    return { data: { query, agentName, candidates, triage }, since }
+  }, [id])
+  if (!found) return <ErrorLine>{error}</ErrorLine>
+  return <SkillAcquisitionCard {...found} setId={id} isPlain={isPlain} />
 }
