@@ -1,11 +1,8 @@
 import { handle } from '../messages/index.ts'
-import { createEntryTable } from './entries.ts'
 import { listApprovals, pendingCount } from './list.ts'
-import { createSetTable, dismissAcquisitionSet, getAcquisitionSet } from './sets.ts'
+import { dismissAcquisitionSet, getAcquisitionSet } from './sets.ts'
 
 export function registerApprovalHandlers(): void {
-  createEntryTable()
-  createSetTable()
   handle('approvals:list', listApprovals)
   handle('approvals:pendingCount', pendingCount)
   handle('approvals:getAcquisitionSet', getAcquisitionSet)

@@ -4,20 +4,6 @@ import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { approvalsChanged } from './changed.ts'
 import { indexApproval } from './entries.ts'
 
-export function createSetTable(): void {
-  db.exec(`
-    CREATE TABLE IF NOT EXISTS skill_acquisition_sets (
-      id TEXT PRIMARY KEY,
-      session_id TEXT,
-      query TEXT NOT NULL,
-      agent_name TEXT,
-      candidates_json TEXT NOT NULL,
-      triage_json TEXT NOT NULL,
-      dismissed_at TEXT,
-      created_at TEXT NOT NULL
-    )`)
-}
-
 /** Keeps the skills found for one wish, until the user has decided on them. Answers their id. */
 export function addAcquisitionSet(
   sessionId: string,

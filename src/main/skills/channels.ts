@@ -2,17 +2,10 @@ import { getAgent } from '../agents/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { handle } from '../messages/index.ts'
 import { doWork } from '../work/index.ts'
-import {
-  ensureSkillsSchema,
-  installSkill,
-  listInstalledSkills,
-  readInstalledSkillFile,
-  uninstallSkill,
-} from './installed.ts'
+import { installSkill, listInstalledSkills, readInstalledSkillFile, uninstallSkill } from './installed.ts'
 import { configuredSources, sourceNamed } from './sources/index.ts'
 
 export function registerSkillHandlers(): void {
-  ensureSkillsSchema()
   handle('skills:search', async (query, limit = 20) => {
     const found = await Promise.all(
       configuredSources().map(async source => {

@@ -5,16 +5,7 @@ import type { InstalledSkill, SkillAudit, SkillDetail } from '../../contract/ind
 import { approvalsChanged } from '../approvals/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { AGENT_SELF_DIR, makeVaultDir } from '../memory/index.ts'
-import {
-  addColumns,
-  DEFAULT_WS_ID,
-  db,
-  isPlainName,
-  json,
-  replaceFile,
-  table,
-  value,
-} from '../storage/index.ts'
+import { DEFAULT_WS_ID, db, isPlainName, json, replaceFile, table, value } from '../storage/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
 
 const installed = table<InstalledSkill>('installed_skills', {
@@ -34,24 +25,6 @@ const installed = table<InstalledSkill>('installed_skills', {
     write: given => given,
   },
 })
-
-export function ensureSkillsSchema(): void {
-  db.exec(`
-    CREATE TABLE IF NOT EXISTS installed_skills (
-      id TEXT PRIMARY KEY,
-      agent_id TEXT NOT NULL,
-      skill_id TEXT NOT NULL,
-      source_name TEXT NOT NULL,
-      skill_source TEXT NOT NULL,
-      slug TEXT NOT NULL,
-      hash TEXT NOT NULL,
-      install_dir TEXT NOT NULL,
-      audit_snapshot_json TEXT NOT NULL,
-      installed_at TEXT NOT NULL,
-      UNIQUE (agent_id, skill_id)
-    )`)
-  addColumns('installed_skills', { pinned_commit: 'TEXT', catalog_hash_comparison: 'TEXT' })
-}
 
 /** Of one agent or of all, the newest first. */
 export const listInstalledSkills = (agentId?: string): InstalledSkill[] =>

@@ -43,6 +43,7 @@ beforeEach(() => {
       restartNow,
     },
     agents: { list: later },
+    approvals: { pendingCount: later, onChanged: () => () => {} },
     providers: { list: later, onConsentRequired: () => () => {} },
     context: { get: later },
     chief: {

@@ -5,6 +5,7 @@ import { connections } from './connections.ts'
 import { control } from './control.ts'
 import { governance } from './governance.ts'
 import { meetings } from './meetings.ts'
+import { skills } from './skills.ts'
 import { tasks } from './tasks.ts'
 import { workflows } from './workflows.ts'
 import { workspace } from './workspace.ts'
@@ -25,5 +26,6 @@ export function runMigrations(): void {
     chief()
     control()
     meetings()
+    skills()
   })
 }
