@@ -124,7 +124,8 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
               value={toolName}
               onChange={name => {
                 setToolName(name)
-                setIdField('')
+                // What the application lists by itself always has one.
+                setIdField(candidates.find(each => each.name === name)?.source === 'rest' ? 'id' : '')
               }}
             >
               <option value="">— Select trigger —</option>
