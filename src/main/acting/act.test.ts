@@ -262,6 +262,16 @@ test('a tool runs once the user agrees, and one without an answer isn’t run ag
   expect(server.ran).toHaveLength(2)
 })
 
+test('without a model that can choose, a service that has only a server says so', async () => {
+  const server = await startMcp(TOOLS)
+  server.now.admits = 'anybody'
+  const id = await connect('custom_mcp', {}, server.address)
+  permit(id, 'write')
+  setProviders({ vendor: 'ollama' })
+  const { result } = await task('custom_mcp', 'Delete it', { platformCredentialId: id })
+  expect(result).toMatch(/^No connected provider can choose what to do/)
+})
+
 const listRunning = () =>
   db.all<{ id: string }>("SELECT id FROM tasks WHERE status = 'running'").map(({ id }) => id)
 

@@ -39,7 +39,8 @@ export interface Outcome {
  */
 export async function act(job: Job, signal: AbortSignal): Promise<Outcome> {
   if (!hasServer(job)) return viaRest(job, signal)
-  if (canChoose(job)) return viaMcp(job, signal)
+  // Where there is no other way, the failure says what the user lacks.
+  if (canChoose(job) || !(await isOpenWithoutServer(job, signal))) return viaMcp(job, signal)
   sessionLog('MCP_SKIPPED_NO_CAPABLE_PROVIDER', { platform: job.platformId })
   return viaRest(job, signal)
 }
@@ -54,6 +55,11 @@ function hasServer({ credentialId, platformId: productId }: Job): boolean {
 }
 
 const canChoose = ({ agent }: Job) => resolveProvider('tool-choice', { caller: 'acting', agent }) !== null
+
+async function isOpenWithoutServer({ platformId }: Job, signal: AbortSignal): Promise<boolean> {
+  const { operations } = await unlessAborted(serviceOf(platformId), signal)
+  return operations.length > 0
+}
 
 async function viaMcp(job: Job, signal: AbortSignal): Promise<Outcome> {
   const { credentialId, platformId, capabilityId, isStep } = job
@@ -124,7 +130,7 @@ async function viaRest(job: Job, signal: AbortSignal, agreed?: Chosen): Promise<
   const { credentialId, platformId, capabilityId, targetResourceId } = job
   keepInTask(job.taskId, { providerUsed: `platform:${platformId}` })
   const service = await unlessAborted(serviceOf(platformId, capabilityId), signal)
-  if (service.operations.length === 0) throw nothingOffered(platformId)
+  if (service.operations.length === 0) throw nothingOffered(job)
   const { offer, input: chosen } = onTarget(agreed ?? (await decide(service, job, signal)), service, job)
   const ask = <T>(request: (token: string) => Promise<T>) => withServiceToken(credentialId, request)
   try {
@@ -155,11 +161,21 @@ async function viaRest(job: Job, signal: AbortSignal, agreed?: Chosen): Promise<
   }
 }
 
-const nothingOffered = (platformId: string) =>
-  new ExplainedError(
+function nothingOffered(job: Job): ExplainedError {
+  const { platformId, capabilityId } = job
+  const service = nameOfService(platformId)
+  // Its server was asked before, and has no such tool any more.
+  if (capabilityId && hasServer(job)) {
+    return new ExplainedError(
+      `Unknown capability: ${capabilityId} for ${platformId}`,
+      `${service} doesn’t offer “${capabilityId}”. Choose another action.`,
+    )
+  }
+  return new ExplainedError(
     `Unknown platform: ${platformId}`,
-    `Nothing can be done in ${nameOfService(platformId)} without its MCP server. Press “Verify MCP” on its card under Settings → Connections, if it has one.`,
+    `Nothing can be done in ${service} without its MCP server. Press “Verify MCP” on its card under Settings → Connections, if it has one.`,
   )
+}
 
 const refusedBy = (platformId: string, error: HttpError) =>
   new ExplainedError(

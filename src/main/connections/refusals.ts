@@ -22,7 +22,8 @@ export function reasonOf({ status, body }: HttpError): string {
   if (/insufficient authentication scopes/i.test(reason)) {
     return 'The sign-in doesn’t include this. Sign in again under Settings → Connections, and allow it.'
   }
-  return reason || `HTTP ${status}${Number(status) >= 500 ? '. Try again later.' : ''}`
+  const why = reason || `HTTP ${status}`
+  return Number(status) >= 500 ? `${why}. Try again later.` : why
 }
 
 export const isTooFast = ({ status, body }: HttpError): boolean =>

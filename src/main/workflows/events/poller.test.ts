@@ -133,7 +133,7 @@ test('a mail starts one run of each workflow that wants it', async () => {
   // What can't be read now is read the next time.
   google.mails.push(mail('a3', 'Late'))
   google.refuse(500, 'Backend Error')
-  expect(await poll()).toEqual({ ok: true, problems: ['Gmail list failed: Backend Error'] })
+  expect(await poll()).toEqual({ ok: true, problems: ['Gmail list failed: Backend Error. Try again later.'] })
   await poll()
   expect(contexts(all)).toHaveLength(3)
 })
