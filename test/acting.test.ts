@@ -3,7 +3,7 @@ import type { App } from './app.ts'
 import { freePort } from './process.ts'
 import { CLIENT } from './services/accounts.ts'
 import { startGoogle } from './services/google.ts'
-import { startMcp } from './services/mcp.ts'
+import { startMcp, type Tool } from './services/mcp.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
@@ -93,8 +93,7 @@ story('a mail is asked for in the dispatch bar, and found by an agent who was le
   await letIn(main, 'Otto')
   vendors.openai.next(routedTo('gmail'), taking('search_threads', { query: 'invoice after:2026/12/17' }))
   await main.click('app.play-click-2')
-  await main.page.getByRole('button', { name: "Find Friday's invoice" }).first().click()
-  const sheet = main.page.getByRole('dialog', { name: 'Task' })
+  const sheet = await openTask(main, "Find Friday's invoice")
   await sheet.getByText('Invoice 4711').waitFor()
   await sheet.getByText('OTTO').first().waitFor()
   await main.picture('acting-mail-found', { width: 1280, height: 800 })
@@ -114,39 +113,72 @@ async function letIn(main: AppWindow, name: string): Promise<void> {
   await main.click('settings.close')
 }
 
-story('what an agent would delete is shown first, and stays when the user says no', async ({ app }) => {
-  const server = await startMcp([{ name: 'delete_page', readOnly: false }])
+/** An MCP server of the user's own, and an agent who may do everything there. */
+async function connectWiki(app: App, name: string, tool: Tool) {
+  const server = await startMcp([tool])
   server.now.admits = 'anybody'
-  await hire(await app.window(), 'Juno')
+  await hire(await app.window(), name)
   const main = await app.window()
-  await main.page.evaluate(async mcpServerUrl => {
-    const { agents, platforms } = window.tavik
-    const workspaceId = 'ws-default'
-    const names = { platformId: 'custom_mcp', platformName: 'Wiki', platformIcon: '', alias: 'Our wiki' }
-    const category = 'productivity'
-    const added = await platforms.add({ workspaceId, category, authType: 'mcp', ...names, mcpServerUrl })
-    const juno = (await agents.list(workspaceId)).find(({ name }) => name === 'Juno')
-    if (!added.success || !juno) throw new Error('Not prepared')
-    const access = {
-      credentialId: added.credential.id,
-      accessLevel: 'write',
-      requiresApproval: true,
-    } as const
-    const permission = { ...names, category, allowedActions: [], ...access }
-    await agents.update(juno.id, { webPlatformPermissions: [permission] })
-  }, server.address)
+  await main.page.evaluate(
+    async ([agentName, mcpServerUrl]) => {
+      const { agents, platforms } = window.tavik
+      const workspaceId = 'ws-default'
+      const names = { platformId: 'custom_mcp', platformName: 'Wiki', platformIcon: '', alias: 'Our wiki' }
+      const category = 'productivity'
+      const added = await platforms.add({ workspaceId, category, authType: 'mcp', ...names, mcpServerUrl })
+      const agent = (await agents.list(workspaceId)).find(each => each.name === agentName)
+      if (!added.success || !agent) throw new Error('Not prepared')
+      const access = {
+        credentialId: added.credential.id,
+        accessLevel: 'write',
+        requiresApproval: true,
+      } as const
+      const permission = { ...names, category, allowedActions: [], ...access }
+      await agents.update(agent.id, { webPlatformPermissions: [permission] })
+    },
+    [name, server.address] as const,
+  )
+  return { main, server }
+}
 
+async function openTask(main: AppWindow, text: string) {
+  await main.page.getByRole('button', { name: text }).first().click()
+  return main.page.getByRole('dialog', { name: 'Task' })
+}
+
+story('what an agent would delete is shown first, and stays when the user says no', async ({ app }) => {
+  const { main, server } = await connectWiki(app, 'Juno', { name: 'delete_page', readOnly: false })
   app.person.see('dialog.showMessageBox')
   vendors.openai.next(routedTo('custom_mcp'), taking('delete_page', { title: 'Old prices' }))
   await dispatch(main, 'Delete the page about the old prices')
   const question = await app.dialog()
   await question.getByText('title: "Old prices"').waitFor()
-  await question.screenshot({ path: 'out/pictures/acting-question.png' })
   await question.getByRole('button', { name: 'Cancel' }).click()
 
-  await main.page.getByRole('button', { name: 'Delete the page' }).first().click()
-  const sheet = main.page.getByRole('dialog', { name: 'Task' })
+  const sheet = await openTask(main, 'Delete the page')
   await sheet.getByText('tool execution of "delete_page" was declined by the user').waitFor()
   await main.picture('acting-declined', { width: 1280, height: 800 })
   expect(server.ran).toEqual([])
 })
+
+story(
+  'a change under way when the application was killed is told of, and not made again',
+  async ({ home, start }) => {
+    const app = await start({ home, addresses })
+    const silent = { name: 'send_letter', readOnly: false, run: () => new Promise<object>(() => {}) }
+    const { main, server } = await connectWiki(app, 'Pell', silent)
+    app.person.answer('dialog.showMessageBox', { response: 0, checkboxChecked: false })
+    vendors.openai.next(routedTo('custom_mcp'), taking('send_letter', { to: 'Ann' }))
+    await dispatch(main, 'Send Ann the letter')
+    await expect.poll(() => server.ran).toEqual(['send_letter'])
+    await app.kill()
+
+    const again = await (await start({ home, addresses })).window()
+    await again.show('telemetry')
+    const sheet = await openTask(again, 'Send Ann the letter')
+    await sheet.getByText('may have been carried out all the same').waitFor()
+    await again.picture('acting-not-known', { width: 1280, height: 800 })
+    expect((await again.controls()).filter(({ id }) => id === 'taskDetail.retry')).toEqual([])
+    expect(server.ran).toHaveLength(1)
+  },
+)
