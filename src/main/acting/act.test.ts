@@ -155,6 +155,17 @@ test('without a model that can choose, the words decide', async () => {
     success: false,
     result: expect.stringMatching(/^Error from github: .*Renew the connection under Settings/),
   })
+  for (const [platform, instruction, account] of [
+    ['gmail', 'Send a mail to ann@example.org', {}],
+    ['gmail', 'Find the mails on lamps, and please forward them to Ann', {}],
+    ['github', 'Create an issue about lamps', onHub],
+  ] as const) {
+    expect(await task(platform, instruction, account)).toMatchObject({
+      success: false,
+      result: expect.stringMatching(/^No connected provider can choose what to do in a service/),
+    })
+  }
+  expect(await task('gmail', 'Find mails that Ann will send')).toMatchObject({ success: true })
 })
 
 test('an agent acts only where it was let in, and as far as that', async () => {

@@ -16,7 +16,7 @@ import { ExplainedError } from '../errors/index.ts'
 import { HttpError } from '../http/index.ts'
 import { resolveProvider } from '../models/index.ts'
 import { sessionLog } from '../storage/index.ts'
-import { type Action, effectOfTool, type Input } from './action.ts'
+import { type Action, asksForChange, effectOfTool, type Input } from './action.ts'
 import { type Choice, choose } from './choice.ts'
 import type { Job } from './job.ts'
 import { unlessAborted } from './line.ts'
@@ -197,7 +197,12 @@ async function decide(service: Service, job: Job, signal: AbortSignal): Promise<
     return choose(capabilityId ? [find(capabilityId)] : operations, job, signal)
   }
   const { name, input } = byWords(job)
-  return { offer: find(name), input }
+  const offer = find(name)
+  // To list mails isn't to send one. Nothing can be chosen here, and the user reads which provider could.
+  if (!capabilityId && offer.effect === 'reads' && asksForChange(job.request)) {
+    return choose(operations, job, signal)
+  }
+  return { offer, input }
 }
 
 /** What the user has chosen, or an earlier run has made, is what it is done to. */

@@ -41,6 +41,14 @@ export function effectOf(name: string): Effect {
   return has(ADDS) ? 'adds' : 'overwrites'
 }
 
+const ASKS = /^(answer|book|cancel|e?mail|refund|schedule)$/
+
+/** Whether a request is for more than reading, by the words that begin its parts: "Find the mail and forward it". */
+export const asksForChange = (request: string): boolean =>
+  [...request.toLowerCase().matchAll(/(?:^|[.,:;!?\n]|\b(?:and|then|please|you)\b)\s*([a-z]+)/g)].some(
+    ([, verb = '']) => [ADDS, ACTS, OVERWRITES, ASKS].some(verbs => verbs.test(verb)),
+  )
+
 /** The server's own word counts. One that has none can't be trusted to add only, whatever the tool is called. */
 export function effectOfTool({ name, annotations = {} }: MCPTool): Effect {
   const { readOnlyHint, destructiveHint } = annotations

@@ -71,8 +71,13 @@ export function useConnections() {
     note(id, { underWay: 'signing in', answer: undefined })
     const answer = await window.tavik.platforms.reauthorizeOAuth(id).catch(failed)
     const text = answer.success ? `Signed in as ${answer.userEmail}` : answer.error
-    note(id, { underWay: undefined, answer: { works: answer.success, text } })
     await again()
+    note(id, {
+      underWay: undefined,
+      answer: { works: answer.success, text },
+      // What has failed were the old credentials.
+      ...(answer.success && { failedAt: undefined }),
+    })
     return answer
   }
 
