@@ -28,7 +28,7 @@ export interface SkillAcquisitionSet {
 }
 
 export interface ApprovalsRequests {
-  'approvals:list': () => ApprovalItem[]
+  'approvals:list': (pendingOnly?: boolean) => ApprovalItem[]
   'approvals:pendingCount': () => number
   'approvals:getAcquisitionSet': (id: string) => SkillAcquisitionSet | null
   'approvals:dismissAcquisition': (id: string, reason?: string) => { ok: true }

@@ -22,8 +22,8 @@ export function removeEphemeral(id: string): void {
   approvalsChanged()
 }
 
-/** Everything that waits for the user, then what once did. */
-export const listApprovals = (): ApprovalItem[] => [
+/** Everything that waits for the user and, unless only that is wanted, what once did. */
+export const listApprovals = (pendingOnly = false): ApprovalItem[] => [
   ...[...ephemerals.values()].map(
     (entry): ApprovalItem => ({
       ...entry,
@@ -37,10 +37,10 @@ export const listApprovals = (): ApprovalItem[] => [
     }),
   ),
   ...listWorkflowStepApprovals(),
-  ...listDurable(),
+  ...listDurable(pendingOnly),
 ]
 
-export const pendingCount = (): number => listApprovals().filter(({ pending }) => pending).length
+export const pendingCount = (): number => listApprovals(true).length
 
 const LONGEST_HEADLINE = 140
 
@@ -68,13 +68,13 @@ const WAITING: Readonly<Record<string, () => readonly { readonly id: string }[]>
   'skill-acquisition': listOpenSets,
 }
 
-function listDurable(): ApprovalItem[] {
-  const waiting = new Set(
-    Object.entries(WAITING).flatMap(([kind, list]) => list().map(({ id }) => `${kind} ${id}`)),
-  )
+function listDurable(pendingOnly: boolean): ApprovalItem[] {
+  const waiting = Object.entries(WAITING).flatMap(([kind, list]) => list().map(({ id }) => `${kind} ${id}`))
   return db
-    .all<Omit<ApprovalItem, 'pending'>>(
-      'SELECT * FROM pending_approvals WHERE durable = 1 ORDER BY created_at DESC, rowid DESC',
+    .all<Omit<ApprovalItem, 'pending'> & { readonly pending: number }>(
+      `SELECT *, kind || ' ' || entity_id IN (SELECT value FROM json_each(?)) AS pending
+       FROM pending_approvals WHERE durable = 1 AND (pending OR NOT ?) ORDER BY created_at DESC, rowid DESC`,
+      [JSON.stringify(waiting), Number(pendingOnly)],
     )
-    .map(entry => ({ ...entry, pending: waiting.has(`${entry.kind} ${entry.entity_id}`) }))
+    .map(entry => ({ ...entry, pending: Boolean(entry.pending) }))
 }

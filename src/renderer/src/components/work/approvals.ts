@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { useLatest, useRequest } from '../../../shared/index.ts'
 import { useWork } from './work.ts'
 
@@ -9,8 +9,12 @@ export function useApprovalChanges(again: () => unknown): void {
 
   const { tasks } = useWork()
   const steps = tasks.flatMap(({ id, status }) => (status === 'paused_approval' ? id : [])).join()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other steps wait now
-  useEffect(() => void latest.current(), [steps, latest])
+  const known = useRef(steps)
+  useEffect(() => {
+    if (known.current === steps) return
+    known.current = steps
+    latest.current()
+  }, [steps, latest])
 }
 
 /** How much waits for the user's decision. */

@@ -1,11 +1,13 @@
+import { useId } from 'react'
 import type { CardProps } from '../cards.ts'
 import { SkillAcquisitionCard } from './SkillAcquisitionCard.tsx'
 import { StoredAcquisition } from './StoredAcquisition.tsx'
 
 /** What the chief has found when it was asked for a skill. */
 export function AcquisitionCard({ answer }: CardProps) {
+  const ownId = useId()
   if (!('skillAcquisition' in answer)) return null
   const { skillAcquisition: data } = answer
   const id = data.acquisitionSetId
-  return id ? <StoredAcquisition id={id} /> : <SkillAcquisitionCard data={data} setId="" since="" />
+  return id ? <StoredAcquisition id={id} /> : <SkillAcquisitionCard data={data} setId={ownId} since="" />
 }

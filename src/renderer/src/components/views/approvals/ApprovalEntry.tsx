@@ -30,7 +30,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
     <li
       className={`${styles.entry} ${pending ? 'lamp waiting' : ''}`}
       data-resolved={isResolved || undefined}
-      onClickCapture={onUse}
+      onClickCapture={isResolved ? undefined : onUse}
     >
       {pending ? <StateGlyph state="waiting" /> : <span />}
       {isStep ? (

@@ -10,26 +10,26 @@ import { ViewHead } from '../ViewHead.tsx'
 import { ApprovalEntry } from './ApprovalEntry.tsx'
 import styles from './Approvals.module.css'
 
+const isAmong = (entries: readonly ApprovalItem[], { id }: ApprovalItem) =>
+  entries.some(entry => entry.id === id)
+
 /** Everything that waits for the user's decision, the newest first, and on demand what once did. */
 export function ApprovalsView() {
-  const list = useRequest(() => window.tavik.approvals.list())
-  useApprovalChanges(list.again)
   const [showsResolved, setShowsResolved] = useState(false)
+  const list = useRequest(() => window.tavik.approvals.list(true))
+  const all = useRequest(() => (showsResolved ? window.tavik.approvals.list() : []), [showsResolved])
+  const readAgain = () => Promise.all([list.again(), all.again()])
+  useApprovalChanges(readAgain)
   const [limit, setLimit] = useState(PIECE)
   /** What the user is at stays where it is, even once it is settled. */
   const [used, setUsed] = useState<readonly ApprovalItem[]>([])
-  const use = (entry: ApprovalItem) =>
-    setUsed(last => (last.some(({ id }) => id === entry.id) ? last : [...last, entry]))
+  const use = (entry: ApprovalItem) => setUsed(last => (isAmong(last, entry) ? last : [...last, entry]))
   const leave = (entry: ApprovalItem) => setUsed(last => last.filter(({ id }) => id !== entry.id))
 
-  const listed = list.value ?? []
-  const isUsed = ({ id }: ApprovalItem) => used.some(entry => entry.id === id)
-  const gone = used.filter(({ id }) => !listed.some(entry => entry.id === id))
-  const open = [
-    ...listed.filter(entry => entry.pending || isUsed(entry)),
-    ...gone.map(entry => ({ ...entry, pending: false })),
-  ].toSorted((a, b) => b.created_at.localeCompare(a.created_at))
-  const resolved = showsResolved ? listed.filter(entry => !entry.pending && !isUsed(entry)) : []
+  const waiting = list.value ?? []
+  const settled = used.filter(entry => !isAmong(waiting, entry)).map(entry => ({ ...entry, pending: false }))
+  const open = [...waiting, ...settled].toSorted((a, b) => b.created_at.localeCompare(a.created_at))
+  const resolved = (all.value ?? []).filter(entry => !entry.pending && !isAmong(open, entry))
   const shown = [...open, ...resolved]
 
   return (
@@ -43,7 +43,7 @@ export function ApprovalsView() {
           className="icon-button"
           onClick={() => {
             setUsed([])
-            return list.again()
+            return readAgain()
           }}
         >
           <Icon name="restart" size={16} />
@@ -57,8 +57,8 @@ export function ApprovalsView() {
           {showsResolved ? 'Hide resolved' : 'Show resolved'}
         </RegButton>
       </ViewHead>
-      <ErrorLine className={rows.error}>{list.error}</ErrorLine>
-      {list.value && shown.length === 0 && (
+      <ErrorLine className={rows.error}>{list.error ?? all.error}</ErrorLine>
+      {list.value && all.value && shown.length === 0 && (
         <p className={`empty ${rows.empty}`}>
           {showsResolved
             ? 'Nothing has waited for you yet.'
@@ -71,7 +71,7 @@ export function ApprovalsView() {
             <ApprovalEntry
               key={entry.id}
               entry={entry}
-              isResolved={!entry.pending && !isUsed(entry)}
+              isResolved={!isAmong(open, entry)}
               onUse={() => use(entry)}
               onDismissed={() => leave(entry)}
             />

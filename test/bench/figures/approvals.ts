@@ -1,0 +1,71 @@
+import { DatabaseSync } from 'node:sqlite'
+import { startApp } from '../../app.ts'
+import type { Figure } from '../figure.ts'
+
+export default {
+  name: 'Opening Approvals with 1,000 settled entries, against ten',
+  limit: 1.5,
+  rounds: 21,
+  async prepare() {
+    const many = await approvals(1000)
+    const few = await approvals(10)
+    return {
+      ours: many.open,
+      bare: few.open,
+      async end() {
+        await many.end()
+        await few.end()
+      },
+    }
+  },
+} satisfies Figure
+
+/** An application in which one entry waits, after so many that were settled. */
+async function approvals(settled: number) {
+  const app = await startApp()
+  const main = await app.window()
+  const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'))
+  const rows = 'WITH RECURSIVE n (i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < ?)'
+  const time = "strftime('%Y-%m-%dT%H:%M:%fZ', 1700000000 + i, 'unixepoch')"
+  const candidate = { id: 'a/b/c', name: 'c', source: 'a/b', installs: 1, fileCount: 1, audits: [] }
+  const candidates = JSON.stringify(
+    [1, 2, 3].map(n => ({ ...candidate, id: `a/b/${n}`, catalogHashComparison: '' })),
+  )
+  database
+    .prepare(
+      `INSERT INTO skill_acquisition_sets (id, query, candidates_json, triage_json, dismissed_at, created_at)
+       ${rows} SELECT 'set-' || i, 'forms', ?, '{"route":"track-a"}', iif(i = 0, NULL, ${time}), ${time} FROM n`,
+    )
+    .run(settled, candidates)
+  database
+    .prepare(
+      `INSERT INTO pending_approvals (id, kind, entity_table, entity_id, summary, created_at)
+       ${rows} SELECT 'entry-' || i, 'skill-acquisition', 'skill_acquisition_sets', 'set-' || i, 'Forms', ${time} FROM n`,
+    )
+    .run(settled)
+  database.close()
+  return {
+    async open(): Promise<number> {
+      await main.show('telemetry')
+      return main.page.evaluate(whenOpen)
+    },
+    async end() {
+      await app.quit()
+      app.home.remove()
+    },
+  }
+}
+
+/** Runs in the page. What changes before a frame is on screen when the next one begins. */
+async function whenOpen(): Promise<number> {
+  const begin = performance.now()
+  window.__tvkControls.get('app.play-click-3.approvals')?.invoke()
+  await new Promise<void>(resolve => {
+    new MutationObserver((_, observer) => {
+      if (!document.querySelector('[aria-label="Skill acquisition: forms"]')) return
+      observer.disconnect()
+      resolve()
+    }).observe(document.body, { childList: true, subtree: true })
+  })
+  return (await new Promise<number>(requestAnimationFrame)) - begin
+}
