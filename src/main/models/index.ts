@@ -12,5 +12,6 @@ export {
   chooseTool,
   type ModelRequest,
 } from './failover.ts'
+export { type Given, isObject, objectIn } from './objectIn.ts'
 export { providerRegistry } from './registry.ts'
 export { chooseProvider, type ProviderResolution, resolveProvider } from './resolver.ts'

@@ -1,5 +1,5 @@
 import type { RouteDecision } from '../../contract/index.ts'
-import { answerWithFailover } from '../models/index.ts'
+import { answerWithFailover, objectIn } from '../models/index.ts'
 
 /** One of the user's accounts at a connected service. */
 export interface ConnectedPlatform {
@@ -66,20 +66,21 @@ export function keywordRoute(instruction: string, platforms: readonly ConnectedP
   }
 }
 
-/** Models put their JSON between code fences, and name accounts that don't exist. */
+/** Models name accounts that don't exist. */
 function decisionIn(answer: string, platforms: readonly ConnectedPlatform[]): RouteDecision {
-  const parsed: Partial<RouteDecision> | null = JSON.parse(answer.replaceAll(/```(json)?/g, '').trim())
-  const { route, reason } = parsed ?? {}
+  const parsed = objectIn(answer)
+  if (typeof parsed === 'string') throw new Error(parsed)
+  const { route, reason } = parsed
   if (route !== 'platform' && route !== 'ai') throw new Error('The answer holds no decision')
   const decision = {
-    confidence: parsed?.confidence === 'high' ? 'high' : 'low',
+    confidence: parsed.confidence === 'high' ? 'high' : 'low',
     reason: String(reason ?? ''),
     method: 'ai',
   } as const
   if (route === 'ai') return { route, ...decision }
 
-  const accounts = platforms.filter(({ platformId }) => platformId === parsed?.platformId)
-  const account = accounts.find(({ id }) => id === parsed?.platformCredentialId) ?? accounts[0]
+  const accounts = platforms.filter(({ platformId }) => platformId === parsed.platformId)
+  const account = accounts.find(({ id }) => id === parsed.platformCredentialId) ?? accounts[0]
   if (!account) {
     return {
       route: 'ai',

@@ -43,7 +43,7 @@ test('a finished task becomes a note that is found by a word of its result', asy
   const known = { taskId: 'old', agentName: 'Zoo Bot', summary: '', keyFacts: [], tags: [], connections: [] }
   writeVaultNote({ ...known, taskText: 'Feed otters', managerName: 'Dadoz', createdAt: '2026-01-01' })
   const connections = ['Feed otters', 'feed otters', 'Invented']
-  openai.next(`\`\`\`json\n${answer({ connections })}\n\`\`\``)
+  openai.next(`Here it is:\n\`\`\`json\n${answer({ connections })}\n\`\`\``)
   finish('Look after the animals')
   await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 2, archive: 1 })
 
@@ -57,7 +57,7 @@ test('a finished task becomes a note that is found by a word of its result', asy
 })
 
 test.each([
-  ['prose around the JSON', `Here it is: ${answer({})}`],
+  ['prose alone', 'The otters were counted.'],
   ['a list that is none', answer({ tags: 'otter' })],
   ['a failure', { status: 400, text: 'No.' }],
 ])('after %s the result waits for the next start', async (_what, reply) => {

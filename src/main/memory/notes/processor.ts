@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { MemoryManagerConfig } from '../../../contract/index.ts'
 import { getAgent } from '../../agents/index.ts'
-import { answerWithFailover, resolveProvider } from '../../models/index.ts'
+import { answerWithFailover, objectIn, resolveProvider } from '../../models/index.ts'
 import { getMemoryManagerConfig, isMemoryManagerPaused } from '../../settings/index.ts'
 import { sessionLog } from '../../storage/index.ts'
 import { resolveScopeForProject } from './folders.ts'
@@ -74,7 +74,8 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
     { messages: [{ role: 'user', content: digestPrompt(note, titles, config) }], maxTokens: 400 },
     { caller: CALLER, agent: getAgent(agentId), checkMaterialChange: false },
   )
-  const digest = JSON.parse(answer.replace(/```(json)?/g, '').trim())
+  const digest = objectIn(answer)
+  if (typeof digest === 'string') throw new Error(digest)
   writeVaultNote({
     taskId,
     agentName,

@@ -1,6 +1,5 @@
 import { ExplainedError } from '../../errors/index.ts'
-import { answerWithFailover, type ChatMessage } from '../../models/index.ts'
-import { type Given, objectIn } from './answers.ts'
+import { answerWithFailover, type ChatMessage, type Given, objectIn } from '../../models/index.ts'
 
 /** What an answer holds, null if it can't be used, and what is wrong with it, as sentences. */
 export interface Reading<T> {

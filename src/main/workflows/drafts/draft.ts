@@ -1,17 +1,8 @@
 import type { DraftStep, GeneratorContext, StepOutputType, WorkflowDraft } from '../../../contract/index.ts'
+import type { Given } from '../../models/index.ts'
 import { fold } from '../../text/index.ts'
 import { computeNextRunAt } from '../schedule.ts'
-import {
-  type Given,
-  named,
-  numberIn,
-  objectsIn,
-  referenceIn,
-  textIn,
-  textsIn,
-  titleIn,
-  wordIn,
-} from './answers.ts'
+import { named, numberIn, objectsIn, referenceIn, textIn, textsIn, titleIn, wordIn } from './answers.ts'
 import type { Reading } from './asking.ts'
 import { TRIGGER_TYPES } from './plan.ts'
 import { faultsOfWays, NOWHERE } from './ways.ts'

@@ -1,5 +1,6 @@
 import type { GeneratorContext, PlanSummary } from '../../../contract/index.ts'
-import { type Given, named, objectsIn, referenceIn, textIn, titleIn, wordIn } from './answers.ts'
+import type { Given } from '../../models/index.ts'
+import { named, objectsIn, referenceIn, textIn, titleIn, wordIn } from './answers.ts'
 import type { Reading } from './asking.ts'
 
 export const TRIGGER_TYPES = ['manual', 'scheduled', 'workflow'] as const

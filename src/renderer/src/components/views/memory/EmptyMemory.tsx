@@ -1,5 +1,6 @@
 import { useRequest } from '../../../../shared/index.ts'
 import { counted } from '../../../lib/wording.ts'
+import { usableProviders } from '../telemetry/dispatch/send.ts'
 
 interface EmptyMemoryProps {
   /** Results that nobody has made notes of yet. */
@@ -10,8 +11,11 @@ interface EmptyMemoryProps {
 /** How the first note comes about. */
 export function EmptyMemory({ waiting, project }: EmptyMemoryProps) {
   const { value: missing } = useRequest(whatIsMissing)
-  if (waiting > 0 && missing) {
-    return `${counted(waiting, 'result waits', 'results wait')} to become notes. ${missing}, and they are noted at the next start.`
+  if (waiting > 0) {
+    const results = `${counted(waiting, 'result waits', 'results wait')} to become notes.`
+    return missing
+      ? `${results} ${missing} first.`
+      : `${results} A model sums them up; what fails is tried again within the hour.`
   }
   if (project) return `What your agents find out for ${project} is noted here; New note adds one of your own.`
   return 'Your agents’ results are noted here once they are done; New note adds one of your own.'
@@ -19,11 +23,8 @@ export function EmptyMemory({ waiting, project }: EmptyMemoryProps) {
 
 /** What the memory manager needs before it can write; null when it has all of that. */
 async function whatIsMissing(): Promise<string | null> {
-  const { memoryManager, providers } = window.tavik
-  if (!(await memoryManager.getConfig())?.onboardingComplete) {
+  if (!(await window.tavik.memoryManager.getConfig())?.onboardingComplete) {
     return 'Set up the memory manager in Settings → Memory'
   }
-  const provider = (await providers.list()).find(({ vendor }) => vendor === 'anthropic')
-  if (provider && (await providers.hasKey(provider.id))) return null
-  return 'Add an Anthropic provider with its key in Settings → Providers'
+  return (await usableProviders()).length > 0 ? null : 'Add a provider in Settings → Providers'
 }
