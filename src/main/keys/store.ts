@@ -29,11 +29,12 @@ export function getApiKey(keyId: string): string | null {
   const file = keyFile(keyId)
   if (!file || !existsSync(file)) return nothing(keyId, 'absent')
   if (!safeStorage.isEncryptionAvailable()) {
-    logToDisk(
-      `[keyManager] provider ${keyId}: a key file exists but OS encryption is unavailable, so it cannot be read. ` +
+    return nothing(
+      keyId,
+      'no-os-encryption',
+      'a key file exists but OS encryption is unavailable, so it cannot be read. ' +
         'On macOS this usually means the login Keychain is locked.',
     )
-    return nothing(keyId, 'no-os-encryption')
   }
   try {
     const key = safeStorage.decryptString(readFileSync(file))
@@ -41,13 +42,14 @@ export function getApiKey(keyId: string): string | null {
     hideSecret(key)
     return key
   } catch (error) {
-    logToDisk(
-      `[keyManager] provider ${keyId}: key file exists at ${file} but could NOT be decrypted on this machine ` +
+    return nothing(
+      keyId,
+      'undecryptable',
+      `key file exists at ${file} but could NOT be decrypted on this machine ` +
         `(${(error as Error).message}). API keys are encrypted against this machine's Keychain and this app's ` +
         'signing identity, so a workspace copied from another machine — or one used by a differently-signed build ' +
         'of the app — cannot read them. Re-enter the key in Settings → Providers to re-encrypt it here.',
     )
-    return nothing(keyId, 'undecryptable')
   }
 }
 
@@ -66,7 +68,9 @@ export function hasApiKey(keyId: string): boolean {
 /** Null when the last read succeeded, or nothing was read yet. */
 export const getKeyFailureReason = (keyId: string): KeyFailure | null => failures.get(keyId) ?? null
 
-function nothing(keyId: string, reason: KeyFailure): null {
+/** Keys are read again and again, and once is enough for the log. */
+function nothing(keyId: string, reason: KeyFailure, told?: string): null {
+  if (told && failures.get(keyId) !== reason) logToDisk(`[keyManager] provider ${keyId}: ${told}`)
   failures.set(keyId, reason)
   return null
 }
