@@ -10,7 +10,8 @@ import type { PlatformTaskRequest } from '../../contract/index.ts'
 const vendors = await startVendors()
 const google = await startGoogle()
 const github = await serve(answerAsGitHub)
-replaceAddresses({ ...vendors.addresses, ...google.addresses, github })
+const stripe = await serve(() => Response.json({ object: 'list', data: CHARGES }))
+replaceAddresses({ ...vendors.addresses, ...google.addresses, github, stripe })
 await import('../storage/testing.ts')
 const { registerActingHandlers } = await import('./index.ts')
 const { act } = await import('./act.ts')
@@ -31,6 +32,11 @@ afterAll(async () => {
 const ask = vi.fn()
 Object.assign(dialog, { showMessageBox: ask })
 const answers = { yes: { response: 0, checkboxChecked: false }, no: { response: 1, checkboxChecked: false } }
+
+const CHARGES = [
+  { id: 'ch_1', amount: 2050, currency: 'eur' },
+  { id: 'ch_2', amount: 500, currency: 'jpy', created: 1_780_000_000 },
+]
 
 const ISSUES = [
   { number: 7, title: 'Lamp flickers' },
@@ -121,15 +127,20 @@ beforeEach(() => {
 google.mails.push({
   id: '18c2f3a4b5c6d7e8',
   snippet: 'The invoice &amp; its copy',
-  payload: { headers: [{ name: 'Subject', value: 'Invoice 4711' }] },
+  payload: {
+    headers: [{ name: 'Subject', value: 'Invoice 4711' }],
+    body: { data: Buffer.from('It comes to 20 euros.').toString('base64url') },
+  },
 })
 
-test('a mail is found, and the task tells what was found', async () => {
+test('a mail is found and read, and the task tells what was found', async () => {
   choosing(['search_threads', { query: 'invoice after:2026/12/18' }])
   const { result, taskId } = await task('gmail', "Find Friday's invoice in my mail")
   expect(result).toMatch(/Invoice 4711[\s\S]*The invoice & its copy/)
   expect(getTask(taskId)).toMatchObject({ status: 'done', meta: { providerUsed: 'platform:gmail' } })
   expect(listEvents(workspaceId)[0]).toMatchObject({ type: 'TaskCompleted', payload: { platform: 'gmail' } })
+  choosing(['get_thread', { threadId: '18c2f3a4b5c6d7e80' }])
+  expect((await task('gmail', 'What does it say?')).result).toContain('It comes to 20 euros.')
   expect(ask).not.toHaveBeenCalled()
 })
 
@@ -166,6 +177,17 @@ test('without a model that can choose, the words decide', async () => {
     })
   }
   expect(await task('gmail', 'Find mails that Ann will send')).toMatchObject({ success: true })
+})
+
+test('money reads as what it is', async () => {
+  const shop = await connect('stripe', { apiKey: 'sk_key' })
+  permit(shop, 'read')
+  choosing(['list_charges'])
+  const { result } = await task('stripe', 'List the payments', { platformCredentialId: shop })
+  expect(JSON.parse(result).data).toEqual([
+    { id: 'ch_1', amount: '20.50 EUR', currency: 'eur' },
+    { id: 'ch_2', amount: '500 JPY', currency: 'jpy', created: 1_780_000_000 },
+  ])
 })
 
 test('an agent acts only where it was let in, and as far as that', async () => {

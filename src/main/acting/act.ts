@@ -152,7 +152,7 @@ async function viaRest(job: Job, signal: AbortSignal, agreed?: Chosen): Promise<
     )
     const { id } = (data ?? {}) as { readonly id?: string }
     return {
-      result: JSON.stringify(data, null, 2) ?? '',
+      result: (typeof data === 'string' ? data : JSON.stringify(data, null, 2)) || `“${offer.name}” is done.`,
       route: 'rest',
       createdId: offer.laterAs && !targetResourceId ? id : undefined,
     }

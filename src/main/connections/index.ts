@@ -8,8 +8,8 @@ export {
   checkForNewEmails,
   createGmailDraft,
   findGmailThreads,
-  getGmailThread,
   listGmailLabels,
+  readGmailThread,
 } from './gmail/client.ts'
 export type { EmailEvent } from './gmail/read.ts'
 export { appendTextToDocument, createDocument, getDocument, replaceDocumentContent } from './google/docs.ts'

@@ -2,8 +2,8 @@ import {
   applyLabelToThread,
   createGmailDraft,
   findGmailThreads,
-  getGmailThread,
   listGmailLabels,
+  readGmailThread,
 } from '../../connections/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { Input } from '../action.ts'
@@ -49,10 +49,10 @@ const OPERATIONS: readonly Operation[] = [
   },
   {
     name: 'get_thread',
-    description: 'Fetch a single thread by ID',
+    description: 'Read the mails of a single thread by ID',
     effect: 'reads',
     inputSchema: fields(THREAD),
-    run: (token, input) => getGmailThread(token, textIn(input, 'threadId')),
+    run: (token, input) => readGmailThread(token, textIn(input, 'threadId')),
   },
   {
     name: 'list_labels',
@@ -75,17 +75,14 @@ const OPERATIONS: readonly Operation[] = [
         replyToMessageId: 'Id of the message that it answers',
       },
     ),
-    run: (token, input) => {
+    async run(token, input) {
       const replyTo = textIn(input, 'replyToMessageId')
+      const to = textIn(input, 'to')
       // A reply takes the subject of what it answers, or Gmail leaves it out of the thread.
       const subject = textIn(input, 'subject') || (replyTo ? '' : '(no subject)')
-      return createGmailDraft(
-        token,
-        textIn(input, 'to'),
-        subject,
-        textIn(input, 'body'),
-        replyTo || undefined,
-      )
+      const body = textIn(input, 'body')
+      const draft = (await createGmailDraft(token, to, subject, body, replyTo || undefined)) as object
+      return { ...draft, subject, to, body }
     },
   },
 ]

@@ -77,15 +77,38 @@ export const notion: Service = {
   }),
 }
 
+/** Those that have no smaller unit, or a thousand of them. All others have a hundred. */
+const DIGITS = {
+  0: /^(bif|clp|djf|gnf|jpy|kmf|krw|mga|pyg|rwf|vnd|vuv|xaf|xof|xpf)$/i,
+  3: /^(bhd|jod|kwd|omr|tnd)$/i,
+}
+const MONEY = /amount|total|^(balance|tax)$/
+
+/** Stripe counts money in its smallest unit, which would be read as a hundred times as much. */
+function withMoney(data: unknown): unknown {
+  if (Array.isArray(data)) return data.map(withMoney)
+  if (typeof data !== 'object' || data === null) return data
+  const currency = 'currency' in data && typeof data.currency === 'string' ? data.currency : ''
+  const digits = DIGITS[0].test(currency) ? 0 : DIGITS[3].test(currency) ? 3 : 2
+  return Object.fromEntries(
+    Object.entries(data).map(([name, value]) => [
+      name,
+      currency && typeof value === 'number' && MONEY.test(name)
+        ? `${(value / 10 ** digits).toFixed(digits)} ${currency.toUpperCase()}`
+        : withMoney(value),
+    ]),
+  )
+}
+
+const askStripe = async (key: string, path: string) => withMoney(await askWithKey('stripe', key, path))
+
 const listed = (what: string) =>
-  reading(`list_${what}`, `List the newest ${what}`, key => askWithKey('stripe', key, `/v1/${what}?limit=20`))
+  reading(`list_${what}`, `List the newest ${what}`, key => askStripe(key, `/v1/${what}?limit=20`))
 
 export const stripe: Service = {
   operations: [
     ...['customers', 'charges', 'subscriptions', 'invoices'].map(listed),
-    reading('get_balance', 'Tell the balance of the account', key =>
-      askWithKey('stripe', key, '/v1/balance'),
-    ),
+    reading('get_balance', 'Tell the balance of the account', key => askStripe(key, '/v1/balance')),
   ],
   byWords: ({ request }) => ({
     name:

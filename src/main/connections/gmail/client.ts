@@ -159,6 +159,10 @@ interface Threads {
   readonly threads?: readonly { readonly id: string }[]
 }
 
+interface Thread {
+  readonly messages?: readonly GmailMessage[]
+}
+
 const ASKED_AT_ONCE = 5
 
 /** The threads that a search finds, each with what its newest message says of itself. */
@@ -168,7 +172,7 @@ export async function findGmailThreads(token: string, query: string, maxResults?
   const found: unknown[] = []
   for (let at = 0; at < threads.length; at += ASKED_AT_ONCE) {
     const some = threads.slice(at, at + ASKED_AT_ONCE).map(async ({ id }) => {
-      const { messages = [] } = (await getGmailThread(token, id)) as { messages?: readonly GmailMessage[] }
+      const { messages = [] } = await getGmailThread(token, id)
       const newest = messages.at(-1)
       if (!newest) return { id }
       const { subject, from, date, snippet } = eventOf(newest)
@@ -179,8 +183,15 @@ export async function findGmailThreads(token: string, query: string, maxResults?
   return { threads: found }
 }
 
-export const getGmailThread = (token: string, threadId: string): Promise<unknown> =>
-  carryOut('getGmailThread', ask(token, mailbox(['threads', threadId], { format: 'metadata' })))
+export const getGmailThread = (token: string, threadId: string, format = 'metadata'): Promise<Thread> =>
+  carryOut('getGmailThread', ask(token, mailbox(['threads', threadId], { format })))
+
+/** The messages of a thread with their texts. */
+export async function readGmailThread(token: string, threadId: string): Promise<unknown> {
+  const { messages = [] } = await getGmailThread(token, threadId, 'full')
+  const { eventOf } = await import('./read.ts')
+  return { messages: messages.map(message => ({ ...eventOf(message), snippet: undefined })) }
+}
 
 export function sendGmailMessage(token: string, to: string, subject: string, body: string): Promise<unknown> {
   const raw = encoded(withHeaders({ to, subject }, body))

@@ -7,15 +7,17 @@ export function Answer({ found }: { found: readonly Found[] }) {
   return found.map(({ title, facts, link }, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the answer doesn't change
     <article key={index} className={`${styles.note} ${styles.found}`}>
-      <h4 dir="auto">
-        {link ? (
-          <a href={link} title={link} target="_blank" rel="noreferrer">
-            {title}
-          </a>
-        ) : (
-          title
-        )}
-      </h4>
+      {title && (
+        <h4 dir="auto">
+          {link ? (
+            <a href={link} title={link} target="_blank" rel="noreferrer">
+              {title}
+            </a>
+          ) : (
+            title
+          )}
+        </h4>
+      )}
       <dl>
         {facts.map(([name, value]) => (
           <div key={name}>

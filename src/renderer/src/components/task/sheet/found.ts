@@ -1,3 +1,5 @@
+import { inFull } from '../../../lib/wording.ts'
+
 /** One thing of which a service has told, such as a mail. */
 export interface Found {
   readonly title: string
@@ -12,7 +14,9 @@ type Fields = Readonly<Record<string, unknown>>
 export function foundIn(text: string): Found[] | null {
   const data = parsed(text)
   if (typeof data !== 'object' || data === null) return null
-  return listIn(data).map(found)
+  const list = listIn(data)
+  const told = list.map(found).filter(({ title, facts }) => title || facts.length > 0)
+  return list.length > 0 && told.length === 0 ? [{ title: 'Done', facts: [] }] : told
 }
 
 function parsed(text: string): unknown {
@@ -23,32 +27,40 @@ function parsed(text: string): unknown {
   }
 }
 
+const LISTS = ['items', 'value', 'results', 'data', 'files', 'messages', 'threads', 'conferenceRecords']
+
 /** Services put their lists under names of their own, beside a few fields on the page. */
 function listIn(data: object): readonly unknown[] {
   if (Array.isArray(data)) return data
-  const lists = Object.values(data).filter(value => Array.isArray(value) && value.every(isFields))
-  const [list] = lists
-  const isList = lists.length === 1 && !TITLES.some(name => name in data)
+  const usual = LISTS.map(name => (data as Fields)[name]).find(Array.isArray)
+  if (usual) return usual
+  const [list, ...others] = Object.values(data).filter(value => Array.isArray(value) && value.every(isFields))
+  const isList = others.length === 0 && !TITLES.some(name => name in data)
   return list && isList ? list : [data]
 }
 
 const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-const TITLES = [
-  'subject',
-  'title',
-  'summary',
-  'displayName',
-  'full_name',
-  'name',
-  'login',
-  'description',
-  'id',
-]
+const TITLES = ['subject', 'title', 'summary', 'displayName', 'full_name', 'name', 'login', 'description']
 const LINKS = ['html_url', 'webViewLink', 'htmlLink', 'webUrl', 'webLink', 'url']
 /** What means something to programs only. */
-const TECHNICAL = /(^|_)(ids?|url|sha|etag|kind|object|type|odata.*)$|(Id|Url|Link|Key|Etag|HTML)$|@/
+const TECHNICAL =
+  /(^|_)(ids?|url|sha|etag|kind|object|type|livemode|odata.*)$|(Id|Ids|Url|Link|Key|Etag|HTML|Type)$|@/
+/** What people look for first. */
+const FIRST = [
+  'from',
+  'start',
+  'end',
+  'date',
+  'state',
+  'status',
+  'amount',
+  'currency',
+  'email',
+  'body',
+  'text',
+]
 const MOST_FACTS = 6
 
 function found(item: unknown): Found {
@@ -56,16 +68,28 @@ function found(item: unknown): Found {
   const titled = TITLES.find(name => inWords(item[name]))
   const link = LINKS.map(name => item[name]).find(isAddress)
   const facts = Object.entries(item)
-    .filter(([name]) => name !== titled && !TECHNICAL.test(name))
-    .map(([name, value]) => [nameOf(name), inWords(value)] as const)
+    .filter(([name]) => name !== titled && name !== 'properties' && !TECHNICAL.test(name))
+    .sort(([a], [b]) => rankOf(a) - rankOf(b))
+    .map(([name, value]) => [nameOf(name), inWords(name === 'created' ? momentOf(value) : value)] as const)
     .filter(([, value]) => value)
-  // A title deep within, as some services have it.
-  const title = /"plain_text":"([^"]+)"/.exec(JSON.stringify(item))?.[1] ?? inWords(item[titled ?? ''])
-  return { title, facts: facts.slice(0, MOST_FACTS), link }
+  return {
+    title: titled ? inWords(item[titled]) : titleWithin(item),
+    facts: facts.slice(0, MOST_FACTS),
+    link,
+  }
+}
+
+/** Some services have it deep within, among other properties. */
+function titleWithin({ properties }: Fields): string {
+  if (!isFields(properties)) return ''
+  const [, text] = /"plain_text":("(?:[^"\\]|\\.)*")/.exec(JSON.stringify(properties)) ?? []
+  return text ? JSON.parse(text) : inWords(properties.title)
 }
 
 const isAddress = (value: unknown): value is string =>
   typeof value === 'string' && /^https:\/\//.test(value) && URL.canParse(value)
+
+const rankOf = (name: string): number => (FIRST.includes(name) ? FIRST.indexOf(name) : FIRST.length)
 
 /** "updated_at" and "modifiedTime" as people write them. */
 const nameOf = (name: string): string =>
@@ -74,14 +98,26 @@ const nameOf = (name: string): string =>
     .replaceAll('_', ' ')
     .toLowerCase()
 
-/** Empty for what is empty, or can't be said in a line. */
+/** Some count it in seconds. */
+const momentOf = (value: unknown): unknown =>
+  typeof value === 'number' ? new Date(value * 1000).toISOString() : value
+
+const MARKUP = /^\s*<(!|\w+[\s>])/
+const MOMENT = /^(\d{4}-\d\d-\d\dT\d\d:\d\d|[A-Z][a-z]{2}, \d{1,2} [A-Z][a-z]{2} \d{4} \d)/
+
+/** Empty for what is empty, or means nothing to people. */
 function inWords(value: unknown): string {
-  if (typeof value === 'string' || typeof value === 'number') return String(value)
+  if (typeof value === 'string' && MARKUP.test(value)) return ''
+  if (typeof value === 'string') return MOMENT.test(value) ? inFull(value) : value.trim()
+  if (typeof value === 'number') return String(value)
   if (value === true) return 'yes'
   if (Array.isArray(value)) return value.map(inWords).filter(Boolean).join(', ')
   if (!isFields(value)) return ''
-  const [first] = ['displayName', 'name', 'login', 'email', 'dateTime', 'date']
-    .map(name => value[name])
-    .filter(Boolean)
-  return typeof first === 'string' ? first : ''
+  const named = ['displayName', 'name', 'login', 'email', 'dateTime', 'date'].find(name => value[name])
+  if (named) return inWords(value[named])
+  const parts = Object.entries(value)
+    .filter(([name]) => !TECHNICAL.test(name))
+    .map(([name, part]) => [nameOf(name), inWords(part)] as const)
+    .filter(([, part]) => part)
+  return parts.map(([name, part]) => (parts.length > 1 ? `${name} ${part}` : part)).join(', ')
 }

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { foundIn } from './found.ts'
+
+const event = {
+  kind: 'calendar#event',
+  id: 'e1',
+  status: 'confirmed',
+  htmlLink: 'https://calendar.example/e1',
+  summary: 'Supplier call',
+  start: { date: '2026-12-25' },
+  creator: { email: 'ann@example.org', self: true },
+}
+const mail = {
+  '@odata.etag': 'W/"x"',
+  subject: 'Hello',
+  from: { emailAddress: { name: 'Bob', address: 'bob@example.org' } },
+  body: { contentType: 'html', content: '<p>Dear Ann</p>' },
+  bodyPreview: 'Dear Ann',
+}
+const page = {
+  object: 'page',
+  url: 'https://notes.example/p',
+  properties: { Name: { type: 'title', title: [{ type: 'text', plain_text: 'The "new" prices' }] } },
+}
+
+test.each([
+  [
+    'events beside what their calendar is called',
+    { summary: 'ann@example.org', defaultReminders: [], items: [event] },
+    'Supplier call | start 2026-12-25, status confirmed, creator ann@example.org',
+  ],
+  ['a mail without its markup', { value: [mail] }, 'Hello | from Bob, body preview Dear Ann'],
+  ['a title deep within', { object: 'list', results: [page], has_more: false }, 'The "new" prices | '],
+  ['an issue with its labels', { title: 'Lamp', labels: [{ name: 'bug' }] }, 'Lamp | labels bug'],
+  ['rows', [['Lamp', 12], ['Desk']], 'Lamp · 12 | ; Desk | '],
+  ['only ids', { id: '1', threadId: '2' }, 'Done | '],
+  ['nothing', { files: [] }, ''],
+])('%s', (_, answer, expected) => {
+  const found = foundIn(JSON.stringify(answer)) ?? []
+  const told = found.map(({ title, facts }) => `${title} | ${facts.map(fact => fact.join(' ')).join(', ')}`)
+  expect(told.join('; ')).toBe(expected)
+})
+
+test('text stays text', () => {
+  expect(foundIn('{{name}} is done')).toBeNull()
+})
