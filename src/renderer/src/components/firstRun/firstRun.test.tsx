@@ -140,7 +140,6 @@ test('a provider whose key can’t be stored goes again, and no vendor gets the 
 test('another model of the Ollama that is there takes the place of the old one, if it answers', async () => {
   providers.stored = [{ id: 'local', vendor: 'ollama', defaultModel: 'old', enabled: true }]
   const { onProgress, alerts } = await openAt('providers')
-  await invoke('vendor', 'ollama')
   await invoke('model', 'missing')
   providers.test.mockResolvedValueOnce({ available: false, error: 'It has no model “missing”.' })
   await invoke('save')

@@ -27,17 +27,20 @@ export function ProvidersStep({ onComplete }: ProvidersStepProps) {
 
   useEffect(() => {
     let here = true
-    findProven().then(
-      proven => {
-        if (!here) return
-        if (proven) complete.current(proven)
-        else setChecked(true)
-      },
-      error => {
-        console.warn(`[Onboarding] existing providers could not be checked: ${messageOf(error)}`)
-        setChecked(true)
-      },
-    )
+    findProven()
+      .then(async proven => proven ?? (await findLocal()))
+      .then(
+        found => {
+          if (!here) return
+          if (typeof found === 'string') return complete.current(found)
+          if (found) setDraft(found)
+          setChecked(true)
+        },
+        error => {
+          console.warn(`[Onboarding] existing providers could not be checked: ${messageOf(error)}`)
+          setChecked(true)
+        },
+      )
     return () => {
       here = false
     }
@@ -107,6 +110,15 @@ async function findProven(): Promise<string | null> {
       return id
     }
     console.warn(`[Onboarding] existing provider ${name} FAILED live validation: ${error || 'unavailable'}`)
+  }
+  return null
+}
+
+/** The provider on this computer that is there already, for its user to go on with or to change. */
+async function findLocal(): Promise<ProviderDraft | null> {
+  for (const { vendor: id, defaultModel } of await window.tavik.providers.list()) {
+    const vendor = PIPELINE_VENDORS.find(each => each.local && each.id === id)
+    if (vendor) return { ...draftFor(vendor), model: defaultModel }
   }
   return null
 }
