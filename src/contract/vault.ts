@@ -16,6 +16,8 @@ export interface VaultSyncResult {
   readonly toWorkspace: number
   readonly conflicts: number
   readonly errors: number
+  /** What kept the first file from being mirrored, as a sentence. */
+  readonly problem?: string
   /** Why no pass ran. */
   readonly reason?: 'no-vault' | 'vault-missing' | 'already-running'
 }

@@ -1,6 +1,10 @@
 import type { WorkspaceProgress } from '../../contract/index.ts'
 import type { JobName, Order, Outcome } from './thread.ts'
 
+export { ChangedMeanwhile, hashOf, overwrite } from './mirror/files.ts'
+export type { Arrival, Conflict } from './mirror/mirrorFile.ts'
+export type { MirrorState } from './mirror/mirrorVault.ts'
+export { VAULT_SUBFOLDER } from './mirror/naming.ts'
 export { ARRIVAL } from './tree.ts'
 
 /** Where something is written that gets its real name at the end. */

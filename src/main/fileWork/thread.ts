@@ -3,12 +3,23 @@ import type { WorkspaceProgress } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { copyWorkspace } from './copyWorkspace.ts'
 import { diagnose } from './diagnose.ts'
+import { claimVault } from './mirror/claimVault.ts'
+import { mirrorVault } from './mirror/mirrorVault.ts'
 import { readManifest } from './readArchive.ts'
 import { measure } from './tree.ts'
 import { unpackBackup } from './unpackBackup.ts'
 import { writeArchive } from './writeArchive.ts'
 
-const jobs = { copyWorkspace, diagnose, measure, readManifest, unpackBackup, writeArchive }
+const jobs = {
+  claimVault,
+  copyWorkspace,
+  diagnose,
+  measure,
+  mirrorVault,
+  readManifest,
+  unpackBackup,
+  writeArchive,
+}
 
 type Jobs = typeof jobs
 export type JobName = keyof Jobs

@@ -13,6 +13,7 @@ import { getChiefConfig, getHrConfig, registerPauseHandlers } from '../settings/
 import { registerSkillHandlers } from '../skills/index.ts'
 import { followWorkspace, initWorkspace, runMigrations, sessionLog, WORKSPACE_DIR } from '../storage/index.ts'
 import { recoverInterruptedTasks } from '../tasks/index.ts'
+import { forgetBaselines, registerVaultHandlers } from '../vault/index.ts'
 import { registerVoiceHandlers } from '../voice/index.ts'
 import {
   forgetSeenEvents,
@@ -51,9 +52,12 @@ export const initialisation: readonly Step[] = [
     warning: '[Backup] What a crash left could not be removed:',
   },
   {
-    name: 'event triggers of a restored workspace',
+    name: 'what a restored workspace knows of the outside',
     run: () => {
-      if (isNewlyRestored(WORKSPACE_DIR)) forgetSeenEvents()
+      if (!isNewlyRestored(WORKSPACE_DIR)) return
+      forgetSeenEvents()
+      // The vault's newer files would undo the restore.
+      forgetBaselines()
     },
   },
   { name: 'workflow scheduler', run: startScheduler },
@@ -66,7 +70,7 @@ export const initialisation: readonly Step[] = [
   { name: 'terminal channels' },
   { name: 'control and computer-use channels' },
   { name: 'HR channels', run: registerHrHandlers },
-  { name: 'notes-vault channels' },
+  { name: 'notes-vault channels', run: registerVaultHandlers },
   { name: 'HR agent', run: () => announce('HrAgent', getHrConfig()) },
   { name: 'HR loops', run: startHrAgent },
   { name: 'pause switch', run: registerPauseHandlers },

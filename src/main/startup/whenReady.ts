@@ -8,6 +8,7 @@ import { registerOnboardingIpc } from '../onboarding/index.ts'
 import { countProviders } from '../providers/index.ts'
 import { activeRoot, DB_PATH, logToDisk, storageFailure, WORKSPACE_DIR } from '../storage/index.ts'
 import { startUpdater } from '../updates/index.ts'
+import { startVaultMirror } from '../vault/index.ts'
 import {
   createWindow,
   getMainWindow,
@@ -77,7 +78,7 @@ export const whenReady: readonly Step[] = [
   },
   { name: 'push-to-talk shortcut', run: () => void setTimeout(registerPushToTalk, 2000) },
   { name: 'focus of the orb window' },
-  { name: 'notes-vault mirror' },
+  { name: 'notes-vault mirror', run: startVaultMirror },
   { name: 'heap watch', run: startHeapWatch },
   {
     name: 'connections end with the application',

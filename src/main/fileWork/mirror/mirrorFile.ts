@@ -1,0 +1,68 @@
+import { join } from 'node:path'
+import { conflictWinner, decideSync, type Side } from './decision.ts'
+import { hashOf, keepBeside, overwrite, readIfThere } from './files.ts'
+
+/** One file that is mirrored. */
+export interface Mirrored {
+  readonly key: string
+  readonly agentId: string | null
+  readonly agentName: string
+  readonly file: string
+  /** In the workspace. */
+  readonly path: string
+  readonly vaultFolder: string
+}
+
+export interface Conflict extends Mirrored {
+  readonly winner: Side
+  readonly conflictPath: string | null
+}
+
+/** A text from the vault. The process that writes agents' files itself puts it there, so that nothing comes between. */
+export interface Arrival extends Mirrored {
+  readonly bytes: Uint8Array
+  /** What it takes the place of. */
+  readonly seen: string | undefined
+  readonly conflict?: Conflict
+}
+
+export interface Outcome {
+  /** What both copies hold from now on. */
+  readonly baseline?: string
+  /** The vault has the workspace's text. */
+  readonly isSent?: true
+  readonly arrival?: Arrival
+  /** Settled already. */
+  readonly conflict?: Conflict
+}
+
+/** Brings the two copies of a file together. `baseline` is the hash that both had at last. */
+export function mirrorFile(one: Mirrored, baseline: string | undefined): Outcome {
+  const { file, path, vaultFolder } = one
+  const copy = join(vaultFolder, file)
+  const [own, other] = [readIfThere(path), readIfThere(copy)]
+  const workspace = own && hashOf(own)
+  const vault = own && other?.equals(own) ? workspace : other && hashOf(other)
+  const decision = decideSync({ workspace, vault, baseline })
+  if (decision === 'none') return { baseline: workspace }
+
+  const arrive = (conflict?: Conflict): Outcome => ({
+    arrival: { ...one, bytes: other as Buffer, seen: workspace, conflict },
+  })
+  const send = () => overwrite(copy, own as Buffer, vault)
+  if (decision === 'to-workspace') return arrive()
+  if (decision === 'to-vault') {
+    send()
+    return { baseline: workspace, isSent: true }
+  }
+  const winner = own && other ? conflictWinner(file) : own ? 'workspace' : 'vault'
+  const loser = winner === 'vault' ? own : other
+  const conflict = {
+    ...one,
+    winner,
+    conflictPath: loser ? keepBeside(vaultFolder, file, loser) : null,
+  } as const
+  if (winner === 'vault') return arrive(conflict)
+  send()
+  return { baseline: workspace, conflict }
+}

@@ -1,0 +1,134 @@
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { messageOf } from '../../errors/index.ts'
+import { type Folders, placeAgents, vaultAgentDir } from './agentFolders.ts'
+import { claimVault } from './claimVault.ts'
+import { type Attempt, ChangedMeanwhile, hashOf, overwrite, readIfThere } from './files.ts'
+import { type Arrival, type Conflict, type Mirrored, mirrorFile, type Outcome } from './mirrorFile.ts'
+import { GLOBAL_MEMORY_FILE, TOP_INDEX_FILE, VAULT_SUBFOLDER } from './naming.ts'
+import { buildAgentHub, buildTopIndex, hubFileName } from './notes.ts'
+
+type Hashes = Readonly<Record<string, string>>
+
+/** What a pass leaves for the next one. */
+export interface MirrorState extends Folders {
+  /** The hash that both copies of a file had when they were last equal. */
+  readonly baselines: Hashes
+  /** The hash of each index note as it was last written. */
+  readonly indexHashes: Hashes
+}
+
+interface MirrorOrder {
+  readonly vault: string
+  /** The workspace that asks. */
+  readonly owner: string
+  /** With the folder that holds the agent's files in the workspace. */
+  readonly agents: readonly { readonly id: string; readonly name: string; readonly folder: string }[]
+  readonly files: readonly string[]
+  readonly globalMemory: string
+  readonly state: MirrorState
+}
+
+/** An error, of which only the plain fields get out of a thread. */
+interface MirrorFailure {
+  readonly what: string
+  readonly message: string
+  readonly code?: string
+}
+
+interface MirrorOutcome {
+  readonly state: MirrorState
+  readonly toVault: number
+  readonly arrivals: readonly Arrival[]
+  readonly conflicts: readonly Conflict[]
+  readonly failures: readonly MirrorFailure[]
+}
+
+/** Brings a vault and the workspace to the same texts, as far as this can be done from the side of the vault. */
+export function mirrorVault(order: MirrorOrder): MirrorOutcome {
+  const { vault, agents, files, state } = order
+  const failures: MirrorFailure[] = []
+  const attempt: Attempt = (what, work) => {
+    try {
+      work()
+    } catch (error) {
+      // It waits for the next pass.
+      if (error instanceof ChangedMeanwhile) return
+      failures.push({ what, message: messageOf(error), code: (error as NodeJS.ErrnoException).code })
+    }
+  }
+  claimVault(order)
+  const root = join(vault, VAULT_SUBFOLDER)
+  const folders = placeAgents(root, agents, state, attempt)
+
+  const baselines = { ...state.baselines }
+  const outcomes: Outcome[] = []
+  for (const one of mirroredFiles(root, folders, order)) {
+    const shown = one.agentId ? `${basename(one.vaultFolder)}/${one.file}` : one.file
+    attempt(`skipped ${shown}`, () => {
+      const outcome = mirrorFile(one, baselines[one.key])
+      if (outcome.baseline) baselines[one.key] = outcome.baseline
+      outcomes.push(outcome)
+    })
+  }
+  return {
+    state: {
+      ...folders,
+      baselines,
+      indexHashes: writeIndexNotes(root, folders, files, state.indexHashes, attempt),
+    },
+    toVault: outcomes.filter(({ isSent }) => isSent).length,
+    arrivals: outcomes.flatMap(({ arrival }) => arrival ?? []),
+    conflicts: outcomes.flatMap(({ conflict }) => conflict ?? []),
+    failures,
+  }
+}
+
+function mirroredFiles(root: string, { mapping }: Folders, { agents, files, globalMemory }: MirrorOrder) {
+  const folders = new Map(agents.map(({ id, folder }) => [id, folder]))
+  const ofAgents = mapping.flatMap(({ agentId, agentName, folderName }): Mirrored[] =>
+    files.map(file => ({
+      key: `${agentId}/${file}`,
+      agentId,
+      agentName,
+      file,
+      path: join(folders.get(agentId) ?? '', file),
+      vaultFolder: vaultAgentDir(root, folderName),
+    })),
+  )
+  const shared: Mirrored = {
+    key: GLOBAL_MEMORY_FILE,
+    agentId: null,
+    agentName: 'Memory Manager',
+    file: GLOBAL_MEMORY_FILE,
+    path: globalMemory,
+    vaultFolder: root,
+  }
+  return [...ofAgents, shared]
+}
+
+/** The notes by which the others hang together. One that somebody else has written, or changed, is left alone. */
+function writeIndexNotes(
+  root: string,
+  { mapping }: Folders,
+  files: readonly string[],
+  before: Hashes,
+  attempt: Attempt,
+): Hashes {
+  const hashes = { ...before }
+  const write = (key: string, path: string, text: string) =>
+    attempt(`index note ${basename(path)} failed`, () => {
+      const there = readIfThere(path)
+      const [now, next] = [there && hashOf(there), hashOf(text)]
+      if (now && now !== next && now !== hashes[key]) return
+      if (now !== next) overwrite(path, Buffer.from(text), now)
+      hashes[key] = next
+    })
+  for (const { agentId, folderName } of mapping) {
+    const path = join(vaultAgentDir(root, folderName), hubFileName(folderName))
+    write(`hub:${agentId}`, path, buildAgentHub(folderName, files))
+  }
+  const hasGlobalMemory = existsSync(join(root, GLOBAL_MEMORY_FILE))
+  write('top', join(root, TOP_INDEX_FILE), buildTopIndex(mapping, hasGlobalMemory))
+  return hashes
+}

@@ -1,0 +1,2 @@
+export { registerVaultHandlers, startVaultMirror } from './channels.ts'
+export { forgetBaselines } from './state.ts'

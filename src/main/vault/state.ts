@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto'
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { VaultStatus } from '../../contract/index.ts'
+import { PROTECTED_FILES, USER_FILE } from '../agents/index.ts'
+import type { MirrorState } from '../fileWork/index.ts'
+import { getAppPref, setAppPref } from '../storage/index.ts'
+
+const PATH = 'vault_path'
+const INCLUDE_USER = 'vault_include_user_md'
+const LAST_SYNC = 'vault_last_sync_at'
+const OWNER = 'vault_owner'
+/** The vault in which the folders of the mapping are. */
+const MAPPED = 'vault_mapping_vault_path'
+
+const KEYS: Readonly<Record<keyof MirrorState, string>> = {
+  mapping: 'vault_mapping',
+  stale: 'vault_stale_folders',
+  baselines: 'vault_baselines',
+  indexHashes: 'vault_index_hashes',
+}
+
+/** Empty without a vault. */
+export const getVaultPath = (): string => getAppPref(PATH) ?? ''
+
+/** Disconnecting with null keeps the agents' folders for when the same vault comes back. */
+export function setVaultPath(path: string | null): void {
+  const next = path ?? ''
+  if (next !== getVaultPath()) {
+    forgetBaselines()
+    const mapped = getAppPref(MAPPED)
+    if (next && mapped && mapped !== next) {
+      for (const key of [KEYS.mapping, KEYS.stale, KEYS.indexHashes]) setAppPref(key, '')
+    }
+    if (next) setAppPref(MAPPED, next)
+  }
+  setAppPref(PATH, next)
+}
+
+/** From then on, copies that differ are a conflict, which loses neither. */
+export const forgetBaselines = (): void => setAppPref(KEYS.baselines, '')
+
+export const getIncludeUserMd = (): boolean => getAppPref(INCLUDE_USER) === '1'
+export const keepIncludeUserMd = (on: boolean): void => setAppPref(INCLUDE_USER, on ? '1' : '0')
+
+export const mirroredFiles = (): string[] => [...PROTECTED_FILES, ...(getIncludeUserMd() ? [USER_FILE] : [])]
+
+/** The workspace's own mark in a vault, which goes with it wherever it moves. */
+export function vaultOwner(): string {
+  const known = getAppPref(OWNER)
+  if (known) return known
+  const owner = randomUUID()
+  setAppPref(OWNER, owner)
+  return owner
+}
+
+export const readMirrorState = (): MirrorState => ({
+  mapping: read(KEYS.mapping, []),
+  stale: read(KEYS.stale, []),
+  baselines: read(KEYS.baselines, {}),
+  indexHashes: read(KEYS.indexHashes, {}),
+})
+
+export function keepMirrorState(state: MirrorState): void {
+  for (const part of Object.keys(KEYS) as (keyof MirrorState)[]) {
+    const text = JSON.stringify(state[part])
+    if (text !== getAppPref(KEYS[part])) setAppPref(KEYS[part], text)
+  }
+  setAppPref(LAST_SYNC, new Date().toISOString())
+}
+
+export async function getVaultStatus(): Promise<VaultStatus> {
+  const path = getVaultPath()
+  return {
+    path: getAppPref(PATH),
+    exists: path !== '' && (await isThere(path)),
+    looksLikeVault: path !== '' && (await isThere(join(path, '.obsidian'))),
+    includeUserMd: getIncludeUserMd(),
+    lastSyncAt: getAppPref(LAST_SYNC),
+  }
+}
+
+/** A vault can lie on a slow drive, so nothing waits for it. */
+export const isThere = (path: string): Promise<boolean> =>
+  stat(path).then(
+    () => true,
+    () => false,
+  )
+
+function read<Value>(key: string, otherwise: Value): Value {
+  try {
+    return JSON.parse(getAppPref(key) || 'null') ?? otherwise
+  } catch {
+    return otherwise
+  }
+}

@@ -1,0 +1,98 @@
+import { setImmediate } from 'node:timers/promises'
+import type { VaultSyncResult } from '../../contract/index.ts'
+import {
+  agentFolderPath,
+  GLOBAL_MEMORY_PATH,
+  getAgent,
+  listAgents,
+  markVaultDirty,
+  takeVaultDirty,
+} from '../agents/index.ts'
+import { forUser } from '../errors/index.ts'
+import { type Arrival, ChangedMeanwhile, hashOf, overwrite, workOnFiles } from '../fileWork/index.ts'
+import { DEFAULT_WS_ID } from '../storage/index.ts'
+import { reportConflict } from './notices.ts'
+import {
+  getVaultPath,
+  isThere,
+  keepMirrorState,
+  mirroredFiles,
+  readMirrorState,
+  vaultOwner,
+} from './state.ts'
+
+const NOTHING = { ran: false, toVault: 0, toWorkspace: 0, conflicts: 0, errors: 0 } as const
+
+let underWay: Promise<VaultSyncResult> | null = null
+
+/** Brings the agents' files and their copies in the vault together. */
+export async function runVaultSync(): Promise<VaultSyncResult> {
+  if (!getVaultPath()) return { ...NOTHING, reason: 'no-vault' }
+  if (underWay) return { ...NOTHING, reason: 'already-running' }
+  underWay = pass(getVaultPath())
+  try {
+    return await underWay
+  } finally {
+    underWay = null
+  }
+}
+
+/** For whoever has just changed something that a pass under way may have missed. */
+export async function syncAnew(): Promise<VaultSyncResult> {
+  await underWay?.catch(() => {})
+  return runVaultSync()
+}
+
+/** Does a pass if agents' files have changed since the last one. */
+export async function syncIfDirty(): Promise<boolean> {
+  if (!takeVaultDirty()) return false
+  const { ran, reason } = await runVaultSync()
+  if (reason === 'already-running') markVaultDirty()
+  return ran
+}
+
+async function pass(vault: string): Promise<VaultSyncResult> {
+  if (!(await isThere(vault))) return { ...NOTHING, reason: 'vault-missing' }
+  const { state, toVault, arrivals, conflicts, failures } = await workOnFiles('mirrorVault', {
+    vault,
+    owner: vaultOwner(),
+    agents: listAgents(DEFAULT_WS_ID).map(({ id, name }) => ({ id, name, folder: agentFolderPath(id) })),
+    files: mirroredFiles(),
+    globalMemory: GLOBAL_MEMORY_PATH,
+    state: readMirrorState(),
+  })
+  const problems = failures.map(({ what, message, code }) =>
+    forUser(Object.assign(new Error(message), { code }), `[Vault] ${what}`),
+  )
+  const settled = [...conflicts]
+  const baselines = { ...state.baselines }
+  let toWorkspace = 0
+  for (const arrival of arrivals) {
+    // Pages get their answers in between.
+    await setImmediate()
+    try {
+      if (!isWanted(arrival, vault)) continue
+      overwrite(arrival.path, arrival.bytes, arrival.seen)
+      baselines[arrival.key] = hashOf(arrival.bytes)
+      if (arrival.conflict) settled.push(arrival.conflict)
+      else toWorkspace++
+    } catch (error) {
+      if (error instanceof ChangedMeanwhile) continue
+      problems.push(forUser(error, `[Vault] skipped ${arrival.agentName}/${arrival.file}`))
+    }
+  }
+  for (const conflict of settled) reportConflict(conflict)
+  // The user can choose another vault meanwhile, for which this holds nothing.
+  if (getVaultPath() === vault) keepMirrorState({ ...state, baselines })
+  return {
+    ran: true,
+    toVault,
+    toWorkspace,
+    conflicts: settled.length,
+    errors: problems.length,
+    problem: problems[0],
+  }
+}
+
+const isWanted = ({ agentId }: Arrival, vault: string) =>
+  getVaultPath() === vault && (agentId === null || getAgent(agentId) !== null)
