@@ -200,7 +200,8 @@ export interface ChiefRequests {
   'chief:renameNotice': () => { from: string | null }
   'chief:getHistory': (sessionId: string) => ChiefMessage[]
   'chief:getAwareness': () => AwarenessFeed
-  'chief:proposePolicy': (actionCategory: string) => PolicyProposalAnswer
+  /** With a platform, the policy holds there alone. */
+  'chief:proposePolicy': (actionCategory: string, platformId?: string | null) => PolicyProposalAnswer
   'chief:declineProposal': (actionCategory: string, reason: string) => void
   'chief:approveCapability': (token: string, sessionId: string) => CapabilityOutcome
   'chief:declineCapability': (token: string, sessionId: string) => { declined: boolean }

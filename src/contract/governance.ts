@@ -1,4 +1,8 @@
 import type { ShortText } from './texts.ts'
+
+/** Under this name count the answers about all that no rule can leave to an agent. */
+export const ALWAYS_ASKED = 'destructive_external'
+
 export type ApprovalLevel = 'auto' | 'gate' | 'block'
 
 export interface Policy {

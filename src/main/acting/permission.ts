@@ -1,8 +1,10 @@
 import { BrowserWindow, dialog } from 'electron'
+import { ALWAYS_ASKED } from '../../contract/governance.ts'
 import type { Agent } from '../../contract/index.ts'
 import { getPlatformById, getPlatformCredential, nameOfService } from '../connections/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { checkDispatch } from '../governance/index.ts'
+import { broadcastToRenderer } from '../messages/index.ts'
 import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../storage/index.ts'
 import { clip, firstWords } from '../text/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
@@ -24,8 +26,6 @@ export interface Refusal {
 
 /** The user has ticked that they want no more questions. */
 const NO_QUESTIONS = 'suppressDestructiveMcpWarning'
-
-const GATED = 'destructive_external'
 
 /**
  * Whether an action may be carried out: null, or why not. The policies decide, and for whatever may change something the
@@ -94,7 +94,7 @@ function isAutomatic(action: Action, { agent }: Actor): boolean {
 }
 
 /** Under which category the answer counts: a policy can come of answers only where it could skip the question. */
-const categoryOf = (action: Action) => (canBeAutomatic(action) ? action.name : GATED)
+const categoryOf = (action: Action) => (canBeAutomatic(action) ? action.name : ALWAYS_ASKED)
 
 function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): void {
   const { name, platformId, route } = action
@@ -109,6 +109,7 @@ function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): voi
         ? { path: 'rest', capabilityId: name, platformId }
         : { path: isStep ? 'mcp' : 'service_task_mcp', toolName: name },
   })
+  broadcastToRenderer('ui:stateChanged', { domain: 'governance' })
 }
 
 const PROCEED = 0

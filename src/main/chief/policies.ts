@@ -5,11 +5,17 @@ import { createPolicy } from '../governance/index.ts'
 import { listTrustPatterns, PROMOTABLE_APPROVALS, recordDeclinedPromotion } from '../trust/index.ts'
 
 /**
- * Proposes that what the user has always approved is approved without asking. Only the user can ratify it. The policy
- * would hold on every platform, so a refusal on any of them counts.
+ * Proposes that what the user has always approved is approved without asking. Only the user can ratify it. Without a
+ * platform the policy would hold on every one, so a refusal on any of them counts.
  */
-export function proposeTrustPolicy(workspaceId: string, category: string): PolicyProposalAnswer {
-  const patterns = listTrustPatterns(workspaceId).filter(({ actionCategory }) => actionCategory === category)
+export function proposeTrustPolicy(
+  workspaceId: string,
+  category: string,
+  platformId?: string | null,
+): PolicyProposalAnswer {
+  const patterns = listTrustPatterns(workspaceId).filter(
+    pattern => pattern.actionCategory === category && (!platformId || pattern.platformId === platformId),
+  )
   const [latest] = patterns
   const approved = patterns.reduce((sum, { approvedCount }) => sum + approvedCount, 0)
   const rejected = patterns.reduce((sum, { rejectedCount }) => sum + rejectedCount, 0)
@@ -25,7 +31,7 @@ export function proposeTrustPolicy(workspaceId: string, category: string): Polic
     const { id, title } = createPolicy({
       workspaceId,
       title: `Auto-approve "${category}" actions`,
-      scope: { actionCategories: [category] },
+      scope: { ...(platformId && { platformId }), actionCategories: [category] },
       content: { agentAccess: {}, approvalLevels: { [category]: 'auto' }, provisioningPermissions: {} },
       pros: [`Approved ${approved} times with 0 rejections`, `Last approved: ${latest.lastDecisionAt}`],
       cons: ['Removes human review gate for this action category'],

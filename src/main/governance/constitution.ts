@@ -1,3 +1,5 @@
+import { ALWAYS_ASKED } from '../../contract/governance.ts'
+
 export interface ConstitutionGuarantee {
   /** Fixed: refusals quote it, and so do people. */
   readonly id: number
@@ -59,7 +61,7 @@ export const CONSTITUTION_GUARANTEES: readonly ConstitutionGuarantee[] = [
 
 /** The guarantee behind each category that always asks the user, unless a policy refuses it. */
 export const GATED_BY_GUARANTEE: ReadonlyMap<string, number> = new Map([
-  ['destructive_external', 1],
+  [ALWAYS_ASKED, 1],
   ['financial_transaction', 2],
   ['public_account_creation', 3],
 ])

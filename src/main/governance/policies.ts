@@ -7,6 +7,7 @@ import type {
   PolicyScope,
 } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
+import { broadcastToRenderer } from '../messages/index.ts'
 import { type Column, db, json, table, value } from '../storage/index.ts'
 import { validatePolicyProposal } from './validation.ts'
 
@@ -43,7 +44,7 @@ const audit = table<PolicyAuditEntry>('policy_audit', {
 export function createPolicy(input: PolicyInput): Policy {
   requireConstitutional(input.content)
   const now = new Date().toISOString()
-  return db.transaction(() => {
+  return changed(() => {
     const policy = policies.insert({
       id: randomUUID(),
       workspaceId: input.workspaceId,
@@ -64,7 +65,7 @@ export function createPolicy(input: PolicyInput): Policy {
 }
 
 export function ratifyPolicy(id: string): Policy {
-  return db.transaction(() => {
+  return changed(() => {
     const { status } = existing(id)
     if (status !== 'proposed') throw new ExplainedError(`Policy ${id} is ${status}, not proposed`)
     const now = new Date().toISOString()
@@ -74,7 +75,7 @@ export function ratifyPolicy(id: string): Policy {
 }
 
 export function revokePolicy(id: string, reason: string): Policy {
-  return db.transaction(() => {
+  return changed(() => {
     if (existing(id).status === 'revoked') throw new ExplainedError(`Policy ${id} is already revoked`)
     const now = new Date().toISOString()
     record(id, 'revoked', now, `Policy revoked: ${reason ?? 'no reason given'}`)
@@ -84,7 +85,7 @@ export function revokePolicy(id: string, reason: string): Policy {
 
 /** Lays the changes over the policy's content, whatever its status; a ratified one is in force with them at once. */
 export function amendPolicy(id: string, changes: PolicyChanges, note: string): Policy {
-  return db.transaction(() => {
+  return changed(() => {
     const { content: before } = existing(id)
     if (!note)
       throw new ExplainedError('Say in a note what the amendment is for: the policy’s history keeps it.')
@@ -113,6 +114,13 @@ export const listRatifiedPolicies = (workspaceId: string): Policy[] =>
 /** The oldest first. */
 export const listPolicyAudit = (policyId: string): PolicyAuditEntry[] =>
   audit.where({ policy_id: policyId }, 'ORDER BY rowid')
+
+/** The lists in the settings follow at once. */
+function changed(change: () => Policy): Policy {
+  const policy = db.transaction(change)
+  broadcastToRenderer('ui:stateChanged', { domain: 'governance' })
+  return policy
+}
 
 function existing(id: string): Policy {
   const policy = getPolicy(id)

@@ -8,8 +8,6 @@ const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
   ['The teach view', /^teach\.|^app\.play-click-3\.teach$/],
   ['Teaching', /^(curriculumGate|failureChoice|spotCheck|trustProposal)\.|^skillAcq\.ctrl$/],
   ['The sound tab', /^settings\.sound$/],
-  ['The governance tab', /^settings\.governance$/],
-  ['The system agents tab', /^settings\.system-agents$/],
   ['The control tab', /^settings\.control$/],
   ['Watching connected services', /^workflows\.poll-now$/],
   ['Computer use', /^cuTask\b/],

@@ -52,9 +52,9 @@ export function registerChiefHandlers(): void {
   handle('chief:declineCapability', (token, sessionId) => decline(token, sessionId))
 
   handle('chief:getAwareness', () => getAwarenessFeed(DEFAULT_WS_ID))
-  handle('chief:proposePolicy', category =>
+  handle('chief:proposePolicy', (category, platformId) =>
     getChiefConfig().agentId
-      ? proposeTrustPolicy(DEFAULT_WS_ID, category)
+      ? proposeTrustPolicy(DEFAULT_WS_ID, category, platformId)
       : { error: 'Chief not initialized.' },
   )
   handle('chief:declineProposal', (category, reason) => {

@@ -8,15 +8,40 @@ import styles from './AgentFilesPanel.module.css'
 import { editableFiles, fileHint } from './files.ts'
 import { useAgentFile } from './useAgentFile.ts'
 
+const CONTROLS = {
+  tab: 'settings.agent-file-tab',
+  content: 'settings.agent-file-content',
+  reload: 'settings.reload-2',
+  save: 'settings.save-3',
+  close: 'settings.agent-files-close',
+}
+
 interface AgentFilesPanelProps {
-  agent: Agent
+  agent: Pick<Agent, 'id' | 'name'>
   /** Its amber colours the notices. */
   C: Partial<Palette>
+  caption?: string
+  /** The ids of the controls, which have others where the panel stands in another tab. */
+  controls?: typeof CONTROLS
+  /** Files to look at, after those that the user can write. */
+  readOnlyFiles?: readonly string[]
+  /** The file that is open at first. */
+  first?: string
+  onClose?(): void
 }
 
 /** Lets the user read and edit an agent's private files. */
-export function AgentFilesPanel({ agent, C }: AgentFilesPanelProps) {
-  const { file, ...opened } = useAgentFile(agent.id)
+export function AgentFilesPanel({
+  agent,
+  C,
+  caption = `PRIVATE FILES — ${agent.name}`,
+  controls = CONTROLS,
+  readOnlyFiles = [],
+  first,
+  onClose,
+}: AgentFilesPanelProps) {
+  const { file, ...opened } = useAgentFile(agent.id, first)
+  const isReadOnly = readOnlyFiles.includes(file)
   const panel = useRef<HTMLElement>(null)
   // The panel opens below a list that can be long, and the button in the list stays where it is.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another agent's files are opened as well
@@ -29,12 +54,25 @@ export function AgentFilesPanel({ agent, C }: AgentFilesPanelProps) {
   const warning = { color: C.amber ?? '#f59e0b' }
   return (
     <section ref={panel} className={styles.panel} aria-label={`Private files of ${agent.name}`}>
-      <h3 className="caption">PRIVATE FILES — {agent.name}</h3>
+      <div className={styles.row}>
+        <h3 className={`caption ${styles.grow}`}>{caption}</h3>
+        {onClose && (
+          <RegButton
+            regId={controls.close}
+            surface="settings"
+            label={`Close the files of ${agent.name}`}
+            className="icon-button"
+            onClick={onClose}
+          >
+            ✕
+          </RegButton>
+        )}
+      </div>
       <div className={styles.tabs}>
-        {editableFiles().map(each => (
+        {[...editableFiles(), ...readOnlyFiles].map(each => (
           <RegButton
             key={each}
-            regId={`settings.agent-file-tab.${each}`}
+            regId={`${controls.tab}.${each}`}
             surface="settings"
             aria-pressed={each === file}
             title={opened.isWaiting(each) ? 'Not saved' : undefined}
@@ -48,28 +86,32 @@ export function AgentFilesPanel({ agent, C }: AgentFilesPanelProps) {
       <p className={`second ${styles.line}`}>{fileHint(file)}</p>
       <RegField
         multiline
-        regId="settings.agent-file-content"
+        regId={controls.content}
         surface="settings"
         label={`The contents of ${file} for ${agent.name}`}
         className={`field ${styles.editor}`}
         spellCheck={false}
-        readOnly={opened.reading}
+        readOnly={opened.reading || isReadOnly}
         value={opened.content}
         onChange={event => opened.type(event.target.value)}
       />
       <div className={styles.row}>
-        <RegButton regId="settings.reload-2" surface="settings" className="button" onClick={opened.reload}>
+        <RegButton regId={controls.reload} surface="settings" className="button" onClick={opened.reload}>
           RELOAD
         </RegButton>
-        <WorkButton
-          regId="settings.save-3"
-          surface="settings"
-          className={`button ${opened.changed ? 'primary' : ''}`}
-          underWay={opened.saving}
-          onClick={opened.save}
-        >
-          {opened.saving ? 'SAVING…' : 'SAVE'}
-        </WorkButton>
+        {isReadOnly ? (
+          <span className="caption">READ-ONLY</span>
+        ) : (
+          <WorkButton
+            regId={controls.save}
+            surface="settings"
+            className={`button ${opened.changed ? 'primary' : ''}`}
+            underWay={opened.saving}
+            onClick={opened.save}
+          >
+            {opened.saving ? 'SAVING…' : 'SAVE'}
+          </WorkButton>
+        )}
         {opened.changed && !opened.reading && (
           <span className="caption" style={warning}>
             UNSAVED CHANGES

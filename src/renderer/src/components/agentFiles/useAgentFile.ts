@@ -54,8 +54,8 @@ const opening = (agentId: string, file: string): FileState => ({
 })
 
 /** One of an agent's files in the user's hands. */
-export function useAgentFile(agentId: string) {
-  const [state, setState] = useState(() => opening(agentId, editableFiles()[0] ?? ''))
+export function useAgentFile(agentId: string, first = editableFiles()[0] ?? '') {
+  const [state, setState] = useState(() => opening(agentId, first))
   const latest = useLatest(state)
   /** The newest reading. What was asked before it belongs to a file or a text that is gone from the editor. */
   const reading = useRef<Promise<void>>(undefined)

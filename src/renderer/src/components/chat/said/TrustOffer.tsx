@@ -1,4 +1,5 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
+import { ALWAYS_ASKED } from '../../../../../contract/governance.ts'
 import type { Policy, TrustPattern } from '../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
@@ -7,7 +8,7 @@ import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import styles from './ProposalCard.module.css'
 import said from './Said.module.css'
 
-/** How often each category had been approved when its rule was declined. */
+/** How often each kind of action had been approved when its rule was declined. */
 const DECLINED = 'tavik:declinedRules'
 /** After so many further approvals it is worth another question. */
 const AGAIN = 5
@@ -20,14 +21,21 @@ export function TrustOffer() {
     if (!patterns.some(({ promotable }) => promotable)) return null
     return worthARule(patterns, await listPolicies(DEFAULT_WS_ID))
   })
-  return offer.value ? <Offer pattern={offer.value} /> : null
+  const { value, again } = offer
+  // An offer stays until the user has answered it, and they read there what came of it.
+  useEffect(
+    () => window.tavik.ui.onStateChanged(({ domain }) => void (domain === 'governance' && !value && again())),
+    [value, again],
+  )
+  return value ? <Offer pattern={value} /> : null
 }
 
-function Offer({ pattern: { actionCategory, approvedCount } }: { pattern: TrustPattern }) {
+function Offer({ pattern }: { pattern: TrustPattern }) {
+  const { actionCategory, platformId, approvedCount } = pattern
   const [reason, setReason] = useState('')
   const [outcome, setOutcome] = useState<string | null>(null)
   const proposing = useAction(async () => {
-    const answer = await window.tavik.chief.proposePolicy(actionCategory)
+    const answer = await window.tavik.chief.proposePolicy(actionCategory, platformId)
     if (isFailure(answer)) return answer
     if (!answer.proposed) return { ok: false, error: answer.reason }
     setOutcome(`${answer.title}: it applies once you ratify it in Settings → Governance.`)
@@ -35,7 +43,7 @@ function Offer({ pattern: { actionCategory, approvedCount } }: { pattern: TrustP
   })
   const declining = useAction(async () => {
     await window.tavik.chief.declineProposal(actionCategory, reason.trim() || 'No reason given.')
-    localStorage.setItem(DECLINED, JSON.stringify({ ...declinedRules(), [actionCategory]: approvedCount }))
+    localStorage.setItem(DECLINED, JSON.stringify({ ...declinedRules(), [kindOf(pattern)]: approvedCount }))
     setOutcome('You declined. Kaelo goes on asking each time.')
   })
 
@@ -46,7 +54,9 @@ function Offer({ pattern: { actionCategory, approvedCount } }: { pattern: TrustP
         <p className={`caption ${styles.state}`}>
           <StateGlyph state="waiting" /> Waits for you
         </p>
-        <h3 className={styles.title}>Always approve “{actionCategory}” without asking?</h3>
+        <h3 className={styles.title}>
+          Always approve “{actionCategory}” in {titled(platformId ?? '')} without asking?
+        </h3>
         <p className={styles.summary}>
           You have approved it {approvedCount} times and never declined. Kaelo would write the rule, and you
           ratify it.
@@ -85,15 +95,27 @@ function Offer({ pattern: { actionCategory, approvedCount } }: { pattern: TrustP
   )
 }
 
-/** One that has never had a rule, and was not declined lately. */
+/** Two services can each have an action of this name. */
+const kindOf = ({ platformId, actionCategory }: Pick<TrustPattern, 'platformId' | 'actionCategory'>) =>
+  `${platformId}/${actionCategory}`
+
+/** "google_sheets" is "Google Sheets". */
+const titled = (id: string) =>
+  id.replace(/(^|_)(\w)/g, (_all, gap, letter) => (gap && ' ') + letter.toUpperCase())
+
+/** An action in a service that has never had a rule, and was not declined lately. No other rule would have an effect. */
 function worthARule(patterns: readonly TrustPattern[], policies: readonly Policy[]): TrustPattern | null {
   const declined = declinedRules()
-  const ruled = policies.flatMap(({ scope }) => scope.actionCategories)
+  const ruled = policies.flatMap(({ scope: { platformId = null, actionCategories } }) =>
+    actionCategories.map(actionCategory => kindOf({ platformId, actionCategory })),
+  )
   const found = patterns.find(
-    ({ promotable, actionCategory, approvedCount }) =>
-      promotable &&
-      !ruled.includes(actionCategory) &&
-      approvedCount >= (declined[actionCategory] ?? -AGAIN) + AGAIN,
+    pattern =>
+      pattern.promotable &&
+      pattern.platformId !== null &&
+      pattern.actionCategory !== ALWAYS_ASKED &&
+      !ruled.includes(kindOf(pattern)) &&
+      pattern.approvedCount >= (declined[kindOf(pattern)] ?? -AGAIN) + AGAIN,
   )
   return found ?? null
 }

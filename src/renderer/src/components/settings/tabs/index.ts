@@ -3,11 +3,13 @@ import { ActivityTab } from './activity/ActivityTab.tsx'
 import { AgentsTab } from './agents/AgentsTab.tsx'
 import { BackupTab } from './backup/BackupTab.tsx'
 import { ConnectionsTab } from './connections/ConnectionsTab.tsx'
+import { GovernanceTab } from './governance/GovernanceTab.tsx'
 import { MemoryTab } from './memory/MemoryTab.tsx'
 import { ProfileTab } from './profile/ProfileTab.tsx'
 import { ProvidersTab } from './providers/ProvidersTab.tsx'
 import { SecurityTab } from './security/SecurityTab.tsx'
 import { SkillsTab } from './skills/SkillsTab.tsx'
+import { SystemAgentsTab } from './systemAgents/SystemAgentsTab.tsx'
 import { WorkspaceTab } from './workspace/WorkspaceTab.tsx'
 
 interface SettingsTab {
@@ -32,12 +34,8 @@ export const tabs: readonly SettingsTab[] = [
   { id: 'security', label: 'Security', body: SecurityTab },
   { id: 'sound', label: 'Sound', body: 'The sound settings are not available yet.' },
   { id: 'backup', label: 'Backup', body: BackupTab },
-  { id: 'governance', label: 'Governance', body: 'Policies and grants are not available yet.' },
-  {
-    id: 'system-agents',
-    label: 'System Agents',
-    body: 'The settings of system agents are not available yet.',
-  },
+  { id: 'governance', label: 'Governance', body: GovernanceTab },
+  { id: 'system-agents', label: 'System Agents', body: SystemAgentsTab },
   { id: 'control', label: 'Control', body: 'The settings of computer use are not available yet.' },
   { id: 'workspace', label: 'Workspace', body: WorkspaceTab },
   { id: 'activity', label: 'Activity', body: ActivityTab },

@@ -1,5 +1,13 @@
 import { AnomalyFlags } from './AnomalyFlags.tsx'
+import { MemoryManagerEditSection } from './MemoryManagerEditSection.tsx'
+import { ObsidianVaultSection } from './ObsidianVaultSection.tsx'
 
 export function MemoryTab() {
-  return <AnomalyFlags />
+  return (
+    <>
+      <MemoryManagerEditSection />
+      <ObsidianVaultSection />
+      <AnomalyFlags />
+    </>
+  )
 }

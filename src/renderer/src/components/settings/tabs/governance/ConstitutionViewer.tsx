@@ -1,0 +1,38 @@
+import { useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { Section } from '../parts.tsx'
+import styles from './Governance.module.css'
+
+/** What nobody can change, the user included. */
+export function ConstitutionViewer() {
+  const constitution = useRequest(() => window.tavik.governance.constitution())
+  const guarantees = sectionsOf(constitution.value ?? '')
+  return (
+    <Section caption="The Constitution">
+      <span className="badge">READ ONLY — ENFORCED IN CODE</span>
+      <p className="second">
+        These guarantees cannot be overridden by any policy, agent, or accumulated trust.
+      </p>
+      {guarantees.length === 0 && !constitution.error && <p className="empty">Loading…</p>}
+      <ErrorLine>{constitution.error}</ErrorLine>
+      <ul className={styles.guarantees}>
+        {guarantees.map(({ title, body }) => (
+          <li key={title}>
+            <h4 className="title">{title}</h4>
+            <p className="second">{body}</p>
+          </li>
+        ))}
+      </ul>
+    </Section>
+  )
+}
+
+/** What stands before the first of them is left out. */
+const sectionsOf = (markdown: string) =>
+  `\n${markdown}`
+    .split('\n## ')
+    .slice(1)
+    .map(section => {
+      const [title = '', ...body] = section.split('\n')
+      return { title, body: body.join('\n').trim() }
+    })

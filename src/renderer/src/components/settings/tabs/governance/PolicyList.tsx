@@ -1,0 +1,117 @@
+import { useState } from 'react'
+import type { Policy } from '../../../../../../contract/index.ts'
+import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
+import { RegButton, toggled, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../../controls/WorkButton.tsx'
+import styles from '../parts.module.css'
+import { Row, Section } from '../parts.tsx'
+import { useGoverned } from './useGoverned.ts'
+
+const LOOKS = { ratified: styles.good, revoked: styles.bad, proposed: styles.warning }
+
+/** The rules that the user has been offered; only here they come into force. */
+export function PolicyList() {
+  const policies = useGoverned(() => window.tavik.governance.listPolicies(DEFAULT_WS_ID))
+  const [openId, setOpenId] = useState<string | null>(null)
+  return (
+    <Section caption="Policies">
+      {policies.value?.length === 0 && (
+        <p className="empty">No policies yet. Chief will propose policies when platforms are connected.</p>
+      )}
+      <ErrorLine>{policies.error}</ErrorLine>
+      <ul className={styles.rows}>
+        {policies.value?.map(policy => {
+          const isOpen = policy.id === openId
+          return (
+            <PolicyRow
+              key={policy.id}
+              policy={policy}
+              isOpen={isOpen}
+              onOpen={event => setOpenId(toggled(isOpen, event) ? policy.id : null)}
+              onChanged={policies.again}
+            />
+          )
+        })}
+      </ul>
+    </Section>
+  )
+}
+
+interface PolicyRowProps {
+  policy: Policy
+  isOpen: boolean
+  onOpen(event: { readonly nativeEvent?: unknown }): void
+  onChanged(): Promise<void>
+}
+
+function PolicyRow({ policy, isOpen, onOpen, onChanged }: PolicyRowProps) {
+  const { id, title, status, proposedAt, ratifiedAt } = policy
+  const { ratifyPolicy, revokePolicy } = window.tavik.governance
+  const { run, underWay, error } = useAction(async (change: () => Promise<unknown>) => {
+    await change()
+    await onChanged()
+  })
+  const day = (time: string) => new Date(time).toLocaleDateString()
+  return (
+    <Row
+      title={
+        <>
+          <span className={`badge ${LOOKS[status]}`}>{status}</span> {title}
+        </>
+      }
+      facts={`Proposed ${day(proposedAt)}${ratifiedAt ? ` · Ratified ${day(ratifiedAt)}` : ''}`}
+      actions={
+        <>
+          <RegButton
+            regId={`governance.policy.details.${id}`}
+            surface="settings"
+            className="button small"
+            aria-expanded={isOpen}
+            aria-label={`Details of ${title}`}
+            onClick={onOpen}
+          >
+            {isOpen ? 'Hide' : 'Details'}
+          </RegButton>
+          {status === 'proposed' && (
+            <WorkButton
+              regId={`governance.policy.ratify.${id}`}
+              surface="settings"
+              className="button small"
+              aria-label={`Ratify ${title}`}
+              underWay={underWay}
+              onClick={() => run(() => ratifyPolicy(id))}
+            >
+              Ratify
+            </WorkButton>
+          )}
+          {status !== 'revoked' && (
+            <WorkButton
+              regId={`governance.policy.revoke.${id}`}
+              surface="settings"
+              className="button small destructive bare"
+              aria-label={`Revoke ${title}`}
+              underWay={underWay}
+              onClick={() => run(() => revokePolicy(id, 'Revoked in the settings'))}
+            >
+              Revoke
+            </WorkButton>
+          )}
+        </>
+      }
+    >
+      <ErrorLine>{error}</ErrorLine>
+      {isOpen && <PolicyText policy={policy} />}
+    </Row>
+  )
+}
+
+function PolicyText({ policy: { id, status } }: { policy: Policy }) {
+  const text = useRequest(() => window.tavik.governance.renderPolicy(id), [id, status])
+  return (
+    <>
+      <ErrorLine>{text.error}</ErrorLine>
+      {text.value && <pre className={styles.text}>{text.value}</pre>}
+    </>
+  )
+}

@@ -1,0 +1,53 @@
+import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
+import { RegButton, useAction } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import styles from '../parts.module.css'
+import { Row, Section } from '../parts.tsx'
+import { useGoverned } from './useGoverned.ts'
+
+/** What the user chose not to be asked about any more, each in one application. */
+export function StandingGrantsList() {
+  const grants = useGoverned(() => window.tavik.governance.listCuClassGrants(DEFAULT_WS_ID))
+  const revoke = useAction(async (id: string) => {
+    await window.tavik.governance.revokeCuClassGrant(id)
+    await grants.again()
+  })
+  return (
+    <Section caption="Standing computer-use approvals">
+      <p className="second">
+        Actions you chose to stop being asked about, each in one application. Revoking one means the next task
+        asks again.
+      </p>
+      {grants.value?.length === 0 && (
+        <p className="empty">
+          None. Every computer-use action that exceeds what a task declared is asked about individually.
+        </p>
+      )}
+      <ul className={styles.rows}>
+        {grants.value?.map(({ id, actionClass, targetApp, grantedAt }) => (
+          <Row
+            key={id}
+            title={
+              <>
+                <span className={`badge ${styles.good}`}>{actionClass}</span> in {targetApp}
+              </>
+            }
+            facts={`Allowed ${new Date(grantedAt).toLocaleDateString()}`}
+            actions={
+              <RegButton
+                regId={`governance.cuGrant.revoke.${id}`}
+                surface="settings"
+                className="button small destructive"
+                aria-label={`Revoke ${actionClass} in ${targetApp}`}
+                onClick={() => revoke.run(id)}
+              >
+                Revoke
+              </RegButton>
+            }
+          />
+        ))}
+      </ul>
+      <ErrorLine>{revoke.error ?? grants.error}</ErrorLine>
+    </Section>
+  )
+}

@@ -1,0 +1,109 @@
+import type { PauseState } from '../../../../../../contract/index.ts'
+import { useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../../controls/WorkButton.tsx'
+import styles from '../parts.module.css'
+import { Section } from '../parts.tsx'
+import { HrWork } from './HrWork.tsx'
+
+interface Pause {
+  readonly label: string
+  readonly look: string | undefined
+  readonly hint: string
+  readonly next: PauseState
+}
+
+const PAUSES: Readonly<Record<PauseState, Pause>> = {
+  '': { label: 'RUNNING', look: styles.good, hint: 'Click to pause Chief + HR', next: 'chief+hr' },
+  'chief+hr': {
+    label: 'CHIEF + HR PAUSED',
+    look: styles.warning,
+    hint: 'Click to also pause the Memory Manager',
+    next: 'all',
+  },
+  all: { label: 'ALL SYSTEM AGENTS PAUSED', look: styles.bad, hint: 'Click to resume all', next: '' },
+}
+
+/** The switches that stop the system's own agents, and what the HR agent has to say. */
+export function SystemAgentsSection() {
+  return (
+    <>
+      <KillSwitch />
+      <InAppControl />
+      <HrWork />
+    </>
+  )
+}
+
+function KillSwitch() {
+  const paused = useRequest(() => window.tavik.system.getPauseState())
+  const { label, look, hint, next }: Partial<Pause> = paused.value === undefined ? {} : PAUSES[paused.value]
+  const cycle = useAction(async () => {
+    if (next === undefined) return
+    await window.tavik.system.setPauseState(next)
+    paused.replace(next)
+  })
+  return (
+    <Section caption="SYSTEM AGENT KILL SWITCH">
+      <div className={styles.line}>
+        <WorkButton
+          regId="settings.cycle-pause"
+          surface="settings"
+          className={`button ${look ?? ''}`}
+          disabled={next === undefined}
+          underWay={cycle.underWay}
+          onClick={cycle.run}
+        >
+          {label ?? '…'}
+        </WorkButton>
+        <p className="second">{hint}</p>
+      </div>
+      <p className="second">
+        Regular agents and workflows always keep running. Only system agents (Chief, HR, Memory Manager) are
+        affected.
+      </p>
+      <p className="second">
+        Paused, Kaelo doesn’t answer, HR neither teaches nor reports, and the Memory Manager writes no notes.
+      </p>
+      <ErrorLine>{cycle.error ?? paused.error}</ErrorLine>
+    </Section>
+  )
+}
+
+function InAppControl() {
+  const enabled = useRequest(() => window.tavik.chief.getInAppControlEnabled())
+  const { value: isOn } = enabled
+  const flip = useAction(async () => {
+    await window.tavik.chief.setInAppControlEnabled(!isOn)
+    enabled.replace(!isOn)
+  })
+  return (
+    <Section caption="CHIEF IN-APP CONTROL">
+      <div className={styles.line}>
+        <WorkButton
+          regId="settings.ctrl-5"
+          surface="settings"
+          className={`button ${isOn ? styles.good : ''}`}
+          disabled={isOn === undefined}
+          underWay={flip.underWay}
+          onClick={flip.run}
+        >
+          {isOn === undefined ? '…' : isOn ? 'ENABLED' : 'DISABLED'}
+        </WorkButton>
+        {isOn !== undefined && (
+          <p className="second">
+            {isOn
+              ? 'Chief can operate DuvevOV on your instruction'
+              : 'Chief will not take any in-app actions'}
+          </p>
+        )}
+      </div>
+      {isOn && (
+        <p className="second">
+          Kill switch, constitution, and Chief's own permissions remain click-only regardless.
+        </p>
+      )}
+      <ErrorLine>{flip.error ?? enabled.error}</ErrorLine>
+    </Section>
+  )
+}

@@ -1,0 +1,16 @@
+import { useEffect } from 'react'
+import { type Reading, useRequest } from '../../../../../shared/index.ts'
+
+/** A list that is read anew whenever a rule or a standing approval changes, whoever changes it. */
+export function useGoverned<T>(ask: () => Promise<T>): Reading<T> {
+  const reading = useRequest(ask)
+  const { again } = reading
+  useEffect(
+    () =>
+      window.tavik.ui.onStateChanged(({ domain }) => {
+        if (domain === 'governance') void again()
+      }),
+    [again],
+  )
+  return reading
+}

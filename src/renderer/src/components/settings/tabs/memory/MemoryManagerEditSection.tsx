@@ -1,0 +1,73 @@
+import { useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
+import { RegButton, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { Introduction } from '../../../onboardingDialogs/Introduction.tsx'
+import styles from './MemoryManager.module.css'
+import { MemoryManagerSetup, type MemoryManagerValues } from './MemoryManagerSetup.tsx'
+
+/** The memory manager as it is set up. Whoever has skipped it in the first run meets it here. */
+export function MemoryManagerEditSection() {
+  const config = useRequest(() => window.tavik.memoryManager.getConfig())
+  const [isEditing, setEditing] = useState(false)
+  const complete = (values: MemoryManagerValues) => {
+    config.replace({ ...values, onboardingComplete: true })
+    setEditing(false)
+  }
+  if (!config.value) return <ErrorLine>{config.error}</ErrorLine>
+  const { onboardingComplete: isKnown } = config.value
+  const setup = <MemoryManagerSetup editMode={isKnown} initialConfig={config.value} onComplete={complete} />
+  if (isEditing && isKnown) return setup
+  return (
+    <>
+      <Card config={config.value} onEdit={() => setEditing(true)} />
+      {/* Over the drawer, not in it: the drawer moves what is fixed within it. */}
+      {createPortal(
+        <Introduction
+          open={isEditing && !isKnown}
+          label="Meet your Memory Manager"
+          onClose={() => setEditing(false)}
+        >
+          {setup}
+        </Introduction>,
+        document.body,
+      )}
+    </>
+  )
+}
+
+function Card({ config, onEdit }: { config: MemoryManagerConfig; onEdit(): void }) {
+  const { agentName, personality, memoryPolicy } = config
+  return (
+    <section className={styles.card} aria-label={agentName}>
+      <span aria-hidden="true">🧠</span>
+      <div className={styles.text}>
+        <span className="title">{agentName}</span> <span className="badge">SYSTEM AGENT</span>
+        <p className="second">
+          Style: <strong>{personality}</strong>
+        </p>
+        <p className="second">{memoryPolicy}</p>
+      </div>
+      <div className={styles.actions}>
+        <RegButton
+          regId="settings.edit-2"
+          surface="settings"
+          className="button small"
+          aria-label={`Edit ${agentName}`}
+          onClick={onEdit}
+        >
+          Edit
+        </RegButton>
+        <button
+          type="button"
+          disabled
+          className="button small destructive bare"
+          title="The Memory Manager is a core system agent and cannot be deleted."
+        >
+          Delete
+        </button>
+      </div>
+    </section>
+  )
+}

@@ -1,0 +1,229 @@
+import { useState } from 'react'
+import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
+import { isFailure, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../../controls/WorkButton.tsx'
+import styles from './MemoryManager.module.css'
+
+const PERSONALITIES = [
+  {
+    id: 'concise',
+    icon: '📋',
+    label: 'The Archivist',
+    description: 'Precise and minimal. Short summaries, clean tags, maximum signal per word.',
+  },
+  {
+    id: 'narrative',
+    icon: '📖',
+    label: 'The Narrator',
+    description:
+      'Rich and connected. Flowing prose that tells the story of what happened and why it matters.',
+  },
+  {
+    id: 'analytical',
+    icon: '🔬',
+    label: 'The Analyst',
+    description: 'Structured and thorough. Clear categories, patterns highlighted, implications noted.',
+  },
+  { id: 'custom', icon: '✏️', label: 'Custom', description: 'Define your own memory style and policy.' },
+] as const
+
+const NAME_PRESETS = ['Dadoz', 'Archivist', 'Sage', 'Lumen', 'Echo', 'Scribe']
+
+const DEFAULT_POLICY =
+  'Never store credentials or API keys. Always tag by agent name and topic. Write summaries a non-technical user can understand. Flag anything sensitive.'
+
+const NOTES = <code>~/DuvevOV/memory/vault/</code>
+
+export type MemoryManagerValues = Omit<MemoryManagerConfig, 'onboardingComplete'>
+
+interface MemoryManagerSetupProps {
+  /** Once the values are stored. */
+  onComplete(values: MemoryManagerValues): void
+  initialConfig?: MemoryManagerConfig
+  /** Without an introduction. */
+  editMode?: boolean
+}
+
+/** Asks for the memory manager's name, how it writes and what it keeps to, one after the other. */
+export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false }: MemoryManagerSetupProps) {
+  const [step, setStep] = useState<'intro' | 'name' | 'personality' | 'policy'>(editMode ? 'name' : 'intro')
+  const [values, setValues] = useState<MemoryManagerValues>({
+    agentName: initialConfig?.agentName ?? 'Dadoz',
+    personality: initialConfig?.personality ?? 'concise',
+    memoryPolicy: initialConfig?.memoryPolicy ?? DEFAULT_POLICY,
+  })
+  const change = (part: Partial<MemoryManagerValues>) => setValues(last => ({ ...last, ...part }))
+  const { agentName, personality, memoryPolicy } = values
+  const saving = useAction(() =>
+    window.tavik.memoryManager.saveConfig({ ...values, onboardingComplete: true }),
+  )
+  const complete = async () => {
+    const answer = await saving.run()
+    if (!isFailure(answer)) onComplete(values)
+    return answer
+  }
+
+  if (step === 'intro') {
+    return (
+      <div className={styles.setup}>
+        <span className={styles.icon} aria-hidden="true">
+          🧠
+        </span>
+        <h2 className={styles.title}>Meet your Memory Manager</h2>
+        <p>
+          Every agent in DuvevOV will leave a raw trail of work. Your Memory Manager is a special agent that
+          processes all of it — turning raw results into clean, connected, human-readable notes stored in{' '}
+          {NOTES}.
+        </p>
+        <p className="second">
+          This folder works with Obsidian, Logseq, Foam, Bear — or just your file explorer. Your agents'
+          knowledge, your way.
+        </p>
+        <Go regId="create-my-memory-manager" isPrimary onClick={() => setStep('name')}>
+          Create my Memory Manager →
+        </Go>
+      </div>
+    )
+  }
+
+  if (step === 'name') {
+    return (
+      <div className={styles.setup}>
+        <p className="caption">STEP 1 OF 3</p>
+        <h3 className={styles.title}>Give it a name</h3>
+        <p>
+          This agent reads every other agent's work and turns it into lasting memory. Give it a name that
+          feels right.
+        </p>
+        <div className={styles.line}>
+          {NAME_PRESETS.map(name => (
+            <RegButton
+              key={name}
+              regId={`memoryManager.agent-name.${name}`}
+              surface="memoryManager"
+              className={`button ${styles.choice}`}
+              aria-pressed={name === agentName}
+              onClick={() => change({ agentName: name })}
+            >
+              {name}
+            </RegButton>
+          ))}
+        </div>
+        {/* biome-ignore lint/a11y/noLabelWithoutControl: the field is inside */}
+        <label className={styles.question}>
+          <span className="caption">Or type your own:</span>
+          <RegField
+            regId="memoryManager.memory-manager-name"
+            surface="memoryManager"
+            className="field"
+            placeholder="Memory Manager name…"
+            value={agentName}
+            onChange={event => change({ agentName: event.target.value })}
+          />
+        </label>
+        <Go regId="next" isPrimary disabled={!agentName.trim()} onClick={() => setStep('personality')}>
+          Next →
+        </Go>
+      </div>
+    )
+  }
+
+  if (step === 'personality') {
+    return (
+      <div className={styles.setup}>
+        <p className="caption">STEP 2 OF 3</p>
+        <h3 className={styles.title}>How should {agentName} write?</h3>
+        <p>This defines how {agentName} drafts your agents' memory notes.</p>
+        {PERSONALITIES.map(({ id, icon, label, description }) => (
+          <RegButton
+            key={id}
+            regId={`memoryManager.personality.${id}`}
+            surface="memoryManager"
+            label={label}
+            className={`${styles.choice} ${styles.style}`}
+            aria-pressed={id === personality}
+            onClick={() => change({ personality: id })}
+          >
+            <span aria-hidden="true">{icon}</span>
+            <span className="title">{label}</span>
+            <span className="second">{description}</span>
+          </RegButton>
+        ))}
+        <div className={styles.line}>
+          <Go regId="back" onClick={() => setStep('name')}>
+            ← Back
+          </Go>
+          <Go regId="next-2" isPrimary onClick={() => setStep('policy')}>
+            Next →
+          </Go>
+        </div>
+      </div>
+    )
+  }
+
+  const style = PERSONALITIES.find(({ id }) => id === personality)?.label ?? personality
+  return (
+    <div className={styles.setup}>
+      <p className="caption">STEP 3 OF 3</p>
+      <h3 className={styles.title}>Set {agentName}'s memory policy</h3>
+      <p>
+        These are the rules {agentName} will always follow when processing agent memory. You can update these
+        anytime in Settings.
+      </p>
+      <RegField
+        multiline
+        rows={5}
+        regId="memoryManager.memory-policy"
+        surface="memoryManager"
+        label="Memory policy"
+        className="field"
+        value={memoryPolicy}
+        onChange={event => change({ memoryPolicy: event.target.value })}
+      />
+      <section className={styles.summary} aria-label="Summary">
+        <h4 className="caption">SUMMARY</h4>
+        <p className="second">
+          <strong>{agentName}</strong> will process all agent task results in the background using a{' '}
+          <strong>{style}</strong> writing style, storing clean notes in {NOTES}.
+        </p>
+      </section>
+      <ErrorLine>{saving.error}</ErrorLine>
+      <div className={styles.line}>
+        <Go regId="back-2" onClick={() => setStep('personality')}>
+          ← Back
+        </Go>
+        <WorkButton
+          regId="memoryManager.handle-complete"
+          surface="memoryManager"
+          className="button primary"
+          disabled={!memoryPolicy.trim()}
+          underWay={saving.underWay}
+          onClick={complete}
+        >
+          <span className="cut">
+            {saving.underWay ? 'Saving…' : editMode ? 'Save Changes' : `Create ${agentName} ✓`}
+          </span>
+        </WorkButton>
+      </div>
+    </div>
+  )
+}
+
+interface GoProps {
+  regId: string
+  isPrimary?: boolean
+  disabled?: boolean
+  onClick(): void
+  children: string
+}
+
+/** From one step to another. */
+const Go = ({ regId, isPrimary, ...button }: GoProps) => (
+  <RegButton
+    {...button}
+    regId={`memoryManager.${regId}`}
+    surface="memoryManager"
+    className={`button ${isPrimary ? 'primary' : ''}`}
+  />
+)
