@@ -34,6 +34,8 @@ beforeEach(() => {
     providers: { list: async () => stored, hasKey: async () => true, reorder, test: vi.fn() },
     agents: { list: async () => [] },
     context: { get: async () => ({ projectId: null }) },
+    memoryManager: { getConfig: async () => null },
+    vault: { getStatus: async () => ({}), sync: async () => ({}), listConflicts: async () => [] },
     anomalyFlags: {
       list: async () => [flag('a', 120), flag('b', 121)],
       resolve: async () => {

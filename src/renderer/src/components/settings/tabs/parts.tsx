@@ -3,14 +3,19 @@ import styles from './parts.module.css'
 
 interface SectionProps {
   caption: string
+  /** At the end of the caption's line. */
+  action?: ReactNode
   children: ReactNode
 }
 
 /** A part of a tab under its name. */
-export function Section({ caption, children }: SectionProps) {
+export function Section({ caption, action, children }: SectionProps) {
   return (
     <section className={styles.section} aria-label={caption}>
-      <h3 className="caption">{caption}</h3>
+      <div className={styles.head}>
+        <h3 className="caption">{caption}</h3>
+        {action}
+      </div>
       {children}
     </section>
   )

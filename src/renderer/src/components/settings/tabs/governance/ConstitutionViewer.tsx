@@ -1,5 +1,6 @@
 import { useRequest } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import parts from '../parts.module.css'
 import { Section } from '../parts.tsx'
 import styles from './Governance.module.css'
 
@@ -9,7 +10,7 @@ export function ConstitutionViewer() {
   const guarantees = sectionsOf(constitution.value ?? '')
   return (
     <Section caption="The Constitution">
-      <span className="badge">READ ONLY — ENFORCED IN CODE</span>
+      <span className={`badge ${parts.quiet}`}>READ ONLY — ENFORCED IN CODE</span>
       <p className="second">
         These guarantees cannot be overridden by any policy, agent, or accumulated trust.
       </p>

@@ -115,7 +115,7 @@ export function HrWork() {
               <RegButton
                 regId="settings.expanded-report"
                 surface="settings"
-                className={'button bare'}
+                className={`button bare ${styles.opener}`}
                 aria-expanded={isOpen}
                 onClick={open}
               >

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { Policy } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { RegButton, toggled, useAction, useRequest } from '../../../../../shared/index.ts'
+import { Markdown } from '../../../../../shared/markdown/Markdown.tsx'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
@@ -106,12 +107,15 @@ function PolicyRow({ policy, isOpen, onOpen, onChanged }: PolicyRowProps) {
   )
 }
 
+/** The row has the title already. */
+const belowTitle = (text: string) => text.replace(/^# .*\n/, '')
+
 function PolicyText({ policy: { id, status } }: { policy: Policy }) {
   const text = useRequest(() => window.tavik.governance.renderPolicy(id), [id, status])
   return (
     <>
       <ErrorLine>{text.error}</ErrorLine>
-      {text.value && <pre className={styles.text}>{text.value}</pre>}
+      {text.value && <Markdown text={belowTitle(text.value)} />}
     </>
   )
 }

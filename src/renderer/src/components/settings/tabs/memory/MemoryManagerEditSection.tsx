@@ -4,6 +4,7 @@ import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { Introduction } from '../../../onboardingDialogs/Introduction.tsx'
+import parts from '../parts.module.css'
 import styles from './MemoryManager.module.css'
 import { MemoryManagerSetup, type MemoryManagerValues } from './MemoryManagerSetup.tsx'
 
@@ -43,7 +44,8 @@ function Card({ config, onEdit }: { config: MemoryManagerConfig; onEdit(): void 
     <section className={styles.card} aria-label={agentName}>
       <span aria-hidden="true">🧠</span>
       <div className={styles.text}>
-        <span className="title">{agentName}</span> <span className="badge">SYSTEM AGENT</span>
+        <span className="title">{agentName}</span>{' '}
+        <span className={`badge ${parts.quiet}`}>SYSTEM AGENT</span>
         <p className="second">
           Style: <strong>{personality}</strong>
         </p>

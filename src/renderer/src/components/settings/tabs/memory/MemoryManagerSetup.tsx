@@ -66,7 +66,7 @@ export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false
 
   if (step === 'intro') {
     return (
-      <div className={styles.setup}>
+      <div className={styles.setup} data-whole={!editMode || undefined}>
         <span className={styles.icon} aria-hidden="true">
           🧠
         </span>
@@ -89,7 +89,7 @@ export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false
 
   if (step === 'name') {
     return (
-      <div className={styles.setup}>
+      <div className={styles.setup} data-whole={!editMode || undefined}>
         <p className="caption">STEP 1 OF 3</p>
         <h3 className={styles.title}>Give it a name</h3>
         <p>
@@ -131,7 +131,7 @@ export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false
 
   if (step === 'personality') {
     return (
-      <div className={styles.setup}>
+      <div className={styles.setup} data-whole={!editMode || undefined}>
         <p className="caption">STEP 2 OF 3</p>
         <h3 className={styles.title}>How should {agentName} write?</h3>
         <p>This defines how {agentName} drafts your agents' memory notes.</p>
@@ -164,7 +164,7 @@ export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false
 
   const style = PERSONALITIES.find(({ id }) => id === personality)?.label ?? personality
   return (
-    <div className={styles.setup}>
+    <div className={styles.setup} data-whole={!editMode || undefined}>
       <p className="caption">STEP 3 OF 3</p>
       <h3 className={styles.title}>Set {agentName}'s memory policy</h3>
       <p>

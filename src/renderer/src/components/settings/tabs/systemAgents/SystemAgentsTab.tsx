@@ -67,16 +67,20 @@ export function SystemAgentsTab() {
         </AgentIdentityCard>
       </Section>
       {shown === 'config' && (
-        <Section caption="MEMORY MANAGER CONFIG">
-          <RegButton
-            regId="settings.show-mm-config"
-            surface="settings"
-            label="Close the memory manager's settings"
-            className="icon-button"
-            onClick={close}
-          >
-            ✕
-          </RegButton>
+        <Section
+          caption="MEMORY MANAGER CONFIG"
+          action={
+            <RegButton
+              regId="settings.show-mm-config"
+              surface="settings"
+              label="Close the memory manager's settings"
+              className="icon-button"
+              onClick={close}
+            >
+              ✕
+            </RegButton>
+          }
+        >
           <MemoryManagerEditSection />
         </Section>
       )}
