@@ -1,4 +1,4 @@
-import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
+import { isMainThread, parentPort, Worker } from 'node:worker_threads'
 import type { WorkspaceProgress } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { copyWorkspace } from './copyWorkspace.ts'
@@ -31,6 +31,10 @@ interface Call {
   readonly order: unknown
 }
 
+/** What comes again and again, and is over sooner than a thread has started. Its thread waits for the next time. */
+const OFTEN: readonly JobName[] = ['mirrorVault']
+let waiting: Worker | null = null
+
 type Message =
   { readonly progress: WorkspaceProgress } | { readonly result: unknown } | { readonly error: Failure }
 
@@ -45,15 +49,37 @@ interface Failure {
 /** Does a job in a thread of its own, which loads this same file. */
 export function runInThread(call: Call, report: (progress: WorkspaceProgress) => void): Promise<unknown> {
   return new Promise((resolve, reject) => {
-    // What the process itself was started with is none of the thread's business.
-    const thread = new Worker(new URL(import.meta.url), { workerData: call, execArgv: [] })
+    const thread = threadFor(call)
     thread.on('message', (message: Message) => {
-      if ('progress' in message) report(message.progress)
-      else if ('error' in message) reject(asError(message.error))
+      if ('progress' in message) return report(message.progress)
+      dismiss(thread, call)
+      if ('error' in message) reject(asError(message.error))
       else resolve(message.result)
     })
     thread.on('error', reject)
     thread.on('exit', () => reject(new Error(`The thread for ${call.name} ended early.`)))
+    thread.postMessage(call)
+  })
+}
+
+function threadFor({ name }: Call): Worker {
+  const idle = OFTEN.includes(name) ? waiting : null
+  // What the process itself was started with is none of the thread's business.
+  if (!idle) return new Worker(new URL(import.meta.url), { execArgv: [] })
+  waiting = null
+  idle.removeAllListeners('exit')
+  idle.ref()
+  return idle
+}
+
+function dismiss(thread: Worker, { name }: Call): void {
+  // Not all at once: the thread has some of its own.
+  for (const event of ['message', 'error', 'exit']) thread.removeAllListeners(event)
+  if (!OFTEN.includes(name) || waiting) return void thread.terminate()
+  waiting = thread
+  thread.unref()
+  thread.on('exit', () => {
+    waiting = null
   })
 }
 
@@ -71,7 +97,6 @@ async function serve({ name, order }: Call): Promise<void> {
     const { message, sentence, code, stack } = error as Failure
     tell({ error: { message, sentence, code, stack } })
   }
-  process.exit()
 }
 
-if (!isMainThread) void serve(workerData)
+if (!isMainThread) parentPort?.on('message', serve)

@@ -86,16 +86,17 @@ export function mirrorVault(order: MirrorOrder): MirrorOutcome {
 
 function mirroredFiles(root: string, { mapping }: Folders, { agents, files, globalMemory }: MirrorOrder) {
   const folders = new Map(agents.map(({ id, folder }) => [id, folder]))
-  const ofAgents = mapping.flatMap(({ agentId, agentName, folderName }): Mirrored[] =>
-    files.map(file => ({
+  const ofAgents = mapping.flatMap(({ agentId, agentName, folderName }): Mirrored[] => {
+    const vaultFolder = vaultAgentDir(root, folderName)
+    return files.map(file => ({
       key: `${agentId}/${file}`,
       agentId,
       agentName,
       file,
       path: join(folders.get(agentId) ?? '', file),
-      vaultFolder: vaultAgentDir(root, folderName),
-    })),
-  )
+      vaultFolder,
+    }))
+  })
   const shared: Mirrored = {
     key: GLOBAL_MEMORY_FILE,
     agentId: null,
