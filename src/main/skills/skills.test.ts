@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../test/request.ts'
@@ -144,6 +144,11 @@ test('a search that fails says so, and one that is stopped leaves nothing behind
   expect(failed.announcement).toMatch(
     /\(triage: track-b\)\. The skill catalogue sent an answer that can't be read/,
   )
+  mkdirSync(join(WORKSPACE_DIR, 'config/local-skills/captions'), { recursive: true })
+  writeFileSync(join(WORKSPACE_DIR, 'config/local-skills/captions/SKILL.md'), 'Write it.')
+  const own = await runSkillAcquisition('s', 'captions')
+  expect(own.candidates).toMatchObject([{ id: 'captions', sourceName: 'local-folder' }])
+  expect(own.announcement).toContain("can't be read")
 
   skills.now.catalogue = () => new Promise(() => {})
   const late = await runSkillAcquisition('s', 'slow spreads', null, undefined, 1500)
@@ -153,5 +158,5 @@ test('a search that fails says so, and one that is stopped leaves nothing behind
   const search = runSkillAcquisition('s', 'slower spreads', null, stop.signal)
   setTimeout(() => stop.abort(), 50)
   await expect(search).rejects.toHaveProperty('name', 'AbortError')
-  expect(listChiefMessages('s')).toHaveLength(2)
+  expect(listChiefMessages('s')).toHaveLength(3)
 })

@@ -65,7 +65,7 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   workspaceRef: byName('workspace', loadRegistry),
   curriculumRef: byName('curriculum', () => listCurricula().map(({ id, domain }) => ({ id, name: domain }))),
   skillRef: byName('installed skill', () =>
-    listInstalledSkills().map(({ skillId }) => ({ id: skillId, name: skillId })),
+    listInstalledSkills().map(({ skillId, slug }) => ({ id: skillId, name: slug })),
   ),
   acquisitionRef: byName('skill acquisition', () =>
     listOpenSets().map(({ id, query }) => ({ id, name: query })),

@@ -7,7 +7,7 @@ const acquisition = param(
   'acquisitionRef',
   'the skill acquisition that waits in the Approvals view, by what was searched for',
 )
-const skill = param('skill', 'skillRef', 'the installed skill, by its skill id')
+const skill = param('skill', 'skillRef', 'the installed skill, by its name or skill id')
 
 export const SKILL_ROWS: readonly CapabilityDescriptor[] = [
   {

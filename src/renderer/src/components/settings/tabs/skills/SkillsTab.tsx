@@ -29,7 +29,7 @@ export function SkillsTab() {
       <ErrorLine>{skills.error}</ErrorLine>
       {skills.value?.length === 0 && (
         <p className={`empty ${styles.none}`}>
-          No skills installed yet. Ask Kaelo to find a skill for an agent.
+          No skills installed yet. Ask Chief to teach an agent a capability.
         </p>
       )}
       <ul className={styles.list}>
