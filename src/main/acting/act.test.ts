@@ -315,7 +315,10 @@ test('the service’s own interface does what its server won’t, until that is 
   const tier = () => getMcpEndpoint(suite, 'gmail')?.mcpTierConfirmed
   await request('platform:mcpVerify', suite, 'gmail')
   choosing(['create_draft', { to: 'ann@example.org', body: 'Hello' }])
-  expect(await task('gmail', 'Write to Ann')).toMatchObject({ success: true })
+  expect(await task('gmail', 'Write to Ann')).toMatchObject({
+    success: true,
+    result: expect.stringContaining('not sent yet'),
+  })
   expect(google.written.at(-1)?.raw).toContain('To: ann@example.org')
   expect([ask.mock.calls.length, tier()]).toEqual([1, 'rest_only'])
   await request('platform:mcpVerify', suite, 'gmail')

@@ -82,7 +82,8 @@ const OPERATIONS: readonly Operation[] = [
       const subject = textIn(input, 'subject') || (replyTo ? '' : '(no subject)')
       const body = textIn(input, 'body')
       const draft = (await createGmailDraft(token, to, subject, body, replyTo || undefined)) as object
-      return { ...draft, subject, to, body }
+      // Whoever asked for a mail to be sent would take it for sent.
+      return { ...draft, subject, to, body, state: 'a draft, not sent yet: send it in Gmail' }
     },
   },
 ]
