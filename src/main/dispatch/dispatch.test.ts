@@ -86,6 +86,12 @@ test('a task is answered before all eyes, and its result is kept in every place'
 
 test.each<[string, Reply, string, RegExp]>([
   ['refuses', { status: 401 }, '', /^OpenAI .*refused the key/],
+  [
+    'finds it too long',
+    { status: 413 },
+    '',
+    /^This is too long for .* Most of it comes from Ana’s own files/,
+  ],
   ['breaks off', { text: 'Half of', ending: 'break' }, 'Half of', /^OpenAI .*broke off/],
 ])('a task whose vendor %s says so, and can be tried again', async (_case, reply, result, sentence) => {
   vendor.next(reply, 'Whole.')

@@ -4,6 +4,7 @@ import { forUser } from '../errors/index.ts'
 import {
   type ChatRequest,
   chooseProvider,
+  isTooLong,
   type ModelRequest,
   type ProviderResolution,
 } from '../models/index.ts'
@@ -78,12 +79,19 @@ async function run(work: Work, signal: AbortSignal): Promise<SuccessResult<{ res
     recordResult(answering, result, cutOff)
     return { success: true, result }
   } catch (error) {
-    const message = signal.aborted ? CANCELLED : forUser(error, 'ai:dispatch')
+    const message = signal.aborted ? CANCELLED : whyFailed(error, work)
     recordFailure(work, result, message, signal.aborted)
     return failure(message)
   } finally {
     endWriting(taskId)
   }
+}
+
+/** What the agent knows goes out with each task, and nobody sees that in a request of one line. */
+function whyFailed(error: unknown, { agent, text }: Work): string {
+  const reason = forUser(error, 'ai:dispatch')
+  if (!isTooLong(error) || systemPromptFor(agent, text).length <= text.length) return reason
+  return `${reason} Most of it comes from ${agent.name}’s own files, which you can shorten in Settings → Agents.`
 }
 
 type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel'>>
