@@ -19,7 +19,9 @@ export function SkillRow({ skill, agentName, isViewed, onView, onUninstall }: Sk
     <li className={styles.skill} aria-label={`${slug} of ${agentName}`}>
       <p className={styles.head}>
         <span className="title">{slug}</span>
-        <span className="badge">{agentName}</span>
+        <span className="badge" title={agentName}>
+          <span className="cut">{agentName}</span>
+        </span>
         <time className="value" dateTime={installedAt}>
           {installedAt.slice(0, 10)}
         </time>
