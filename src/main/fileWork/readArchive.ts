@@ -1,6 +1,6 @@
 import { createWriteStream, mkdirSync, utimesSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { Transform, Writable } from 'node:stream'
+import { Transform } from 'node:stream'
 import { json } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { crc32 } from 'node:zlib'
@@ -31,27 +31,24 @@ export async function readManifest(archive: string): Promise<BackupManifest | nu
 }
 
 /**
- * Reads all of an archive and compares the checksums of its files, which the library doesn't. With a folder, they are
- * unpacked into it; no name leads out of there. Answers their number, the manifest not being one of them.
+ * Unpacks all but the manifest into a folder, out of which no name leads. Compares the checksums of the files, which the
+ * library doesn't. Answers their number.
  */
-export async function readArchive(
-  archive: string,
-  folder?: string,
-  onFile?: (count: number) => void,
-): Promise<number> {
+export async function unpackArchive(archive: string, folder: string, onFile: () => void): Promise<number> {
   let zip: ZipFile | undefined
   let count = 0
   try {
     zip = await openPromise(archive)
     for await (const entry of zip.eachEntry()) {
-      const isManifest = entry.fileName === MANIFEST
-      const path = folder && !isManifest ? join(folder, entry.fileName) : undefined
+      if (entry.fileName === MANIFEST) continue
+      const path = join(folder, entry.fileName)
       if (entry.fileName.endsWith('/')) {
-        if (path) mkdirSync(path, { recursive: true, mode: 0o700 })
+        mkdirSync(path, { recursive: true, mode: 0o700 })
         continue
       }
-      await readEntry(zip, entry, path)
-      if (!isManifest) onFile?.(++count)
+      await unpackEntry(zip, entry, path)
+      count++
+      onFile()
     }
   } catch (error) {
     // What the system refuses has a call; everything else lies in the archive.
@@ -63,7 +60,7 @@ export async function readArchive(
   return count
 }
 
-async function readEntry(zip: ZipFile, entry: Entry, path: string | undefined): Promise<void> {
+async function unpackEntry(zip: ZipFile, entry: Entry, path: string): Promise<void> {
   let sum = 0
   const check = new Transform({
     transform(piece: Buffer, _encoding, done) {
@@ -71,11 +68,8 @@ async function readEntry(zip: ZipFile, entry: Entry, path: string | undefined): 
       done(null, piece)
     },
   })
-  if (path) mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-  const end = path
-    ? createWriteStream(path, { mode: 0o600 })
-    : new Writable({ write: (_piece, _encoding, done) => done() })
-  await pipeline(await zip.openReadStreamPromise(entry), check, end)
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  await pipeline(await zip.openReadStreamPromise(entry), check, createWriteStream(path, { mode: 0o600 }))
   if (sum !== entry.crc32) throw new Error(`checksum of ${entry.fileName}`)
-  if (path) utimesSync(path, new Date(), entry.getLastModDate())
+  utimesSync(path, new Date(), entry.getLastModDate())
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { ExplainedError } from '../errors/index.ts'
 import { openDatabase } from '../storage/sqlite.ts'
 import { counter, type Report } from './progress.ts'
-import { readArchive } from './readArchive.ts'
+import { unpackArchive } from './readArchive.ts'
 import { DATABASE_FILE } from './tree.ts'
 
 interface UnpackOrder {
@@ -22,7 +22,7 @@ export async function unpackBackup({ archive, folder, fileCount }: UnpackOrder, 
     fileCount,
     current => `Extracting… ${current} / ${fileCount} files`,
   )
-  const unpacked = await readArchive(archive, folder, () => count())
+  const unpacked = await unpackArchive(archive, folder, count)
   // A workspace that an earlier version restored holds that backup's manifest, and counts it.
   if (unpacked < fileCount - 1) {
     throw new ExplainedError(

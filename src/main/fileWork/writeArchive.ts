@@ -12,11 +12,14 @@ import {
 import { join, relative, sep } from 'node:path'
 import type { PassThrough } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { crc32 } from 'node:zlib'
+import { openPromise } from 'yauzl'
 import { ZipFile } from 'yazl'
 import type { BackupManifest } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { copyDatabase } from '../storage/sqlite.ts'
 import { counter, type Report } from './progress.ts'
-import { MANIFEST, MARKER, readArchive } from './readArchive.ts'
+import { MANIFEST, MARKER } from './readArchive.ts'
 import { DATABASE_FILE, listFiles, OWN_TO_PLACE, type TreeFile, totalSize } from './tree.ts'
 
 const LOGS = 'workspace/logs'
@@ -46,15 +49,15 @@ interface Packed extends TreeFile {
   readonly content?: Buffer
 }
 
-/** Packs a workspace that is in use. The archive takes its name only once all of it could be read back. */
+/** Packs a workspace that is in use. The archive takes its name only once it is on the disk as it was written. */
 export async function writeArchive(order: ArchiveOrder, report: Report) {
   const { destination, draft } = order
   mkdirSync(draft, { recursive: true })
   try {
     const archive = join(draft, 'archive.zip')
-    const manifest = await pack(order, archive, report)
+    const { manifest, checksum } = await pack(order, archive, report)
     report({ phase: 'verifying', current: 0, total: 1, message: 'Verifying archive integrity…' })
-    await readArchive(archive)
+    await verify(archive, manifest.fileCount + 1, checksum)
     const archiveSizeBytes = statSync(archive).size
     renameSync(archive, destination)
     report({ phase: 'verifying', current: 1, total: 1, message: 'Archive verified.' })
@@ -64,7 +67,20 @@ export async function writeArchive(order: ArchiveOrder, report: Report) {
   }
 }
 
-async function pack(order: ArchiveOrder, archive: string, report: Report): Promise<BackupManifest> {
+/** Unpacking it all again would take as long as packing it. */
+async function verify(archive: string, entries: number, checksum: number): Promise<void> {
+  let found = 0
+  for await (const piece of createReadStream(archive, { highWaterMark: MB })) found = crc32(piece, found)
+  const zip = await openPromise(archive)
+  zip.close()
+  if (found !== checksum || zip.entryCount !== entries) {
+    throw new ExplainedError(
+      'The backup did not reach the disk whole. Try again, or save it to another drive.',
+    )
+  }
+}
+
+async function pack(order: ArchiveOrder, archive: string, report: Report) {
   report({ phase: 'scanning', current: 0, total: 0, message: 'Scanning workspace…' })
   const database = join(order.draft, 'database')
   await copyDatabase(join(order.root, DATABASE_FILE), database)
@@ -72,8 +88,7 @@ async function pack(order: ArchiveOrder, archive: string, report: Report): Promi
     const files = collect(order, database)
     const manifest = describe(order, files)
     try {
-      await write(files, manifest, archive, report)
-      return manifest
+      return { manifest, checksum: await write(files, manifest, archive, report) }
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || tries === TRIES) throw error
     }
@@ -117,12 +132,13 @@ function describe({ root, appVersion }: ArchiveOrder, files: readonly Packed[]):
   }
 }
 
-function write(
+/** Answers the checksum of the whole archive. */
+async function write(
   files: readonly Packed[],
   manifest: BackupManifest,
   archive: string,
   report: Report,
-): Promise<void> {
+): Promise<number> {
   const zip = new ZipFile()
   const packed = zip.outputStream as PassThrough
   const fail = (error: Error) => void packed.destroy(error)
@@ -148,5 +164,13 @@ function write(
     }
   }
   zip.end()
-  return pipeline(packed, createWriteStream(archive, { flush: true }))
+  let checksum = 0
+  async function* summed(pieces: AsyncIterable<Buffer>) {
+    for await (const piece of pieces) {
+      checksum = crc32(piece, checksum)
+      yield piece
+    }
+  }
+  await pipeline(packed, summed, createWriteStream(archive, { flush: true }))
+  return checksum
 }

@@ -3,6 +3,7 @@ import { giveRestoredBack } from '../arrival/index.ts'
 import { asText, ExplainedError, messageOf } from '../errors/index.ts'
 import {
   appLogPath,
+  DatabaseFailure,
   DEFAULT_ROOT,
   isDiskFull,
   logToDisk,
@@ -18,7 +19,9 @@ export class StartRefused extends ExplainedError {}
 export function endStartUp(reason: unknown): void {
   logToDisk(`[CRASH] unhandledRejection: ${asText(reason)}`)
   console.error('[CRASH] Start-up ended:', reason)
-  if (giveRestoredBack(WORKSPACE_DIR, messageOf(reason))) {
+  // The sentence names a path where the user's own database will lie again.
+  const fault = reason instanceof DatabaseFailure ? reason.cause : reason
+  if (giveRestoredBack(WORKSPACE_DIR, messageOf(fault))) {
     app.relaunch()
     app.exit(1)
   } else endWithMessage('DuvevOV could not start', sentenceFor(reason))

@@ -115,7 +115,7 @@ async function tellReturned(reason: string): Promise<void> {
   await dialog.showMessageBox({
     type: 'warning',
     message: 'The backup could not be restored',
-    detail: `Your workspace is as it was before. ${reason}`,
+    detail: `Your workspace is as it was before. DuvevOV could not start with the backup (${reason}). Try another one.`,
     buttons: ['OK'],
     noLink: true,
   })

@@ -76,12 +76,13 @@ function AutoUpdateRow() {
     const timer = setTimeout(setNote, NOTE_MS, null)
     return () => clearTimeout(timer)
   }, [note])
-  const check = useAction(async () => {
+  const check = useAction(() => window.tavik.update.check())
+  async function checkNow() {
     setNote(null)
-    const answer = await window.tavik.update.check()
+    const answer = await check.run()
     setNote(answer.ok ? 'Check complete — you will be notified if an update is available.' : answer.error)
     return answer
-  })
+  }
   return (
     <section className={styles.card} aria-label="Auto-Update">
       <div>
@@ -92,12 +93,7 @@ function AutoUpdateRow() {
             : 'YOU ARE NOTIFIED WHEN AN UPDATE EXISTS; NOTHING DOWNLOADS UNTIL YOU CONFIRM'}
         </p>
         <ErrorLine>{toggle.error}</ErrorLine>
-        <RegButton
-          regId="settings.update-check"
-          surface="settings"
-          className="button"
-          onClick={() => check.run()}
-        >
+        <RegButton regId="settings.update-check" surface="settings" className="button" onClick={checkNow}>
           CHECK FOR UPDATES NOW
         </RegButton>
         <p className="second" role="status">

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { OkResult } from '../../../../../../contract/index.ts'
 import { RegButton, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
 import { settingsPalette } from '../../../../palette.ts'
 import { BootCascadeToggle } from '../../../boot/BootCascadeToggle.tsx'
@@ -53,7 +54,7 @@ export function WorkspaceTab() {
           onClick={() =>
             ask({
               title: 'Re-run the setup wizard?',
-              text: 'Your data is untouched — this only replays the guided setup.',
+              text: 'Your data is untouched — this only replays the guided setup on next check.',
               action: 'Re-run',
               carryOut: async () => {
                 await window.tavik.onboarding.reset()
@@ -65,7 +66,7 @@ export function WorkspaceTab() {
           RE-RUN
         </RegButton>
       </div>
-      <NewWorkspace onDone={tell} />
+      <NewWorkspace onDone={tell} onFailed={() => setMessage('')} />
       <p className={`second ${styles.message}`} role="status">
         {message}
       </p>
@@ -77,29 +78,38 @@ export function WorkspaceTab() {
   )
 }
 
-function NewWorkspace({ onDone }: { onDone(message: string): Promise<void> }) {
+interface NewWorkspaceProps {
+  onDone(message: string): Promise<void>
+  onFailed(): void
+}
+
+function NewWorkspace({ onDone, onFailed }: NewWorkspaceProps) {
   const [name, setName] = useKept('workspace.new', '')
-  const create = useAction(async () => {
-    const { create, pickDirectory } = window.tavik.workspaces
+
+  async function create(): Promise<OkResult | undefined> {
     const trimmed = name.trim()
     if (!trimmed) return { ok: false, error: 'Name the new workspace first.' }
-    const parent = await pickDirectory()
+    const parent = await window.tavik.workspaces.pickDirectory()
     if (!parent) return
-    const answer = await create(parent, trimmed)
+    const answer = await window.tavik.workspaces.create(parent, trimmed)
     if (answer.ok) {
       setName('')
       await onDone(`Created "${trimmed}" — use SWITCH to open it (app relaunches).`)
     }
     return answer
-  })
-  const adopt = useAction(async () => {
+  }
+  async function adopt(): Promise<OkResult | undefined> {
     const root = await window.tavik.workspaces.pickDirectory()
     if (!root) return
     const answer = await window.tavik.workspaces.adopt(root)
     if (answer.ok) await onDone('Workspace adopted into the registry.')
     return answer
+  }
+  const { run, error, underWay } = useAction(async (act: typeof create) => {
+    const answer = await act()
+    if (answer?.ok === false) onFailed()
+    return answer
   })
-  const isBusy = create.underWay || adopt.underWay
   return (
     <div className={`${styles.box} ${styles.new}`}>
       <RegField
@@ -116,8 +126,8 @@ function NewWorkspace({ onDone }: { onDone(message: string): Promise<void> }) {
           regId="settings.create-pick-parent-dir"
           surface="settings"
           className="button"
-          disabled={isBusy}
-          onClick={() => create.run()}
+          disabled={underWay}
+          onClick={() => run(create)}
         >
           CREATE (PICK PARENT DIR)
         </RegButton>
@@ -125,13 +135,13 @@ function NewWorkspace({ onDone }: { onDone(message: string): Promise<void> }) {
           regId="settings.open-existing"
           surface="settings"
           className="button"
-          disabled={isBusy}
-          onClick={() => adopt.run()}
+          disabled={underWay}
+          onClick={() => run(adopt)}
         >
           OPEN EXISTING…
         </RegButton>
       </div>
-      <ErrorLine>{create.error ?? adopt.error}</ErrorLine>
+      <ErrorLine>{error}</ErrorLine>
     </div>
   )
 }
