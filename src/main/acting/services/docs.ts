@@ -43,10 +43,11 @@ const OPERATIONS: readonly Operation[] = [
     laterAs: 'documents.batchUpdate',
     inputSchema: fields({ title: 'Title of the document' }, { text: 'Text of the document' }),
     async run(token, input) {
-      const document = await createDocument(token, textIn(input, 'title') || 'DuvevOV Document')
+      const title = textIn(input, 'title') || 'DuvevOV Document'
+      const document = await createDocument(token, title)
       const text = textIn(input, 'text')
       if (text) await appendTextToDocument(token, document.id, text)
-      return document
+      return { ...document, title }
     },
   },
   {

@@ -109,7 +109,8 @@ const OPERATIONS: readonly Operation[] = [
     inputSchema: { ...withRows(fields({ title: 'Title of the spreadsheet' })), required: ['title'] },
     laterAs: 'spreadsheets.values.append',
     async run(token, input, isFromOutside) {
-      const created = await createSpreadsheet(token, textIn(input, 'title') || 'DuvevOV Spreadsheet')
+      const title = textIn(input, 'title') || 'DuvevOV Spreadsheet'
+      const created = { ...(await createSpreadsheet(token, title)), title }
       if (!input.values) return created
       const { input: whole } = await prepare(token, { spreadsheetId: created.id })
       await appendToSheet(token, ...place(whole), rowsIn(input), inputOption(isFromOutside))

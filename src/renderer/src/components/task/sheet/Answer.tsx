@@ -1,8 +1,12 @@
-import type { Found } from './found.ts'
+import { useMemo } from 'react'
+import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
+import { foundIn } from './found.ts'
 import styles from './TaskDetailPanel.module.css'
 
 /** What a service has answered. */
-export function Answer({ found }: { found: readonly Found[] }) {
+export function Answer({ text }: { text: string }) {
+  const found = useMemo(() => foundIn(text), [text])
+  if (!found) return <Markdown text={text} />
   if (found.length === 0) return <p className="empty">NOTHING FOUND</p>
   return found.map(({ title, facts, link }, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the answer doesn't change

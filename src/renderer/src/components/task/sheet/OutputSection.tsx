@@ -1,7 +1,5 @@
-import { useMemo } from 'react'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { Answer } from './Answer.tsx'
-import { foundIn } from './found.ts'
 import { LiveText } from './LiveText.tsx'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
@@ -19,19 +17,15 @@ interface OutputSectionProps extends Output {
 }
 
 export function OutputSection({ liveText, isStreaming, cutOff, isAnswer }: OutputSectionProps) {
-  const found = useMemo(
-    () => (isAnswer && !isStreaming ? foundIn(liveText) : null),
-    [liveText, isStreaming, isAnswer],
-  )
   return (
     <Section title="Output" mark={isStreaming && <Streaming />}>
       <LiveText isStreaming={isStreaming}>
-        {found ? (
-          <Answer found={found} />
-        ) : liveText || isStreaming ? (
-          <Markdown text={liveText} live={isStreaming} />
-        ) : (
+        {!liveText && !isStreaming ? (
           <p className="empty">NO OUTPUT YET</p>
+        ) : isAnswer && !isStreaming ? (
+          <Answer text={liveText} />
+        ) : (
+          <Markdown text={liveText} live={isStreaming} />
         )}
         {cutOff && <p className={`second ${styles.cutOff}`}>{cutOff}</p>}
       </LiveText>

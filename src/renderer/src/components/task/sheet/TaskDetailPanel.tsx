@@ -9,6 +9,7 @@ import { passFocus } from '../../controls/passFocus.ts'
 import { Modal } from '../../layers/Modal.tsx'
 import { SheetContent } from '../../layers/Sheet.tsx'
 import { stepOf } from '../stepOf.ts'
+import { Answer } from './Answer.tsx'
 import { Buttons } from './Buttons.tsx'
 import { DraftSection } from './DraftSection.tsx'
 import { FlagReason } from './FlagReason.tsx'
@@ -116,7 +117,7 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
       )}
       {input && (
         <Section title="Input">
-          <Markdown text={input} />
+          {meta.step?.isFromOutside ? <Answer text={input} /> : <Markdown text={input} />}
         </Section>
       )}
       {artifactPath && kind !== 'text' && <MediaSection path={artifactPath} kind={kind} act={act} />}

@@ -14,9 +14,10 @@ type Fields = Readonly<Record<string, unknown>>
 export function foundIn(text: string): Found[] | null {
   const data = parsed(text)
   if (typeof data !== 'object' || data === null) return null
-  const list = listIn(data)
-  const told = list.map(found).filter(({ title, facts }) => title || facts.length > 0)
-  return list.length > 0 && told.length === 0 ? [{ title: 'Done', facts: [] }] : told
+  const all = listIn(data).map(found)
+  const told = all.filter(({ title, facts }) => title || facts.length > 0)
+  if (all.length === 0 || told.length > 0) return told
+  return [{ title: 'Done', facts: [], link: all[0]?.link }]
 }
 
 function parsed(text: string): unknown {
