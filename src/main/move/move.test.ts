@@ -26,8 +26,13 @@ test('the workspace moves neither into itself nor over anything, by whatever pat
     const refused = { ok: false, error, estimatedBytes: 0 }
     expect(await request('workspace:migratePreFlight', inHome(path)), path).toMatchObject(refused)
   }
-  const refused = await request('workspace:migrateExecute', inHome('full'))
-  expect(refused).toMatchObject({ ok: false, error: expect.stringContaining('not empty') })
+  for (const [path, why] of [
+    [inHome('full'), 'not empty'],
+    ['new', 'whole path'],
+  ] as const) {
+    const refused = await request('workspace:migrateExecute', path)
+    expect(refused).toMatchObject({ ok: false, error: expect.stringContaining(why) })
+  }
   expect(existsSync(inHome('DuvevOV-Backups'))).toBe(false)
 })
 

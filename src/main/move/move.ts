@@ -21,7 +21,7 @@ import { refusalOf } from './target.ts'
 export function migrateExecute(newPath: string, onProgress: OnProgress): Promise<MigrationResult> {
   return doAlone('The move of the workspace', async () => {
     const target = resolve(newPath)
-    const refusal = refusalOf(target)
+    const refusal = refusalOf(newPath)
     if (refusal) return { ok: false, error: refusal }
 
     onProgress({ phase: 'backup', current: 0, total: 1, message: 'Creating pre-migration backup…' })

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { mkdir, rm, statfs, writeFile } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { fmtBytes, type MigrationPreFlight } from '../../contract/workspace.ts'
 import { clearDraft } from '../backup/index.ts'
 import { forUser } from '../errors/index.ts'
@@ -9,7 +9,9 @@ import { WORKSPACE_DIR } from '../storage/index.ts'
 import { isEmptyFolder, isInside } from '../workspaces/index.ts'
 
 /** Why the workspace can't move there, if it can't. Through a link, deleting the old folder would delete both. */
-export function refusalOf(target: string): string | undefined {
+export function refusalOf(newPath: string): string | undefined {
+  if (!isAbsolute(newPath)) return 'The new place needs its whole path. Choose a folder.'
+  const target = resolve(newPath)
   const [isBelow, isAbove] = [isInside(target, WORKSPACE_DIR), isInside(WORKSPACE_DIR, target)]
   if (isBelow && isAbove) return 'Target path is the same as the current workspace.'
   if (isBelow) return 'Target path cannot be inside the current workspace.'
@@ -25,7 +27,7 @@ export async function migratePreFlight(newPath: string): Promise<MigrationPreFli
   const warnings: string[] = []
   const refused = (error: string) =>
     ({ ok: false, warnings, error, currentPath: WORKSPACE_DIR, newPath, estimatedBytes: 0 }) as const
-  const refusal = refusalOf(target)
+  const refusal = refusalOf(newPath)
   if (refusal) return refused(refusal)
   if (existsSync(target)) {
     warnings.push(
