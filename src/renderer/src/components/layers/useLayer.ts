@@ -80,11 +80,12 @@ export function uncover(control: Element): void {
 export const openMenus = (): readonly Layer[] =>
   layers.filter(({ element }) => element.dataset.layer === 'menu')
 
-/** The drawers and dialogs that these controls have opened. */
+/** The drawers and dialogs that these controls have opened, except where closing would decide something for the user. */
 export const openedBy = (controlIds: readonly string[]): readonly Layer[] =>
-  layers.filter(({ element }) =>
-    controlIds.includes(element.closest<HTMLElement>('[data-opener]')?.dataset.opener ?? ''),
-  )
+  layers.filter(({ element }) => {
+    const { opener = '', decision } = element.closest<HTMLElement>('[data-opener]')?.dataset ?? {}
+    return !decision && controlIds.includes(opener)
+  })
 
 function handlePress(event: PointerEvent): void {
   const top = layers.at(-1)
