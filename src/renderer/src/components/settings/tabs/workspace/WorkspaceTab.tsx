@@ -17,13 +17,20 @@ export function WorkspaceTab() {
   const registry = useRequest(() => window.tavik.workspaces.list())
   const [doomed, setDoomed] = useState<Doomed | null>(null)
   const [message, setMessage] = useState('')
+  const [failure, setFailure] = useState<string | null>(null)
   const [ask, question] = useQuestion()
   const { activeRoot, workspaces = [] } = registry.value ?? {}
 
   /** Says how something has ended, in the place of what was said before. */
   const tell = async (text: string) => {
     setMessage(text)
+    setFailure(null)
     await registry.again()
+  }
+
+  const fail = (error: string) => {
+    setMessage('')
+    setFailure(error)
   }
 
   return (
@@ -66,7 +73,8 @@ export function WorkspaceTab() {
           RE-RUN
         </RegButton>
       </div>
-      <NewWorkspace onDone={tell} onFailed={() => setMessage('')} />
+      <NewWorkspace onDone={tell} onFailed={fail} />
+      <ErrorLine>{failure}</ErrorLine>
       <p className={`second ${styles.message}`} role="status">
         {message}
       </p>
@@ -80,7 +88,7 @@ export function WorkspaceTab() {
 
 interface NewWorkspaceProps {
   onDone(message: string): Promise<void>
-  onFailed(): void
+  onFailed(error: string): void
 }
 
 function NewWorkspace({ onDone, onFailed }: NewWorkspaceProps) {
@@ -105,11 +113,12 @@ function NewWorkspace({ onDone, onFailed }: NewWorkspaceProps) {
     if (answer.ok) await onDone('Workspace adopted into the registry.')
     return answer
   }
-  const { run, error, underWay } = useAction(async (act: typeof create) => {
-    const answer = await act()
-    if (answer?.ok === false) onFailed()
+  const { run, underWay } = useAction((act: typeof create) => act())
+  async function start(act: typeof create) {
+    const answer = await run(act)
+    if (answer?.ok === false) onFailed(answer.error)
     return answer
-  })
+  }
   return (
     <div className={`${styles.box} ${styles.new}`}>
       <RegField
@@ -127,7 +136,7 @@ function NewWorkspace({ onDone, onFailed }: NewWorkspaceProps) {
           surface="settings"
           className="button"
           disabled={underWay}
-          onClick={() => run(create)}
+          onClick={() => start(create)}
         >
           CREATE (PICK PARENT DIR)
         </RegButton>
@@ -136,12 +145,11 @@ function NewWorkspace({ onDone, onFailed }: NewWorkspaceProps) {
           surface="settings"
           className="button"
           disabled={underWay}
-          onClick={() => run(adopt)}
+          onClick={() => start(adopt)}
         >
           OPEN EXISTING…
         </RegButton>
       </div>
-      <ErrorLine>{error}</ErrorLine>
     </div>
   )
 }
