@@ -1,5 +1,5 @@
 import { afterAll, expect } from 'vitest'
-import { listDescriptors, missingPart } from '../src/main/capabilities/catalogue/index.ts'
+import { listDescriptors } from '../src/main/capabilities/catalogue/index.ts'
 import { act } from './chief.ts'
 import { hire } from './hire.ts'
 import { storyWith } from './story.ts'
@@ -23,9 +23,7 @@ story('the chief does with workflows all that it says it can', { timeout: 180_00
   const done = new Set<string>()
   const perform = async (id: string, params = {}) => {
     done.add(id)
-    const row = rows.find(each => each.id === id)
-    if (row && missingPart(row)) return
-    const needsOne = row?.params.some(({ name }) => name === 'workflow')
+    const needsOne = rows.find(row => row.id === id)?.params.some(({ name }) => name === 'workflow')
     await act(app, id, { ...(needsOne && { workflow: 'Offer' }), ...params })
   }
   const stored = (id: string) => query('SELECT * FROM workflows WHERE name = ?', id)[0]

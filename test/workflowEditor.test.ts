@@ -25,6 +25,7 @@ async function create(main: AppWindow, name: string): Promise<void> {
 
 story(
   'a workflow is drawn, scheduled, found after a crash, and answered while it runs',
+  { timeout: 120_000 },
   async ({ home, start }) => {
     const app = await start({ home, addresses: vendors.addresses })
     await hire(await app.window(), { Juno: 'supervised' })
@@ -85,3 +86,75 @@ story(
     expect(done.map(({ step }) => step)).toEqual([1, 3, 4])
   },
 )
+
+/** A stored workflow whose steps follow each other. */
+const store = (main: AppWindow, name: string, agent: string, count: number) =>
+  main.page.evaluate(
+    async ([name, agentName, count]) => {
+      const { agents, workflows } = window.tavik
+      const agent = (await agents.list('ws-default')).find(each => each.name === agentName)
+      const workflow = await workflows.create({ name })
+      const workflowId = workflow?.id ?? ''
+      const basis = { workflowId, agentId: agent?.id ?? '', instructionTemplate: 'Count' }
+      let last = ''
+      for (let stepOrder = 1; stepOrder <= count; stepOrder++) {
+        const step = await workflows.addStep({
+          ...basis,
+          outputType: 'Text',
+          name: `Count ${stepOrder}`,
+          stepOrder,
+        })
+        if (last && step) await workflows.addEdge({ fromStepId: last, toStepId: step.id })
+        last = step?.id ?? ''
+      }
+      return workflowId
+    },
+    [name, agent, count] as const,
+  )
+
+story('runs that report disturb neither what the user does nor another workflow', async ({ app }) => {
+  await hire(await app.window(), { Juno: 'supervised', Otto: 'autonomous' })
+  const main = await app.window()
+  const { page } = main
+  const watched = await store(main, 'Watched', 'Otto', 8)
+  const other = await store(main, 'Other', 'Juno', 1)
+  await main.show('workflows')
+  await page.getByText('Watched').click()
+  await main.control('workflows.toggle-on-notif-toggle').check()
+  await node(main, 'Count 2').click()
+
+  const runs = page.evaluate(
+    id => Promise.all(Array.from({ length: 10 }, () => window.tavik.workflows.run(id))),
+    watched,
+  )
+  const text = 'Count the lamps in the hall, and those on the stairs'
+  await main.type('workflows.what-should-this-agent-do', '')
+  await page.keyboard.type(text, { delay: 15 })
+  const place = async () => (await node(main, 'Count 3').boundingBox()) ?? { x: 0, y: 0 }
+  const { x, y } = await place()
+  await page.mouse.move(x + 20, y + 5)
+  await page.mouse.down()
+  const places: number[] = []
+  for (let by = 0; by <= 120; by += 4) {
+    await page.mouse.move(x + 20 + by, y + 5)
+    places.push((await place()).x)
+  }
+  await page.mouse.up()
+  expect(places).toEqual(places.toSorted((a, b) => a - b))
+  const left = await place()
+  expect(left.x).toBeGreaterThan(x + 100)
+  expect((await runs).every(run => run.ok)).toBe(true)
+  const ended = () => app.home.query("SELECT id FROM workflow_runs WHERE status = 'completed'").length
+  await expect.poll(ended, { timeout: 30_000 }).toBe(10)
+  expect(await main.read('workflows.what-should-this-agent-do')).toBe(text)
+  expect(await place()).toEqual(left)
+
+  await node(main, 'Count 2').click()
+  await page.evaluate(id => window.tavik.workflows.run(id), other)
+  const told = () => app.person.notices.filter(({ kind }) => kind === 'notification.show')
+  await expect.poll(() => told().length).toBe(1)
+  expect(await main.control('workflows.run-approve').count()).toBe(0)
+  app.person.act('notification.click')
+  await main.click('workflows.run-approve')
+  await page.getByText('Completed.').waitFor()
+})
