@@ -1,4 +1,5 @@
 import { startApp } from '../../app.ts'
+import { hire } from '../../hire.ts'
 import { startVendors } from '../../vendors/index.ts'
 import type { Figure } from '../figure.ts'
 
@@ -24,20 +25,11 @@ export default {
         header + 'Read all fields first.\n'.repeat(200),
       )
     }
+    await hire(await app.window(), { Ada: 'autonomous', Bo: 'autonomous' })
     const { page } = await app.window()
     const [skilled = '', plain = ''] = await page.evaluate(async skills => {
-      const { agents, providers, skillsLib } = window.tavik
-      const local = {
-        vendor: 'ollama',
-        name: 'Local',
-        type: 'local',
-        defaultModel: '',
-        enabled: true,
-      } as const
-      await providers.add(local, '')
-      const hire = async (name: string) =>
-        (await agents.create({ workspaceId: 'ws-default', name, icon: '', color: '' })).agent.id
-      const hired = [await hire('Ada'), await hire('Bo')]
+      const { agents, skillsLib } = window.tavik
+      const hired = (await agents.list('ws-default')).map(({ id }) => id)
       for (const id of skills) await skillsLib.install(hired[0] ?? '', 'local-folder', id)
       return hired
     }, ids)
