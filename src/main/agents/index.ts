@@ -17,7 +17,7 @@ export {
   updateAgentStatus,
 } from './store.ts'
 export { createChiefAgent, createHrAgent } from './systemAgents.ts'
-export { PROTECTED_FILES, SKILLS_SECTION, USER_FILE } from './templates.ts'
+export { PROTECTED_FILES, SKILLS_SECTION, scaffoldTemplateFor, USER_FILE } from './templates.ts'
 export { appendUserFact } from './userFacts.ts'
 export { markVaultDirty, takeVaultDirty } from './vaultFlag.ts'
 export { logWork } from './workLog.ts'

@@ -6,6 +6,8 @@ import {
   getAgent,
   listAgents,
   markVaultDirty,
+  PROTECTED_FILES,
+  scaffoldTemplateFor,
   takeVaultDirty,
 } from '../agents/index.ts'
 import { forUser } from '../errors/index.ts'
@@ -22,6 +24,14 @@ import {
 } from './state.ts'
 
 const NOTHING = { ran: false, toVault: 0, toWorkspace: 0, conflicts: 0, errors: 0 } as const
+
+/** What stands before and after the agent's name in a new file. */
+const BLANKS = Object.fromEntries(
+  PROTECTED_FILES.map(file => {
+    const [start = '', end = ''] = (scaffoldTemplateFor(file, '\n\n\n') ?? '').split('\n\n\n')
+    return [file, [start, end] as const]
+  }),
+)
 
 let underWay: Promise<VaultSyncResult> | null = null
 
@@ -58,6 +68,7 @@ async function pass(vault: string): Promise<VaultSyncResult> {
     owner: vaultOwner(),
     agents: listAgents(DEFAULT_WS_ID).map(({ id, name }) => ({ id, name, folder: agentFolderPath(id) })),
     files: mirroredFiles(),
+    blanks: BLANKS,
     globalMemory: GLOBAL_MEMORY_PATH,
     state: readMirrorState(),
   })

@@ -21,6 +21,7 @@ import {
   deleteAgent,
   listAgents,
   readAgentFile,
+  scaffoldAgentFolder,
   takeVaultDirty,
   updateAgent,
   writeAgentFile,
@@ -107,6 +108,16 @@ test('a restored workspace doesn’t take the newer texts of the vault for its o
   forgetBaselines()
   expect(await sync()).toMatchObject({ conflicts: 1, toWorkspace: 0 })
   expect(readAgentFile(ada, 'Learn.md')).not.toBe('Newer')
+})
+
+test('a file that was lost and begins anew is brought back from the vault', async () => {
+  writeAgentFile(ada, 'Learn.md', 'Ask first.')
+  await sync()
+  rmSync(agentFolderPath(ada), { recursive: true })
+  mkdirSync(agentFolderPath(ada))
+  scaffoldAgentFolder(ada, 'Ada')
+  expect(await sync()).toMatchObject({ toVault: 0, toWorkspace: 1, conflicts: 0 })
+  expect([readAgentFile(ada, 'Learn.md'), read('Ada/Learn.md')]).toEqual(['Ask first.', 'Ask first.'])
 })
 
 test('a conflict that can’t be settled keeps one copy, however often it is tried', async () => {

@@ -2,6 +2,7 @@ import '../../storage/testing.ts'
 import { beforeAll, expect, test } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { listAgents, readAgentFile } from '../../agents/index.ts'
+import { listPolicies } from '../../governance/index.ts'
 import { DEFAULT_WS_ID, db, setAppPref } from '../../storage/index.ts'
 import { insertTrustEvidence } from '../../trust/index.ts'
 import { registerChiefHandlers } from '../index.ts'
@@ -63,6 +64,9 @@ test('only what was always approved, everywhere, can be proposed to need no appr
     approved: 6,
     rejected: 1,
   })
+  // A refusal in one service is nothing against another one.
+  expect(await request('chief:proposePolicy', 'mail', 'a')).toMatchObject({ proposed: true })
+  expect(listPolicies(DEFAULT_WS_ID)[0]?.scope).toEqual({ platformId: 'a', actionCategories: ['mail'] })
   expect(await request('chief:proposePolicy', 'other')).toMatchObject({ proposed: false, approved: 0 })
   expect(await request('chief:proposePolicy', 'financial_transaction')).toMatchObject({
     proposed: false,

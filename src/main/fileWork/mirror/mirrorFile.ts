@@ -36,14 +36,23 @@ export interface Outcome {
   readonly conflict?: Conflict
 }
 
-/** Brings the two copies of a file together. `baseline` is the hash that both had at last. */
-export function mirrorFile(one: Mirrored, baseline: string | undefined): Outcome {
+/**
+ * Brings the two copies of a file together. `baseline` is the hash that both had at last. A file that was lost begins
+ * anew as a blank form, `isBlank`, which must not take the place of what the vault still has.
+ */
+export function mirrorFile(
+  one: Mirrored,
+  baseline: string | undefined,
+  isBlank: (file: string, text: string) => boolean,
+): Outcome {
   const { file, path, vaultFolder } = one
   const copy = join(vaultFolder, file)
   const [own, other] = [readIfThere(path), readIfThere(copy)]
   const workspace = own && hashOf(own)
   const vault = own && other?.equals(own) ? workspace : other && hashOf(other)
-  const decision = decideSync({ workspace, vault, baseline })
+  const isNew = baseline !== undefined && ![baseline, vault].includes(workspace)
+  const isLost = own && other && isNew && isBlank(file, own.toString())
+  const decision = decideSync({ workspace: isLost ? undefined : workspace, vault, baseline })
   if (decision === 'none') return { baseline: workspace }
 
   const arrive = (conflict?: Conflict): Outcome => ({
@@ -55,8 +64,8 @@ export function mirrorFile(one: Mirrored, baseline: string | undefined): Outcome
     send()
     return { baseline: workspace, isSent: true }
   }
-  const winner = own && other ? conflictWinner(file) : own ? 'workspace' : 'vault'
-  const loser = winner === 'vault' ? own : other
+  const winner = isLost || !own ? 'vault' : other ? conflictWinner(file) : 'workspace'
+  const loser = isLost ? undefined : winner === 'vault' ? own : other
   const conflict = {
     ...one,
     winner,

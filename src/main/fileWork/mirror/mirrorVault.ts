@@ -25,6 +25,8 @@ interface MirrorOrder {
   /** With the folder that holds the agent's files in the workspace. */
   readonly agents: readonly { readonly id: string; readonly name: string; readonly folder: string }[]
   readonly files: readonly string[]
+  /** How each file begins and ends before anybody has written in it; between the two stands its agent's name. */
+  readonly blanks: Readonly<Record<string, readonly [start: string, end: string]>>
   readonly globalMemory: string
   readonly state: MirrorState
 }
@@ -46,7 +48,7 @@ interface MirrorOutcome {
 
 /** Brings a vault and the workspace to the same texts, as far as this can be done from the side of the vault. */
 export function mirrorVault(order: MirrorOrder): MirrorOutcome {
-  const { vault, agents, files, state } = order
+  const { vault, agents, files, blanks, state } = order
   const failures: MirrorFailure[] = []
   const attempt: Attempt = (what, work) => {
     try {
@@ -61,12 +63,18 @@ export function mirrorVault(order: MirrorOrder): MirrorOutcome {
   const root = join(vault, VAULT_SUBFOLDER)
   const folders = placeAgents(root, agents, state, attempt)
 
+  const isBlank = (file: string, text: string) => {
+    const [start, end] = blanks[file] ?? []
+    if (start === undefined || end === undefined || !text.startsWith(start) || !text.endsWith(end))
+      return false
+    return !text.slice(start.length, -end.length).includes('\n')
+  }
   const baselines = { ...state.baselines }
   const outcomes: Outcome[] = []
   for (const one of mirroredFiles(root, folders, order)) {
     const shown = one.agentId ? `${basename(one.vaultFolder)}/${one.file}` : one.file
     attempt(`skipped ${shown}`, () => {
-      const outcome = mirrorFile(one, baselines[one.key])
+      const outcome = mirrorFile(one, baselines[one.key], isBlank)
       if (outcome.baseline) baselines[one.key] = outcome.baseline
       outcomes.push(outcome)
     })

@@ -1,0 +1,80 @@
+import { expect } from 'vitest'
+import { meetKaelo, say } from './chief.ts'
+import { hire } from './hire.ts'
+import { startGoogle } from './services/google.ts'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+
+const vendors = await startVendors()
+const google = await startGoogle()
+const story = storyWith(() => ({ addresses: { ...vendors.addresses, ...google.addresses } }))
+
+const SHEET = 'a-spreadsheet-of-the-user-01'
+const APPEND = 'spreadsheets.values.append'
+
+story('what the user has always approved earns a rule, which holds until they revoke it', async ({ app }) => {
+  const first = await app.window()
+  await meetKaelo(first)
+  await hire(first, { Mira: 'supervised' })
+  const main = await app.window()
+  vendors.ollama.always('Hello!')
+  vendors.openai.always(({ body }) => ({
+    tool: { name: body.tools[0].function.name, input: { spreadsheetId: SHEET, values: [['Lamp', '2']] } },
+  }))
+  google.spreadsheets.set(SHEET, { Sales: [] })
+  const token = google.issue(
+    ['spreadsheets', 'drive'].map(scope => `https://www.googleapis.com/auth/${scope}`),
+  )
+  const given = await main.page.evaluate(async accessToken => {
+    const { agents, platforms, providers } = window.tavik
+    const workspaceId = 'ws-default'
+    const cloud = { vendor: 'openai', name: 'OpenAI', type: 'cloud', defaultModel: '' } as const
+    await providers.add({ ...cloud, enabled: true }, 'key')
+    const names = { platformId: 'google_workspace', platformName: 'Google', platformIcon: '', category: '' }
+    const added = await platforms.add(
+      { workspaceId, authType: 'oauth2', alias: 'Ann', ...names },
+      undefined,
+      { accessToken, expiresAt: new Date(Date.now() + 3_600_000).toISOString() },
+    )
+    if (!added.success) throw new Error(added.error)
+    const { id: credentialId } = added.credential
+    const mira = (await agents.list(workspaceId)).find(({ name }) => name === 'Mira')
+    const access = { accessLevel: 'write', requiresApproval: true, allowedActions: [] } as const
+    await agents.update(mira?.id ?? '', { webPlatformPermissions: [{ ...names, ...access, credentialId }] })
+    return { agentId: mira?.id ?? '', platformCredentialId: credentialId, platformId: 'google_sheets' }
+  }, token)
+
+  const questions = () => app.person.notices.filter(({ kind }) => kind === 'dialog.showMessageBox').length
+  /** Answers how often the user was asked. */
+  const act = async (capabilityId: string, agrees: boolean) => {
+    const before = questions()
+    if (agrees) app.person.answer('dialog.showMessageBox', { response: 0, checkboxChecked: false })
+    await main.page.evaluate(
+      task => window.tavik.trackB.executePlatformTask({ ...task, instruction: 'Do it' }),
+      { ...given, capabilityId },
+    )
+    return questions() - before
+  }
+  const rows = () => google.spreadsheets.get(SHEET)?.Sales?.length
+
+  for (let n = 0; n < 5; n++) expect(await act(APPEND, true)).toBe(1)
+  expect(rows()).toBe(5)
+  await say(main, 'Hello')
+  await main.page.getByText(`Always approve “${APPEND}” in Google Sheets without asking?`).waitFor()
+  await main.click('chief.approve.rule')
+  await main.page.getByText('it applies once you ratify it').waitFor()
+  expect(await act(APPEND, true)).toBe(1)
+
+  await main.click('app.openSettings')
+  await main.click('settings.governance')
+  const rule = main.page.getByRole('listitem').filter({ hasText: `Auto-approve "${APPEND}"` })
+  await rule.getByRole('button', { name: /^Ratify/ }).click()
+  await rule.getByText('ratified', { exact: true }).waitFor()
+  expect([await act(APPEND, false), rows()]).toEqual([0, 7])
+  // What deletes is never left to a rule, and nobody agrees to this.
+  expect([await act('spreadsheets.values.clear', false), rows()]).toEqual([1, 7])
+
+  await rule.getByRole('button', { name: /^Revoke/ }).click()
+  await rule.getByText('revoked', { exact: true }).waitFor()
+  expect([await act(APPEND, false), rows()]).toEqual([1, 7])
+})
