@@ -13,6 +13,7 @@ import { getChiefConfig, getHrConfig, registerPauseHandlers } from '../settings/
 import { registerSkillHandlers } from '../skills/index.ts'
 import { followWorkspace, initWorkspace, runMigrations, sessionLog, WORKSPACE_DIR } from '../storage/index.ts'
 import { recoverInterruptedTasks } from '../tasks/index.ts'
+import { registerTerminalHandlers } from '../terminal/index.ts'
 import { forgetBaselines, registerVaultHandlers } from '../vault/index.ts'
 import { registerVoiceHandlers } from '../voice/index.ts'
 import {
@@ -67,7 +68,7 @@ export const initialisation: readonly Step[] = [
   { name: 'education and approvals channels', run: registerApprovalHandlers },
   { name: 'voice, conversation and meeting channels', run: registerVoiceHandlers },
   { name: 'chief', run: () => announce('Chief', getChiefConfig()) },
-  { name: 'terminal channels' },
+  { name: 'terminal channels', run: registerTerminalHandlers },
   { name: 'control and computer-use channels' },
   { name: 'HR channels', run: registerHrHandlers },
   { name: 'notes-vault channels', run: registerVaultHandlers },

@@ -1,0 +1,112 @@
+import '../storage/testing.ts'
+
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { beforeEach, expect, test } from 'vitest'
+import { request } from '../../../test/request.ts'
+import type { AppPermission, TerminalRequest, TerminalResult } from '../../contract/index.ts'
+import { createAgent } from '../agents/index.ts'
+import { setComputerUseEnabled } from '../settings/index.ts'
+import { DEFAULT_WS_ID } from '../storage/index.ts'
+import { registerTerminalHandlers } from './index.ts'
+import { runCommand } from './runCommand.ts'
+
+registerTerminalHandlers()
+
+let cwd: string
+beforeEach(() => {
+  setComputerUseEnabled(true)
+  cwd = mkdtempSync(join(tmpdir(), 'terminal-'))
+})
+
+function ask(command: string, access: Partial<AppPermission> = {}): Promise<TerminalResult> {
+  return request('terminal:run', requested(command, access))
+}
+
+function requested(command: string, access: Partial<AppPermission>): TerminalRequest {
+  const permission = {
+    bundleId: 'com.apple.Terminal',
+    accessLevel: 'full',
+    requiresApproval: false,
+    ...access,
+  }
+  const { id: agentId } = createAgent({
+    workspaceId: DEFAULT_WS_ID,
+    name: 'Ada',
+    icon: '',
+    color: '',
+    appPermissions: [permission as AppPermission],
+  })
+  return { agentId, workspaceId: DEFAULT_WS_ID, command, cwd }
+}
+
+const approve = (auditId: string) => request('terminal:approve', requested('touch another', {}), auditId)
+const audited = async (id: string) =>
+  (await request('terminal:audit', DEFAULT_WS_ID)).find(row => row.id === id)
+
+test('what only reads runs at once, privileges are refused, and the rest waits', async () => {
+  expect(await ask('echo hello')).toMatchObject({ outcome: 'executed', stdout: 'hello\n', exitCode: 0 })
+  const refused = await ask('sudo ls')
+  expect(refused).toMatchObject({ reason: expect.stringContaining("'sudo' is permanently blocked") })
+  expect(await audited(refused.auditId)).toMatchObject({ outcome: 'blocked', classification: 'forbidden' })
+  expect(await ask('rm -rf build')).toMatchObject({
+    outcome: 'requires_approval',
+    verbatimCommand: 'rm -rf build',
+    explanation:
+      'This command permanently deletes files or directories. Review it carefully before approving.',
+  })
+  expect(await ask('ls', { requiresApproval: true })).toMatchObject({ outcome: 'requires_approval' })
+  expect(await ask('ls', { accessLevel: 'read' })).toMatchObject({ outcome: 'executed' })
+  expect(await ask('make all', { accessLevel: 'read' })).toMatchObject({ outcome: 'blocked' })
+})
+
+test('an approved command runs once, as it was asked for, and its approval is kept before it begins', async () => {
+  const { auditId } = await ask('echo x >> done; sleep 0.2')
+  const first = approve(auditId)
+  const second = await approve(auditId)
+  expect(second.outcome).toBe('blocked')
+  expect(await audited(auditId)).toMatchObject({
+    outcome: 'approved_and_executed',
+    approved_by_user: 1,
+    exit_code: null,
+  })
+  expect(await first).toMatchObject({ outcome: 'executed', exitCode: 0 })
+  await request('terminal:decline', auditId)
+  expect(await audited(auditId)).toMatchObject({ outcome: 'approved_and_executed', exit_code: 0 })
+  expect(readFileSync(join(cwd, 'done'), 'utf8')).toBe('x\n')
+  expect(existsSync(join(cwd, 'another'))).toBe(false)
+})
+
+test('nothing that was declined runs, nor anything while computer use is off', async () => {
+  const { auditId } = await ask('touch done')
+  setComputerUseEnabled(false)
+  expect(await approve(auditId)).toMatchObject({ reason: expect.stringContaining('still waits') })
+  setComputerUseEnabled(true)
+  await request('terminal:decline', auditId)
+  expect(await approve(auditId)).toMatchObject({ outcome: 'blocked' })
+  expect(existsSync(join(cwd, 'done'))).toBe(false)
+})
+
+const never = new AbortController().signal
+
+test('a command ends with all that it has started', async () => {
+  const late = '(sleep 1; touch done) & sleep 5'
+  expect(await runCommand(late, cwd, never, 300)).toMatchObject({
+    exitCode: 1,
+    stderr: expect.stringContaining('took over 0.3 seconds'),
+  })
+  expect(await runCommand('(sleep 1; touch done) & exit 3', cwd, never)).toMatchObject({ exitCode: 3 })
+  await sleep(1200)
+  expect(existsSync(join(cwd, 'done'))).toBe(false)
+})
+
+test('failures of any kind are exit codes with a text', async () => {
+  const much = await runCommand('yes', cwd, never)
+  expect(much).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('more than 2 MB') })
+  expect(much.stdout).toHaveLength(2 * 1024 * 1024)
+  const nowhere = await runCommand('ls', join(cwd, 'missing'), never)
+  expect(nowhere).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('doesn’t exist') })
+  expect(await runCommand('ls \0', cwd, never)).toMatchObject({ exitCode: 1 })
+})

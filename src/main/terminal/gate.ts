@@ -1,0 +1,117 @@
+import { randomUUID } from 'node:crypto'
+import type { CommandAuditRow, TerminalRequest, TerminalResult } from '../../contract/index.ts'
+import { getAgent } from '../agents/index.ts'
+import { checkComputerUseDispatch } from '../governance/index.ts'
+import { getComputerUseEnabled } from '../settings/index.ts'
+import { table, value } from '../storage/index.ts'
+import { clip } from '../text/index.ts'
+import { doWork } from '../work/index.ts'
+import { type CommandClass, classifyCommand } from './classify.ts'
+import { explainDanger } from './dangers.ts'
+import { type CommandEnd, runCommand } from './runCommand.ts'
+
+const DEFAULT_TERMINAL_BUNDLE_ID = 'com.apple.Terminal'
+
+const audit = table<CommandAuditRow>('command_audit_log', {
+  id: value(),
+  agent_id: value(),
+  workspace_id: value(),
+  command: value(),
+  cwd: value(),
+  classification: value(),
+  outcome: value(),
+  approved_by_user: value(),
+  exit_code: value(),
+  created_at: value(),
+})
+
+/** Runs a command of an agent, keeps it for the user's approval, or refuses it. */
+export async function runTerminalCommand(request: TerminalRequest): Promise<TerminalResult> {
+  const {
+    agentId,
+    workspaceId,
+    command,
+    cwd,
+    terminalBundleId: target = DEFAULT_TERMINAL_BUNDLE_ID,
+  } = request
+  const classification = classifyCommand(command)
+  const note = (outcome: CommandAuditRow['outcome'], exitCode: number | null = null) =>
+    record(request, classification, outcome, exitCode)
+  const block = (reason: string): TerminalResult => ({ outcome: 'blocked', reason, auditId: note('blocked') })
+
+  if (classification === 'forbidden') return block(privileged(command))
+  const { decision, reason, accessLevel = 'none' } = checkComputerUseDispatch(workspaceId, agentId, target)
+  if (decision === 'block') return block(reason)
+  if (classification !== 'safe' && (accessLevel === 'read' || accessLevel === 'partial')) {
+    return block(
+      `Agent has '${accessLevel}' terminal access (safe read-only commands only). This command is classified as '${classification}'. Grant 'full' terminal access in Settings → Agents → Edit → Apps to allow this command type.`,
+    )
+  }
+  if (classification === 'dangerous' || decision === 'gate') {
+    const explanation =
+      classification === 'dangerous'
+        ? explainDanger(command)
+        : `Approval required per agent permission settings for '${target}'.`
+    const auditId = note('approval_pending')
+    return { outcome: 'requires_approval', verbatimCommand: command, cwd, explanation, auditId }
+  }
+  const end = await run(agentId, command, cwd)
+  return { outcome: 'executed', ...end, auditId: note('executed', end.exitCode) }
+}
+
+const privileged = (command: string) =>
+  `Constitutional prohibition (Guarantee #9): agents may never execute privileged commands. '${command.split(/\s/, 1)[0]}' is permanently blocked.\n\nYou may run this command yourself:\n  ${command}`
+
+function record(
+  { agentId, workspaceId, command, cwd }: TerminalRequest,
+  classification: CommandClass,
+  outcome: CommandAuditRow['outcome'],
+  exitCode: number | null,
+): string {
+  const id = randomUUID()
+  audit.insert({
+    id,
+    agent_id: agentId,
+    workspace_id: workspaceId,
+    command,
+    cwd,
+    classification,
+    outcome,
+    exit_code: exitCode,
+    created_at: new Date().toISOString(),
+  })
+  return id
+}
+
+const run = (agentId: string, command: string, cwd: string): Promise<CommandEnd> =>
+  doWork({ name: `“${clip(command, 60)}” (${getAgent(agentId)?.name ?? agentId})` }, cancelled =>
+    runCommand(command, cwd, cancelled),
+  )
+
+/** Runs what was stored, once: the approval is kept before the command begins. */
+export async function executeApprovedCommand(auditId: string): Promise<TerminalResult> {
+  const row = audit.get(auditId)
+  const refusal = whyNotNow(row)
+  if (!row || refusal) return { outcome: 'blocked', reason: refusal, auditId }
+  audit.update(auditId, { outcome: 'approved_and_executed', approved_by_user: 1 })
+  const end = await run(row.agent_id, row.command, row.cwd)
+  audit.update(auditId, { exit_code: end.exitCode })
+  return { outcome: 'executed', ...end, auditId }
+}
+
+function whyNotNow(row: CommandAuditRow | null): string {
+  if (row?.outcome !== 'approval_pending')
+    return 'This command doesn’t wait for approval, so nothing was run.'
+  if (classifyCommand(row.command) === 'forbidden') return privileged(row.command)
+  return getComputerUseEnabled()
+    ? ''
+    : 'Computer use is switched off, so nothing was run. The command still waits for approval.'
+}
+
+export function declineCommand(auditId: string): void {
+  if (audit.get(auditId)?.outcome !== 'approval_pending') return
+  audit.update(auditId, { outcome: 'declined', approved_by_user: 0 })
+}
+
+export const listCommandAudit = (workspaceId: string, limit = 100): CommandAuditRow[] =>
+  audit.where({ workspace_id: workspaceId }, 'ORDER BY created_at DESC, rowid DESC LIMIT ?', [limit])

@@ -1,0 +1,119 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import type { Readable } from 'node:stream'
+import { messageOf } from '../errors/index.ts'
+
+const TIME_LIMIT_MS = 60_000
+const MOST_OUTPUT = 2 * 1024 * 1024
+
+export interface CommandEnd {
+  readonly stdout: string
+  readonly stderr: string
+  readonly exitCode: number
+}
+
+/**
+ * Runs a line in the system's command shell. Whatever ends it also ends all that it has started, our own end included.
+ * A failure of any kind is an exit code with its text.
+ */
+export async function runCommand(
+  command: string,
+  cwd: string,
+  cancelled: AbortSignal,
+  timeLimitMs = TIME_LIMIT_MS,
+): Promise<CommandEnd> {
+  if (!existsSync(cwd)) return failed(`The folder “${cwd}” doesn’t exist, so nothing was run.`)
+  try {
+    return await untilEnd(startShell(command, cwd), cancelled, timeLimitMs)
+  } catch (error) {
+    return failed(`The command could not be started: ${messageOf(error)}`)
+  }
+}
+
+const failed = (stderr: string): CommandEnd => ({ stdout: '', stderr, exitCode: 1 })
+
+async function untilEnd(
+  child: ChildProcess,
+  cancelled: AbortSignal,
+  timeLimitMs: number,
+): Promise<CommandEnd> {
+  let why = ''
+  const stop = (reason: string) => {
+    why ||= `\n${reason} It and all that it had started were ended.`
+    endAll(child)
+  }
+  const tooMuch = () => stop('The command wrote more than 2 MB.')
+  const [stdout, stderr] = [collect(child.stdout, tooMuch), collect(child.stderr, tooMuch)]
+  const cancel = () => stop('The command was cancelled.')
+  const late = setTimeout(() => stop(`The command took over ${timeLimitMs / 1000} seconds.`), timeLimitMs)
+  cancelled.addEventListener('abort', cancel)
+  // What it leaves in the background would work on unseen.
+  child.on('exit', () => endAll(child))
+  try {
+    const [code] = await once(child, 'close')
+    return { stdout: stdout(), stderr: stderr() + why, exitCode: why ? 1 : (code ?? 1) }
+  } finally {
+    clearTimeout(late)
+    cancelled.removeEventListener('abort', cancel)
+  }
+}
+
+function collect(stream: Readable | null, tooMuch: () => void): () => string {
+  const pieces: Buffer[] = []
+  let size = 0
+  stream?.on('data', (piece: Buffer) => {
+    pieces.push(piece.subarray(0, MOST_OUTPUT - size))
+    size += piece.length
+    if (size > MOST_OUTPUT) tooMuch()
+  })
+  return () => Buffer.concat(pieces).toString()
+}
+
+/** The first process of the group ends the others when its pipe ends, as it does with ours. */
+const GUARDED = '{ read -r _ <&3; kill -9 0; } >/dev/null 2>&1 & exec 3<&-; exec /bin/sh -c "$1"'
+
+/** Windows ends a job with the last process that holds it: here the one that runs this. */
+const IN_A_JOB = `Add-Type -Namespace Tvk -Name Job -MemberDefinition '
+[DllImport("kernel32.dll")] public static extern System.IntPtr CreateJobObject(System.IntPtr a, string name);
+[DllImport("kernel32.dll")] public static extern bool SetInformationJobObject(System.IntPtr job, int kind, byte[] limits, int size);
+[DllImport("kernel32.dll")] public static extern bool AssignProcessToJobObject(System.IntPtr job, System.IntPtr process);
+[DllImport("kernel32.dll")] public static extern System.IntPtr GetCurrentProcess();'
+$limits = New-Object byte[] 144
+$limits[17] = 0x20
+$job = [Tvk.Job]::CreateJobObject([IntPtr]::Zero, [NullString]::Value)
+if (-not [Tvk.Job]::SetInformationJobObject($job, 9, $limits, 144)) { throw 'No job' }
+if (-not [Tvk.Job]::AssignProcessToJobObject($job, [Tvk.Job]::GetCurrentProcess())) { throw 'No job' }
+[Console]::OutputEncoding = [Text.Encoding]::UTF8
+$start = New-Object Diagnostics.ProcessStartInfo $env:ComSpec, ('/d /s /c "' + $env:TVK_COMMAND + '"')
+$start.UseShellExecute = $false
+$start.EnvironmentVariables.Remove('TVK_COMMAND')
+$command = [Diagnostics.Process]::Start($start)
+$command.WaitForExit()
+exit $command.ExitCode`
+
+function startShell(command: string, cwd: string): ChildProcess {
+  if (process.platform !== 'win32') {
+    const stdio = ['ignore', 'pipe', 'pipe', 'pipe'] as const
+    return spawn('/bin/sh', ['-c', GUARDED, 'sh', command], { cwd, detached: true, stdio: [...stdio] })
+  }
+  const script = Buffer.from(IN_A_JOB, 'utf16le').toString('base64')
+  return spawn('powershell', ['-NoProfile', '-NonInteractive', '-EncodedCommand', script], {
+    cwd,
+    env: { ...process.env, TVK_COMMAND: command },
+    windowsHide: true,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+}
+
+function endAll(child: ChildProcess): void {
+  if (process.platform === 'win32') {
+    child.kill('SIGKILL')
+    return
+  }
+  try {
+    process.kill(-Number(child.pid), 'SIGKILL')
+  } catch {
+    // All of them have ended.
+  }
+}
