@@ -10,8 +10,12 @@ describeContract()
 const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
 const define = { __APP_VERSION__: JSON.stringify(version) }
 
-/** The main process, and what it runs in a thread of its own. */
-const programs = { index: 'src/main/index.ts', fileWork: 'src/main/fileWork/thread.ts' }
+/** The main process, and what it runs in a thread or a process of its own. */
+const programs = {
+  index: 'src/main/index.ts',
+  fileWork: 'src/main/fileWork/thread.ts',
+  desk: 'src/main/control/desk/program.ts',
+}
 
 /** The pages of src/renderer, and the objects installed into them before their own scripts run. */
 const pages = { index: 'src/renderer/index.html' }

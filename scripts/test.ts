@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { provideBrowser } from './setup/browser.ts'
+import { provideBrowser, provideDisplay } from './setup/browser.ts'
 import { buildIfChanged } from './setup/build.ts'
 import { checks } from './setup/checks.ts'
 import { orExplain, run } from './setup/command.ts'
@@ -8,7 +8,7 @@ import { installPackages } from './setup/packages.ts'
 const RESULTS = 'out/test-results.json'
 
 await orExplain(async () => {
-  await Promise.all([installPackages(), provideBrowser()])
+  await Promise.all([installPackages(), provideBrowser().then(provideDisplay)])
   const chosen = process.argv.slice(2)
   const isWhole = chosen.length === 0
   if (isWhole && !(await checks())) throw new Error('No test was run: the check above has to pass first.')

@@ -7,6 +7,7 @@ import { getName, getPath, setName } from '../src/shell/paths.ts'
 
 export { ipcMain } from '../src/shell/ipc-main.ts'
 export { safeStorage } from '../src/shell/safe-storage.ts'
+export { screen } from '../src/shell/window/screen.ts'
 
 export const app = Object.assign(new EventEmitter(), {
   isPackaged: false,
@@ -25,7 +26,11 @@ export const BrowserWindow = {
   fromWebContents: () => null,
 }
 
+export const globalShortcut = { isRegistered: (_accelerator: string) => false }
+
 export const systemPreferences = {
+  isTrustedAccessibilityClient: () => true,
+  getMediaAccessStatus: () => 'granted',
   canPromptTouchID: () => false,
   promptTouchID: () => Promise.reject(new Error('Canceled by user.')),
 }

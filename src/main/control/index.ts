@@ -1,57 +1,30 @@
-import type { FrontmostApp } from '../../contract/index.ts'
-import { ExplainedError } from '../errors/index.ts'
-import { measureFrontmost } from './frontmost.ts'
+import type { ScreenRect } from '../../contract/index.ts'
+import type { PlatformAdapter } from './adapter.ts'
+import { atDesk } from './desk/index.ts'
+import { areaInPixels } from './displays.ts'
+import { macAdapter } from './mac/adapter.ts'
+import { windowsAdapter } from './windows/adapter.ts'
 
+export type {
+  ActivationResult,
+  AddressableElement,
+  DispatchReadback,
+  PlatformAdapter,
+  TypingOptions,
+} from './adapter.ts'
+export { companionPath } from './companion.ts'
+export { registerDisplayChangeListener } from './displays.ts'
+export { canonicalCombo } from './keys/combination.ts'
+export { DISPATCH_READBACK_SETTLE_MS, dCursor, dTopology } from './mac/dispatch.ts'
 export { runAppleScript, type ScriptLimits, type ScriptResult } from './osascript.ts'
 export { isSupportedHere, macOnlyGuard, unsupportedMessage } from './platforms.ts'
+export { type AppTargetResolution, resolveAppTarget } from './resolveTarget.ts'
+export { locateWindow, type WindowInfo, type WindowLocation } from './windowList.ts'
 
-/** A control of another application, by the number under which it was listed. */
-export interface AppElement {
-  readonly ref: number
-  readonly role: string
-  readonly name: string
-  readonly enabled: boolean
-}
+/** Takes a picture of an area of one display, or of the whole first one, and writes it to a file if there is a path. */
+export const takePicture = (region?: ScreenRect, path?: string) =>
+  atDesk('capture', { region: region && areaInPixels(region), path })
 
-export type ElementSnapshot =
-  | { readonly ok: true; readonly elements: readonly AppElement[] }
-  | { readonly ok: false; readonly error?: string }
-
-export type ElementActionResult =
-  { readonly ok: true; readonly performed: string } | { readonly ok: false; readonly error?: string }
-
-/** The reach into other applications, the same on every system. */
-export interface PlatformAdapter {
-  getFrontmost(): Promise<FrontmostApp | null>
-  snapshotElements(appId: string): Promise<ElementSnapshot>
-  performOnElement(
-    appId: string,
-    ref: number,
-    action: 'press' | 'setValue' | 'focus',
-    options: { readonly text?: string; readonly expect?: string },
-  ): Promise<ElementActionResult>
-}
-
-export type AppTargetResolution =
-  { readonly ok: true; readonly bundleId: string } | { readonly ok: false; readonly reason: string }
-
-export type WindowLocation =
-  { readonly found: true } | { readonly found: false; readonly reason: string; readonly message: string }
-
-const NOT_YET = 'Working with other applications is not available yet.'
-
-const adapter: PlatformAdapter = {
-  getFrontmost: async () => (process.platform === 'darwin' ? measureFrontmost() : null),
-  snapshotElements: async () => ({ ok: false, error: NOT_YET }),
-  performOnElement: async () => ({ ok: false, error: NOT_YET }),
-}
-
-export const getPlatformAdapter = (): PlatformAdapter => adapter
-
-export async function resolveAppTarget(_nameOrBundleId: string): Promise<AppTargetResolution> {
-  return { ok: false, reason: NOT_YET }
-}
-
-export async function locateWindow(_target: string): Promise<WindowLocation> {
-  throw new ExplainedError(NOT_YET)
-}
+/** On Linux, pointer, keys and pictures work as on Windows; the rest says that it can't be had. */
+export const getPlatformAdapter = (): PlatformAdapter =>
+  process.platform === 'darwin' ? macAdapter : windowsAdapter

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { app, globalShortcut, session } from 'electron'
 import { disconnectAll } from '../connections/index.ts'
+import { registerDisplayChangeListener } from '../control/index.ts'
 import { messageOf } from '../errors/index.ts'
 import { registerHandlers } from '../ipc/index.ts'
 import { push } from '../messages/index.ts'
@@ -65,7 +66,7 @@ export const whenReady: readonly Step[] = [
   },
   { name: 'check: computer use' },
   { name: 'display topology guard' },
-  { name: 'display listener' },
+  { name: 'display listener', run: registerDisplayChangeListener },
   { name: 'started', run: () => logToDisk('[App] Started successfully') },
   { name: 'main window', run: createWindow },
   { name: 'orb window' },

@@ -1,7 +1,7 @@
 import type { Rectangle } from 'electron'
 import type { Session } from '../browser/connection.ts'
 import { type Browser, headless } from '../browser/start.ts'
-import { screenArea } from './screen.ts'
+import { learnDisplay, screenArea } from './screen.ts'
 import { openVisible } from './visible.ts'
 
 export interface Page {
@@ -56,9 +56,16 @@ async function onScreen(
   asked: Rectangle,
   { x, y }: Partial<Rectangle>,
 ): Promise<Rectangle> {
-  const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]'
+  const expression =
+    '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight, screen.width, screen.height, devicePixelRatio]'
   const { result } = await session.send('Runtime.evaluate', { expression, returnByValue: true })
-  const [left, top, screenWidth, screenHeight] = result.value as [number, number, number, number]
+  const [left = 0, top = 0, screenWidth = 0, screenHeight = 0, ...whole] = result.value as number[]
+  const [wholeWidth = 0, wholeHeight = 0, scaleFactor = 1] = whole
+  learnDisplay({
+    bounds: { x: 0, y: 0, width: wholeWidth, height: wholeHeight },
+    workArea: { x: left, y: top, width: screenWidth, height: screenHeight },
+    scaleFactor,
+  })
   const width = Math.min(asked.width, screenWidth)
   const height = Math.min(asked.height, screenHeight)
   return {

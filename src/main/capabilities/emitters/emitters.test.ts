@@ -3,7 +3,7 @@ import '../../storage/testing.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createAgent, createChiefAgent, readAgentFile } from '../../agents/index.ts'
 import type { BrowserOpenResult, SourceRead } from '../../browser/index.ts'
-import type { AppElement } from '../../control/index.ts'
+import type { AddressableElement } from '../../control/index.ts'
 import type { CurationRequest } from '../../hr/index.ts'
 import { getArmedJoin, listArmedJoins, type NewArmedJoin } from '../../meetings/index.ts'
 import { saveChiefConfig, setComputerUseEnabled } from '../../settings/index.ts'
@@ -16,7 +16,7 @@ import { runEmitter } from './index.ts'
 const outside = vi.hoisted(() => ({
   reads: [] as readonly SourceRead[],
   open: async (urls: readonly string[]): Promise<BrowserOpenResult> => ({ opened: urls, refused: [] }),
-  controls: [] as readonly AppElement[],
+  controls: [] as readonly AddressableElement[],
   gated: false,
   curated: [] as CurationRequest[],
 }))

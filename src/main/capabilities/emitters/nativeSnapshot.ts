@@ -1,4 +1,4 @@
-import { type AppElement, getPlatformAdapter } from '../../control/index.ts'
+import { type AddressableElement, getPlatformAdapter } from '../../control/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { appTarget } from './appTarget.ts'
@@ -18,5 +18,5 @@ export async function nativeSnapshot(params: CapabilityParams) {
   return { app, count: elements.length, content }
 }
 
-const line = ({ ref, role, name, enabled }: AppElement) =>
+const line = ({ ref, role, name, enabled }: AddressableElement) =>
   `  [${ref}] ${role.replace(/^AX/, '').toLowerCase()}: ${name}${enabled ? '' : ' (disabled)'}`

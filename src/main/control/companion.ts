@@ -1,0 +1,126 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { app } from 'electron'
+import { ExplainedError } from '../errors/index.ts'
+
+/** One line of JSON; what else it holds depends on the command. */
+export interface Reply {
+  readonly ok: boolean
+  readonly error?: string
+  /** The program has taken the command, and nobody knows what came of it. */
+  readonly mayBeDone?: true
+  readonly [field: string]: unknown
+}
+
+export interface Command {
+  readonly cmd: string
+  readonly [field: string]: unknown
+}
+
+interface Wording {
+  readonly missing: string
+  readonly notRunning: string
+  readonly late: string
+  readonly exited: string
+}
+
+const STARTS_IN_MS = 120
+
+/** Where a program that comes with the application has to be; it may not be there. */
+export function companionPath(name: string): string {
+  // Node itself has no resources folder.
+  const installed = process.resourcesPath && join(process.resourcesPath, name)
+  return installed && existsSync(installed) ? installed : join(app.getAppPath(), 'resources', name)
+}
+
+/** A program that does in other applications what this process can't, and is spoken with line by line. */
+export function companion(name: string, wording: Wording, timeoutMs: number) {
+  let child: ChildProcessWithoutNullStreams | null = null
+  let last = 0
+  const pending = new Map<number, (reply: Reply) => void>()
+
+  function completeAll(reply: Reply): void {
+    for (const complete of pending.values()) complete(reply)
+    pending.clear()
+  }
+
+  function read(line: string): void {
+    const reply = parsed(line)
+    const id = Number(reply?.id)
+    if (reply) pending.get(id)?.(reply)
+    pending.delete(id)
+  }
+
+  async function start(): Promise<void> {
+    if (child) return
+    const path = companionPath(name)
+    if (!existsSync(path)) {
+      throw new ExplainedError(`${wording.missing} at ${path}. Install DuvevOV again to get it back.`)
+    }
+    const started = spawn(path, { windowsHide: true })
+    child = started
+    let buffer = ''
+    started.stdout.setEncoding('utf8').on('data', piece => {
+      const lines = `${buffer}${piece}`.split('\n')
+      buffer = lines.pop() ?? ''
+      for (const line of lines) read(line)
+    })
+    started.stderr.on('data', piece => console.warn(`[Control] ${name}: ${String(piece).trim()}`))
+    // A write that comes too late is answered by the exit.
+    started.stdin.on('error', () => {})
+    const gone = () => {
+      if (child !== started) return
+      child = null
+      completeAll({ ok: false, error: wording.exited, mayBeDone: true })
+    }
+    started.on('exit', gone)
+    const failed = new Promise<never>((_resolve, reject) => {
+      started.once('error', cause => {
+        gone()
+        reject(new ExplainedError(`${name} can’t be started: ${cause.message}. Install DuvevOV again.`))
+      })
+    })
+    await Promise.race([sleep(STARTS_IN_MS), failed])
+  }
+
+  const write = (command: object) => child?.stdin.write(`${JSON.stringify({ id: ++last, ...command })}\n`)
+
+  return {
+    isRunning: () => child !== null,
+    start,
+    /** Never starts the program, and never fails: what went wrong stands in the reply. */
+    send(command: Command, waitMs = timeoutMs): Promise<Reply> {
+      if (!child) return Promise.resolve({ ok: false, error: wording.notRunning })
+      write(command)
+      const id = last
+      return new Promise(resolve => {
+        const late = setTimeout(() => {
+          pending.delete(id)
+          resolve({ ok: false, error: wording.late, mayBeDone: true })
+        }, waitMs)
+        pending.set(id, reply => {
+          clearTimeout(late)
+          resolve(reply)
+        })
+      })
+    },
+    stop(): void {
+      if (!child) return
+      write({ cmd: 'quit' })
+      child.kill()
+      child = null
+      completeAll({ ok: false, error: wording.exited, mayBeDone: true })
+    },
+  }
+}
+
+function parsed(line: string): Reply | undefined {
+  try {
+    const reply = JSON.parse(line)
+    return typeof reply === 'object' && reply !== null ? reply : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,53 @@
+import { crc32, deflateSync } from 'node:zlib'
+
+/** A picture in memory. A pixel is blue, green, red, and alpha where it has four bytes. */
+export interface ScreenBitmap {
+  readonly width: number
+  readonly height: number
+  /** Of one row, which may be longer than its pixels. */
+  readonly byteWidth: number
+  readonly bytesPerPixel: number
+  readonly image: Uint8Array
+}
+
+const SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10])
+const TRUECOLOUR_WITH_ALPHA = 6
+
+export function bitmapToPNG(bitmap: ScreenBitmap): Buffer {
+  const header = Buffer.alloc(13)
+  header.writeUInt32BE(bitmap.width, 0)
+  header.writeUInt32BE(bitmap.height, 4)
+  header[8] = 8
+  header[9] = TRUECOLOUR_WITH_ALPHA
+  return Buffer.concat([
+    SIGNATURE,
+    makeChunk('IHDR', header),
+    makeChunk('IDAT', deflateSync(rawImage(bitmap))),
+    makeChunk('IEND', Buffer.alloc(0)),
+  ])
+}
+
+/** Each row begins with the number of its filter: none. */
+export function rawImage({ width, height, byteWidth, bytesPerPixel, image }: ScreenBitmap): Buffer {
+  const raw = Buffer.alloc(height * (1 + 4 * width))
+  let to = 0
+  for (let row = 0; row < height; row++) {
+    to++
+    for (let from = row * byteWidth, end = from + width * bytesPerPixel; from < end; from += bytesPerPixel) {
+      raw[to++] = image[from + 2] as number
+      raw[to++] = image[from + 1] as number
+      raw[to++] = image[from] as number
+      raw[to++] = bytesPerPixel >= 4 ? (image[from + 3] as number) : 255
+    }
+  }
+  return raw
+}
+
+function makeChunk(type: string, data: Buffer): Buffer {
+  const named = Buffer.concat([Buffer.from(type, 'ascii'), data])
+  const chunk = Buffer.alloc(named.length + 8)
+  chunk.writeUInt32BE(data.length, 0)
+  named.copy(chunk, 4)
+  chunk.writeUInt32BE(crc32(named), named.length + 4)
+  return chunk
+}

@@ -1,0 +1,181 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import type { ScreenPoint, ScreenRect } from '../../../contract/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { bitmapToPNG, type ScreenBitmap } from './png.ts'
+import { scaledTo } from './scale.ts'
+
+// The library for pointer, keys and pictures stands still for ten milliseconds with each call, and ends its process
+// when the display is gone or lacks a key. So it lives in a process of its own, which loads this same file.
+
+type Library = typeof import('robotjs')
+export type PointerButton = 'left' | 'right' | 'middle'
+
+/** Faster than anyone types, and slow enough for applications that do something with each letter. */
+const PAUSE_MS = 4
+
+/** All points and sizes are the library's: pixels, on macOS points. */
+const jobs = {
+  load: () => {},
+  position: (robot: Library) => robot.getMousePos(),
+  move(robot: Library, { x, y }: ScreenPoint) {
+    robot.moveMouse(x, y)
+    return robot.getMousePos()
+  },
+  click(robot: Library, { button, count }: { readonly button: PointerButton; readonly count: number }) {
+    if (count >= 2) robot.mouseClick(button, true)
+    if (count !== 2) robot.mouseClick(button)
+  },
+  drag(robot: Library, { from, to }: { readonly from: ScreenPoint; readonly to: ScreenPoint }) {
+    robot.moveMouse(from.x, from.y)
+    robot.mouseToggle('down')
+    try {
+      robot.dragMouse(to.x, to.y)
+    } finally {
+      robot.mouseToggle('up')
+    }
+  },
+  /** In notches: plus is right and up. The library has plus for left. */
+  scroll(robot: Library, { x, y }: ScreenPoint) {
+    const unit = process.platform === 'win32' ? 120 : 1
+    robot.scrollMouse(-x * unit, y * unit)
+  },
+  tap(robot: Library, { key, modifiers }: { readonly key: string; readonly modifiers: readonly string[] }) {
+    robot.keyTap(key, [...modifiers])
+  },
+  async type(
+    robot: Library,
+    { text, pauseMs = PAUSE_MS }: { readonly text: string; readonly pauseMs?: number },
+    signal: AbortSignal,
+  ) {
+    const plain = text.replace(/\r\n?/g, '\n')
+    refuseUntypable(plain)
+    for (const unit of plain.split('')) {
+      if (signal.aborted) return
+      if (unit === '\n') robot.keyTap('enter')
+      else if (unit === '\t') robot.keyTap('tab')
+      // One half of an emoji after the other, as Windows wants it.
+      else robot.unicodeTap(unit.charCodeAt(0))
+      await sleep(pauseMs)
+    }
+  },
+  /** Takes a picture, and writes it to a file if there is a path. */
+  capture(robot: Library, { region, path }: { readonly region?: ScreenRect; readonly path?: string }) {
+    const bitmap = capture(robot, region)
+    if (path) writeFileSync(path, bitmapToPNG(bitmap))
+    const { width, height, bytesPerPixel } = bitmap
+    return { width, height, bytesPerPixel }
+  },
+  /** A picture at most this wide, from the screen, from a file or from memory. */
+  shrink(
+    robot: Library,
+    { from, width }: { readonly from: ScreenRect | string | ScreenBitmap; readonly width: number },
+  ) {
+    const whole =
+      typeof from === 'string' ? robot.image.load(from) : 'image' in from ? from : capture(robot, from)
+    const picture = scaledTo(width, whole)
+    return { b64: bitmapToPNG(picture).toString('base64'), w: picture.width, h: picture.height }
+  },
+}
+
+/** Where no window lies, a capture has no alpha. */
+function capture(robot: Library, region?: ScreenRect): ScreenBitmap {
+  const bitmap = region
+    ? robot.screen.capture(region.x, region.y, region.width, region.height)
+    : robot.screen.capture()
+  const { image, bytesPerPixel } = bitmap
+  if (bytesPerPixel >= 4) for (let at = 3; at < image.length; at += bytesPerPixel) image[at] = 255
+  return bitmap
+}
+
+type Jobs = typeof jobs
+export type JobName = keyof Jobs
+export type Order<Name extends JobName> = Parameters<Jobs[Name]>[1]
+export type Outcome<Name extends JobName> = Awaited<ReturnType<Jobs[Name]>>
+
+/** To the process: work, or the end of some. */
+export type Call =
+  { readonly id: number; readonly name: JobName; readonly order: unknown } | { readonly stop: number }
+export type Reply = { readonly id: number } & (
+  | { readonly result: unknown }
+  | { readonly error: string; readonly isMissing: boolean }
+)
+
+const MARK = 'DUVEVOV_DESK'
+
+/** Starts the process, without what this one was started with. */
+export const startDesk = (): ChildProcess =>
+  fork(fileURLToPath(import.meta.url), {
+    execArgv: [],
+    env: { ...process.env, [MARK]: '1' },
+    serialization: 'advanced',
+    stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+  })
+
+let library: Library | undefined
+
+function load(): Library {
+  refuseWithoutDisplay()
+  if (!library) {
+    library = createRequire(import.meta.url)('robotjs') as Library
+    if (process.platform === 'linux') {
+      // It would try the display :0 first, whoever's that is. Its declaration doesn't have this.
+      const { setXDisplayName } = library as Library & { setXDisplayName: (name: string) => void }
+      setXDisplayName(String(process.env.DISPLAY))
+    }
+  }
+  try {
+    library.getDisplays()
+  } catch (cause) {
+    throw new ExplainedError(NO_DISPLAY, NO_DISPLAY, { cause })
+  }
+  return library
+}
+
+function refuseWithoutDisplay(): void {
+  if (process.platform !== 'linux') return
+  if (process.env.WAYLAND_DISPLAY || process.env.XDG_SESSION_TYPE === 'wayland') {
+    throw new ExplainedError(
+      'This desktop runs on Wayland, which lets no application use pointer and keys for another. Log in with X11 instead.',
+    )
+  }
+  if (!process.env.DISPLAY) throw new ExplainedError(NO_DISPLAY)
+}
+
+const NO_DISPLAY = 'DuvevOV can reach no display here, so there is no pointer, no keyboard and no picture.'
+
+/** Before the first key, since half a text is worse than none. */
+function refuseUntypable(text: string): void {
+  const isPlain = process.platform === 'linux'
+  const [unknown] = (isPlain ? /[^\n\t -~]/u : /[^\n\t\P{Cc}]/u).exec(text) ?? []
+  if (!unknown) return
+  const sign = /\p{Cc}/u.test(unknown) ? 'a control character' : `“${unknown}”`
+  const where = isPlain ? ' on Linux, where only plain English letters, digits and signs can' : ''
+  throw new ExplainedError(`The text holds ${sign}, which can’t be typed${where}. Nothing was typed.`)
+}
+
+const running = new Map<number, AbortController>()
+
+async function serve(call: Call): Promise<void> {
+  if ('stop' in call) return running.get(call.stop)?.abort()
+  const { id, name, order } = call
+  const abort = new AbortController()
+  running.set(id, abort)
+  const tell = (reply: Reply) => process.send?.(reply)
+  try {
+    const job = jobs[name] as (robot: Library, order: unknown, signal: AbortSignal) => unknown
+    tell({ id, result: await job(load(), order, abort.signal) })
+  } catch (error) {
+    tell({ id, error: (error as Error).message, isMissing: !library && !(error instanceof ExplainedError) })
+  }
+  running.delete(id)
+}
+
+if (process.env[MARK]) {
+  process.on('message', serve)
+  // It would otherwise outlive an application that was killed.
+  process.on('disconnect', () => process.exit())
+}

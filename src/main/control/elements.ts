@@ -1,0 +1,14 @@
+import type { AddressableElement, ElementActionResult, ElementSnapshot } from './adapter.ts'
+import type { Reply } from './companion.ts'
+
+// What both companion programs answer about the controls of other applications.
+
+export const snapshotIn = ({ ok, elements, error }: Reply, failure: string): ElementSnapshot =>
+  ok
+    ? { ok, elements: (elements as readonly AddressableElement[] | undefined) ?? [] }
+    : { ok, error: error || failure }
+
+export const actionIn = ({ ok, performed, error, mayBeDone }: Reply): ElementActionResult =>
+  ok
+    ? { ok, performed: String(performed ?? 'done') }
+    : { ok, error: error || 'the action was refused', mayBeDone }

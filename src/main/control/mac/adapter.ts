@@ -1,0 +1,52 @@
+import { systemPreferences } from 'electron'
+import type { PlatformAdapter } from '../adapter.ts'
+import { resolveKey } from '../keys/mac.ts'
+import { runAppleScript } from '../osascript.ts'
+import { isOwnShortcut, OWN_SHORTCUT, typeElsewhere } from '../ownWindows.ts'
+import { activated, boundsOf, displayInfos, targetsIn } from '../targets.ts'
+import { listWindows } from '../windowList.ts'
+import * as dispatch from './dispatch.ts'
+import * as measure from './measure.ts'
+
+/** An id that may stand in a script. */
+const safeAppId = (appId: string) => (/^[A-Za-z0-9._-]+$/.test(appId) ? appId : null)
+
+export const macAdapter: PlatformAdapter = {
+  checkPermissions: () => ({
+    accessibility: systemPreferences.isTrustedAccessibilityClient(false),
+    screenRecording: systemPreferences.getMediaAccessStatus('screen'),
+  }),
+  getDisplays: displayInfos,
+  listTargets: async () => targetsIn(await listWindows()),
+  async activateTarget(appId) {
+    if (!safeAppId(appId)) return { ok: false, measuredFrontmost: null, reason: `Invalid appId: ${appId}` }
+    await runAppleScript(`tell application id "${appId}" to activate`)
+    return activated(appId, measure.measureFrontmost)
+  },
+  snapshotElements: dispatch.dAxSnapshot,
+  performOnElement: dispatch.dAxPerform,
+  getFrontmost: measure.measureFrontmost,
+  getKeyWindow: measure.measureKeyWindow,
+  getFocusedElement: measure.measureFocusedElement,
+  async getModalState(appId) {
+    if (safeAppId(appId)) return measure.measureModalState(appId)
+    return { supported: false, modal: false, detail: `Invalid appId: ${appId}` }
+  },
+  windowBounds: async (appId, index) => boundsOf(targetsIn(await listWindows()), appId, index),
+  startDispatcher: dispatch.startDispatcher,
+  stopDispatcher: async () => dispatch.stopDispatcher(),
+  dispatchClick: dispatch.dClick,
+  dispatchMove: dispatch.dMove,
+  dispatchDrag: dispatch.dDrag,
+  dispatchScroll: dispatch.dScroll,
+  dispatchType: (text, { signal, pauseMs } = {}) =>
+    typeElsewhere(until => dispatch.dType(text, until, pauseMs), signal),
+  async dispatchKey(combo) {
+    const stroke = resolveKey(combo)
+    if (!stroke.ok) return stroke
+    if (isOwnShortcut(combo)) return { ok: false, reason: OWN_SHORTCUT }
+    await typeElsewhere(() => dispatch.dKey(stroke.keycode, stroke.flags))
+    return { ok: true }
+  },
+  cursorLocation: dispatch.dCursor,
+}

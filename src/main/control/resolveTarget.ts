@@ -1,0 +1,74 @@
+import { runAppleScript } from './osascript.ts'
+import { macOnlyGuard } from './platforms.ts'
+import { targetIdOf } from './targets.ts'
+import { listWindows, matchesTarget } from './windowList.ts'
+
+export type AppTargetResolution =
+  | {
+      readonly ok: true
+      /** The target id, whatever the system. */
+      readonly bundleId: string
+      readonly method: 'cache' | 'bundle-id' | 'launch-services' | 'running-apps'
+      readonly input: string
+    }
+  | { readonly ok: false; readonly input: string; readonly reason: string; readonly tried: readonly string[] }
+
+/** By the name as it was asked for. Bundle ids stay the same; on Windows, an application has another id with each start. */
+const known = new Map<string, string>()
+
+const looksLikeBundleId = (text: string) => /^[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+)+$/.test(text)
+
+/** The target id of an application that people or models name loosely. */
+export async function resolveAppTarget(nameOrBundleId: string): Promise<AppTargetResolution> {
+  const input = nameOrBundleId.trim()
+  if (!input) return { ok: false, input, reason: 'No target application was provided.', tried: [] }
+  if (process.platform === 'win32') return resolveOnWindows(input)
+  const unsupported = macOnlyGuard('Resolving an application by name')
+  if (unsupported) return { ok: false, input, reason: unsupported, tried: [] }
+
+  const cached = known.get(input.toLowerCase())
+  if (cached) return { ok: true, bundleId: cached, method: 'cache', input }
+  return resolveOnMac(input)
+}
+
+async function resolveOnMac(input: string): Promise<AppTargetResolution> {
+  const found = (bundleId: string, method: 'bundle-id' | 'launch-services' | 'running-apps') => {
+    known.set(input.toLowerCase(), bundleId)
+    return { ok: true, bundleId, method, input } as const
+  }
+  if (looksLikeBundleId(input)) return found(input, 'bundle-id')
+
+  const name = input.replace(/["\\]/g, '')
+  const registered = await ask(`id of app "${name}"`)
+  if (looksLikeBundleId(registered)) return found(registered, 'launch-services')
+  const running = await ask(
+    `tell application "System Events" to get bundle identifier of first process whose name is "${name}"`,
+  )
+  if (looksLikeBundleId(running)) return found(running, 'running-apps')
+  return {
+    ok: false,
+    input,
+    reason: `Couldn't resolve '${input}' to an application — tried bundle-id check, Launch Services, and running apps. Ask me to use the app's exact name (as it appears in the menu bar) or its bundle id.`,
+    tried: [
+      'bundle-id shape: not reverse-DNS',
+      `Launch Services (id of app "${name}"): ${registered || 'no match'}`,
+      `running apps (System Events process "${name}"): ${running || 'no match'}`,
+    ],
+  }
+}
+
+async function ask(script: string): Promise<string> {
+  const result = await runAppleScript(script)
+  return result.ok ? result.output.trim() : ''
+}
+
+async function resolveOnWindows(input: string): Promise<AppTargetResolution> {
+  const window = (await listWindows()).find(each => matchesTarget(each, input))
+  if (window) return { ok: true, bundleId: targetIdOf(window), method: 'running-apps', input }
+  return {
+    ok: false,
+    input,
+    reason: `Couldn't find a running app named '${input}' on Windows. Ask me to use the exact process name (as it appears in Task Manager).`,
+    tried: [`running windows: no process named '${input}'`],
+  }
+}

@@ -1,0 +1,117 @@
+import type { ScreenPoint } from '../../../contract/index.ts'
+import type { DispatchReadback, PlatformAdapter } from '../adapter.ts'
+import { atDesk } from '../desk/index.ts'
+import { contains, toPixels, toPoints } from '../displays.ts'
+import { resolveLibraryKey } from '../keys/library.ts'
+import { isOwnShortcut, OWN_SHORTCUT, refuseOwnWindowAt, typeElsewhere } from '../ownWindows.ts'
+import { runPS } from '../powershell.ts'
+import { readback } from '../readback.ts'
+import { activated, boundsOf, displayInfos, targetsIn } from '../targets.ts'
+import { listWindows } from '../windowList.ts'
+import { FOREGROUND_WINDOW_SCRIPT, SET_FOREGROUND_SCRIPT_TEMPLATE } from './scripts.ts'
+import { uiaPerform, uiaSnapshot } from './uia.ts'
+
+export const makeAppId = (processName: string, pid: number): string => `${processName}:${pid}`
+
+export function parseAppId(appId: string): { readonly processName: string; readonly pid: number } | null {
+  const colon = appId.lastIndexOf(':')
+  const pid = Number(appId.slice(colon + 1))
+  return colon >= 0 && pid > 0 && Number.isFinite(pid) ? { processName: appId.slice(0, colon), pid } : null
+}
+
+async function queryForegroundWindow() {
+  const answer = parsed(await runPS(FOREGROUND_WINDOW_SCRIPT))
+  const { pid, processName, title } = answer as { pid?: number; processName?: string; title?: string }
+  return pid && processName ? { appId: makeAppId(processName, pid), processName, title: title ?? '' } : null
+}
+
+function parsed(output: string | null): object {
+  try {
+    return JSON.parse(output ?? '{}') ?? {}
+  } catch {
+    return { ok: false, reason: 'unparseable activation result' }
+  }
+}
+
+async function moveTo(x: number, y: number): Promise<DispatchReadback> {
+  return readback({ x, y }, toPoints(await atDesk('move', toPixels({ x, y }))))
+}
+
+/** Windows are listed from front to back. */
+async function isCovered(point: ScreenPoint): Promise<boolean> {
+  if (process.platform !== 'win32') return false
+  const top = (await listWindows()).find(({ bounds }) => contains(bounds, point))
+  return top !== undefined && top.pid !== process.pid
+}
+
+async function getFrontmost() {
+  const front = await queryForegroundWindow()
+  return front && { appId: front.appId, appName: front.processName }
+}
+
+/** For Windows, and for pointer, keys and pictures on Linux. */
+export const windowsAdapter: PlatformAdapter = {
+  checkPermissions: () => ({ accessibility: true, screenRecording: 'granted' }),
+  getDisplays: displayInfos,
+  listTargets: async () => targetsIn(await listWindows()),
+  async activateTarget(appId) {
+    const target = parseAppId(appId)
+    const refused = (reason: string) => ({ ok: false, measuredFrontmost: null, reason })
+    if (!target) return refused(`Invalid appId: ${appId}`)
+    const output = await runPS(SET_FOREGROUND_SCRIPT_TEMPLATE(target.pid))
+    if (!output) return refused(`Activation script failed for '${appId}'`)
+    const { ok, reason } = parsed(output) as { ok?: boolean; reason?: string }
+    if (ok) return activated(appId, getFrontmost)
+    return refused(
+      reason ??
+        `Could not bring '${appId}' to the foreground: Windows left it to you. Click its window, then try again.`,
+    )
+  },
+  snapshotElements: uiaSnapshot,
+  performOnElement: uiaPerform,
+  getFrontmost,
+  async getKeyWindow() {
+    const front = await queryForegroundWindow()
+    return front && { appId: front.appId, title: front.title }
+  },
+  getFocusedElement: async () => ({ supported: false }),
+  getModalState: async () => ({
+    supported: false,
+    modal: false,
+    detail: 'modal detection is not available on Windows yet (needs UI Automation)',
+  }),
+  windowBounds: async (appId, index) => boundsOf(targetsIn(await listWindows()), appId, index),
+  startDispatcher: async () => atDesk('load', undefined),
+  stopDispatcher: async () => {},
+  async dispatchClick(x, y, button, count) {
+    await refuseOwnWindowAt({ x, y }, () => isCovered({ x, y }))
+    await moveTo(x, y)
+    await atDesk('click', { button, count })
+    return readback({ x, y }, await this.cursorLocation())
+  },
+  dispatchMove: moveTo,
+  async dispatchDrag(x1, y1, x2, y2) {
+    for (const end of [
+      { x: x1, y: y1 },
+      { x: x2, y: y2 },
+    ]) {
+      await refuseOwnWindowAt(end, () => isCovered(end))
+    }
+    await atDesk('drag', { from: toPixels({ x: x1, y: y1 }), to: toPixels({ x: x2, y: y2 }) })
+    return readback({ x: x2, y: y2 }, await this.cursorLocation())
+  },
+  async dispatchScroll(x, y, dx, dy) {
+    await moveTo(x, y)
+    await atDesk('scroll', { x: dx, y: dy })
+  },
+  dispatchType: (text, { signal, pauseMs } = {}) =>
+    typeElsewhere(until => atDesk('type', { text, pauseMs }, until), signal),
+  async dispatchKey(combo) {
+    const stroke = resolveLibraryKey(combo)
+    if (!stroke.ok) return stroke
+    if (isOwnShortcut(combo)) return { ok: false, reason: OWN_SHORTCUT }
+    await typeElsewhere(() => atDesk('tap', stroke))
+    return { ok: true }
+  },
+  cursorLocation: async () => atDesk('position', undefined).then(toPoints, () => null),
+}

@@ -1,0 +1,33 @@
+import type { ElementAction, ElementActionOptions, ElementActionResult, ElementSnapshot } from '../adapter.ts'
+import { type Command, companion, type Reply } from '../companion.ts'
+import { actionIn, snapshotIn } from '../elements.ts'
+
+const helper = companion(
+  'tvk-uia.exe',
+  {
+    missing: 'UI Automation helper not found',
+    notRunning: 'UI Automation helper is not running',
+    late: 'UI Automation request timeout: the application gave no answer',
+    exited: 'UI Automation helper exited',
+  },
+  8000,
+)
+
+async function ask(command: Command): Promise<Reply> {
+  try {
+    await helper.start()
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
+  return helper.send(command)
+}
+
+export const uiaSnapshot = async (appId: string): Promise<ElementSnapshot> =>
+  snapshotIn(await ask({ cmd: 'snapshot', appId }), 'UI Automation query failed')
+
+export const uiaPerform = async (
+  appId: string,
+  ref: number,
+  action: ElementAction,
+  { text = '', expect = '' }: ElementActionOptions,
+): Promise<ElementActionResult> => actionIn(await ask({ cmd: 'perform', appId, ref, action, text, expect }))
