@@ -23,7 +23,7 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
   const skills = listInstalledSkills(agentId)
   if (skills.length === 0) return { alwaysLayer: '', injectedBodies: '', matchedSlugs: [], installedCount: 0 }
 
-  const words = significantWords(taskText)
+  const words = [...longWords(taskText), ...allWords(taskText)]
   const lines: string[] = []
   const bodies: string[] = []
   const matchedSlugs: string[] = []
@@ -33,7 +33,7 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
     const { slug } = skill
     const { name, description = '(no description)', body } = parseFrontmatter(text)
     lines.push(`- ${name ?? slug}: ${oneLine(description)}`)
-    if (!significantWords(`${name ?? ''} ${slug}`).some(word => words.includes(word))) continue
+    if (!tellingWords(`${name ?? ''} ${slug}`).some(word => words.includes(word))) continue
     matchedSlugs.push(slug)
     bodies.push(`### Skill guidance: ${name ?? slug}\n${body}${supportingFiles(skill)}`)
   }
@@ -48,7 +48,14 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
 
 const tokensOf = (text: string) => Math.round(text.length / 4)
 
-const significantWords = (text: string): readonly string[] => text.toLowerCase().match(/[a-z0-9]{4,}/g) ?? []
+const longWords = (text: string): readonly string[] => text.toLowerCase().match(/[a-z0-9]{4,}/g) ?? []
+const allWords = (text: string): readonly string[] => text.toLowerCase().match(/[\p{L}\p{N}]{2,}/gu) ?? []
+
+/** By which a task names a skill. One that is called "pdf" or "Счета" has no long ones, and would never be followed. */
+function tellingWords(name: string): readonly string[] {
+  const long = longWords(name)
+  return long.length > 0 ? long : allWords(name)
+}
 
 /** Null for a skill whose file is gone: the task is done without it. */
 function readGuidance({ installDir, skillId }: InstalledSkill): string | null {

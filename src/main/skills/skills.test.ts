@@ -78,6 +78,15 @@ test('a task gets the guidance that it is about, and hears of the rest', () => {
 })
 
 test.each([
+  ['pdf', 'Fill in this PDF.', true],
+  ['счета', 'Проверь счета за май', true],
+  ['pdf-forms', 'Read this PDF', false],
+])('a skill called %s is followed in "%s": %s', (id, text, isFollowed) => {
+  installSkill(mira, 'local-folder', skill(id, { 'SKILL.md': 'Be short.' }), [])
+  expect(buildSkillPromptLayers(mira, text).matchedSlugs).toEqual(isFollowed ? [id] : [])
+})
+
+test.each([
   ['a/b/pdf', { 'SKILL.md': '', '../../other/SKILL.md': 'Mine' }],
   ['a/b/..', { 'SKILL.md': '' }],
   ['../pdf', { 'SKILL.md': '' }],
