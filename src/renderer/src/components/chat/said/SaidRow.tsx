@@ -1,4 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
+import type { ChiefActionRecord } from '../../../../../contract/index.ts'
+import type { WorkState } from '../../../../shared/icons.tsx'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { cards } from '../cards.ts'
@@ -34,14 +36,15 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
         // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
         <ActionLine key={index} {...action} state={action.isRunning ? 'running' : null} />
       ))}
-      {actions.map(({ id, title, status, ending, message }, index) => (
+      {actions.map((action, index) => (
         <ActionLine
           // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
           key={index}
-          id={id}
-          title={title}
-          state={status === 'done' ? 'done' : ending === 'stopped' ? 'cancelled' : 'failed'}
-          detail={message}
+          id={action.id}
+          title={action.title}
+          state={stateOf(action)}
+          detail={action.message}
+          isLeft={action.ending === 'handoff'}
         />
       ))}
       {(live || text) && <Markdown text={live ? live.text : text} live={live !== undefined} />}
@@ -53,6 +56,12 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
       {answer && cards.map(Card => <Card key={Card.name} answer={answer} conversation={conversation} />)}
     </Row>
   )
+}
+
+function stateOf({ status, ending }: Pick<ChiefActionRecord, 'status' | 'ending'>): WorkState | null {
+  if (ending === 'handoff') return null
+  if (status === 'done') return 'done'
+  return ending === 'stopped' ? 'cancelled' : 'failed'
 }
 
 const LONG_MS = 10_000
