@@ -61,10 +61,10 @@ export const readMirrorState = (): MirrorState => ({
   indexHashes: read(KEYS.indexHashes, {}),
 })
 
-export function keepMirrorState(state: MirrorState): void {
+/** Notes that a pass has ended, and what it has changed. */
+export function keepMirrorState(state: MirrorState | false): void {
   for (const part of Object.keys(KEYS) as (keyof MirrorState)[]) {
-    const text = JSON.stringify(state[part])
-    if (text !== getAppPref(KEYS[part])) setAppPref(KEYS[part], text)
+    if (state) setAppPref(KEYS[part], JSON.stringify(state[part]))
   }
   setAppPref(LAST_SYNC, new Date().toISOString())
 }

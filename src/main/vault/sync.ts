@@ -63,20 +63,27 @@ export async function syncIfDirty(): Promise<boolean> {
 
 async function pass(vault: string): Promise<VaultSyncResult> {
   if (!(await isThere(vault))) return { ...NOTHING, reason: 'vault-missing' }
-  const { state, toVault, arrivals, conflicts, failures } = await workOnFiles('mirrorVault', {
+  const before = readMirrorState()
+  const {
+    state = before,
+    toVault,
+    arrivals,
+    conflicts,
+    failures,
+  } = await workOnFiles('mirrorVault', {
     vault,
     owner: vaultOwner(),
     agents: listAgents(DEFAULT_WS_ID).map(({ id, name }) => ({ id, name, folder: agentFolderPath(id) })),
     files: mirroredFiles(),
     blanks: BLANKS,
     globalMemory: GLOBAL_MEMORY_PATH,
-    state: readMirrorState(),
+    state: before,
   })
   const problems = failures.map(({ what, message, code }) =>
     forUser(Object.assign(new Error(message), { code }), `[Vault] ${what}`),
   )
   const settled = [...conflicts]
-  const baselines = { ...state.baselines }
+  const arrived: Record<string, string> = {}
   let toWorkspace = 0
   for (const arrival of arrivals) {
     // Pages get their answers in between.
@@ -84,7 +91,7 @@ async function pass(vault: string): Promise<VaultSyncResult> {
     try {
       if (!isWanted(arrival, vault)) continue
       overwrite(arrival.path, arrival.bytes, arrival.seen)
-      baselines[arrival.key] = hashOf(arrival.bytes)
+      arrived[arrival.key] = hashOf(arrival.bytes)
       if (arrival.conflict) settled.push(arrival.conflict)
       else toWorkspace++
     } catch (error) {
@@ -94,7 +101,10 @@ async function pass(vault: string): Promise<VaultSyncResult> {
   }
   for (const conflict of settled) reportConflict(conflict)
   // The user can choose another vault meanwhile, for which this holds nothing.
-  if (getVaultPath() === vault) keepMirrorState({ ...state, baselines })
+  if (getVaultPath() === vault) {
+    const isNew = state !== before || arrivals.length > 0
+    keepMirrorState(isNew && { ...state, baselines: { ...state.baselines, ...arrived } })
+  }
   return {
     ran: true,
     toVault,

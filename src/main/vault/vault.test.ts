@@ -140,6 +140,8 @@ test('an agent’s folder follows its name; that of a deleted one stays, and nob
   updateAgent(ada, { name: 'Ada Lovelace' })
   await sync()
   expect(existsSync(inVault('Ada'))).toBe(false)
+  expect(existsSync(inVault('Ada Lovelace/Ada.md'))).toBe(false)
+  expect(read('Ada Lovelace/Ada Lovelace.md')).toContain('[[DuvevOV/Ada Lovelace/Soul|Soul]]')
   write('Ada Lovelace/Poem.md', 'Mine')
   deleteAgent(ada)
   add('Ada Lovelace')

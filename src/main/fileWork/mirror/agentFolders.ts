@@ -9,7 +9,7 @@ import {
   type StaleVaultFolder,
   type VaultMappingEntry,
 } from './naming.ts'
-import { staleMarkerContent } from './notes.ts'
+import { hubFileName, staleMarkerContent } from './notes.ts'
 
 export interface Folders {
   readonly mapping: readonly VaultMappingEntry[]
@@ -41,7 +41,11 @@ export function placeAgents(root: string, agents: Agents, before: Folders, attem
 function isRenamed(root: string, from: string, to: string, attempt: Attempt): boolean {
   const [old, next] = [vaultAgentDir(root, from), vaultAgentDir(root, to)]
   if (existsSync(next) || !existsSync(old)) return false
-  attempt(`failed to rename ${from} -> ${to}`, () => renameSync(old, next))
+  attempt(`failed to rename ${from} -> ${to}`, () => {
+    renameSync(old, next)
+    const [hub, nextHub] = [from, to].map(name => join(next, hubFileName(name))) as [string, string]
+    if (existsSync(hub) && !existsSync(nextHub)) renameSync(hub, nextHub)
+  })
   return !existsSync(old)
 }
 

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../storage/replaceFile.ts'
@@ -10,7 +10,7 @@ export type Attempt = (what: string, work: () => void) => void
 /** Somebody else has written the file since it was read. */
 export class ChangedMeanwhile extends Error {}
 
-export const hashOf = (bytes: Uint8Array | string): string => createHash('sha256').update(bytes).digest('hex')
+export const hashOf = (bytes: Uint8Array | string): string => hash('sha256', bytes)
 
 /** Nothing for a file that isn't there; any other failure counts. */
 export function readIfThere(path: string): Buffer | undefined {

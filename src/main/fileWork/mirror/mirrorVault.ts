@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '../../errors/index.ts'
 import { type Folders, placeAgents, vaultAgentDir } from './agentFolders.ts'
 import { claimVault } from './claimVault.ts'
@@ -39,7 +40,8 @@ interface MirrorFailure {
 }
 
 interface MirrorOutcome {
-  readonly state: MirrorState
+  /** Nothing where it is as it was. */
+  readonly state: MirrorState | undefined
   readonly toVault: number
   readonly arrivals: readonly Arrival[]
   readonly conflicts: readonly Conflict[]
@@ -79,12 +81,10 @@ export function mirrorVault(order: MirrorOrder): MirrorOutcome {
       outcomes.push(outcome)
     })
   }
+  const indexHashes = writeIndexNotes(root, folders, files, state.indexHashes, attempt)
+  const next = { ...folders, baselines, indexHashes }
   return {
-    state: {
-      ...folders,
-      baselines,
-      indexHashes: writeIndexNotes(root, folders, files, state.indexHashes, attempt),
-    },
+    state: isDeepStrictEqual(next, state) ? undefined : next,
     toVault: outcomes.filter(({ isSent }) => isSent).length,
     arrivals: outcomes.flatMap(({ arrival }) => arrival ?? []),
     conflicts: outcomes.flatMap(({ conflict }) => conflict ?? []),
@@ -128,10 +128,13 @@ function writeIndexNotes(
   const write = (key: string, path: string, text: string) =>
     attempt(`index note ${basename(path)} failed`, () => {
       const there = readIfThere(path)
-      const [now, next] = [there && hashOf(there), hashOf(text)]
-      if (now && now !== next && now !== hashes[key]) return
-      if (now !== next) overwrite(path, Buffer.from(text), now)
-      hashes[key] = next
+      const bytes = Buffer.from(text)
+      if (!there?.equals(bytes)) {
+        const now = there && hashOf(there)
+        if (now && now !== hashes[key]) return
+        overwrite(path, bytes, now)
+      }
+      hashes[key] = hashOf(bytes)
     })
   for (const { agentId, folderName } of mapping) {
     const path = join(vaultAgentDir(root, folderName), hubFileName(folderName))

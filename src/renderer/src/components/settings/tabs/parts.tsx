@@ -1,17 +1,26 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import styles from './parts.module.css'
 
 interface SectionProps {
   caption: string
   /** At the end of the caption's line. */
   action?: ReactNode
+  /** How many rows there are: the section takes the focus over from the button of a row that is gone. */
+  rows?: number
   children: ReactNode
 }
 
 /** A part of a tab under its name. */
-export function Section({ caption, action, children }: SectionProps) {
+export function Section({ caption, action, rows, children }: SectionProps) {
+  const section = useRef<HTMLElement>(null)
+  const before = useRef(rows)
+  useEffect(() => {
+    const isFewer = (rows ?? 0) < (before.current ?? 0)
+    before.current = rows
+    if (isFewer && document.activeElement === document.body) section.current?.focus({ preventScroll: true })
+  }, [rows])
   return (
-    <section className={styles.section} aria-label={caption}>
+    <section ref={section} tabIndex={-1} className={styles.section} aria-label={caption}>
       <div className={styles.head}>
         <h3 className="caption">{caption}</h3>
         {action}

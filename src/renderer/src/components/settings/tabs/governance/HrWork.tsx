@@ -24,7 +24,7 @@ export function HrWork() {
 
   return (
     <>
-      <Section caption="HR AGENT — MANUAL TRIGGERS">
+      <Section caption="HR AGENT — MANUAL TRIGGERS" rows={proposals.value?.length}>
         <div className={styles.line}>
           <WorkButton
             regId="settings.run-health-check"

@@ -13,7 +13,7 @@ export function StandingGrantsList() {
     await grants.again()
   })
   return (
-    <Section caption="Standing computer-use approvals">
+    <Section caption="Standing computer-use approvals" rows={grants.value?.length}>
       <p className="second">
         Actions you chose to stop being asked about, each in one application. Revoking one means the next task
         asks again.

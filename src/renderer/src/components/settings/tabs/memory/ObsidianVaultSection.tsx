@@ -33,7 +33,7 @@ export function ObsidianVaultSection() {
   const { path, includeUserMd = false } = status.value ?? {}
   const button = { surface: 'settings', underWay } as const
   return (
-    <Section caption="OBSIDIAN VAULT">
+    <Section caption="OBSIDIAN VAULT" rows={notices.value?.length}>
       <p className="second">
         Mirrors each agent’s files into a <code>DuvevOV</code> folder inside your vault, and brings your edits
         back. DuvevOV never writes anywhere else in the vault.
