@@ -122,6 +122,7 @@ beforeEach(() => {
   permit(suite, 'write')
   permit(hub, 'write')
   vendors.openai.asked.length = 0
+  google.written.length = 0
 })
 
 google.mails.push({
@@ -177,6 +178,23 @@ test('without a model that can choose, the words decide', async () => {
     })
   }
   expect(await task('gmail', 'Find mails that Ann will send')).toMatchObject({ success: true })
+})
+
+test('a model that knows nothing of tools writes down what it takes, in whatever language it was asked', async () => {
+  setProviders({ vendor: 'ollama', baseUrl: vendors.ollama.baseUrl })
+  const taking = (tool: string, input: object) => JSON.stringify({ tool, input })
+  const draft = taking('create_draft', { to: 'ann@example.org', body: 'Bis Freitag' })
+  vendors.ollama.next(`Gern! ${draft}`)
+  expect(await task('gmail', 'Schicke Ann eine Mail')).toMatchObject({
+    success: true,
+    result: expect.stringContaining('not sent yet'),
+  })
+  expect(ask).toHaveBeenCalledOnce()
+  vendors.ollama.next(taking('nothing_fits', { reason: 'Wohin?' }))
+  expect(await task('gmail', 'Verschiebe die Mail')).toMatchObject({
+    success: false,
+    result: 'Mira found nothing to do in Gmail: Wohin?',
+  })
 })
 
 test('money reads as what it is', async () => {

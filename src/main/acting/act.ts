@@ -14,10 +14,9 @@ import {
 } from '../connections/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { HttpError } from '../http/index.ts'
-import { resolveProvider } from '../models/index.ts'
 import { sessionLog } from '../storage/index.ts'
 import { type Action, asksForChange, effectOfTool, type Input } from './action.ts'
-import { type Choice, choose } from './choice.ts'
+import { type Choice, canChoose, choose, NothingFits } from './choice.ts'
 import type { Job } from './job.ts'
 import { unlessAborted } from './line.ts'
 import { type Refusal, refusalOf } from './permission.ts'
@@ -53,8 +52,6 @@ function hasServer({ credentialId, platformId: productId }: Job): boolean {
   const isWanted = authType === 'mcp' || (endpoint?.mcpVerified ?? mcpVerified)
   return isWanted && resolveMcpEndpointUrl({ credentialId, productId }) !== null
 }
-
-const canChoose = ({ agent }: Job) => resolveProvider('tool-choice', { caller: 'acting', agent }) !== null
 
 async function isOpenWithoutServer({ platformId }: Job, signal: AbortSignal): Promise<boolean> {
   const { operations } = await unlessAborted(serviceOf(platformId), signal)
@@ -192,16 +189,20 @@ async function decide(service: Service, job: Job, signal: AbortSignal): Promise<
     if (offer) return offer
     throw new ExplainedError(`Unknown capability: ${wanted} for ${platformId}`)
   }
-  const isClear = capabilityId && handedOver && writesInput
-  if (canChoose(job) && !isClear) {
-    return choose(capabilityId ? [find(capabilityId)] : operations, job, signal)
+  let failure: unknown
+  if (!(capabilityId && handedOver && writesInput)) {
+    try {
+      return await choose(capabilityId ? [find(capabilityId)] : operations, job, signal)
+    } catch (error) {
+      signal.throwIfAborted()
+      if (canChoose(job) || error instanceof NothingFits) throw error
+      failure = error
+    }
   }
+  // Then the words decide. But to list mails isn't to send one.
   const { name, input } = byWords(job)
   const offer = find(name)
-  // To list mails isn't to send one. Nothing can be chosen here, and the user reads which provider could.
-  if (!capabilityId && offer.effect === 'reads' && asksForChange(job.request)) {
-    return choose(operations, job, signal)
-  }
+  if (!capabilityId && offer.effect === 'reads' && asksForChange(job.request)) throw failure
   return { offer, input }
 }
 

@@ -1,7 +1,14 @@
 import type { MCPTool } from '../../contract/index.ts'
 import { nameOfService } from '../connections/index.ts'
 import { ExplainedError } from '../errors/index.ts'
-import { chooseTool } from '../models/index.ts'
+import {
+  answerWithFailover,
+  type CallOptions,
+  chooseTool,
+  isObject,
+  objectIn,
+  resolveProvider,
+} from '../models/index.ts'
 import { asOutsideText, clip, firstPart } from '../text/index.ts'
 import type { Input, Offer } from './action.ts'
 import type { Job } from './job.ts'
@@ -15,6 +22,9 @@ export interface Choice<T extends Offer> {
 
 /** Where a model wants all that was handed over, in place of copying it. */
 const WHOLE = '{{INPUT}}'
+
+/** A model has looked, and none of what is offered does what the job asks for. */
+export class NothingFits extends ExplainedError {}
 
 /** For a model that would otherwise have to take something. */
 const NOTHING = {
@@ -43,13 +53,16 @@ export async function choose<T extends Offer>(
 ): Promise<Choice<T>> {
   let provider = ''
   const ask = async (offered: readonly MCPTool[], task: string) => {
-    const choice = await chooseTool([...offered, NOTHING], task, {
+    const tools = [...offered, NOTHING]
+    const options: CallOptions = {
       caller: job.isStep ? 'mcpToolSelect:workflow' : 'mcpToolSelect',
       agent: job.agent,
       signal,
       prefersDefaultModel: true,
       onProvider: ({ vendor }) => (provider = vendor),
-    })
+    }
+    const named = canChoose(job) ? null : await nameTool(tools, task, options)
+    const choice = named ?? (await chooseTool(tools, task, options))
     if (choice && choice.toolName !== NOTHING.name) return choice
     throw nothingChosen(job, choice?.toolInput.reason)
   }
@@ -66,15 +79,40 @@ export async function choose<T extends Offer>(
   return { offer, input: withInput(toolInput, offer, job), provider }
 }
 
+/** Whether a model that is made for it is there. */
+export const canChoose = ({ agent }: Pick<Job, 'agent'>): boolean =>
+  resolveProvider('tool-choice', { caller: 'acting', agent }) !== null
+
+/** Has a model that knows nothing of tools write down which one it takes; null when it names none of them. */
+async function nameTool(tools: readonly MCPTool[], task: string, options: CallOptions) {
+  const content = [
+    'Choose the one tool that does the task below, whatever language it is in. Answer with ONLY a JSON object:',
+    '{"tool": "its name, exactly as listed", "input": {"field": "value"}}',
+    '',
+    'Tools:',
+    ...tools.map(
+      ({ name, description, inputSchema: { properties = {} } }) =>
+        `- ${name}: ${description}. Fields: ${JSON.stringify(properties)}`,
+    ),
+    '',
+    `Task: ${task}`,
+  ].join('\n')
+  const request = { messages: [{ role: 'user' as const, content }], maxTokens: 1024 }
+  const answer = objectIn(await answerWithFailover('text', request, options))
+  if (typeof answer === 'string') return null
+  const toolName = tools.find(({ name }) => name === answer.tool)?.name
+  return toolName ? { toolName, toolInput: isObject(answer.input) ? answer.input : {} } : null
+}
+
 const byName = ({ name, description }: Offer): MCPTool => ({
   name,
   description: clip(description, 200),
   inputSchema: { type: 'object', properties: {} },
 })
 
-function nothingChosen({ agent, platformId }: Job, reason?: unknown): ExplainedError {
+function nothingChosen({ agent, platformId }: Job, reason?: unknown): NothingFits {
   const why = typeof reason === 'string' && reason.trim()
-  return new ExplainedError(
+  return new NothingFits(
     'Model selected no tool',
     `${agent.name} found nothing to do in ${nameOfService(platformId)}: ` +
       (why ? clip(firstPart(why, 500), 400) : 'say more exactly what you want, and with what.'),
