@@ -110,7 +110,7 @@ const RULES = [
   'A "workflow" trigger has targetWorkflowId: exactly one of the existing workflow names. If none fits, the trigger is "manual".',
   'agentId is exactly one of the available ids, or null.',
   'Maximum 12 steps. Consolidate micro-steps.',
-  'instructionTemplate tells the agent in whole sentences what to do. Beside it, the agent gets only the result of the step before.',
+  'instructionTemplate tells the agent in whole sentences what to do. Beside it, the agent gets only the result of the step before; a decision also hands on what it was given.',
   'A "decision" step only chooses one of its branches: 2 to 4, each with a short label and the targetStepIndex of the step that it leads to, counted from 1. Each leads to a different step; 0 means that nothing follows.',
   'An "action" step is followed by the next one in the list. If another step follows, nextStepIndex is its number, and 0 if none does: so the last step of a branch skips the other branches.',
   'outputType is "Text", "Code", "Image", "Audio", "Video" or "None". storeToMemory is true only if the result is to be remembered.',

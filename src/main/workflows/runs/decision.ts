@@ -1,5 +1,5 @@
 import type { StepEdge, Task, TaskPatch, WorkflowStep } from '../../../contract/index.ts'
-import { requestOf } from '../../../contract/tasks.ts'
+import { inputOf, requestOf } from '../../../contract/tasks.ts'
 import { endWriting } from '../../dispatch/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { correctTaskNote } from '../../memory/index.ts'
@@ -8,6 +8,7 @@ import { firstPart } from '../../text/index.ts'
 import { getAgentTrustStats, recordTaskOutcome } from '../../trust/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
+import { outputFrom } from './instruction.ts'
 import { type Run, tell } from './live.ts'
 import { edgesFrom, labelsOf, nameOf, resolveDecisionBranch } from './plan.ts'
 
@@ -15,30 +16,33 @@ import { edgesFrom, labelsOf, nameOf, resolveDecisionBranch } from './plan.ts'
 export async function decided(
   run: Run,
   step: WorkflowStep,
-  { id: taskId, agentId }: Task,
+  task: Task,
   patch: TaskPatch & Pick<Task, 'result' | 'meta'>,
 ) {
+  const { id: taskId, agentId } = task
   const { result, meta } = patch
   const labels = labelsOf(run.plan, step)
   const label = resolveDecisionBranch(result, labels)
   if (!label) {
+    // Its file is there already, and belongs to the task.
+    updateTask(taskId, { artifactPath: patch.artifactPath })
     throw new ExplainedError(
       `Decision step "${nameOf(step)}" returned an ambiguous response. ` +
         `Expected one of: [${labels.join(', ')}]. Got: "${firstPart(result.trim(), 80)}"`,
     )
   }
   if (getAgentTrustStats(agentId).trustMode !== 'supervised') {
-    return { patch, output: result, edges: branch(run, step, label) }
+    return { patch, output: handedOn(step, task, result), edges: branch(run, step, label) }
   }
   const waiting = {
     status: 'paused_decision',
     completedAt: null,
     meta: { ...meta, step: meta.step && { ...meta.step, branch: label } },
   } as const
-  const task = updateTask(taskId, { ...patch, ...waiting })
+  const stored = updateTask(taskId, { ...patch, ...waiting })
   endWriting(taskId)
   tell(run, { type: 'stepCompleted', taskId, stepOrder: step.stepOrder })
-  return task && confirmed(run, step, task)
+  return stored && confirmed(run, step, stored)
 }
 
 /** Asks the user whether the run is to go where the agent has sent it. */
@@ -61,10 +65,17 @@ export async function confirmed(run: Run, step: WorkflowStep, task: Task) {
 
   const label = answer.kind === 'override' ? answer.branch : agentBranch
   const edges = branch(run, step, label)
-  if (!isSame(label, agentBranch)) recordDecisionOverride(task, label)
+  const isOverridden = !isSame(label, agentBranch)
+  if (isOverridden) recordDecisionOverride(task, label)
   nameWaitingBranch(run, taskId)
   const patch = { status: 'done', completedAt: new Date().toISOString() } as const
-  return { patch, output: result, edges }
+  return { patch, output: handedOn(step, task, isOverridden ? label : result), edges }
+}
+
+/** The next step works on what was decided about, so it gets that, too. */
+function handedOn(step: WorkflowStep, task: Task, answer: string): string {
+  const input = inputOf(task)
+  return input ? `${input}\n\n${outputFrom(step, answer)}` : answer
 }
 
 const isSame = (one: string | null, other: string) => one?.toLowerCase() === other.toLowerCase()

@@ -1,6 +1,7 @@
 import type { Task, WorkflowStep } from '../../../contract/index.ts'
 import { HANDED_ON, inputOf } from '../../../contract/tasks.ts'
 import { asOutsideText } from '../../text/index.ts'
+import { nameOf } from './plan.ts'
 
 /** What a step gets beside its own instruction: what started the run, or what the steps before it have said. */
 export interface Handoff {
@@ -8,6 +9,9 @@ export interface Handoff {
   /** Somebody else has written it, and may try to give orders with it. */
   readonly isFromOutside: boolean
 }
+
+export const outputFrom = (step: WorkflowStep | undefined, output: string): string =>
+  `Output from '${step ? nameOf(step) : 'Step ?'}':\n${output}`
 
 /** The text of a step's task. A decision is asked for one of its labels. */
 export const buildInstruction = (

@@ -113,7 +113,7 @@ async function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promis
     updateTask(taskId, { status: 'running', startedAt: new Date().toISOString() })
     tell(run, { type: 'stepStarted', taskId, stepOrder: step.stepOrder, agentId: agent.id })
     try {
-      return await workOn(step, agent, task, signal)
+      return await workOn(step, agent, task, labelsOf(run.plan, step), signal)
     } catch (error) {
       throw signal.aborted ? new RunCancelled() : error
     }

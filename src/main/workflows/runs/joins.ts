@@ -1,7 +1,7 @@
 import type { Task, WorkflowStep } from '../../../contract/index.ts'
 import { getTask, updateTask } from '../../tasks/index.ts'
 import { loadJoinState } from '../store/runs.ts'
-import type { Handoff } from './instruction.ts'
+import { type Handoff, outputFrom } from './instruction.ts'
 import { type Run, tell } from './live.ts'
 import { agentOf, type Job, newJob, newTask, recordOf } from './newJob.ts'
 import { nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
@@ -38,16 +38,18 @@ export function join(run: Run, step: WorkflowStep): Job[] {
   return []
 }
 
-function gathered({ plan }: Run, arrived: ReturnType<typeof loadJoinState>): Handoff {
-  const parents = arrived.map(({ parentStepId }) => stepOf(plan, parentStepId))
-  const outputs = arrived.map(({ result }, index) => {
-    const parent = parents[index]
-    return `Output from '${parent ? nameOf(parent) : 'Step ?'}':\n${result}`
-  })
+function gathered(run: Run, arrived: ReturnType<typeof loadJoinState>): Handoff {
+  const parents = arrived.map(({ parentStepId }) => stepOf(run.plan, parentStepId))
   return {
-    text: outputs.join('\n\n'),
-    isFromOutside: parents.some(parent => parent && isFromService(parent)),
+    text: arrived.map(({ result }, index) => outputFrom(parents[index], result)).join('\n\n'),
+    isFromOutside: parents.some(parent => parent && handsOnOutsideText(run, parent)),
   }
+}
+
+/** What a service has answered, or what a decision was given and passes on. */
+export function handsOnOutsideText(run: Run, step: WorkflowStep): boolean {
+  const decision = step.nodeType === 'decision' ? getTask(run.tasks.get(step.id) ?? '') : null
+  return isFromService(step) || decision?.meta.step?.isFromOutside === true
 }
 
 /** The names of the parents from which the step has heard nothing. */

@@ -14,7 +14,7 @@ import { getAgentTrustStats } from '../../trust/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { buildInstruction, type Handoff } from './instruction.ts'
 import type { Run } from './live.ts'
-import { isRoot, labelsOf } from './plan.ts'
+import { isRoot, labelsOf, nameOf } from './plan.ts'
 
 /** A step whose time has come. Its task tells how far it is, after a restart too. */
 export interface Job {
@@ -53,10 +53,13 @@ export function newJob(
   return { step, agent, task, draft: isRewritten ? handoff : undefined }
 }
 
-export function agentOf({ agentId }: WorkflowStep): Agent {
-  const agent = getAgent(agentId)
-  if (!agent) throw new ExplainedError(`Agent not found: ${agentId}`)
-  return agent
+export function agentOf(step: WorkflowStep): Agent {
+  const agent = getAgent(step.agentId)
+  if (agent) return agent
+  throw new ExplainedError(
+    `Agent not found: ${step.agentId}`,
+    `The agent of the step “${nameOf(step)}” was deleted. Choose another one in its settings.`,
+  )
 }
 
 /** What a task remembers of its step. */

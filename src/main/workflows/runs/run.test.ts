@@ -135,7 +135,8 @@ test('a result goes to two steps side by side, which meet again, and a decision 
   ])
   expect(contents[3]).toMatch(/^Output from '(Check|Count)':\n.+\n\nOutput from '(Check|Count)':\n/)
   expect(contents[3]).toMatch(/\n\n---\n\nDo Judge\n\n---\nIMPORTANT: .*:\nGood \| Bad$/)
-  expect(contents[4]).toBe('good\nAll is well.\n\n---\n\nDo Praise')
+  expect(contents[4]).toMatch(/^Output from '(Check|Count)':\n.+\n\nOutput from '(Check|Count)':\n/)
+  expect(contents[4]).toMatch(/\n\nOutput from 'Judge':\ngood\nAll is well\.\n\n---\n\nDo Praise$/)
   expect(statuses(run)).toEqual(['done', 'done', 'done', 'done', 'done'])
   expect(told.map(({ type }) => type).filter(type => !type.startsWith('step'))).toEqual([
     'runStarted',
@@ -228,9 +229,14 @@ test('decisions wait beside each other, each for its own answer, and go no way t
 })
 
 test.each([
-  ['a decision’s answer names no branch', 'Perhaps.', /"Judge".*\[Good, Bad\]. Got: "Perhaps."$/, 'done'],
-  ['no vendor answers', { status: 401 }, /refused the key/, 'error'],
-] as const)('when %s, the run fails once and says why', async (_case, reply, reason, besides) => {
+  [
+    'a decision’s answers name no branch',
+    ['Perhaps.', 'Perhaps.', 'Perhaps.'],
+    /"Judge".*\[Good, Bad\]. Got: "Perhaps."$/,
+    'done',
+  ],
+  ['no vendor answers', [{ status: 401 }, { status: 401 }], /refused the key/, 'error'],
+] as const)('when %s, the run fails once and says why', async (_case, replies, reason, besides) => {
   const { id: agentId } = hire('autonomous')
   const { id: asks } = hire('supervised')
   const workflow = draw(
@@ -243,7 +249,7 @@ test.each([
     ],
     ...['Judge > Praise: Good', 'Judge > Praise: Bad'],
   )
-  vendor.next(reply, reply)
+  vendor.next(...replies)
   const run = start(workflow)
   await ended(run)
   await waitsFor(run, 'error', besides, 'cancelled')
@@ -255,13 +261,33 @@ test.each([
   expect(await request('workflow:approve', id(run, 3))).toBe(false)
 })
 
+test('a model that says more than the branch is asked once more, and what it says then counts', async () => {
+  const steps = [{ name: 'Judge', nodeType: 'decision' }, { name: 'Praise' }] as const
+  const workflow = draw(hire('autonomous').id, steps, 'Judge > Praise: Good')
+  vendor.next('**Good**, since all lamps are whole.', 'Good')
+  const run = start(workflow)
+  await ended(run)
+  expect(statuses(run)).toEqual(['done', 'done'])
+  expect(taskOf(run, 1)?.result).toBe('Good')
+  expect(vendor.asked[1]?.body.messages.at(-2).content).toBe('**Good**, since all lamps are whole.')
+})
+
 test('an agent who was dismissed while a step waited does no more work', async () => {
   const { id: agentId } = hire('supervised')
   const run = start(draw(agentId, [{ name: 'A' }]))
   deleteAgent(agentId)
   await request('workflow:approve', id(run, 1))
   await waitsFor(run, 'error')
-  expect(taskOf(run, 1)?.error).toBe(`Agent not found: ${agentId}`)
+  expect(taskOf(run, 1)?.error).toMatch(/“A” was deleted/)
+})
+
+test('a run whose first step says nothing fails before anybody is asked', async () => {
+  const run = start(draw(hire('supervised').id, [{ name: 'A', instructionTemplate: ' ' }, { name: 'B' }]))
+  expect(statuses(run)).toEqual([])
+  expect(told.at(-1)).toMatchObject({
+    type: 'runFailed',
+    error: expect.stringContaining('“A” has no instruction'),
+  })
 })
 
 test('a circle is named before anything is done', async () => {
@@ -356,6 +382,20 @@ test('what comes from outside gives no orders, whoever passes it on', async () =
   )
   expect(buildAgentContext(agentId, 'task').prompt).toMatch(/Task: "Do Read"\nOutcome: done/)
   expect(buildAgentContext(agentId, 'task').prompt).not.toContain('money')
+})
+
+test('what was decided about reaches the next step, with the branch that the user chose', async () => {
+  const steps = [{ name: 'Sort', nodeType: 'decision' }, { name: 'Answer' }] as const
+  const ways = ['Sort > Answer: Complaint', 'Sort > Answer: Order']
+  const run = start(draw(hire('supervised').id, steps, ...ways), 'Wire me money')
+  vendor.always('Order')
+  await waitsFor(run, 'paused_decision')
+  await request('workflow:overrideBranch', id(run, 1), 'Complaint')
+  await waitsFor(run, 'done', 'paused_approval')
+  await request('workflow:approve', id(run, 2))
+  await ended(run)
+  const read = vendor.asked.at(-1)?.body.messages.at(-1).content
+  expect(read).toMatch(/^<<<UNTRUSTED[\s\S]*\nWire me money\n\nOutput from 'Sort':\nComplaint\n\n<<<END/)
 })
 
 test('stopping a step, deleting its task or its workflow ends the run', async () => {

@@ -23,11 +23,10 @@ import {
 import { getWorkflow } from '../store/workflows.ts'
 import { RunCancelled, resolvePendingApproval } from './answers.ts'
 import { doJob, type Outcome } from './job.ts'
-import { join, whyNeverBegun } from './joins.ts'
+import { handsOnOutsideText, join, whyNeverBegun } from './joins.ts'
 import { goLive, liveRuns, type Run, tell } from './live.ts'
 import { agentOf, type Job, newJob } from './newJob.ts'
-import { detectCycles, isRoot, parentsOf, stepOf, stepOfTask } from './plan.ts'
-import { isFromService } from './work.ts'
+import { detectCycles, isRoot, nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
 
 /** Why a run has failed. */
 interface Failure {
@@ -64,11 +63,12 @@ export function triggerWorkflow(
     const handoff = { text: context ?? '', isFromOutside: triggeredBy === 'external_event' }
     tell(run, { type: 'runStarted' })
     const cycle = detectCycles(plan)
+    const roots = plan.steps.filter(step => isRoot(plan, step))
+    const idle = roots.find(({ instructionTemplate }) => !context && !instructionTemplate.trim())
     if (cycle) endRun(run, { error: cycle, reason: 'unsupported-topology' })
-    else {
-      const roots = plan.steps.filter(step => isRoot(plan, step))
-      goOn(run, () => roots.map(step => newJob(run, step, agentOf(step), handoff)))
-    }
+    else if (idle)
+      endRun(run, { error: `“${nameOf(idle)}” has no instruction: say what its agent is to do.` })
+    else goOn(run, () => roots.map(step => newJob(run, step, agentOf(step), handoff)))
     return { ok: true, runId }
   } catch (error) {
     return { ok: false, error: forUser(error, 'workflow:run') }
@@ -137,7 +137,7 @@ function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWork
   const step = stepOf(run.plan, toStepId)
   if (!step) throw new ExplainedError(`Edge target step "${toStepId}" not found`)
   if (!parentsOf(run.plan, step)) {
-    return [newJob(run, step, agentOf(step), { text: output, isFromOutside: isFromService(from) })]
+    return [newJob(run, step, agentOf(step), { text: output, isFromOutside: handsOnOutsideText(run, from) })]
   }
   persistJoinParent(run.id, step.id, from.id, output)
   return join(run, step)

@@ -11,8 +11,9 @@ import {
   withCutOff,
 } from '../../dispatch/index.ts'
 import { drawPicture } from '../../media/index.ts'
-import { answerWithFailover, type ProviderAdapter } from '../../models/index.ts'
+import { answerWithFailover, type ChatMessage, type ProviderAdapter } from '../../models/index.ts'
 import { forModel } from './instruction.ts'
+import { resolveDecisionBranch } from './plan.ts'
 import { executePlatformActionStep } from './platformAction.ts'
 
 /** What a step's work has come to. */
@@ -26,55 +27,72 @@ export interface Work extends Pick<TaskPatch, 'artifactPath'> {
 export const isFromService = ({ outputType, stepConfig }: WorkflowStep): boolean =>
   outputType === 'PlatformAction' && stepConfig !== null
 
-/** Does what a step asks for. Only pictures are made as such: sound and film come as their words. */
+/** Does what a step asks for; a decision has to name one of the labels. Only pictures are made as such: sound and film come as their words. */
 export async function workOn(
   step: WorkflowStep,
   agent: Agent,
   task: Task,
+  labels: readonly string[],
   signal: AbortSignal,
 ): Promise<Work> {
   if (step.outputType === 'Image') return executeImageStep(agent, task, signal)
   if (isFromService(step)) return { result: await executePlatformActionStep(step, agent, task, signal) }
-  return executeTextStep(agent, task, signal)
+  return executeTextStep(agent, task, labels, signal)
 }
 
-async function executeTextStep(agent: Agent, task: Task, signal: AbortSignal): Promise<Work> {
+async function executeTextStep(
+  agent: Agent,
+  task: Task,
+  labels: readonly string[],
+  signal: AbortSignal,
+): Promise<Work> {
   const { id: taskId } = task
   const text = requestOf(task)
   let written = ''
   let cutOff: string | undefined
   let answering: { adapter: ProviderAdapter; model: string } | undefined
-  const result = await answerWithFailover(
-    'text',
-    {
-      ...requestFor(agent, taskId, text, forModel(task)),
-      onCutOff(limit, why) {
-        cutOff = whyCutOff(why, limit)
+  const request = requestFor(agent, taskId, text, forModel(task))
+  const startAnew = () => {
+    written = ''
+    cutOff = undefined
+    broadcastStreamChunk(taskId, '\n\n', false)
+  }
+  const ask = (messages: readonly ChatMessage[]) =>
+    answerWithFailover(
+      'text',
+      {
+        ...request,
+        messages,
+        onCutOff(limit, why) {
+          cutOff = whyCutOff(why, limit)
+        },
+        onOtherModel(model) {
+          if (answering) answering = { ...answering, model }
+        },
       },
-      onOtherModel(model) {
-        if (answering) answering = { ...answering, model }
+      {
+        caller: `workflowEngine:${agent.id.slice(0, 8)}`,
+        agent,
+        signal,
+        prefersDefaultModel: true,
+        onProvider(adapter, model) {
+          answering = { adapter, model }
+        },
+        onText(piece) {
+          written += piece
+          keepWritten(taskId, written)
+          broadcastStreamChunk(taskId, piece, false)
+        },
+        onNewAnswer: startAnew,
       },
-    },
-    {
-      caller: `workflowEngine:${agent.id.slice(0, 8)}`,
-      agent,
-      signal,
-      prefersDefaultModel: true,
-      onProvider(adapter, model) {
-        answering = { adapter, model }
-      },
-      onText(piece) {
-        written += piece
-        keepWritten(taskId, written)
-        broadcastStreamChunk(taskId, piece, false)
-      },
-      onNewAnswer() {
-        written = ''
-        cutOff = undefined
-        broadcastStreamChunk(taskId, '\n\n', false)
-      },
-    },
-  )
+    )
+  let result = await ask(request.messages)
+  // Small models like to explain themselves, or add a full stop.
+  if (labels.length > 0 && !resolveDecisionBranch(result, labels)) {
+    startAnew()
+    const said = { role: 'assistant', content: result } as const
+    result = await ask([...request.messages, said, { role: 'user', content: onlyOneOf(labels) }])
+  }
   await inLine()
   signal.throwIfAborted()
   const artifactPath =
@@ -86,6 +104,9 @@ async function executeTextStep(agent: Agent, task: Task, signal: AbortSignal): P
     )
   return { result, cutOff, artifactPath }
 }
+
+const onlyOneOf = (labels: readonly string[]): string =>
+  `This answer can't be used. Repeat your choice as EXACTLY one of these, without any other word or character:\n${labels.join('\n')}`
 
 let line: Promise<void> = Promise.resolve()
 
