@@ -1,7 +1,9 @@
 import { useState } from 'react'
-import type { WorkflowStep } from '../../../../../../contract/index.ts'
-import { useAction, useRequest } from '../../../../../shared/index.ts'
+import type { WorkflowRun, WorkflowStep } from '../../../../../../contract/index.ts'
+import { RegClickable, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { openTask } from '../../../task/openTask.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Switch } from '../form/fields.tsx'
 import { useUnsaved } from '../steps/edits.ts'
@@ -42,6 +44,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
     () => window.tavik.workflows.listRuns(workflowId),
     [workflowId, state],
   )
+  const opening = useAction(openResult)
   const noticesOn = useNoticesOn()
   const edits = useUnsaved()
   const unsaved = steps.filter(({ id }) => edits.has(id)).map(({ name }) => `“${name}”`)
@@ -67,11 +70,22 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
       <h3 className={`caption ${styles.caption}`}>Run history</h3>
       {runs?.length === 0 && <p className="empty">No runs yet.</p>}
       {error && <p className="empty">{error}</p>}
+      <ErrorLine>{opening.error}</ErrorLine>
       <ul className={styles.runs}>
         {runs?.map(({ id, status, startedAt }) => (
-          <li key={id} className={styles.run} data-status={status}>
-            <span className={styles.state}>{status}</span>
-            <span className="value">{when(startedAt)}</span>
+          <li key={id}>
+            <RegClickable
+              as="button"
+              regId={`workflows.run-result.${id}`}
+              surface="workflows"
+              title="Show what came of it"
+              className={styles.run}
+              data-status={status}
+              onClick={() => opening.run(id, status)}
+            >
+              <span className={styles.state}>{status}</span>
+              <span className="value">{when(startedAt)}</span>
+            </RegClickable>
           </li>
         ))}
       </ul>
@@ -89,4 +103,16 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
       </div>
     </>
   )
+}
+
+/** The sheet of the step at which a run has failed, or else of the last one that it has done. */
+async function openResult(runId: string, status: WorkflowRun['status']) {
+  const tasks = await window.tavik.workflows.getRunTasks(runId)
+  const task =
+    status === 'failed'
+      ? (tasks.find(each => each.status === 'error') ?? tasks.find(each => each.error))
+      : (tasks.findLast(each => each.status === 'done') ?? tasks.at(-1))
+  if (!task) return { ok: false, error: 'It ended between two steps. The Events view tells why.' } as const
+  openTask(task.id)
+  return { ok: true } as const
 }
