@@ -39,8 +39,12 @@ export function NewWorkflow({
         className="field small"
         placeholder="Workflow name"
         maxLength={200}
+        autoFocus
         value={name}
         onChange={event => typed.set(event.target.value)}
+        onKeyDown={event => {
+          if (event.key === 'Escape') onClose()
+        }}
       />
       <ErrorLine>{error}</ErrorLine>
       <div className={styles.buttons}>

@@ -24,6 +24,12 @@ const PRESETS = [
   ['Generate', 'Generate creative content based on the following requirements:'],
 ] as const
 
+/** What the user has written: another preset takes the place of the one before it only. */
+const ownWords = (instruction: string): string => {
+  const preset = PRESETS.find(([, text]) => instruction.startsWith(text))
+  return preset ? instruction.slice(preset[1].length).trimStart() : instruction
+}
+
 const JOIN_MODES = [
   ['all', 'Wait for All'],
   ['any', 'Wait for Any'],
@@ -97,7 +103,7 @@ export function ActionConfig(props: StepConfigProps) {
             regId={`workflows.instruction.${label}`}
             surface="workflows"
             className="button small"
-            onClick={() => edit({ instruction: `${text}\n\n` })}
+            onClick={() => edit({ instruction: `${text}\n\n${ownWords(instruction)}` })}
           >
             {label}
           </RegButton>
@@ -161,6 +167,7 @@ export function ActionConfig(props: StepConfigProps) {
         onChange={target => edit({ target })}
       />
       <SaveRow
+        step={step}
         regIds={['workflows.btn-4', 'workflows.delete']}
         onSave={save}
         onDelete={async () => {

@@ -141,6 +141,7 @@ export function DecisionConfig(props: StepConfigProps) {
         ))}
       </ul>
       <SaveRow
+        step={step}
         regIds={['workflows.btn-5', 'workflows.delete-2']}
         onSave={save}
         onDelete={async () => {

@@ -1,4 +1,4 @@
-import type { Agent } from '../../../../../../contract/index.ts'
+import type { Agent, WorkflowStep } from '../../../../../../contract/index.ts'
 import { useAction } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { Btn } from '../form/Btn.tsx'
@@ -14,6 +14,9 @@ interface AgentSelectProps {
 
 export const AgentSelect = ({ agents, ...select }: AgentSelectProps) => (
   <Sel {...select} label="Agent">
+    {!agents.some(({ id }) => id === select.value) && (
+      <option value={select.value}>An agent that was deleted</option>
+    )}
     {agents.map(({ id, icon, name }) => (
       <option key={id} value={id}>
         {`${icon} ${name}`}
@@ -23,17 +26,21 @@ export const AgentSelect = ({ agents, ...select }: AgentSelectProps) => (
 )
 
 interface SaveRowProps {
+  step: WorkflowStep
   regIds: readonly [save: string, remove: string]
   /** `isUser`: pressed by the user, not by the chief. */
   onSave(isUser: boolean): unknown
   onDelete(): unknown
 }
 
-export function SaveRow({ regIds, onSave, onDelete }: SaveRowProps) {
+export function SaveRow({ step, regIds, onSave, onDelete }: SaveRowProps) {
   const saving = useAction(async (isUser: boolean) => onSave(isUser))
   const deleting = useAction(async () => onDelete())
   return (
     <>
+      {(step.agentSuggested || step.capabilitySuggested) && (
+        <p className={styles.warning}>⚠ This step was suggested. Save it to confirm.</p>
+      )}
       <div className={styles.save}>
         <Btn
           regId={regIds[0]}

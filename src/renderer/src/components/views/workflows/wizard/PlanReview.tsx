@@ -41,7 +41,9 @@ export function PlanReview({ plan, onReject, onApprove }: PlanReviewProps) {
               <span className="title">{`${index + 1}. ${name}`}</span>
               <p>{action}</p>
               <p className="second">
-                {`Agent: ${agentName ?? 'needs assignment'} · Tool: ${capabilityName ?? 'needs assignment'}`}
+                {/* An agent who only writes needs no tool. */}
+                {`Agent: ${agentName ?? 'needs assignment'}`}
+                {(capabilityName || !agentName) && ` · Tool: ${capabilityName ?? 'needs assignment'}`}
               </p>
             </li>
           ))}

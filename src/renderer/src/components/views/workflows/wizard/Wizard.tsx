@@ -116,7 +116,7 @@ export function Wizard({ opening, onSaved, onClose }: WizardProps) {
       layer="dialog"
       width={560}
       opener={enhanced ? 'workflows.enhance' : 'workflows.generate-a-workflow-from-descripti'}
-      isDecision={stage.at !== 'form'}
+      isDecision={stage.at !== 'form' || stage.questions.length > 0}
       onClose={onClose}
     >
       <header className={styles.head}>
