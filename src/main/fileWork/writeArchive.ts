@@ -10,7 +10,7 @@ import {
   statSync,
 } from 'node:fs'
 import { join, relative, sep } from 'node:path'
-import type { PassThrough } from 'node:stream'
+import { type PassThrough, Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { crc32 } from 'node:zlib'
 import { openPromise } from 'yauzl'
@@ -150,18 +150,13 @@ async function write(
   })
   const known = { compressionLevel: 6, mode: 0o100600 }
   zip.addBuffer(Buffer.from(JSON.stringify(manifest, null, 2)), MANIFEST, known)
-  for (const { path, source, size, mtimeMs, content } of files) {
-    const options = { ...known, mtime: new Date(mtimeMs) }
-    if (content) {
-      zip.addBuffer(content, path, options)
-      count(size)
-    } else {
-      zip.addReadStreamLazy(path, options, answer => {
-        const stream = createReadStream(source)
-        stream.on('error', fail).on('data', piece => count(piece.length))
-        answer(null, stream)
-      })
-    }
+  for (const { path, source, mtimeMs, content } of files) {
+    // One after the other, also those in memory: packed all at once, thousands of them would take hundreds of megabytes.
+    zip.addReadStreamLazy(path, { ...known, mtime: new Date(mtimeMs) }, answer => {
+      const stream = content ? Readable.from([content]) : createReadStream(source)
+      stream.on('error', fail).on('data', (piece: Buffer) => count(piece.length))
+      answer(null, stream)
+    })
   }
   zip.end()
   let checksum = 0
