@@ -174,12 +174,11 @@ function nothingOffered(job: Job): ExplainedError {
   )
 }
 
-const refusedBy = (platformId: string, error: HttpError) =>
-  new ExplainedError(
-    error.message,
-    `Error from ${platformId}: ${error.status === null ? error.sentence : reasonOf(error)}`,
-    { cause: error },
-  )
+function refusedBy(platformId: string, error: HttpError): ExplainedError {
+  const reason = error.status === null ? error.sentence : reasonOf(error)
+  const advice = error.status === 404 ? '. Check its name, and whether this account may see it.' : ''
+  return new ExplainedError(error.message, `Error from ${platformId}: ${reason}${advice}`, { cause: error })
+}
 
 async function decide(service: Service, job: Job, signal: AbortSignal): Promise<Chosen> {
   const { operations, byWords, writesInput } = service

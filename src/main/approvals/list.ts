@@ -1,8 +1,8 @@
 import type { ApprovalItem } from '../../contract/index.ts'
-import { requestOf } from '../../contract/tasks.ts'
+import { inputOf, requestOf } from '../../contract/tasks.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { listTasks } from '../tasks/index.ts'
-import { clip } from '../text/index.ts'
+import { clip, firstWords } from '../text/index.ts'
 import { approvalsChanged } from './changed.ts'
 import { listOpenSets } from './sets.ts'
 
@@ -43,6 +43,7 @@ export const listApprovals = (pendingOnly = false): ApprovalItem[] => [
 export const pendingCount = (): number => listApprovals(true).length
 
 const LONGEST_HEADLINE = 140
+const LONGEST_INPUT = 240
 
 /** The first line that says something. */
 export const stepHeadline = (text: string): string =>
@@ -57,6 +58,7 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
     session_id: null,
     // What others have handed to the step could be anybody's words.
     summary: `Workflow "${task.meta.step?.workflowName}" — step awaiting approval (${task.agentName}): ${stepHeadline(requestOf(task))}`,
+    input: clip(firstWords(inputOf(task), LONGEST_INPUT + 1), LONGEST_INPUT),
     durable: 0,
     created_at: task.createdAt,
     pending: true,

@@ -8,6 +8,7 @@ import { request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import type { NewStepInput, TrustMode, WorkflowEvent, WorkflowStep } from '../../../contract/index.ts'
 import { buildAgentContext, createAgent, deleteAgent, getAgent } from '../../agents/index.ts'
+import { registerApprovalHandlers } from '../../approvals/index.ts'
 import { registerDispatchHandlers } from '../../dispatch/index.ts'
 import { listEvents } from '../../events/index.ts'
 import { searchNotes } from '../../memory/index.ts'
@@ -34,6 +35,7 @@ import { rehydrateActiveRuns, triggerWorkflow } from './run.ts'
 
 const vendors = await startVendors()
 afterAll(vendors.stop)
+registerApprovalHandlers()
 registerWorkflowHandlers()
 registerDispatchHandlers()
 registerTaskHandlers()
@@ -168,6 +170,9 @@ test('steps without ways follow each other, and each asks first while its agent 
   expect(await request('workflow:approve', first)).toBe(false)
   await waitsFor(run, 'done', 'paused_approval')
   expect(taskOf(run, 2)?.text).toBe('Said\n\n---\n\nDo Two')
+  expect(await request('approvals:list', true)).toMatchObject([
+    { summary: expect.stringMatching(/: Do Two$/), input: 'Said' },
+  ])
   await request('workflow:skip', id(run, 2))
   await waitsFor(run, 'done', 'cancelled', 'paused_approval')
   expect(taskOf(run, 3)?.text).toBe('Do Three')

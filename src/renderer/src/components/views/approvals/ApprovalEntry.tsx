@@ -64,6 +64,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
       </div>
       {!isResolved && (
         <div className={styles.decision}>
+          {entry.input && <p className="second">{entry.input}</p>}
           <ErrorLine>{dismiss.error}</ErrorLine>
           {isStep && <StepAnswers taskId={entityId} isWaiting={pending} />}
           {isSkills && <StoredAcquisition id={entityId} isPlain />}
