@@ -47,13 +47,129 @@ interface MemoryManagerSetupProps {
 
 /** Asks for the memory manager's name, how it writes and what it keeps to, one after the other. */
 export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false }: MemoryManagerSetupProps) {
-  const [step, setStep] = useState<'intro' | 'name' | 'personality' | 'policy'>(editMode ? 'name' : 'intro')
+  const [step, setStep] = useState<Step>(editMode ? 'name' : 'intro')
   const [values, setValues] = useState<MemoryManagerValues>({
     agentName: initialConfig?.agentName ?? 'Dadoz',
     personality: initialConfig?.personality ?? 'concise',
     memoryPolicy: initialConfig?.memoryPolicy ?? DEFAULT_POLICY,
   })
-  const change = (part: Partial<MemoryManagerValues>) => setValues(last => ({ ...last, ...part }))
+  const props: StepProps = {
+    values,
+    change: part => setValues(last => ({ ...last, ...part })),
+    go: setStep,
+  }
+  return (
+    <div className={styles.setup} data-whole={!editMode || undefined}>
+      {step === 'intro' && <Introduction {...props} />}
+      {step === 'name' && <Name {...props} />}
+      {step === 'personality' && <Personality {...props} />}
+      {step === 'policy' && <Policy {...props} editMode={editMode} onComplete={onComplete} />}
+    </div>
+  )
+}
+
+type Step = 'intro' | 'name' | 'personality' | 'policy'
+
+interface StepProps {
+  values: MemoryManagerValues
+  change(part: Partial<MemoryManagerValues>): void
+  go(step: Step): void
+}
+
+const Introduction = ({ go }: StepProps) => (
+  <>
+    <span className={styles.icon} aria-hidden="true">
+      🧠
+    </span>
+    <h2 className={styles.title}>Meet your Memory Manager</h2>
+    <p>
+      Every agent in DuvevOV will leave a raw trail of work. Your Memory Manager is a special agent that
+      processes all of it — turning raw results into clean, connected, human-readable notes stored in {NOTES}.
+    </p>
+    <p className="second">
+      This folder works with Obsidian, Logseq, Foam, Bear — or just your file explorer. Your agents'
+      knowledge, your way.
+    </p>
+    <Go regId="create-my-memory-manager" isPrimary onClick={() => go('name')}>
+      Create my Memory Manager →
+    </Go>
+  </>
+)
+
+const Name = ({ values: { agentName }, change, go }: StepProps) => (
+  <>
+    <p className="caption">STEP 1 OF 3</p>
+    <h3 className={styles.title}>Give it a name</h3>
+    <p>
+      This agent reads every other agent's work and turns it into lasting memory. Give it a name that feels
+      right.
+    </p>
+    <div className={styles.line}>
+      {NAME_PRESETS.map(name => (
+        <RegButton
+          key={name}
+          regId={`memoryManager.agent-name.${name}`}
+          surface="memoryManager"
+          className={`button ${styles.choice}`}
+          aria-pressed={name === agentName}
+          onClick={() => change({ agentName: name })}
+        >
+          {name}
+        </RegButton>
+      ))}
+    </div>
+    {/* biome-ignore lint/a11y/noLabelWithoutControl: the field is inside */}
+    <label className={styles.question}>
+      <span className="caption">Or type your own:</span>
+      <RegField
+        regId="memoryManager.memory-manager-name"
+        surface="memoryManager"
+        className="field"
+        placeholder="Memory Manager name…"
+        value={agentName}
+        onChange={event => change({ agentName: event.target.value })}
+      />
+    </label>
+    <Go regId="next" isPrimary disabled={!agentName.trim()} onClick={() => go('personality')}>
+      Next →
+    </Go>
+  </>
+)
+
+const Personality = ({ values: { agentName, personality }, change, go }: StepProps) => (
+  <>
+    <p className="caption">STEP 2 OF 3</p>
+    <h3 className={styles.title}>How should {agentName} write?</h3>
+    <p>This defines how {agentName} drafts your agents' memory notes.</p>
+    {PERSONALITIES.map(({ id, icon, label, description }) => (
+      <RegButton
+        key={id}
+        regId={`memoryManager.personality.${id}`}
+        surface="memoryManager"
+        label={label}
+        className={`${styles.choice} ${styles.style}`}
+        aria-pressed={id === personality}
+        onClick={() => change({ personality: id })}
+      >
+        <span aria-hidden="true">{icon}</span>
+        <span className="title">{label}</span>
+        <span className="second">{description}</span>
+      </RegButton>
+    ))}
+    <div className={styles.line}>
+      <Go regId="back" onClick={() => go('name')}>
+        ← Back
+      </Go>
+      <Go regId="next-2" isPrimary onClick={() => go('policy')}>
+        Next →
+      </Go>
+    </div>
+  </>
+)
+
+type PolicyProps = StepProps & Pick<MemoryManagerSetupProps, 'editMode' | 'onComplete'>
+
+function Policy({ values, change, go, editMode, onComplete }: PolicyProps) {
   const { agentName, personality, memoryPolicy } = values
   const saving = useAction(() =>
     window.tavik.memoryManager.saveConfig({ ...values, onboardingComplete: true }),
@@ -63,108 +179,9 @@ export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false
     if (!isFailure(answer)) onComplete(values)
     return answer
   }
-
-  if (step === 'intro') {
-    return (
-      <div className={styles.setup} data-whole={!editMode || undefined}>
-        <span className={styles.icon} aria-hidden="true">
-          🧠
-        </span>
-        <h2 className={styles.title}>Meet your Memory Manager</h2>
-        <p>
-          Every agent in DuvevOV will leave a raw trail of work. Your Memory Manager is a special agent that
-          processes all of it — turning raw results into clean, connected, human-readable notes stored in{' '}
-          {NOTES}.
-        </p>
-        <p className="second">
-          This folder works with Obsidian, Logseq, Foam, Bear — or just your file explorer. Your agents'
-          knowledge, your way.
-        </p>
-        <Go regId="create-my-memory-manager" isPrimary onClick={() => setStep('name')}>
-          Create my Memory Manager →
-        </Go>
-      </div>
-    )
-  }
-
-  if (step === 'name') {
-    return (
-      <div className={styles.setup} data-whole={!editMode || undefined}>
-        <p className="caption">STEP 1 OF 3</p>
-        <h3 className={styles.title}>Give it a name</h3>
-        <p>
-          This agent reads every other agent's work and turns it into lasting memory. Give it a name that
-          feels right.
-        </p>
-        <div className={styles.line}>
-          {NAME_PRESETS.map(name => (
-            <RegButton
-              key={name}
-              regId={`memoryManager.agent-name.${name}`}
-              surface="memoryManager"
-              className={`button ${styles.choice}`}
-              aria-pressed={name === agentName}
-              onClick={() => change({ agentName: name })}
-            >
-              {name}
-            </RegButton>
-          ))}
-        </div>
-        {/* biome-ignore lint/a11y/noLabelWithoutControl: the field is inside */}
-        <label className={styles.question}>
-          <span className="caption">Or type your own:</span>
-          <RegField
-            regId="memoryManager.memory-manager-name"
-            surface="memoryManager"
-            className="field"
-            placeholder="Memory Manager name…"
-            value={agentName}
-            onChange={event => change({ agentName: event.target.value })}
-          />
-        </label>
-        <Go regId="next" isPrimary disabled={!agentName.trim()} onClick={() => setStep('personality')}>
-          Next →
-        </Go>
-      </div>
-    )
-  }
-
-  if (step === 'personality') {
-    return (
-      <div className={styles.setup} data-whole={!editMode || undefined}>
-        <p className="caption">STEP 2 OF 3</p>
-        <h3 className={styles.title}>How should {agentName} write?</h3>
-        <p>This defines how {agentName} drafts your agents' memory notes.</p>
-        {PERSONALITIES.map(({ id, icon, label, description }) => (
-          <RegButton
-            key={id}
-            regId={`memoryManager.personality.${id}`}
-            surface="memoryManager"
-            label={label}
-            className={`${styles.choice} ${styles.style}`}
-            aria-pressed={id === personality}
-            onClick={() => change({ personality: id })}
-          >
-            <span aria-hidden="true">{icon}</span>
-            <span className="title">{label}</span>
-            <span className="second">{description}</span>
-          </RegButton>
-        ))}
-        <div className={styles.line}>
-          <Go regId="back" onClick={() => setStep('name')}>
-            ← Back
-          </Go>
-          <Go regId="next-2" isPrimary onClick={() => setStep('policy')}>
-            Next →
-          </Go>
-        </div>
-      </div>
-    )
-  }
-
   const style = PERSONALITIES.find(({ id }) => id === personality)?.label ?? personality
   return (
-    <div className={styles.setup} data-whole={!editMode || undefined}>
+    <>
       <p className="caption">STEP 3 OF 3</p>
       <h3 className={styles.title}>Set {agentName}'s memory policy</h3>
       <p>
@@ -190,7 +207,7 @@ export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false
       </section>
       <ErrorLine>{saving.error}</ErrorLine>
       <div className={styles.line}>
-        <Go regId="back-2" onClick={() => setStep('personality')}>
+        <Go regId="back-2" onClick={() => go('personality')}>
           ← Back
         </Go>
         <WorkButton
@@ -206,7 +223,7 @@ export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false
           </span>
         </WorkButton>
       </div>
-    </div>
+    </>
   )
 }
 

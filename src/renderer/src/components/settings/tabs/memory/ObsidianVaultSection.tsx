@@ -138,9 +138,10 @@ function State({ status, synced }: { status: VaultStatus; synced: VaultSyncResul
       {errors > 0 && (
         <p className={`second ${styles.warning}`}>
           {counted(errors, 'file')} could not sync last pass — locked, permission-denied, or an unreadable
-          path. Nothing was overwritten; it will retry automatically. {problem}
+          path. Nothing was overwritten; it will retry automatically.
         </p>
       )}
+      {errors > 0 && problem && <p className="second">{problem}</p>}
     </div>
   )
 }
