@@ -61,7 +61,7 @@ const ADVICE: Readonly<Record<string, string>> = {
   consent_required: ALLOW,
   invalid_client: CHECK_CLIENT,
   unauthorized_client: CHECK_CLIENT,
-  invalid_grant: 'Sign in again.',
+  invalid_grant: 'Sign in again under Settings → Connections.',
 }
 
 /** Its code, the reason in the service's own words, without which nobody could mend anything, and what to do. */

@@ -12,10 +12,12 @@ const event = {
 }
 const mail = {
   '@odata.etag': 'W/"x"',
+  createdDateTime: '2026-12-24T10:00:00Z',
   subject: 'Hello',
+  isRead: false,
+  bodyPreview: 'Dear Ann',
   from: { emailAddress: { name: 'Bob', address: 'bob@example.org' } },
   body: { contentType: 'html', content: '<p>Dear Ann</p>' },
-  bodyPreview: 'Dear Ann',
 }
 const page = {
   object: 'page',

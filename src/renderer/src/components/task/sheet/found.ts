@@ -47,13 +47,14 @@ const TITLES = ['subject', 'title', 'summary', 'displayName', 'full_name', 'name
 const LINKS = ['html_url', 'webViewLink', 'htmlLink', 'webUrl', 'webLink', 'url']
 /** What means something to programs only. */
 const TECHNICAL =
-  /(^|_)(ids?|url|sha|etag|kind|object|type|livemode|odata.*)$|(Id|Ids|Url|Link|Key|Etag|HTML|Type)$|@/
+  /(^|_)(ids?|url|sha|etag|kind|object|type|livemode|odata.*)$|(Id|Ids|Url|Link|Key|Etag|HTML|Type)$|^(created|sent)DateTime$|@/
 /** What people look for first. */
 const FIRST = [
   'from',
   'start',
   'end',
   'date',
+  'receivedDateTime',
   'state',
   'status',
   'amount',
@@ -61,6 +62,7 @@ const FIRST = [
   'email',
   'body',
   'text',
+  'bodyPreview',
 ]
 const MOST_FACTS = 6
 
