@@ -45,7 +45,11 @@ export function googleFiles() {
     if (act) document.text = changed(document.text, body.requests)
     const content = [
       { endIndex: 1, sectionBreak: {} },
-      { startIndex: 1, endIndex: document.text.length + 1 },
+      {
+        startIndex: 1,
+        endIndex: document.text.length + 1,
+        paragraph: { elements: [{ textRun: { content: document.text } }] },
+      },
     ]
     return act
       ? { documentId: id, replies: [] }
@@ -85,9 +89,13 @@ export function googleFiles() {
     if (!id) {
       if (/\bcontains [^']|^\S+ \S+$/.test(query.get('q') ?? '')) throw new Refusal(400, 'Invalid Value')
       const size = Number(query.get('pageSize') ?? 100)
+      const [, words = ''] = /name contains '((?:[^'\\]|\\.)*)'/.exec(query.get('q') ?? '') ?? []
+      const wanted = words.replace(/\\(.)/g, '$1').toLowerCase()
       return page(
         'files',
-        [...files].map(([id, file]) => ({ id, ...file })),
+        [...files]
+          .map(([id, file]) => ({ id, ...file }))
+          .filter(({ name }) => name.toLowerCase().includes(wanted)),
         query,
         size,
       )

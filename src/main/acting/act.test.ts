@@ -255,6 +255,25 @@ test('what deletes or overwrites never has its target from a mail', async () => 
   expect(google.files.size).toBe(1)
 })
 
+test('files go by their names, as far as only one is called so', async () => {
+  google.files.clear()
+  google.files.set(ID, { name: 'Ann’s prices' })
+  google.files.set(`${ID}-2`, { name: 'Ann’s prices 2025' })
+  google.documents.set(ID, { title: 'Ann’s prices', text: 'A lamp: 5' })
+  choosing(['documents.get', { documentId: 'ann’s Prices' }], ['files.delete', { fileId: 'prices' }])
+  expect((await task('google_docs', "Read Ann's prices")).result).toContain('A lamp: 5')
+  expect((await task('google_drive', 'Delete the prices')).result).toMatch(
+    /any of these: .*“Ann’s prices 2025”/,
+  )
+  choosing(['files.delete', { fileId: 'prices 2025' }], ['files.delete', { fileId: "Bob's prices" }])
+  expect(await task('google_drive', 'Delete the prices of 2025')).toMatchObject({ success: true })
+  expect(ask.mock.calls.at(-1)?.at(-1).message).toMatch(/on “Ann’s prices 2025”$/)
+  expect((await task('google_drive', "Delete Bob's prices")).result).toMatch(
+    /^There is no file “Bob's prices”/,
+  )
+  expect([...google.files.keys()]).toEqual([ID])
+})
+
 test('rows are added, overwritten and cleared, and nobody else’s text runs as a formula', async () => {
   const sheet = 'a-spreadsheet-of-the-user-01'
   google.spreadsheets.set(sheet, { Tabelle1: [['Lamp', '1']] })

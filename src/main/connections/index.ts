@@ -13,6 +13,7 @@ export {
 } from './gmail/client.ts'
 export type { EmailEvent } from './gmail/read.ts'
 export { appendTextToDocument, createDocument, getDocument, replaceDocumentContent } from './google/docs.ts'
+export { findFiles } from './google/files.ts'
 export {
   appendToSheet,
   clearSheetValues,

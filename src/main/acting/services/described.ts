@@ -8,6 +8,7 @@ import {
 } from '../../connections/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { effectOf, type Input } from '../action.ts'
+import { goesByName, withFileIds } from './byName.ts'
 import type { Operation, Service } from './operation.ts'
 
 /** What a service offers by its published description. */
@@ -35,7 +36,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     inputSchema: schemaOf(capability),
     targetField: capability.pathParams.at(-1)?.name,
     async prepare(token, input) {
-      const whole = inputFor(capability, '', undefined, input)
+      const whole = inputFor(capability, '', undefined, await withFileIds(token, input))
       // Fails where something is missing: nobody should agree to what can't be done.
       requestWith(capability, whole)
       return { input: whole, target: await nameOf(capability, all, whole, token) }
@@ -75,7 +76,12 @@ async function nameOf(
 function schemaOf({ pathParams, queryParams, bodySchema }: Capability): Operation['inputSchema'] {
   const params = [...pathParams, ...queryParams].map(({ name, type, description, default: usual }) => [
     name,
-    { type, description: [description, usual && `Default: ${usual}`].filter(Boolean).join('. ') },
+    {
+      type,
+      description: [description, usual && `Default: ${usual}`, goesByName(name) && 'Its name will do']
+        .filter(Boolean)
+        .join('. '),
+    },
   ])
   const parts = Object.entries(bodySchema?.properties ?? {}).map(([name, { $ref, ...schema }]) => [
     name,

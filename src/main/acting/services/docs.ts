@@ -8,9 +8,10 @@ import {
 import { ExplainedError } from '../../errors/index.ts'
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
-import { fields, idIn, type Operation, type Service, textIn } from './operation.ts'
+import { withFileIds } from './byName.ts'
+import { fields, type Operation, type Service, textIn } from './operation.ts'
 
-const DOCUMENT = { documentId: 'Id of the document, or its address' }
+const DOCUMENT = { documentId: 'Title of the document, its address or its id' }
 
 interface Paragraph {
   readonly elements?: readonly { readonly textRun?: { readonly content?: string } }[]
@@ -31,8 +32,8 @@ async function read(token: string, id: string) {
 const made = (id: string) => ({ id, url: `${address('google-editors')}/document/d/${id}/edit` })
 
 async function prepare(token: string, input: Input) {
-  const documentId = idIn(input, 'documentId')
-  return { input: { ...input, documentId }, target: (await read(token, documentId)).title }
+  const whole = await withFileIds(token, input)
+  return { input: whole, target: (await read(token, textIn(whole, 'documentId'))).title }
 }
 
 const OPERATIONS: readonly Operation[] = [
@@ -56,7 +57,9 @@ const OPERATIONS: readonly Operation[] = [
     effect: 'reads',
     inputSchema: fields(DOCUMENT),
     targetField: 'documentId',
-    run: (token, input) => read(token, idIn(input, 'documentId')),
+    async run(token, input) {
+      return read(token, textIn(await withFileIds(token, input), 'documentId'))
+    },
   },
   {
     name: 'documents.batchUpdate',

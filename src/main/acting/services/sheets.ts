@@ -12,9 +12,10 @@ import {
 import { ExplainedError } from '../../errors/index.ts'
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
-import { fields, idIn, type Operation, type Service, textIn } from './operation.ts'
+import { withFileIds } from './byName.ts'
+import { fields, type Operation, type Service, textIn } from './operation.ts'
 
-const SPREADSHEET = { spreadsheetId: 'Id of the spreadsheet, or its address' }
+const SPREADSHEET = { spreadsheetId: 'Title of the spreadsheet, its address or its id' }
 const RANGE = { range: "Such as 'Sales'!A2:C10. The whole first sheet when absent" }
 
 /** With rows beside the texts. */
@@ -37,12 +38,13 @@ interface Titled {
 
 /** Which range it is, and the spreadsheet's name: its sheets are called as the user's language has it. */
 async function prepare(token: string, input: Input) {
-  const spreadsheetId = idIn(input, 'spreadsheetId')
+  const named = await withFileIds(token, input)
+  const spreadsheetId = textIn(named, 'spreadsheetId')
   const [sheet = ''] = await listSheetNames(token, spreadsheetId)
   const range = textIn(input, 'range') || rangeOfSheet(sheet)
   const { properties } = (await getSpreadsheet(token, spreadsheetId)) as Titled
   const title = properties?.title
-  return { input: { ...input, spreadsheetId, range }, target: title && `${title}, ${range}` }
+  return { input: { ...named, range }, target: title && `${title}, ${range}` }
 }
 
 /** What somebody else has written never runs as a formula. */
@@ -97,8 +99,8 @@ const OPERATIONS: readonly Operation[] = [
     effect: 'reads',
     inputSchema: fields({}, SPREADSHEET),
     targetField: 'spreadsheetId',
-    run(token, input) {
-      const id = idIn(input, 'spreadsheetId')
+    async run(token, input) {
+      const id = textIn(await withFileIds(token, input), 'spreadsheetId')
       return id ? getSpreadsheet(token, id) : listSpreadsheets(token)
     },
   },
