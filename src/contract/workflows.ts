@@ -146,7 +146,12 @@ interface PendingMoment extends StepMoment {
 export type WorkflowEvent = { readonly runId: string; readonly workflowId: string } & WorkflowMoment
 
 export type WorkflowMoment =
-  | { readonly type: 'runStarted' | 'runCompleted' }
+  | { readonly type: 'runStarted' }
+  | {
+      readonly type: 'runCompleted'
+      /** Why one of its steps never began, if there is such a step. */
+      readonly unreached?: string
+    }
   | ({ readonly type: 'stepStarted'; readonly agentId: string } & StepMoment)
   | ({ readonly type: 'stepCompleted' | 'stepSkipped' } & StepMoment)
   | ({

@@ -15,6 +15,8 @@ export interface CallOptions extends WorkOptions {
   readonly signal?: AbortSignal
   /** Whether the user is asked before a paid provider takes over from a local one. True when absent. */
   readonly checkMaterialChange?: boolean
+  /** The user has agreed to the paid one. */
+  readonly onConsent?: () => void
   /** The text so far belongs to an answer that broke off, and a new one begins. */
   readonly onNewAnswer?: () => void
   /** Whether the user's own model of a provider comes before the one that is best for this kind of work. */
@@ -95,7 +97,7 @@ async function* withFailover<T>(
     )
   }
   if (options.checkMaterialChange ?? true) {
-    await agreeToSwitch(primary.config, fallback.config, caller, signal)
+    await agreeToSwitch(primary.config, fallback.config, options)
   }
   onNewAnswer?.()
   try {
@@ -134,8 +136,7 @@ export async function answerWithFailover(
 async function agreeToSwitch(
   from: ProviderConfig,
   to: ProviderConfig,
-  caller: string,
-  signal: AbortSignal | undefined,
+  { caller = 'unknown', signal, onConsent }: CallOptions,
 ): Promise<void> {
   const prefix = `[failover] '${caller}'`
   if (from.type !== 'local' || to.type !== 'cloud') {
@@ -159,6 +160,7 @@ async function agreeToSwitch(
         `Check that ${from.name} is running, then try again.`,
     )
   }
+  onConsent?.()
   console.log(`${prefix} user approved paid failover to ${to.vendor}`)
 }
 

@@ -1,5 +1,6 @@
 import type { EnhanceRequest, EnhanceResult } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
+import type { CallOptions } from '../models/index.ts'
 import { buildSystemPrompt } from './enhancerPrompts.ts'
 import { writeText } from './writeText.ts'
 
@@ -7,7 +8,7 @@ const START =
   'Transform the INPUT DATA now. Output only the transformed prompt, starting immediately with the first word.'
 
 /** Rewrites a text for the model or agent that receives it; without an answer the text stays as it is. */
-export async function enhance(request: EnhanceRequest, signal?: AbortSignal): Promise<EnhanceResult> {
+export async function enhance(request: EnhanceRequest, options: CallOptions = {}): Promise<EnhanceResult> {
   const { content, agentId } = request
   try {
     const optimized = await writeText(
@@ -16,7 +17,7 @@ export async function enhance(request: EnhanceRequest, signal?: AbortSignal): Pr
         messages: [{ role: 'user', content: START }],
         maxTokens: 1024,
       },
-      { caller: 'enhancePrompt', agent: agentId ? getAgent(agentId) : null, signal },
+      { caller: 'enhancePrompt', agent: agentId ? getAgent(agentId) : null, ...options },
     )
     return { original: content, optimized, provider: 'resolved' }
   } catch (error) {

@@ -20,7 +20,7 @@ import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
 import { confirmed, decided } from './decision.ts'
 import { buildInstruction, type Handoff } from './instruction.ts'
-import { type Run, tell } from './live.ts'
+import { consentFor, type Run, tell } from './live.ts'
 import { agentOf, type Job, statusBefore } from './newJob.ts'
 import { edgesFrom, labelsOf } from './plan.ts'
 import { type Work, workOn } from './work.ts'
@@ -72,7 +72,7 @@ async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff
     targetModel: '',
   } as const
   const { optimized, provider } = await atWork(agent, { id: task.id, text: requestOf(task) }, signal =>
-    enhance(request, signal),
+    enhance(request, { signal, ...consentFor(run) }),
   )
   if (run.hasEnded) return task
   const text = provider === 'none' ? draft.text : withoutEnvelope(optimized)
@@ -113,7 +113,7 @@ async function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promis
     updateTask(taskId, { status: 'running', startedAt: new Date().toISOString() })
     tell(run, { type: 'stepStarted', taskId, stepOrder: step.stepOrder, agentId: agent.id })
     try {
-      return await workOn(step, agent, task, labelsOf(run.plan, step), signal)
+      return await workOn(run, step, agent, task, signal)
     } catch (error) {
       throw signal.aborted ? new RunCancelled() : error
     }

@@ -65,8 +65,9 @@ function missing({ id, plan }: Run, step: WorkflowStep): string[] {
 export function whyNeverBegun(run: Run, task: Task): string {
   const step = stepOfTask(run.plan, task)
   const names = step ? missing(run, step).map(name => `“${name}”`) : []
+  const subject = step ? `“${nameOf(step)}”` : 'This step'
   return (
-    `This step never began: it waits for all that lead to it, and ${names.join(', ')} did not run. ` +
+    `${subject} never began: it waits for all that lead to it, and ${names.join(', ')} did not run. ` +
     'Where paths meet after a decision, set the step to “Wait for Any”.'
   )
 }

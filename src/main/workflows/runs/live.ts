@@ -1,5 +1,6 @@
 import type { WorkflowMoment, WorkflowRun } from '../../../contract/index.ts'
 import { broadcastToRenderer } from '../../messages/index.ts'
+import type { CallOptions } from '../../models/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
 import { type Plan, planOf } from './plan.ts'
@@ -15,7 +16,17 @@ export interface Run {
   /** How many jobs are under way. */
   jobs: number
   hasEnded: boolean
+  /** The user has agreed that a paid provider takes over. */
+  mayCost?: boolean
 }
+
+/** For whatever a model is asked in the run: the user is asked for their consent once, not at every step. */
+export const consentFor = (run: Run): Pick<CallOptions, 'checkMaterialChange' | 'onConsent'> => ({
+  checkMaterialChange: !run.mayCost,
+  onConsent() {
+    run.mayCost = true
+  },
+})
 
 export const liveRuns = new Map<string, Run>()
 

@@ -4,7 +4,7 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { BrowserWindow } from 'electron'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
-import { request } from '../../../../test/request.ts'
+import { report, request } from '../../../../test/request.ts'
 import { startVendors } from '../../../../test/vendors/index.ts'
 import type { NewStepInput, TrustMode, WorkflowEvent, WorkflowStep } from '../../../contract/index.ts'
 import { buildAgentContext, createAgent, deleteAgent, getAgent } from '../../agents/index.ts'
@@ -13,7 +13,7 @@ import { registerDispatchHandlers } from '../../dispatch/index.ts'
 import { listEvents } from '../../events/index.ts'
 import { searchNotes } from '../../memory/index.ts'
 import { admitPage } from '../../messages/index.ts'
-import { setProviders } from '../../models/testing.ts'
+import { setProviders, watchQuestions } from '../../models/testing.ts'
 import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../../storage/index.ts'
 import {
   createTask,
@@ -230,6 +230,7 @@ test('decisions wait beside each other, each for its own answer, and go no way t
   await ended(run)
   expect(statuses(run)).toEqual(['done', 'done', 'cancelled', 'done'])
   expect(taskOf(run, 4)?.error).toMatch(/“Call” did not run.*“Wait for Any”/)
+  expect(told.at(-1)).toMatchObject({ type: 'runCompleted', unreached: taskOf(run, 4)?.error })
   expect(statusOf(run)).toBe('completed')
 })
 
@@ -277,6 +278,19 @@ test('a model that says more than the branch is asked once more, and what it say
   expect(vendor.asked[1]?.body.messages.at(-2).content).toBe('**Good**, since all lamps are whole.')
 })
 
+test('who agrees to a paid provider is asked once for the whole run', async () => {
+  const { openai, ollama } = vendors
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl }, { vendor: 'openai', baseUrl: openai.baseUrl })
+  const questions = watchQuestions(() => report('provider:consentResponse', { approved: true }))
+  ollama.always({ status: 500 })
+  openai.always('Said')
+  const steps = [{ name: 'A' }, { name: 'B', outputType: 'Text' }] as const
+  const run = start(draw(hire('autonomous').id, steps, 'A > B'))
+  await ended(run)
+  expect(statuses(run)).toEqual(['done', 'done'])
+  expect(questions.map(({ caller }) => caller)).toEqual([expect.stringMatching(/^workflowEngine/)])
+})
+
 test('an agent who was dismissed while a step waited does no more work', async () => {
   const { id: agentId } = hire('supervised')
   const run = start(draw(agentId, [{ name: 'A' }]))
@@ -284,6 +298,20 @@ test('an agent who was dismissed while a step waited does no more work', async (
   await request('workflow:approve', id(run, 1))
   await waitsFor(run, 'error')
   expect(taskOf(run, 1)?.error).toMatch(/“A” was deleted/)
+})
+
+test('a step that is done stays so where the next one’s agent is gone', async () => {
+  const { id: gone } = hire('autonomous')
+  const steps = [{ name: 'A' }, { name: 'B', agentId: gone }]
+  const workflow = draw(hire('autonomous').id, steps, 'A > B')
+  deleteAgent(gone)
+  const run = start(workflow)
+  await ended(run)
+  expect(statuses(run)).toEqual(['done'])
+  expect(told.slice(-2)).toMatchObject([
+    { type: 'stepCompleted', stepOrder: 1 },
+    { type: 'runFailed', error: expect.stringContaining('“B” was deleted') },
+  ])
 })
 
 test('a run whose first step says nothing fails before anybody is asked', async () => {

@@ -94,6 +94,8 @@ async function start(run: Run, job: Job): Promise<void> {
     outcome = await doJob(run, job)
     if (outcome) conclude(run, job, outcome)
   } catch (error) {
+    // It is at its end, though none can follow.
+    if (outcome && !run.hasEnded) tellEnd(run, job, outcome)
     fail(run, taskId, error, outcome?.patch)
   } finally {
     endWriting(taskId)
@@ -118,17 +120,23 @@ function fail(run: Run, taskId: string, reason: unknown, done?: TaskPatch): void
 }
 
 /** Stores what has come of a step together with the jobs that follow from it, so that no crash can part them. */
-function conclude(run: Run, { step, agent, task }: Job, { patch, output, edges }: Outcome): void {
-  const isDone = patch.status === 'done'
+function conclude(run: Run, job: Job, outcome: Outcome): void {
+  const { step, agent, task } = job
+  const { patch, output, edges } = outcome
   const next = db.transaction(() => {
     const { meta } = updateTask(task.id, patch) ?? task
-    if (isDone) incrementAgentTaskCount(agent.id, meta.tokensUsed)
+    if (patch.status === 'done') incrementAgentTaskCount(agent.id, meta.tokensUsed)
     return run.hasEnded ? [] : edges.flatMap(edge => follow(run, step, output, edge))
   })
   if (run.hasEnded) return
-  tell(run, { type: isDone ? 'stepCompleted' : 'stepSkipped', taskId: task.id, stepOrder: step.stepOrder })
+  tellEnd(run, job, outcome)
   for (const { toWorkflowId } of edges) if (toWorkflowId) triggerWorkflow(toWorkflowId, 'workflow')
   for (const job of next) void start(run, job)
+}
+
+function tellEnd(run: Run, { step, task }: Job, { patch }: Outcome): void {
+  const type = patch.status === 'done' ? 'stepCompleted' : 'stepSkipped'
+  tell(run, { type, taskId: task.id, stepOrder: step.stepOrder })
 }
 
 /** The job that a way leads to, if its time has come. */
@@ -148,14 +156,16 @@ function endRun(run: Run, failure?: Failure): void {
   if (run.hasEnded) return
   run.hasEnded = true
   liveRuns.delete(run.id)
-  const waiting = getWorkflowRunTasks(run.id, ...WAITING)
+  const waiting = getWorkflowRunTasks(run.id, ...WAITING).map(task => ({
+    id: task.id,
+    error: whyNotBegun(run, task, failure),
+  }))
   writeWhenRoom(`the end of run ${run.id}`, () =>
     db.transaction(() => {
       const end = { completedAt: now(), pendingTaskId: null, pendingDecisionBranch: null }
       updateWorkflowRun(run.id, { ...end, status: failure ? 'failed' : 'completed' })
-      for (const task of waiting) {
-        const error = whyNotBegun(run, task, failure)
-        updateTask(task.id, { status: 'cancelled', completedAt: now(), error })
+      for (const { id, error } of waiting) {
+        updateTask(id, { status: 'cancelled', completedAt: now(), error })
       }
       deleteJoinState(run.id)
       const payload = { workflow: run.workflowName, ...(failure && { error: failure.error }) }
@@ -163,7 +173,7 @@ function endRun(run: Run, failure?: Failure): void {
     }),
   )
   if (failure) tell(run, { type: 'runFailed', taskId: null, ...failure })
-  else tell(run, { type: 'runCompleted' })
+  else tell(run, { type: 'runCompleted', unreached: waiting[0]?.error })
   for (const { id } of waiting) resolvePendingApproval(id, { kind: 'cancel' })
 }
 

@@ -13,7 +13,8 @@ import {
 import { drawPicture } from '../../media/index.ts'
 import { answerWithFailover, type ChatMessage, type ProviderAdapter } from '../../models/index.ts'
 import { forModel } from './instruction.ts'
-import { resolveDecisionBranch } from './plan.ts'
+import { consentFor, type Run } from './live.ts'
+import { labelsOf, resolveDecisionBranch } from './plan.ts'
 import { executePlatformActionStep } from './platformAction.ts'
 
 /** What a step's work has come to. */
@@ -27,26 +28,28 @@ export interface Work extends Pick<TaskPatch, 'artifactPath'> {
 export const isFromService = ({ outputType, stepConfig }: WorkflowStep): boolean =>
   outputType === 'PlatformAction' && stepConfig !== null
 
-/** Does what a step asks for; a decision has to name one of the labels. Only pictures are made as such: sound and film come as their words. */
+/** Does what a step asks for. Only pictures are made as such: sound and film come as their words. */
 export async function workOn(
+  run: Run,
   step: WorkflowStep,
   agent: Agent,
   task: Task,
-  labels: readonly string[],
   signal: AbortSignal,
 ): Promise<Work> {
   if (step.outputType === 'Image') return executeImageStep(agent, task, signal)
   if (isFromService(step)) return { result: await executePlatformActionStep(step, agent, task, signal) }
-  return executeTextStep(agent, task, labels, signal)
+  return executeTextStep(run, step, agent, task, signal)
 }
 
 async function executeTextStep(
+  run: Run,
+  step: WorkflowStep,
   agent: Agent,
   task: Task,
-  labels: readonly string[],
   signal: AbortSignal,
 ): Promise<Work> {
   const { id: taskId } = task
+  const labels = labelsOf(run.plan, step)
   const text = requestOf(task)
   let written = ''
   let cutOff: string | undefined
@@ -75,6 +78,7 @@ async function executeTextStep(
         agent,
         signal,
         prefersDefaultModel: true,
+        ...consentFor(run),
         onProvider(adapter, model) {
           answering = { adapter, model }
         },

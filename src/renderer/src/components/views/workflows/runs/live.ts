@@ -60,7 +60,10 @@ export function follow(live: Live, change: LiveChange): Live {
       return { runs: [...others, { id: change.runId, steps: new Map(), pending: [] }], message: null }
     }
     case 'runCompleted':
-      return { runs: live.runs.filter(run => run.id !== change.runId), message: 'Completed.' }
+      return {
+        runs: live.runs.filter(run => run.id !== change.runId),
+        message: ['Completed.', change.unreached].filter(Boolean).join(' '),
+      }
     case 'runFailed':
       return {
         runs: live.runs.map(run => (run.id === change.runId ? failed(run) : run)),
