@@ -9,14 +9,16 @@ import styles from './WorkflowDetail.module.css'
 interface DraftBannerProps {
   workflow: Workflow
   steps: readonly WorkflowStep[]
+  allWorkflows: readonly Workflow[]
   onUpdated(workflow: Workflow): void
   onDeleted(): void
 }
 
 /** Stands over a workflow that can't run yet, until the user has confirmed what was suggested. */
-export function DraftBanner({ workflow, steps, onUpdated, onDeleted }: DraftBannerProps) {
+export function DraftBanner({ workflow, steps, allWorkflows, onUpdated, onDeleted }: DraftBannerProps) {
   const [asking, setAsking] = useState(false)
   const isConfirmed = !steps.some(step => step.agentSuggested || step.capabilitySuggested)
+  const original = allWorkflows.find(({ id }) => id === workflow.forkedFromWorkflowId)
   const saving = useAction(async () => {
     if (!isConfirmed) {
       const error = 'Some steps still have a suggested agent or action, which only the user confirms.'
@@ -34,6 +36,9 @@ export function DraftBanner({ workflow, steps, onUpdated, onDeleted }: DraftBann
         {isConfirmed
           ? 'All steps confirmed. Save to activate this workflow.'
           : 'Confirm all highlighted steps before saving.'}
+        {original &&
+          original.triggerType !== 'manual' &&
+          ' The workflow that it improves goes on starting by itself, too, until you delete it.'}
       </span>
       <ErrorLine>{saving.error}</ErrorLine>
       <Btn

@@ -1,6 +1,8 @@
 import { type KeyboardEvent, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { Workflow } from '../../../../../../contract/index.ts'
+import { Icon } from '../../../../../shared/icons.tsx'
+import { RegButton } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { passFocus } from '../../../controls/passFocus.ts'
 import { roster } from '../../../records/roster.ts'
@@ -49,10 +51,12 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
     flushSync(() => select(id))
     panel.current?.querySelector<HTMLElement>('input, select, textarea, button')?.focus()
   }
-  const leave = ({ key }: KeyboardEvent) => {
-    if (key !== 'Escape' || !selectedId) return
+  const leave = () => {
     document.querySelector<HTMLElement>(`.react-flow__node[data-id="${selectedId}"]`)?.focus()
     select(null)
+  }
+  const handleKey = ({ key }: KeyboardEvent) => {
+    if (key === 'Escape' && selectedId) leave()
   }
 
   const step = steps.find(({ id }) => id === selectedId)
@@ -67,7 +71,13 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
         onEnhance={onEnhance}
       />
       {workflow.status === 'draft' && (
-        <DraftBanner workflow={workflow} steps={steps} onUpdated={onUpdated} onDeleted={onDeleted} />
+        <DraftBanner
+          workflow={workflow}
+          steps={steps}
+          allWorkflows={allWorkflows}
+          onUpdated={onUpdated}
+          onDeleted={onDeleted}
+        />
       )}
       <ErrorLine className={styles.error}>{error}</ErrorLine>
       <div className={styles.body}>
@@ -91,7 +101,7 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
         ) : (
           <div />
         )}
-        <aside ref={panel} className={styles.panel} onKeyDown={leave}>
+        <aside ref={panel} className={styles.panel} onKeyDown={handleKey}>
           {selectedId === triggerId(workflow.id) ? (
             <TriggerConfig workflow={workflow} onUpdated={onUpdated} />
           ) : step ? (
@@ -124,6 +134,18 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
               answer={answer}
               say={say}
             />
+          )}
+          {selectedId && (
+            <RegButton
+              regId="workflows.close-settings"
+              surface="workflows"
+              label="Back to the runs"
+              title="Back to the runs"
+              className={`icon-button ${styles.close}`}
+              onClick={leave}
+            >
+              <Icon name="cross" size={16} />
+            </RegButton>
           )}
         </aside>
       </div>

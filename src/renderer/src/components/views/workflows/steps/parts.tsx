@@ -44,8 +44,8 @@ export function SaveRow({ step, regIds, onSave, onDelete }: SaveRowProps) {
       <div className={styles.save}>
         <Btn
           regId={regIds[0]}
-          disabled={saving.underWay}
-          onClick={event => saving.run(event.nativeEvent !== undefined)}
+          aria-disabled={saving.underWay}
+          onClick={event => (saving.underWay ? undefined : saving.run(event.nativeEvent !== undefined))}
         >
           {saving.underWay ? 'Saving…' : 'Save'}
         </Btn>

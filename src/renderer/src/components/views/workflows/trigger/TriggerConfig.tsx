@@ -104,7 +104,12 @@ export function TriggerConfig({ workflow, onUpdated }: TriggerConfigProps) {
         <ExternalEvent workflow={workflow} onUpdated={onUpdated} />
       ) : (
         <>
-          <Btn regId={SAVE_IDS[type]} className={styles.save} disabled={saving.underWay} onClick={saving.run}>
+          <Btn
+            regId={SAVE_IDS[type]}
+            className={styles.save}
+            aria-disabled={saving.underWay}
+            onClick={() => (saving.underWay ? undefined : saving.run())}
+          >
             {saving.underWay ? 'Saving…' : 'Save'}
           </Btn>
           {message && (
