@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: a call fills the placeholders in
 import type { CapabilityDescriptor } from '../types.ts'
-import { choice, leaveToUser, press } from './parts.ts'
+import { choice, fillIfGiven, leaveToUser, optional, param, press } from './parts.ts'
 import { openWorkflow, selectTrigger, workflow } from './workflowSteps.ts'
 
 export const WORKFLOW_TRIGGER_ROWS: readonly CapabilityDescriptor[] = [
@@ -8,14 +8,23 @@ export const WORKFLOW_TRIGGER_ROWS: readonly CapabilityDescriptor[] = [
     id: 'workflow.schedule',
     title: 'Schedule a workflow',
     description:
-      'Opens the workflow and schedules it daily or weekly, at the time of day (and weekday) that its trigger settings show; the user can change them there.',
+      'Opens the workflow and schedules it daily or weekly. Without a time of day or a weekday it keeps those that its trigger settings show.',
     gate: 'none',
-    params: [workflow, choice('mode', ['daily', 'weekly'], 'how often it runs')],
+    params: [
+      workflow,
+      choice('mode', ['daily', 'weekly'], 'how often it runs'),
+      optional(param('time', 'string', 'the time of day, always as five characters: "08:00", "17:30"')),
+      optional(
+        choice('day', ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'], 'the weekday, only if weekly'),
+      ),
+    ],
     steps: [
       ...openWorkflow,
       selectTrigger,
       press('workflows.trigger-type.scheduled', 'trigger-scheduled'),
       press('workflows.sched-mode.${mode}', 'mode-chosen'),
+      fillIfGiven('workflows.dow', 'day', 'day-chosen'),
+      fillIfGiven('workflows.time', 'time', 'time-filled'),
       press('workflows.btn', 'scheduled'),
     ],
   },
