@@ -1,3 +1,4 @@
+export { isConstitutionallyBannedTarget } from './bannedTargets.ts'
 export { registerGovernanceHandlers } from './channels.ts'
 export { checkComputerUseDispatch } from './computerUse.ts'
 export { checkDispatch } from './dispatch.ts'
