@@ -63,7 +63,7 @@ function collect(stream: Readable | null, tooMuch: () => void): () => string {
   const pieces: Buffer[] = []
   let size = 0
   stream?.on('data', (piece: Buffer) => {
-    pieces.push(piece.subarray(0, MOST_OUTPUT - size))
+    pieces.push(piece.subarray(0, Math.max(0, MOST_OUTPUT - size)))
     size += piece.length
     if (size > MOST_OUTPUT) tooMuch()
   })
