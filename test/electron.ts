@@ -26,7 +26,13 @@ export const BrowserWindow = {
   fromWebContents: () => null,
 }
 
-export const globalShortcut = { isRegistered: (_accelerator: string) => false }
+const shortcuts = new Map<string, () => void>()
+export const globalShortcut = {
+  register: (accelerator: string, press: () => void) => Boolean(shortcuts.set(accelerator, press)),
+  unregister: (accelerator: string) => void shortcuts.delete(accelerator),
+  isRegistered: (accelerator: string) => shortcuts.has(accelerator),
+  press: (accelerator: string) => shortcuts.get(accelerator)?.(),
+}
 
 export const systemPreferences = {
   isTrustedAccessibilityClient: () => true,

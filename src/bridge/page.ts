@@ -651,6 +651,7 @@ export const page = {
     recordingList: request('control:recordingList'),
     recordingGet: request('control:recordingGet'),
     recordingPurge: request('control:recordingPurge'),
+    recordingDelete: request('control:recordingDelete'),
     pushApproval: request('control:pushApproval'),
     onApprovalNeeded: subscription('control:approvalNeeded'),
     onTaskHalted: subscription('control:taskHalted'),

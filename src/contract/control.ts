@@ -236,6 +236,7 @@ export interface ControlRequests {
   'control:recordingList': () => RecordingSession[]
   'control:recordingGet': (sessionId: string) => RecordingSession | null
   'control:recordingPurge': () => { success: true }
+  'control:recordingDelete': (sessionIds: readonly string[]) => { success: true }
   'control:pushApproval': (item: unknown) => { success: true }
 }
 

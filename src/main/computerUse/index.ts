@@ -1,4 +1,7 @@
-import type { ClassGrant, CuConsent, CuEffect, CuTaskProposal } from '../../contract/index.ts'
+import type { ClassGrant } from '../../contract/index.ts'
+
+export { registerComputerUseHandlers } from './channels.ts'
+export { computeGateDecision } from './rules.ts'
 
 export interface ActiveTaskInfo {
   readonly taskId: string
@@ -13,12 +16,3 @@ export const getActiveTaskInfo = (): ActiveTaskInfo | null => null
 /** Only a task of computer use gives standing permissions, so there are none to list or to take back. */
 export const listClassGrants = (_workspaceId: string): ClassGrant[] => []
 export const revokeClassGrant = (_id: string): boolean => false
-
-/** Only what the user asked for in so many words, and can undo, may start without another question. */
-export const computeGateDecision = (
-  consent: CuConsent,
-  effect: CuEffect,
-): CuTaskProposal['computedGateDecision'] =>
-  consent === 'explicit' && (effect === 'read-only' || effect === 'reversible')
-    ? 'would-start-ungated'
-    : 'would-gate'

@@ -13,8 +13,9 @@ export type {
   TypingOptions,
 } from './adapter.ts'
 export { companionPath } from './companion.ts'
-export { registerDisplayChangeListener } from './displays.ts'
+export { contains, registerDisplayChangeListener } from './displays.ts'
 export { canonicalCombo } from './keys/combination.ts'
+export { normalizeKeyCode } from './keys/library.ts'
 export { DISPATCH_READBACK_SETTLE_MS, dCursor, dTopology } from './mac/dispatch.ts'
 export { runAppleScript, type ScriptLimits, type ScriptResult } from './osascript.ts'
 export { isSupportedHere, macOnlyGuard, unsupportedMessage } from './platforms.ts'

@@ -5,6 +5,8 @@ import { isNewlyRestored, tidyArrival } from '../arrival/index.ts'
 import { tidyArtifacts } from '../artifacts/index.ts'
 import { removeUnfinished } from '../backup/index.ts'
 import { registerChiefHandlers } from '../chief/index.ts'
+import { registerComputerUseHandlers } from '../computerUse/index.ts'
+import { registerControlHandlers } from '../controlActions/index.ts'
 import { registerHrHandlers, startHrAgent } from '../hr/index.ts'
 import { processWaitingNotes } from '../memory/index.ts'
 import { startAgentMemoryManager } from '../memoryManager/index.ts'
@@ -69,7 +71,13 @@ export const initialisation: readonly Step[] = [
   { name: 'voice, conversation and meeting channels', run: registerVoiceHandlers },
   { name: 'chief', run: () => announce('Chief', getChiefConfig()) },
   { name: 'terminal channels', run: registerTerminalHandlers },
-  { name: 'control and computer-use channels' },
+  {
+    name: 'control and computer-use channels',
+    run: () => {
+      registerControlHandlers()
+      registerComputerUseHandlers()
+    },
+  },
   { name: 'HR channels', run: registerHrHandlers },
   { name: 'notes-vault channels', run: registerVaultHandlers },
   { name: 'HR agent', run: () => announce('HrAgent', getHrConfig()) },

@@ -1,0 +1,16 @@
+import { handle } from '../messages/index.ts'
+import { getCuIterationCap, getCuModelId, setCuIterationCap, setCuModelId } from '../settings/index.ts'
+import { availableCuModels, DEFAULT_CU_MODEL_ID } from './models.ts'
+
+const chosenModel = () => getCuModelId() ?? DEFAULT_CU_MODEL_ID
+
+export function registerComputerUseHandlers(): void {
+  handle('cu:availableModels', availableCuModels)
+  handle('cu:getModel', chosenModel)
+  handle('cu:setModel', id => {
+    setCuModelId(id)
+    return chosenModel()
+  })
+  handle('cu:getCap', getCuIterationCap)
+  handle('cu:setCap', setCuIterationCap)
+}

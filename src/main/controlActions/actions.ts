@@ -1,0 +1,247 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { ScreenPoint } from '../../contract/index.ts'
+import {
+  contains,
+  getPlatformAdapter,
+  normalizeKeyCode,
+  resolveAppTarget,
+  takePicture,
+} from '../control/index.ts'
+import {
+  cdpClickSelector,
+  cdpExecuteScript,
+  cdpNavigate,
+  cdpQuerySelector,
+  cdpTypeText,
+  hostOfTab,
+  listTabs,
+} from '../debugging/index.ts'
+import { ExplainedError } from '../errors/index.ts'
+import { isConstitutionallyBannedTarget } from '../governance/index.ts'
+import { withFreeEscape } from './escape.ts'
+
+export interface ControlAction {
+  readonly actionType: string
+  /** The application whose permission was checked. */
+  readonly target: string
+  readonly params: Readonly<Record<string, unknown>>
+}
+
+/** What only looks, and changes nothing. */
+export const LOOKING: readonly string[] = ['screenshot', 'cdpQuery']
+
+/** Carries one action out and answers what came of it. */
+export function runAction(action: ControlAction, port: number, signal: AbortSignal): Promise<unknown> {
+  return action.actionType.startsWith('cdp')
+    ? runInBrowser(action, port, signal)
+    : runOnDesktop(action, signal)
+}
+
+const textIn = (value: unknown): string => (typeof value === 'string' ? value : '')
+const numberIn = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) ? value : undefined
+
+async function runInBrowser({ actionType, params }: ControlAction, port: number, signal: AbortSignal) {
+  const tabs = await listTabs(port)
+  const tab = params.tabId === undefined ? tabs[0] : tabs.find(({ id }) => id === params.tabId)
+  if (!tab) {
+    throw new ExplainedError('No Chrome tab available. Is Chrome running with --remote-debugging-port=9222?')
+  }
+  refuseBanned(hostOfTab(tab))
+  const address = tab.webSocketDebuggerUrl
+  const [selector, text, url] = [textIn(params.selector), textIn(params.text), textIn(params.url)]
+  switch (actionType) {
+    case 'cdpNavigate':
+      refuseBanned(hostOfTab({ ...tab, url }))
+      await cdpNavigate(address, url)
+      return { navigated: url }
+    case 'cdpScript':
+      return cdpExecuteScript(address, textIn(params.expression), signal)
+    case 'cdpClick':
+      await cdpClickSelector(address, selector)
+      return { clicked: selector }
+    case 'cdpType':
+      await cdpTypeText(address, text, signal)
+      return { typed: text.length }
+    case 'cdpQuery':
+      return cdpQuerySelector(address, selector, numberIn(params.limit))
+    default:
+      throw new ExplainedError(`Unknown CDP action: ${actionType}`)
+  }
+}
+
+export function refuseBanned(target: string | null): void {
+  if (!target || !isConstitutionallyBannedTarget(target)) return
+  throw new ExplainedError(
+    `'${target}' deals with money or passwords, and agents may never look into it or use it. Nothing was done.`,
+  )
+}
+
+/** Pointer and keys are one for all. */
+let last: Promise<unknown> = Promise.resolve()
+
+/** Has pointer and keys made ready for some work, one after the other. */
+export function withInput<Result>(work: () => Promise<Result>): Promise<Result> {
+  const mine = last.then(async () => {
+    const adapter = getPlatformAdapter()
+    await adapter.startDispatcher()
+    try {
+      return await work()
+    } finally {
+      await adapter.stopDispatcher()
+    }
+  })
+  last = mine.catch(() => {})
+  return mine
+}
+
+async function runOnDesktop(action: ControlAction, signal: AbortSignal): Promise<unknown> {
+  const { actionType, target, params } = action
+  if (actionType === 'screenshot') return takePicture(areaIn(params))
+  if (actionType === 'activate') {
+    const appId = textIn(params.appId) || target
+    if (appId !== target) {
+      throw new ExplainedError(`Only '${target}' may be used with this permission, not '${appId}'.`)
+    }
+    const front = await bringToFront(target)
+    return { activated: target, measuredFrontmost: front }
+  }
+  if (!Object.hasOwn(INPUT, actionType)) throw new ExplainedError(`Unknown desktop action: ${actionType}`)
+  return withInput(async () => {
+    signal.throwIfAborted()
+    // Linux tells nobody which application is in front; there, ours at least never is.
+    const appId = process.platform === 'linux' ? null : await bringToFront(target)
+    return INPUT[actionType as keyof typeof INPUT]({ appId, params, signal })
+  })
+}
+
+/** Its target id, which on Windows is another one with each start. */
+async function bringToFront(target: string): Promise<string> {
+  const found = await resolveAppTarget(target)
+  if (!found.ok) throw new ExplainedError(found.reason)
+  refuseBanned(found.bundleId)
+  const { ok, reason } = await getPlatformAdapter().activateTarget(found.bundleId)
+  if (!ok) throw new ExplainedError(reason ?? `Activation of '${target}' failed`)
+  return found.bundleId
+}
+
+function areaIn({ x, y, width, height }: ControlAction['params']) {
+  if ([x, y, width, height].every(side => numberIn(side) === undefined)) return undefined
+  const { bounds } = getPlatformAdapter()
+    .getDisplays()
+    .find(({ primary }) => primary) ?? { bounds: { width: 0, height: 0 } }
+  return {
+    x: numberIn(x) ?? 0,
+    y: numberIn(y) ?? 0,
+    width: numberIn(width) ?? bounds.width,
+    height: numberIn(height) ?? bounds.height,
+  }
+}
+
+interface Input {
+  /** The application in front, where that can be told. */
+  readonly appId: string | null
+  readonly params: ControlAction['params']
+  readonly signal: AbortSignal
+}
+
+const INPUT = {
+  async moveMouse(input: Input) {
+    const { x, y } = await placeOf(input)
+    return (await getPlatformAdapter().dispatchMove(x, y)).observed
+  },
+  async click(input: Input) {
+    const button = input.params.button
+    const pressed = button === 'right' || button === 'middle' ? button : 'left'
+    await click(input, pressed, 1)
+    return { clicked: pressed }
+  },
+  async rightClick(input: Input) {
+    await click(input, 'right', 1)
+    return { clicked: 'right' }
+  },
+  async doubleClick(input: Input) {
+    await click(input, 'left', 2)
+    return { clicked: 'double' }
+  },
+  async scroll(input: Input) {
+    const { direction = 'down', amount: given } = input.params
+    const amount = numberIn(given) ?? 3
+    const { x, y } = await placeOf(input)
+    const [dx, dy] = DIRECTIONS[String(direction)] ?? [0, 0]
+    await getPlatformAdapter().dispatchScroll(x, y, dx * amount, dy * amount)
+    return { scrolled: direction, amount }
+  },
+  async keyTap({ params }: Input) {
+    const key = normalizeKeyCode(textIn(params.key))
+    const modifiers = Array.isArray(params.modifiers) ? params.modifiers.map(String) : []
+    const press = () => getPlatformAdapter().dispatchKey([...modifiers, key].join('+'))
+    const pressed = await (key === 'escape' ? withFreeEscape(press) : press())
+    if (!pressed.ok) throw new ExplainedError(pressed.reason)
+    return { key, modifiers }
+  },
+  async type({ appId, params, signal }: Input) {
+    const text = textIn(params.text)
+    const pauseMs = numberIn(params.delay) || undefined
+    await whileInFront(appId, signal, until =>
+      getPlatformAdapter().dispatchType(text, { signal: until, pauseMs }),
+    )
+    return { typed: text.length }
+  },
+}
+
+/** Plus is right and up. */
+const DIRECTIONS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
+  left: [-1, 0],
+  right: [1, 0],
+  up: [0, 1],
+  down: [0, -1],
+}
+
+async function click(input: Input, button: 'left' | 'right' | 'middle', count: 1 | 2): Promise<void> {
+  const { x, y } = await placeOf(input)
+  await getPlatformAdapter().dispatchClick(x, y, button, count)
+}
+
+/** The point that is given, or else where the pointer is. It has to be in a window of the application. */
+async function placeOf({ appId, params }: Input): Promise<ScreenPoint> {
+  const adapter = getPlatformAdapter()
+  const [x, y] = [numberIn(params.x), numberIn(params.y)]
+  const point = x !== undefined && y !== undefined ? { x, y } : await adapter.cursorLocation()
+  if (!point) throw new ExplainedError('The pointer can’t be found, so nothing was done.')
+  if (!appId) return point
+  const target = (await adapter.listTargets()).find(each => each.appId === appId)
+  const isInside = target?.windows.some(({ bounds, isOnscreen }) => isOnscreen && contains(bounds, point))
+  if (isInside) return point
+  throw new ExplainedError(`At ${point.x}, ${point.y} there is no window of '${appId}', so nothing was done.`)
+}
+
+const LOOK_EVERY_MS = 200
+
+/** Ends the work as soon as another application is in front: the rest would go there. */
+async function whileInFront(
+  appId: string | null,
+  signal: AbortSignal,
+  work: (until: AbortSignal) => Promise<void>,
+): Promise<void> {
+  const away = new AbortController()
+  const until = AbortSignal.any([signal, away.signal])
+  const isDone = new AbortController()
+  const watch = async () => {
+    while (appId && !isDone.signal.aborted) {
+      const front = await getPlatformAdapter().getFrontmost()
+      if (front?.appId !== appId) {
+        away.abort(new ExplainedError(`'${appId}' is no longer in front, so the typing ended there.`))
+        return
+      }
+      await sleep(LOOK_EVERY_MS)
+    }
+  }
+  void watch()
+  try {
+    await work(until)
+    until.throwIfAborted()
+  } finally {
+    isDone.abort()
+  }
+}

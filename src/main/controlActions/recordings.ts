@@ -1,0 +1,75 @@
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { RecordingSession } from '../../contract/index.ts'
+import { getControlConfig } from '../settings/index.ts'
+import { isPlainName, realPathInside, WORKSPACE_PATH } from '../storage/index.ts'
+
+/** One file for each session, with its pictures anywhere below. */
+const FOLDER = 'control-recordings'
+const RECORDINGS_DIR = join(WORKSPACE_PATH, FOLDER)
+const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
+
+const fileOf = (sessionId: string) => join(RECORDINGS_DIR, `${sessionId}.json`)
+
+async function read(sessionId: string): Promise<Partial<RecordingSession> | null> {
+  if (!isPlainName(sessionId)) return null
+  return readFile(fileOf(sessionId), 'utf8')
+    .then(JSON.parse)
+    .catch(() => null)
+}
+
+export async function getRecordingSession(sessionId: string): Promise<RecordingSession | null> {
+  const session = await read(sessionId)
+  if (!session) return null
+  const { startedAt = '', screenshots = [] } = session
+  return { ...session, sessionId, startedAt, screenshots: screenshots.map(placeHere) }
+}
+
+/** The workspace may have been in another folder when the picture was taken. */
+function placeHere(path: string): string {
+  const steps = path.split(/[\\/]/)
+  const at = steps.lastIndexOf(FOLDER)
+  return at < 0 ? path : join(RECORDINGS_DIR, ...steps.slice(at + 1))
+}
+
+async function sessionIds(): Promise<string[]> {
+  const names = await readdir(RECORDINGS_DIR).catch(() => [])
+  return names.filter(name => name.endsWith('.json')).map(name => name.slice(0, -'.json'.length))
+}
+
+/** The newest first; what can't be read is passed over. */
+export async function listRecordingSessions(): Promise<RecordingSession[]> {
+  const sessions = await Promise.all((await sessionIds()).map(getRecordingSession))
+  return sessions
+    .filter(session => session !== null)
+    .toSorted((one, other) => other.startedAt.localeCompare(one.startedAt))
+}
+
+/** With the pictures, as far as they are in the folder of recordings. */
+export async function deleteRecordings(ids: readonly string[]): Promise<void> {
+  for (const id of ids) {
+    const session = await getRecordingSession(id)
+    if (!session) continue
+    for (const picture of session.screenshots) {
+      if (realPathInside(RECORDINGS_DIR, picture)) await rm(picture, { force: true })
+    }
+    await rm(fileOf(id), { force: true })
+  }
+}
+
+/** Deletes what is older than the user wants to keep. A session that can't be understood stays. */
+export async function purgeExpiredRecordings(): Promise<void> {
+  const oldest = Date.now() - getControlConfig().retentionDays * DAY_MS
+  for (const id of await sessionIds()) {
+    const { startedAt = '', screenshots } = (await read(id)) ?? {}
+    if (!Array.isArray(screenshots) || !(Date.parse(startedAt) < oldest)) continue
+    await deleteRecordings([id]).catch(error => console.warn(`[Control] Recording ${id} stays:`, error))
+  }
+}
+
+/** Now, and every hour. */
+export function keepPurgingRecordings(): void {
+  void purgeExpiredRecordings()
+  setInterval(purgeExpiredRecordings, HOUR_MS).unref()
+}
