@@ -63,6 +63,8 @@ export async function startApp(options: Options = {}) {
 
   return {
     home,
+    /** Through which the windows are driven. */
+    port,
     window,
     pages,
     /** The window of a question that was left to the person. */

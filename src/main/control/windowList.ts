@@ -1,10 +1,11 @@
 import { execFile } from 'node:child_process'
 import { screen, systemPreferences } from 'electron'
 import type { ScreenRect } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { centreOf, displayForPoint, displayIndexForId, getDisplayMap } from './displays.ts'
 import { dWindows } from './mac/dispatch.ts'
 import { MAC_SWIFT_SCRIPT } from './mac/listing.ts'
-import { SCREEN_RECORDING } from './platforms.ts'
+import { SCREEN_RECORDING, unsupportedMessage } from './platforms.ts'
 import { runPowerShell } from './powershell.ts'
 import { WINDOW_LISTING } from './windows/scripts.ts'
 
@@ -57,7 +58,9 @@ export async function listWindows(): Promise<WindowInfo[]> {
       asWindow({ ...each, ...screen.screenToDipRect(null, each) }),
     )
   }
-  throw new Error(`Window discovery not implemented for platform: ${process.platform}`)
+  throw new ExplainedError(
+    unsupportedMessage('Listing the windows of other applications', ['darwin', 'win32']),
+  )
 }
 
 async function listOnMac(): Promise<readonly Listed[]> {

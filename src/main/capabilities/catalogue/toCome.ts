@@ -8,7 +8,6 @@ const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
   ['The teach view', /^teach\.|^app\.play-click-3\.teach$/],
   ['Teaching', /^(curriculumGate|failureChoice|spotCheck|trustProposal)\.|^skillAcq\.ctrl$/],
   ['The sound tab', /^settings\.sound$/],
-  ['The control tab', /^settings\.control$/],
   ['Computer use', /^cuTask\b/],
   ['Working in other applications', /^native(Snapshot|Interact)$/],
   ['Reading the calendar', /^calendarMeetings$/],

@@ -5,10 +5,20 @@ import { type ControlProps, useControl } from './useControl.ts'
 
 export type RegToggleProps = ControlProps &
   Omit<ComponentPropsWithRef<'input'>, 'onChange' | 'type'> & {
+    /** One of several radio buttons stays on when it is pressed again. */
+    type?: 'checkbox' | 'radio'
     onChange?: Handler<ChangeEvent<HTMLInputElement>>
   }
 
-export function RegToggle({ regId, surface, label, ref, onChange, ...rest }: RegToggleProps) {
+export function RegToggle({
+  regId,
+  surface,
+  label,
+  type = 'checkbox',
+  ref,
+  onChange,
+  ...rest
+}: RegToggleProps) {
   const element = useRef<HTMLInputElement>(null)
   const merged = useMemo(() => mergeRefs(element, ref), [ref])
   const { change, drive } = useChangeHandler(regId, onChange)
@@ -30,13 +40,6 @@ export function RegToggle({ regId, surface, label, ref, onChange, ...rest }: Reg
   )
 
   return (
-    <input
-      aria-label={label}
-      {...rest}
-      type="checkbox"
-      ref={merged}
-      onChange={change}
-      data-tvk-control={regId}
-    />
+    <input aria-label={label} {...rest} type={type} ref={merged} onChange={change} data-tvk-control={regId} />
   )
 }

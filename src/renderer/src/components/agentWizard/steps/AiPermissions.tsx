@@ -53,7 +53,7 @@ export function AiPermissions({ record, change, providers }: StepProps) {
             min={LEAST}
             max={MOST}
             step={LEAST}
-            className={styles.slider}
+            className="slider"
             style={{ '--filled': `${(100 * (maxTokensPerTask - LEAST)) / (MOST - LEAST)}%` } as CSSProperties}
             value={maxTokensPerTask}
             onChange={event => change({ maxTokensPerTask: Number(event.target.value) })}

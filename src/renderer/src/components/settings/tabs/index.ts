@@ -3,6 +3,7 @@ import { ActivityTab } from './activity/ActivityTab.tsx'
 import { AgentsTab } from './agents/AgentsTab.tsx'
 import { BackupTab } from './backup/BackupTab.tsx'
 import { ConnectionsTab } from './connections/ConnectionsTab.tsx'
+import { ControlTab } from './control/ControlTab.tsx'
 import { GovernanceTab } from './governance/GovernanceTab.tsx'
 import { MemoryTab } from './memory/MemoryTab.tsx'
 import { ProfileTab } from './profile/ProfileTab.tsx'
@@ -36,7 +37,7 @@ export const tabs: readonly SettingsTab[] = [
   { id: 'backup', label: 'Backup', body: BackupTab },
   { id: 'governance', label: 'Governance', body: GovernanceTab },
   { id: 'system-agents', label: 'System Agents', body: SystemAgentsTab },
-  { id: 'control', label: 'Control', body: 'The settings of computer use are not available yet.' },
+  { id: 'control', label: 'Control', body: ControlTab },
   { id: 'workspace', label: 'Workspace', body: WorkspaceTab },
   { id: 'activity', label: 'Activity', body: ActivityTab },
   { id: 'profile', label: 'Profile', body: ProfileTab },

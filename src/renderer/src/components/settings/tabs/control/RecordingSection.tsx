@@ -1,0 +1,114 @@
+import { type CSSProperties, useState } from 'react'
+import type { ControlConfig } from '../../../../../../contract/index.ts'
+import { RegButton, RegField, RegToggle, useAction, useRequest } from '../../../../../shared/index.ts'
+import { counted, plural } from '../../../../lib/wording.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import parts from '../parts.module.css'
+import { Section } from '../parts.tsx'
+import styles from './Control.module.css'
+import { RecordedSessions } from './RecordedSessions.tsx'
+
+const MODES: readonly (readonly [
+  mode: ControlConfig['recordingMode'],
+  label: string,
+  description: string,
+])[] = [
+  ['off', 'Off', 'No session data stored.'],
+  ['screenshots', 'Screenshots', 'Desktop screenshot saved before each action. Stored locally only.'],
+  ['video', 'Full video', 'Screen recording for each session. Stored locally only.'],
+]
+
+const LONGEST_DAYS = 30
+const SAVED_MS = 2000
+
+/** What is kept of the work in other applications, and for how long. */
+export function RecordingSection() {
+  const stored = useRequest(() => window.tavik.control.getConfig())
+  const sessions = useRequest(() => window.tavik.control.recordingList())
+  const [edited, setEdited] = useState<Partial<ControlConfig>>({})
+  const [isSaved, setSaved] = useState(false)
+  const { recordingMode, retentionDays }: ControlConfig = {
+    recordingMode: 'off',
+    retentionDays: 7,
+    ...stored.value,
+    ...edited,
+  }
+  const save = useAction(async () => {
+    stored.replace(await window.tavik.control.setConfig({ recordingMode, retentionDays }))
+    setEdited({})
+    setSaved(true)
+    setTimeout(() => setSaved(false), SAVED_MS)
+    // A shorter time has deleted what is older.
+    await sessions.again()
+  })
+
+  return (
+    <>
+      <Section caption="COMPUTER-USE RECORDING">
+        <p className="second">
+          All recordings are stored locally only and never transmitted. You can review or delete them at any
+          time. Recording begins once Kaelo can carry out whole tasks on the screen.
+        </p>
+        <fieldset className={styles.modes}>
+          <legend className="caption">RECORDING MODE</legend>
+          {MODES.map(([mode, label, description]) => (
+            <label key={mode} htmlFor={`recording-mode-${mode}`} className={styles.mode}>
+              <RegToggle
+                regId={`settings.mode.${mode}`}
+                surface="settings"
+                id={`recording-mode-${mode}`}
+                label={label}
+                type="radio"
+                name="recording-mode"
+                checked={recordingMode === mode}
+                onChange={() => setEdited(last => ({ ...last, recordingMode: mode }))}
+              />
+              <span>
+                <span className="title">{label}</span>
+                <span className="second">{description}</span>
+              </span>
+            </label>
+          ))}
+        </fieldset>
+        <h4 className="caption">RETENTION — {counted(retentionDays, 'DAY', 'DAYS')}</h4>
+        <RegField
+          regId="settings.retention"
+          surface="settings"
+          label="Days to keep recordings"
+          type="range"
+          min={1}
+          max={LONGEST_DAYS}
+          step={1}
+          className={`slider ${parts.wide}`}
+          style={{ '--filled': `${(100 * (retentionDays - 1)) / (LONGEST_DAYS - 1)}%` } as CSSProperties}
+          value={retentionDays}
+          onChange={event => {
+            const days = Number(event.target.value)
+            setEdited(last => ({ ...last, retentionDays: days }))
+          }}
+        />
+        <p className="second">
+          Recordings older than {retentionDays} {plural(retentionDays, 'day')} are automatically deleted.
+        </p>
+        <RegButton
+          regId="settings.save-config"
+          surface="settings"
+          className="button primary"
+          disabled={save.underWay || isSaved}
+          onClick={() => save.run()}
+        >
+          {save.underWay ? 'SAVING…' : isSaved ? 'SAVED ✓' : 'SAVE SETTINGS'}
+        </RegButton>
+        <ErrorLine>{save.error ?? stored.error}</ErrorLine>
+        <p className="second">
+          <strong>Privacy disclosure:</strong> Session recordings capture what was visible on your screen
+          during computer-use actions. All data is stored exclusively on your local machine in your workspace
+          directory. No recording is transmitted to any server. The one exception is a task that runs: its
+          screenshots are sent to your configured AI provider for analysis. Recordings do not include audio.
+          You can delete individual sessions or all recordings at any time.
+        </p>
+      </Section>
+      <RecordedSessions sessions={sessions} />
+    </>
+  )
+}
