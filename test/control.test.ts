@@ -7,13 +7,7 @@ import { storyWith } from './story.ts'
 import type { AppWindow } from './window.ts'
 
 const display = await startDisplay()
-const other = await display.open(
-  '<textarea style="position:fixed;inset:0;width:100%;height:100%"></textarea>',
-)
-afterAll(async () => {
-  await other.close()
-  display.end()
-})
+afterAll(display.end)
 
 const story = storyWith(() => ({ env: { ...display.env, DUVEVOV_HEADLESS: '' } }))
 
@@ -61,17 +55,18 @@ story('an agent types a long letter until the user presses Escape or comes back'
       workspaceId: 'ws-default',
       params,
     })
+  await main.page.evaluate(() => window.tavik.window.minimize())
+  // What opens last lies on top.
+  const other = await display.open(
+    '<textarea style="position:fixed;inset:0;width:100%;height:100%"></textarea>',
+  )
   const written = () => other.page.locator('textarea').inputValue()
   const letter = { text: 'Dear Otto, '.repeat(500) }
-  expect(await act('type', letter)).toMatchObject({
-    reason: expect.stringContaining('DuvevOV itself is in front'),
-  })
-
-  await main.page.evaluate(() => window.tavik.window.minimize())
   expect(await act('click', { x: 300, y: 400 })).toMatchObject({ outcome: 'executed' })
+  await other.page.focus('textarea')
   const ends = [
     ['You ended this with Escape.', () => app.person.act('globalShortcut.press', { accelerator: 'Escape' })],
-    ['DuvevOV came to the front', () => main.page.bringToFront()],
+    ['DuvevOV came to the front', () => app.person.act('app.activate')],
   ] as const
   for (const [reason, end] of ends) {
     const before = (await written()).length
@@ -87,6 +82,10 @@ story('an agent types a long letter until the user presses Escape or comes back'
     expect((await written()).length).toBe(length)
     expect(length - before).toBeLessThan(letter.text.length)
   }
+  expect(await act('type', letter)).toMatchObject({
+    reason: expect.stringContaining('DuvevOV itself is in front'),
+  })
+  await other.close()
 })
 
 story('an approved command that a crash cuts off neither runs on nor again', async ({ start, home }) => {
@@ -102,10 +101,7 @@ story('an approved command that a crash cuts off neither runs on nor again', asy
   }
   const { auditId } = await main.page.evaluate(asked => window.tavik.terminal.run(asked), request)
   const approve = ({ page }: AppWindow) =>
-    page.evaluate(([asked, id]) => window.tavik.terminal.approve(asked, id), [
-      request,
-      auditId,
-    ] as const)
+    page.evaluate(([asked, id]) => window.tavik.terminal.approve(asked, id), [request, auditId] as const)
   const cut = approve(main).catch(() => {})
   await expect.poll(() => existsSync(home.inside('begun'))).toBe(true)
   await app.kill()

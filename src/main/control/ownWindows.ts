@@ -21,7 +21,11 @@ export async function typeElsewhere<Result>(
   const end = () => away.abort(new ExplainedError('DuvevOV came to the front, so the typing ended there.'))
   app.on('browser-window-focus', end)
   try {
-    return await work(AbortSignal.any([away.signal, ...(signal ? [signal] : [])]))
+    const until = AbortSignal.any([away.signal, ...(signal ? [signal] : [])])
+    const result = await work(until)
+    // Half a text is no success.
+    until.throwIfAborted()
+    return result
   } finally {
     app.off('browser-window-focus', end)
   }

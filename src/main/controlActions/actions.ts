@@ -240,7 +240,6 @@ async function whileInFront(
   void watch()
   try {
     await work(until)
-    until.throwIfAborted()
   } finally {
     isDone.abort()
   }
