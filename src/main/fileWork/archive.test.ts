@@ -127,5 +127,7 @@ test('a damaged archive, one that lacks files and one without a database are tol
   expect(await workOnFiles('readManifest', inHome('half.zip'))).toBeNull()
   await expect(unpack('saved.zip', 5)).rejects.toThrow('Extracted 3 files but manifest expects 5')
   await expect(unpack('other.zip', 2)).rejects.toThrow('The backup holds no database')
+  await zip({ 'workspace/duvevov.db': 'No database. '.repeat(99) })
+  await expect(unpack('other.zip', 1)).rejects.toThrow('The backup’s database is damaged')
   await unpack('saved.zip', 4)
 })

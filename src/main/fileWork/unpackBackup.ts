@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { ExplainedError } from '../errors/index.ts'
-import { openDatabase } from '../storage/sqlite.ts'
+import { DatabaseFailure } from '../storage/databaseFailure.ts'
+import { type Database, openDatabase } from '../storage/sqlite.ts'
 import { counter, type Report } from './progress.ts'
 import { unpackArchive } from './readArchive.ts'
 import { DATABASE_FILE } from './tree.ts'
@@ -34,11 +35,20 @@ export async function unpackBackup({ archive, folder, fileCount }: UnpackOrder, 
 
 function checkDatabase(path: string): void {
   if (!existsSync(path)) throw new ExplainedError('The backup holds no database.')
-  const database = openDatabase(path)
+  if (!isSound(path)) throw new ExplainedError('The backup’s database is damaged. Try another backup.')
+}
+
+function isSound(path: string): boolean {
+  let database: Database | undefined
   try {
+    database = openDatabase(path)
     const [fault] = database.all<{ quick_check: string }>('PRAGMA quick_check(1)')
-    if (fault?.quick_check !== 'ok') throw new ExplainedError('The backup’s database is damaged.')
+    return fault?.quick_check === 'ok'
+  } catch (error) {
+    // Its own sentence is about the database in use.
+    if (error instanceof DatabaseFailure && error.fault === 'damaged') return false
+    throw error
   } finally {
-    database.close()
+    database?.close()
   }
 }

@@ -52,7 +52,8 @@ interface Packed extends TreeFile {
 /** Packs a workspace that is in use. The archive takes its name only once it is on the disk as it was written. */
 export async function writeArchive(order: ArchiveOrder, report: Report) {
   const { destination, draft } = order
-  mkdirSync(draft, { recursive: true })
+  // Alone, so that a drive that can't be written says so, and nothing takes the place of one that is gone.
+  mkdirSync(draft)
   try {
     const archive = join(draft, 'archive.zip')
     const { manifest, checksum } = await pack(order, archive, report)

@@ -53,7 +53,9 @@ export async function migratePreFlight(newPath: string): Promise<MigrationPreFli
 async function tryToWrite(target: string): Promise<void> {
   const draft = await clearDraft(target)
   try {
-    await mkdir(draft, { recursive: true })
+    await mkdir(dirname(draft), { recursive: true })
+    // Alone, or a drive that can't be written would count as one that isn't there.
+    await mkdir(draft)
     await writeFile(join(draft, '.duvevov-write-test'), 'ok')
   } finally {
     await rm(draft, { recursive: true, force: true })
