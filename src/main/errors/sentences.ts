@@ -7,6 +7,8 @@ const NO_ACCESS =
 const NO_FILE =
   'DuvevOV can’t reach this file or folder. Make sure that it is there and its drive connected, then try again.'
 
+const LONG_NAME = 'This name is too long for a file or folder. Choose a shorter one.'
+
 /** The system's refusals that its user can do something about, by their codes. */
 const REFUSALS: Readonly<Record<string, string>> = {
   ENOSPC: DISK_FULL,
@@ -17,6 +19,7 @@ const REFUSALS: Readonly<Record<string, string>> = {
   EIO: NO_FILE,
   ENODEV: NO_FILE,
   ENOENT: NO_FILE,
+  ENAMETOOLONG: LONG_NAME,
 }
 
 /**
