@@ -38,12 +38,18 @@ export function TaskDetailPanel({ task, ...props }: TaskDetailProps) {
   )
 }
 
+/** Neither a fault nor an output: why it hasn't begun yet, or never did. */
+function reasonOf({ status, error, text }: Task): string | null {
+  if (status === 'paused_approval') return 'It needs your approval to begin. Approve or skip it in Approvals.'
+  if (status === 'cancelled') return error
+  return status === 'waiting_join' ? text : null
+}
+
 function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task: Task }) {
-  const { status, artifactPath, meta, text, createdAt } = task
+  const { status, artifactPath, meta, createdAt } = task
   const step = stepOf(task)
   const input = inputOf(task)
-  // Neither a fault nor an output: why it hasn't begun yet, or never did.
-  const reason = status === 'cancelled' ? task.error : status === 'waiting_join' && text
+  const reason = reasonOf(task)
   const output = useLiveOutput(task)
   // A service's refusal is stored as the result, too.
   const isOnlyFault = status === 'error' && task.error === task.result
