@@ -1,5 +1,5 @@
 import { BrowserWindow, dialog } from 'electron'
-import { ALWAYS_ASKED } from '../../contract/governance.ts'
+import { ALWAYS_ASKED, NO_QUESTIONS } from '../../contract/governance.ts'
 import type { Agent } from '../../contract/index.ts'
 import { getPlatformById, getPlatformCredential, nameOfService } from '../connections/index.ts'
 import { ExplainedError } from '../errors/index.ts'
@@ -23,9 +23,6 @@ export interface Refusal {
   readonly isBlocked: boolean
   readonly sentence: string
 }
-
-/** The user has ticked that they want no more questions. */
-const NO_QUESTIONS = 'suppressDestructiveMcpWarning'
 
 /**
  * Whether an action may be carried out: null, or why not. The policies decide, and for whatever may change something the

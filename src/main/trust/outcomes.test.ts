@@ -45,6 +45,13 @@ test.each([
   ])
 })
 
+test('a finished task that is flagged counts once, as rejected', () => {
+  for (const taskId of ['a', 'b']) recordTaskOutcome(agentId, 'approved', null, { taskId })
+  recordTaskOutcome(agentId, 'rejected', 'quality', { taskId: 'b' })
+  const counted = { tasksCompleted: 2, tasksApproved: 1, tasksRejected: 1, approvalRate: 50 }
+  expect(getAgentTrustStats(agentId)).toMatchObject(counted)
+})
+
 test('a category that there is not changes nothing', async () => {
   const rejectionCategory = 'quality = 9, name' as 'quality'
   const answer = await request('agents:recordOutcome', { agentId, outcome: 'rejected', rejectionCategory })

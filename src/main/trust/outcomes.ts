@@ -45,21 +45,34 @@ const COUNTERS = {
 
 let outcomeSeq = 0
 
-/** A rejection without a category is one of quality. */
+/**
+ * A rejection without a category is one of quality. It takes the place of the approval that the same task had when it
+ * was finished.
+ */
 export function recordTaskOutcome(
   agentId: string,
   outcome: TaskOutcome,
   category?: RejectionCategory | null,
   context: TaskContext = {},
 ): void {
+  const kind = outcome === 'rejected' ? (category ?? 'quality') : outcome
+  if (kind === 'quality' && isApproved(agentId, context.taskId)) count(agentId, COUNTERS.approved, -1)
   log(agentId, outcome, category ?? null, context)
-  count(agentId, COUNTERS[outcome === 'rejected' ? (category ?? 'quality') : outcome])
+  count(agentId, COUNTERS[kind])
   evaluateTrustSuggestion(agentId)
 }
 
 /** In the order of their recording; `sinceId` leaves out that outcome and all before it. */
 export function listAgentOutcomes(agentId: string, sinceId = ''): AgentOutcome[] {
   return outcomes.all('WHERE agent_id = ? AND id > ? ORDER BY id', [agentId, sinceId])
+}
+
+function isApproved(agentId: string, taskId = ''): boolean {
+  const [last] = outcomes.all('WHERE agent_id = ? AND task_id = ? ORDER BY id DESC LIMIT 1', [
+    agentId,
+    taskId,
+  ])
+  return last?.outcome === 'approved'
 }
 
 /** The counters decide about trust, so they go on without the log. */
@@ -85,8 +98,8 @@ function log(
   }
 }
 
-function count(agentId: string, counters: readonly string[]): void {
-  const increments = counters.map(name => `${name} = COALESCE(${name}, 0) + 1`).join(', ')
+function count(agentId: string, counters: readonly string[], by: 1 | -1 = 1): void {
+  const increments = counters.map(name => `${name} = COALESCE(${name}, 0) + ${by}`).join(', ')
   db.run(`UPDATE agents SET ${increments} WHERE id = ?`, [agentId])
 }
 

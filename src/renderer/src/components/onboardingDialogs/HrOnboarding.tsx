@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import { isFailure, RegField, useAction } from '../../../shared/index.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { WorkButton } from '../controls/WorkButton.tsx'
@@ -14,6 +14,9 @@ export function HrOnboarding({ onComplete }: { onComplete(): void }) {
     const answer = await saving.run()
     if (!isFailure(answer)) onComplete()
     return answer
+  }
+  const press = ({ key, nativeEvent }: KeyboardEvent) => {
+    if (key === 'Enter' && !nativeEvent.isComposing) void complete()
   }
 
   return (
@@ -35,6 +38,7 @@ export function HrOnboarding({ onComplete }: { onComplete(): void }) {
           placeholder="e.g. Aria, Clio, Nova…"
           value={text}
           onChange={event => setText(event.target.value)}
+          onKeyDown={press}
         />
       </label>
       <ErrorLine>{saving.error}</ErrorLine>

@@ -45,6 +45,7 @@ test('the HR agent needs a name', async () => {
   expect(button()).toMatchObject({ enabled: false, text: 'INITIALIZE HR →' })
   await act(async () => getControl('hrOnboarding.name')?.invoke(' Clio '))
   expect(button()).toMatchObject({ enabled: true, text: 'INITIALIZE CLIO →' })
-  await click('onboarding.hr.complete')
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })
+  await act(async () => getControl('hrOnboarding.name')?.getEl()?.dispatchEvent(enter))
   expect(save).toHaveBeenCalledExactlyOnceWith({ agentName: 'Clio', onboardingComplete: true })
 })

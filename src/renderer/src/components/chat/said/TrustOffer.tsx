@@ -38,7 +38,7 @@ function Offer({ pattern }: { pattern: TrustPattern }) {
     const answer = await window.tavik.chief.proposePolicy(actionCategory, platformId)
     if (isFailure(answer)) return answer
     if (!answer.proposed) return { ok: false, error: answer.reason }
-    setOutcome(`${answer.title}: it applies once you ratify it in Settings → Governance.`)
+    setOutcome(`${answer.title}: it applies once you ratify it in Settings → Governance, under Policies.`)
     return answer
   })
   const declining = useAction(async () => {

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import type { Finding } from '../../../../../../contract/index.ts'
 import { RegButton, toggled, useAction, useRequest } from '../../../../../shared/index.ts'
+import { Markdown } from '../../../../../shared/markdown/Markdown.tsx'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
@@ -50,6 +51,11 @@ export function HrWork() {
             </p>
           )}
         </div>
+        {doing === 'check' && !underWay && !error && failing.length === 0 && (
+          <p className="second" role="status">
+            Checked: no agent’s file is missing or empty.
+          </p>
+        )}
         <ErrorLine>{(doing && error) || proposals.error || health.error || reports.error}</ErrorLine>
       </Section>
       <Opened
@@ -92,7 +98,7 @@ export function HrWork() {
               </>
             }
           >
-            {isOpen && <pre className={styles.text}>{finding.contentMd}</pre>}
+            {isOpen && <FindingText text={finding.contentMd} />}
           </Row>
         )}
       />
@@ -103,6 +109,10 @@ export function HrWork() {
               <Row key={id} title={title} actions={<span className="value">{createdAt.slice(0, 10)}</span>} />
             ))}
           </ul>
+          <p className="second">
+            The agent works without what the file told it. Write it anew in the agent’s files, under Agents or
+            System Agents.
+          </p>
         </Section>
       )}
       <Opened
@@ -123,13 +133,19 @@ export function HrWork() {
               </RegButton>
             }
           >
-            {isOpen && <pre className={styles.text}>{contentMd}</pre>}
+            {isOpen && <FindingText text={contentMd} />}
           </Row>
         )}
       />
     </>
   )
 }
+
+const FindingText = ({ text }: { text: string }) => (
+  <div className={styles.text}>
+    <Markdown text={text} />
+  </div>
+)
 
 interface OpenedProps {
   caption: string

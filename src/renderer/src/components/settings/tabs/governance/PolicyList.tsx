@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { NO_QUESTIONS } from '../../../../../../contract/governance.ts'
 import type { Policy } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { RegButton, toggled, useAction, useRequest } from '../../../../../shared/index.ts'
@@ -22,6 +23,7 @@ export function PolicyList() {
       )}
       <ErrorLine>{policies.error}</ErrorLine>
       <ul className={styles.rows}>
+        <NoQuestions />
         {policies.value?.map(policy => {
           const isOpen = policy.id === openId
           return (
@@ -36,6 +38,35 @@ export function PolicyList() {
         })}
       </ul>
     </Section>
+  )
+}
+
+/** What the user has ticked in a question about one action, and what holds for all of them. */
+function NoQuestions() {
+  const ticked = useGoverned(() => window.tavik.prefs.get(NO_QUESTIONS))
+  const { run, underWay, error } = useAction(async () => {
+    await window.tavik.prefs.set(NO_QUESTIONS, '0')
+    await ticked.again()
+  })
+  if (ticked.value !== '1') return <ErrorLine>{ticked.error}</ErrorLine>
+  return (
+    <Row
+      title="Agents change and delete things in your connected services without asking"
+      facts="You ticked “Don't show this again for any agent”"
+      actions={
+        <WorkButton
+          regId="governance.ask-again"
+          surface="settings"
+          className="button small"
+          underWay={underWay}
+          onClick={run}
+        >
+          Ask again
+        </WorkButton>
+      }
+    >
+      <ErrorLine>{error}</ErrorLine>
+    </Row>
   )
 }
 

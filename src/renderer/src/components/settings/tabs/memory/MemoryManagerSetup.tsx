@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
 import { isFailure, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
@@ -128,6 +128,9 @@ const Name = ({ values: { agentName }, change, go }: StepProps) => (
         placeholder="Memory Manager name…"
         value={agentName}
         onChange={event => change({ agentName: event.target.value })}
+        onKeyDown={({ key, nativeEvent }: KeyboardEvent) => {
+          if (key === 'Enter' && !nativeEvent.isComposing && agentName.trim()) go('personality')
+        }}
       />
     </label>
     <Go regId="next" isPrimary disabled={!agentName.trim()} onClick={() => go('personality')}>

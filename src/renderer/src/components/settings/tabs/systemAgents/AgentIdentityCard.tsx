@@ -36,7 +36,8 @@ export function AgentIdentityCard({
   onFiles,
   children,
 }: AgentIdentityCardProps) {
-  const { agentName: name = '—', onboardingComplete: isReady } = config ?? {}
+  const name = config?.agentName || '—'
+  const isReady = config?.onboardingComplete
   const open = (first?: string) => agentId && onFiles?.({ id: agentId, name, isChief, first })
   return (
     <article className={own.card} data-paused={isPaused} aria-label={`${jobTitle}: ${name}`}>
