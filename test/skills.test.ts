@@ -64,6 +64,7 @@ story('an agent follows the skill that its user has read and installed', async (
   })
   await card.getByRole('button', { name: 'VIEW FULL CONTENT (2 FILES)' }).click()
   await card.locator('pre').getByText(ALT_TEXTS).waitFor()
+  await card.getByText('Installed with it: examples.md').waitFor()
   await card.getByRole('button', { name: 'APPROVE INSTALL' }).click()
   await card.getByRole('button', { name: '✓ INSTALLED' }).waitFor()
 

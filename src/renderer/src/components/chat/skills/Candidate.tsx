@@ -17,6 +17,9 @@ const LABELS: Readonly<Record<InstallState, string>> = {
   failed: 'FAILED — RETRY',
 }
 
+/** So many files are named beside the one that is shown. */
+const MOST_NAMED = 8
+
 interface CandidateProps {
   candidate: AcquisitionCandidate
   state: InstallState
@@ -82,10 +85,24 @@ export function Candidate({ candidate, state, error, disabled, onInstall }: Cand
 
 /** The text as it would be installed, with whatever a formatted one would hide. */
 function Content({ candidate: { sourceName, id, pinnedCommit } }: Pick<CandidateProps, 'candidate'>) {
-  const text = useRequest(async () => {
+  const skill = useRequest(async () => {
     const { detail } = await window.tavik.skillsLib.detail(sourceName, id, pinnedCommit ?? undefined)
     const contents = detail.files.find(({ path }) => path === 'SKILL.md')?.contents
-    return typeof contents === 'string' ? contents : '(no SKILL.md)'
+    return {
+      text: typeof contents === 'string' ? contents : '(no SKILL.md)',
+      others: detail.files.map(({ path }) => path).filter(path => path !== 'SKILL.md'),
+    }
   })
-  return <SkillText text={text.value} error={text.error && `Failed to load: ${text.error}`} height={220} />
+  const { text, others = [] } = skill.value ?? {}
+  return (
+    <>
+      <SkillText text={text} error={skill.error && `Failed to load: ${skill.error}`} height={220} />
+      {others.length > 0 && (
+        <p className="second">
+          Installed with it: {others.slice(0, MOST_NAMED).join(', ')}
+          {others.length > MOST_NAMED && ` and ${counted(others.length - MOST_NAMED, 'more file')}`}
+        </p>
+      )}
+    </>
+  )
 }
