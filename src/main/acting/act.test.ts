@@ -129,7 +129,10 @@ google.mails.push({
   id: '18c2f3a4b5c6d7e8',
   snippet: 'The invoice &amp; its copy',
   payload: {
-    headers: [{ name: 'Subject', value: 'Invoice 4711' }],
+    headers: [
+      { name: 'Subject', value: 'Invoice 4711' },
+      { name: 'From', value: 'billing@acme.example' },
+    ],
     body: { data: Buffer.from('It comes to 20 euros.').toString('base64url') },
   },
 })
@@ -143,6 +146,23 @@ test('a mail is found and read, and the task tells what was found', async () => 
   choosing(['get_thread', { threadId: '18c2f3a4b5c6d7e80' }])
   expect((await task('gmail', 'What does it say?')).result).toContain('It comes to 20 euros.')
   expect(ask).not.toHaveBeenCalled()
+})
+
+test('a mail is read and answered by what the user says of it', async () => {
+  choosing(['get_thread', { threadId: 'from:acme invoice' }], ['get_thread', { threadId: 'holidays' }])
+  expect((await task('gmail', 'Read me the invoice from Acme')).result).toContain('It comes to 20 euros.')
+  expect((await task('gmail', 'Read the mail on holidays')).result).toMatch(
+    /^No mail was found with “holidays”/,
+  )
+  choosing(['create_draft', { replyToMessageId: 'invoice', body: 'I pay on Friday.' }])
+  await task('gmail', 'Answer the mail with the invoice that I pay on Friday')
+  expect(ask.mock.calls.at(-1)?.at(-1).message).toMatch(/on “Invoice 4711”$/)
+  expect(google.written).toEqual([
+    {
+      raw: expect.stringMatching(/To: billing@acme.example[\s\S]*Subject: Re: Invoice 4711/),
+      threadId: expect.any(String),
+    },
+  ])
 })
 
 const onHub = { platformCredentialId: hub }

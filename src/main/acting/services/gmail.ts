@@ -10,7 +10,8 @@ import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
 import { fields, type Operation, type Service, textIn } from './operation.ts'
 
-const THREAD = { threadId: 'Id of the thread: hexadecimal digits' }
+const FINDS = 'or else a Gmail search that finds it, such as: from:bob lunch. The newest counts'
+const THREAD = { threadId: `Id of the thread: hexadecimal digits, ${FINDS}` }
 const LABELLED = {
   type: 'object',
   properties: {
@@ -20,11 +21,25 @@ const LABELLED = {
   required: ['threadId', 'labelIds'],
 }
 
+/** Finds the mail that somebody can only describe. */
+async function prepare(token: string, input: Input) {
+  const field = 'threadId' in input ? 'threadId' : 'replyToMessageId'
+  const words = textIn(input, field)
+  if (!words || /^[0-9a-f]{12,}$/i.test(words)) return { input }
+  const [mail] = (await findGmailThreads(token, words, 1)).threads
+  if (!mail) throw new ExplainedError(`No mail was found with “${words}”. Say who wrote it, or a word in it.`)
+  const { id, messageId, subject, from } = mail
+  const found =
+    field === 'threadId' ? { threadId: id } : { replyToMessageId: messageId, to: textIn(input, 'to') || from }
+  return { input: { ...input, ...found }, target: subject }
+}
+
 const labelling = (name: string, description: string, isAdding: boolean): Operation => ({
   name,
   description,
   effect: 'acts',
   inputSchema: LABELLED,
+  prepare,
   async run(token, input) {
     const ids = await labelIds(token, [input.labelIds].flat())
     return isAdding
@@ -52,6 +67,7 @@ const OPERATIONS: readonly Operation[] = [
     description: 'Read the mails of a single thread by ID',
     effect: 'reads',
     inputSchema: fields(THREAD),
+    prepare,
     run: (token, input) => readGmailThread(token, textIn(input, 'threadId')),
   },
   {
@@ -70,11 +86,12 @@ const OPERATIONS: readonly Operation[] = [
     inputSchema: fields(
       { body: 'The whole text of the mail' },
       {
-        to: 'Addresses, separated by commas',
+        to: 'Addresses, separated by commas. Left out in a reply',
         subject: 'Left out in a reply',
-        replyToMessageId: 'Id of the message that it answers',
+        replyToMessageId: `For a reply: id of the message that it answers, ${FINDS}`,
       },
     ),
+    prepare,
     async run(token, input) {
       const replyTo = textIn(input, 'replyToMessageId')
       const to = textIn(input, 'to')

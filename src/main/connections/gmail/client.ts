@@ -163,13 +163,27 @@ interface Thread {
   readonly messages?: readonly GmailMessage[]
 }
 
+interface FoundThread {
+  readonly id: string
+  /** Those of its newest message. */
+  readonly messageId?: string
+  readonly subject?: string
+  readonly from?: string
+  readonly date?: string
+  readonly snippet?: string
+}
+
 const ASKED_AT_ONCE = 5
 
 /** The threads that a search finds, each with what its newest message says of itself. */
-export async function findGmailThreads(token: string, query: string, maxResults?: number): Promise<unknown> {
+export async function findGmailThreads(
+  token: string,
+  query: string,
+  maxResults?: number,
+): Promise<{ readonly threads: readonly FoundThread[] }> {
   const { threads = [] } = (await searchGmailThreads(token, query, maxResults)) as Threads
   const { eventOf } = await import('./read.ts')
-  const found: unknown[] = []
+  const found: FoundThread[] = []
   for (let at = 0; at < threads.length; at += ASKED_AT_ONCE) {
     const some = threads.slice(at, at + ASKED_AT_ONCE).map(async ({ id }) => {
       const { messages = [] } = await getGmailThread(token, id)
