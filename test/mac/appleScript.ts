@@ -31,6 +31,9 @@ export async function runAppleScript(script: string, mac: Mac): Promise<Ending> 
   if (!mac.mayControl) return refusal('Keine Berechtigung.', -1743)
   if (script.includes('frontmost is true'))
     return { output: `${mac.frontmost}\u001eThe application in front\n` }
+  const installed = /^id of app "(.+)"$/.exec(script)?.[1]
+  if (installed)
+    return installed === 'Contacts' ? { output: 'com.example.contacts\n' } : refusal('Fehler.', -1728)
   if (script.includes('of every process')) return { output: `${mac.running.join(', ')}\n` }
 
   const [, name = ''] = /^if application "(.+?)" is not running then error number -600\n/.exec(script) ?? []

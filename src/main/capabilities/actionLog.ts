@@ -12,6 +12,9 @@ const ENTRY = /^- \d{4}-\d\d-\d\d \d\d:\d\d — /
 /** They change nothing by themselves. */
 const UNLOGGED: readonly (EmitKind | undefined)[] = ['cuTask', 'browserPage']
 
+/** What was typed into the user's pages and applications is theirs. */
+const TYPING: readonly (EmitKind | undefined)[] = ['browserInteract', 'nativeInteract']
+
 /** Notes in the chief's own memory what it has done, so that it knows in later conversations. */
 export function recordChiefAction(
   chiefAgentId: string,
@@ -25,8 +28,7 @@ export function recordChiefAction(
   // Whether the user then did it isn't known.
   const what = steps.at(-1)?.handoff ? `${title} (the last step was left to the user)` : title
   try {
-    // What was typed into a page of the user's is theirs.
-    const told = descriptor.emit === 'browserInteract' ? { ...params, text: undefined } : params
+    const told = TYPING.includes(descriptor.emit) ? { ...params, text: undefined } : params
     appendToAgentFile(chiefAgentId, MEMORY, formatActionEntry(new Date(), what, told))
   } catch (error) {
     console.warn(`[Chief:memory] could not record ${id}:`, error)

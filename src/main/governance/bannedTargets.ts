@@ -58,6 +58,8 @@ export const BANNED_COMPUTER_USE_PATTERNS: readonly RegExp[] = [
   /com\.bitwarden/i,
   /com\.dashlane/i,
   /net\.macpass/i,
+  // The same by their names, which is all that Windows has
+  /^(?:1password|lastpass|bitwarden|dashlane)\b/i,
 ]
 
 export const isConstitutionallyBannedTarget = (target: string): boolean =>

@@ -9,7 +9,6 @@ const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
   ['Teaching', /^(curriculumGate|failureChoice|spotCheck|trustProposal)\.|^skillAcq\.ctrl$/],
   ['The sound tab', /^settings\.sound$/],
   ['Computer use', /^cuTask\b/],
-  ['Working in other applications', /^native(Snapshot|Interact)$/],
   ['Reading the calendar', /^calendarMeetings$/],
   ['Meeting Mode', /^chief\.meeting-start$|^meeting(ArmJoin|CancelJoin)$/],
   ['Wake-phrase listening', /^wakeDisarm$/],

@@ -1,10 +1,19 @@
 import type { ProposalDetail } from '../../../contract/index.ts'
 import { findElement, type PageIdentity, peekActivePageIdentity } from '../../browser/index.ts'
 import { getPlatformAdapter } from '../../control/index.ts'
+import { forUser } from '../../errors/index.ts'
 import { clip } from '../../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { approving, wantedElement } from '../emitters/index.ts'
+import {
+  approving,
+  approvingApp,
+  appTarget,
+  findControl,
+  roleOf,
+  wantedControl,
+  wantedElement,
+} from '../emitters/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { detailsOf, summarize } from './params.ts'
 import { keepProposal } from './tokens.ts'
@@ -26,6 +35,12 @@ export async function propose(
     return { status: 'proposal', id, ...kept, gate, title, details, paramsSummary, params: stored }
   }
   if (emit === 'meetingArmJoin') return proposed(...joinProposal(params))
+  if (emit === 'nativeInteract') {
+    const asked = await appQuestion(params).catch(error => ({ error: forUser(error, title) }))
+    if ('error' in asked) return refused(id, asked.error)
+    const { details, approved } = asked
+    return proposed(inOneLine(details), details, { ...params, ...approved })
+  }
   if (!emit || !PAGE_WORK.includes(emit)) return proposed(summarize(params))
 
   const asked = await pageQuestion(emit, params, context.signal)
@@ -37,12 +52,13 @@ export async function propose(
     { label: 'Address', value: page.url },
     { label: 'Browser', value: page.browser },
   ]
-  const summary = [
-    ...act.map(({ label, value }) => `${label}: ${value}`),
-    `${page.title} — ${page.url} (in ${page.browser})`,
-  ]
-  return proposed(summary.join('; '), details, { ...params, ...approving(page) })
+  const where = `${page.title} — ${page.url} (in ${page.browser})`
+  const summary = act.length > 0 ? `${inOneLine(act)}; ${where}` : where
+  return proposed(summary, details, { ...params, ...approving(page) })
 }
+
+const inOneLine = (details: readonly ProposalDetail[]) =>
+  details.map(({ label, value }) => `${label}: ${value}`).join('; ')
 
 /** They work on the page that the user has open: that one is approved, and no other is touched. */
 const PAGE_WORK: readonly EmitKind[] = ['browserPage', 'browserSnapshot', 'browserInteract']
@@ -68,6 +84,23 @@ async function pageQuestion(
   const [does, where] = element.role === 'select' ? ['Choose', 'In'] : ['Type', 'Into']
   const text = { label: does, value: wanted.text ?? '' }
   return { page, act: [text, { label: where, value: place }] }
+}
+
+/** What is to be done in another application, to which control. */
+async function appQuestion(params: CapabilityParams) {
+  const appId = await appTarget(String(params.app))
+  const control = await findControl(appId, params)
+  const { action, text = '' } = wantedControl(params)
+  const place = `${clip(control.name, MAX_TITLE)} (${roleOf(control)})`
+  const act =
+    action === 'setValue'
+      ? [
+          { label: 'Type', value: text },
+          { label: 'Into', value: place },
+        ]
+      : [{ label: action === 'press' ? 'Press' : 'Go to', value: place }]
+  const details: ProposalDetail[] = [...act, { label: 'Application', value: String(params.app) }]
+  return { details, approved: approvingApp(appId) }
 }
 
 function joinProposal({ title, startsAt }: CapabilityParams): [summary: string, details: ProposalDetail[]] {

@@ -1,9 +1,57 @@
-import { resolveAppTarget } from '../../control/index.ts'
+import { type AddressableElement, getPlatformAdapter, resolveAppTarget } from '../../control/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
+import { isConstitutionallyBannedTarget } from '../../governance/index.ts'
+import type { CapabilityParams } from '../catalogue/index.ts'
+import { textOf } from './emitter.ts'
 
 /** The application that a name or a bundle id stands for. */
 export async function appTarget(app: string): Promise<string> {
   const target = await resolveAppTarget(app)
   if (!target.ok) throw new ExplainedError(target.reason)
+  if ([app, target.bundleId].some(isConstitutionallyBannedTarget)) {
+    throw new ExplainedError(
+      `'${app}' deals with money or passwords, and agents may never look into such an application or use it. Nothing was done.`,
+    )
+  }
   return target.bundleId
+}
+
+export async function controlsOf(appId: string): Promise<readonly AddressableElement[]> {
+  const snapshot = await getPlatformAdapter().snapshotElements(appId)
+  if (!snapshot.ok) throw new ExplainedError(snapshot.error)
+  return snapshot.elements
+}
+
+export const roleOf = ({ role }: AddressableElement): string => role.replace(/^AX/, '').toLowerCase()
+
+/** What the user has approved is a control of one application that runs. */
+export const approvingApp = (appId: string): CapabilityParams => ({ __approvedApp: appId })
+
+export function approvedApp({ __approvedApp }: CapabilityParams): string {
+  const appId = textOf(__approvedApp)
+  if (!appId) throw new ExplainedError('no application was approved. Ask again to have one named.')
+  return appId
+}
+
+export const wantedControl = ({ ref, action, text, expect }: CapabilityParams) => ({
+  ref: Number(ref),
+  action: action as 'press' | 'setValue' | 'focus',
+  text: textOf(text),
+  expect: textOf(expect) ?? '',
+})
+
+/** The control that an action would reach, before the user is asked about it. */
+export async function findControl(appId: string, params: CapabilityParams): Promise<AddressableElement> {
+  const { ref, action, text, expect } = wantedControl(params)
+  if (action === 'setValue' && text === undefined) throw new ExplainedError('setValue needs the text to set.')
+  const control = (await controlsOf(appId)).find(each => each.ref === ref)
+  if (!control) throw new ExplainedError('that control is no longer in the window. Nothing was done.')
+  const { name, enabled } = control
+  if (name !== expect) {
+    throw new ExplainedError(
+      `the window changed — control ${ref} is now '${name}', not '${expect}'. Nothing was done.`,
+    )
+  }
+  if (!enabled) throw new ExplainedError(`'${name}' is disabled at the moment. Nothing was done.`)
+  return control
 }

@@ -241,10 +241,9 @@ test('the controls of an application are listed by number', async () => {
   ]
   const { app, content } = (await run('nativeSnapshot', { app: 'notes' })) as { app: string; content: string }
   expect(app).toBe('com.example.notes')
-  expect(content.split('\n').slice(0, 4)).toEqual([
-    'Controls in notes (2):',
-    '  [0] button: Save',
-    '  [1] edit: Title (disabled)',
-    '',
-  ])
+  expect(content).toContain('Controls in notes (2):\n  [0] button: Save\n  [1] edit: Title (disabled)\n')
+  expect(content).toMatch(/^<<<UNTRUSTED PAGE CONTENT/)
+  for (const banned of ['Bitwarden', '1Password 7', 'MyBank']) {
+    await expect(run('nativeSnapshot', { app: banned })).rejects.toThrow('deals with money or passwords')
+  }
 })

@@ -97,7 +97,7 @@ export const decided = (
   detail?: string,
 ): Outcome => ({
   ...endingInWords(title, ending, detail),
-  ...(id.startsWith('browser.') && ending !== 'stopped' && { canGoOn: true }),
+  ...(/^(?:browser|native)\./.test(id) && ending !== 'stopped' && { canGoOn: true }),
 })
 
 /** In the user's words; what the engine reports of it stays at hand. */
