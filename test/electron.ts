@@ -5,6 +5,7 @@ import { getName, getPath, setName } from '../src/shell/paths.ts'
 // What a unit's test finds in the place of `electron`: the real thing, but for windows, of which there are none,
 // and for what a person would answer.
 
+export { desktopCapturer } from '../src/shell/desktop-capturer.ts'
 export { ipcMain } from '../src/shell/ipc-main.ts'
 export { safeStorage } from '../src/shell/safe-storage.ts'
 export { screen } from '../src/shell/window/screen.ts'

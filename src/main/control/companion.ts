@@ -106,12 +106,12 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
         })
       })
     },
+    /** Unless somebody else still waits for an answer. */
     stop(): void {
-      if (!child) return
+      if (!child || pending.size > 0) return
       write({ cmd: 'quit' })
       child.kill()
       child = null
-      completeAll({ ok: false, error: wording.exited, mayBeDone: true })
     },
   }
 }

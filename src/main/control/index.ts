@@ -1,5 +1,6 @@
 import type { ScreenRect } from '../../contract/index.ts'
 import type { PlatformAdapter } from './adapter.ts'
+import { refuseBlindness } from './capture.ts'
 import { atDesk } from './desk/index.ts'
 import { areaInPixels } from './displays.ts'
 import { macAdapter } from './mac/adapter.ts'
@@ -12,6 +13,13 @@ export type {
   PlatformAdapter,
   TypingOptions,
 } from './adapter.ts'
+export {
+  type CaptureTransform,
+  captureForModel,
+  type ModelCapture,
+  modelToGlobal,
+  refuseBlindness,
+} from './capture.ts'
 export { companionPath } from './companion.ts'
 export { contains, registerDisplayChangeListener } from './displays.ts'
 export { canonicalCombo } from './keys/combination.ts'
@@ -23,8 +31,10 @@ export { type AppTargetResolution, resolveAppTarget } from './resolveTarget.ts'
 export { locateWindow, type WindowInfo, type WindowLocation } from './windowList.ts'
 
 /** Takes a picture of an area of one display, or of the whole first one, and writes it to a file if there is a path. */
-export const takePicture = (region?: ScreenRect, path?: string) =>
-  atDesk('capture', { region: region && areaInPixels(region), path })
+export async function takePicture(region?: ScreenRect, path?: string) {
+  refuseBlindness()
+  return atDesk('capture', { region: region && areaInPixels(region), path })
+}
 
 /** On Linux, pointer, keys and pictures work as on Windows; the rest says that it can't be had. */
 export const getPlatformAdapter = (): PlatformAdapter =>

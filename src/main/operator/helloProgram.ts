@@ -1,17 +1,10 @@
 import { execFile } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
-import { app } from 'electron'
+import { companionPath } from '../control/index.ts'
 
-const NAME = 'tvk-hello.exe'
 const OUTPUT_LIMIT = 64 * 1024
 
-/** Where the companion program that speaks with Windows Hello has to be; it may not be there. */
-export function helloProgram(): string {
-  // Node itself has no resources folder.
-  const installed = process.resourcesPath && join(process.resourcesPath, NAME)
-  return installed && existsSync(installed) ? installed : join(app.getAppPath(), 'resources', NAME)
-}
+/** The companion program that speaks with Windows Hello. */
+export const helloProgram = (): string => companionPath('tvk-hello.exe')
 
 /** The first line that the program answers; null when the run failed, whatever it wrote until then. */
 export function askHelloProgram(program: string, args: string[], timeout: number): Promise<string | null> {

@@ -75,7 +75,7 @@ async function open(): Promise<Desk> {
 }
 
 function whyGone(said: string): string {
-  if (said.includes('X Error')) return 'This display knows no such key or place. Nothing was pressed.'
+  if (said.includes('X Error')) return 'This computer has no such key or place, so this ended there.'
   if (/\bIO error\b/i.test(said)) return 'The display is gone. Whether this was done isn’t known.'
   return 'The desktop didn’t answer, so DuvevOV gave up. Whether this was done isn’t known.'
 }

@@ -167,7 +167,10 @@ async function serve(call: Call): Promise<void> {
   const tell = (reply: Reply) => process.send?.(reply)
   try {
     const job = jobs[name] as (robot: Library, order: unknown, signal: AbortSignal) => unknown
-    tell({ id, result: await job(load(), order, abort.signal) })
+    const result = await job(load(), order, abort.signal)
+    // X tells of errors only with its next answer, and would end the process in the middle of other work.
+    if (process.platform === 'linux') library?.getMousePos()
+    tell({ id, result })
   } catch (error) {
     tell({ id, error: (error as Error).message, isMissing: !library && !(error instanceof ExplainedError) })
   }

@@ -7,7 +7,7 @@ let found = all.compactMap { window -> [String: Any]? in
   let bundleId = NSRunningApplication(processIdentifier: pid_t(pid))?.bundleIdentifier
   return [
     "ownerName": window[kCGWindowOwnerName as String] as? String ?? "",
-    "bundleId": bundleId ?? NSNull(),
+    "bundleId": bundleId.map { $0 as Any } ?? NSNull(),
     "pid": pid,
     "title": window[kCGWindowName as String] as? String ?? "",
     "x": bounds["X"] ?? 0, "y": bounds["Y"] ?? 0, "width": bounds["Width"] ?? 0, "height": bounds["Height"] ?? 0,

@@ -44,6 +44,11 @@ async function isCovered(point: ScreenPoint): Promise<boolean> {
   return top !== undefined && top.pid !== process.pid
 }
 
+const refusedOwn = (appId: string) =>
+  parseAppId(appId)?.pid === process.pid
+    ? ({ ok: false, error: 'That is DuvevOV itself, and only the user presses anything there.' } as const)
+    : undefined
+
 async function getFrontmost() {
   const front = await queryForegroundWindow()
   return front && { appId: front.appId, appName: front.processName }
@@ -67,8 +72,8 @@ export const windowsAdapter: PlatformAdapter = {
         `Could not bring '${appId}' to the foreground: Windows left it to you. Click its window, then try again.`,
     )
   },
-  snapshotElements: uiaSnapshot,
-  performOnElement: uiaPerform,
+  snapshotElements: async appId => refusedOwn(appId) ?? uiaSnapshot(appId),
+  performOnElement: async (appId, ...action) => refusedOwn(appId) ?? uiaPerform(appId, ...action),
   getFrontmost,
   async getKeyWindow() {
     const front = await queryForegroundWindow()
