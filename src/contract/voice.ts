@@ -36,6 +36,20 @@ export interface LevelEvent {
   readonly gainDb: number
 }
 
+/** A piece of a reply's sound for the player. */
+export interface TtsAudioChunk {
+  /** One sentence, an MP3 file; empty in the marks at a reply's beginning and end. */
+  readonly audioB64: string
+  /** Nothing follows for this `seq`. */
+  readonly last: boolean
+  /** All that sounds stops at once, and from now on only this `seq` is played. */
+  readonly cancel?: true
+  readonly seq: number
+}
+
+/** How a text belongs to a reply that is being spoken, if it isn't its next piece: in place of all before, or beside it. */
+export type Telling = 'anew' | 'aside'
+
 export type ConversationPhase = 'closed' | 'open' | 'capturing' | 'thinking' | 'speaking'
 
 export interface VoiceRequests {
@@ -45,8 +59,9 @@ export interface VoiceRequests {
     { streamId: string },
     { error: 'VOICE_DISABLED' | 'NO_TTS_PROVIDER' }
   >
-  'voice:speakStreamText': (streamId: string, text: string) => void
-  'voice:speakStreamEnd': (streamId: string) => void
+  'voice:speakStreamText': (streamId: string, text: string, telling?: Telling) => void
+  /** Answers why nothing of it could be spoken, if that is so. */
+  'voice:speakStreamEnd': (streamId: string) => string | undefined
   'voice:speakStreamCancel': (streamId: string) => void
   'voice:testTTS': (text: string, voice: string) => SuccessResult<{ audioB64: string }>
   'voice:speak': (text: string) => SuccessResult<{ deduped?: true }>
@@ -65,7 +80,9 @@ export interface VoiceRequests {
 
 export interface VoiceReports {
   'voice:pttState': (active: boolean) => void
+  /** Whether the page is there that listens and plays. */
   'voice:sessionState': (active: boolean) => void
+  'voice:ttsPlaybackEnded': (seq: number) => void
   'voice:orbPtt': (active: boolean) => void
   'voice:micLevels': (data: LevelEvent) => void
   'chief:activeSession': (sessionId: string) => void
@@ -82,6 +99,8 @@ export interface VoiceReports {
 export interface VoicePushes {
   'voice:modeChanged': (change: { voiceMode: VoiceMode }) => void
   'chief:pttTrigger': () => void
+  'chief:ttsAudio': (chunk: TtsAudioChunk) => void
+  /** The reply has been heard, or was silenced. */
   'chief:ttsDone': () => void
   'chief:orbPtt': (pressed: boolean) => void
   'wake:run': () => void

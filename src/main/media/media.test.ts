@@ -173,7 +173,7 @@ test.each([
   [() => new Response(page), /^ElevenLabs .* sent a file that is no speech \(24 bytes\)\. Try again\.$/],
 ])('speech that fails says why: %#', async (route, error) => {
   elevenlabs.on('', route)
-  expect(await generateChiefAudio('Hi', 'ash', [keyed('elevenlabs')])).toEqual({
+  expect(await generateChiefAudio('Hi', 'ash', [keyed('elevenlabs')])).toMatchObject({
     success: false,
     error: expect.stringMatching(error),
   })

@@ -1,7 +1,7 @@
 import type { SuccessResult } from '../../contract/index.ts'
 import { address } from '../addresses/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
-import { withCurrentModel } from './currentModel.ts'
+import { isModelGone, withCurrentModel } from './currentModel.ts'
 import { isSpeech } from './formats.ts'
 import { fetchBytes, type Order } from './vendors.ts'
 
@@ -19,13 +19,20 @@ export interface KeyedProvider {
   readonly apiKey: string
 }
 
-type SpeechGenResult = SuccessResult<{ audioBuffer: Buffer; provider: string; model: string }>
+type SpeechGenResult = SuccessResult<
+  { audioBuffer: Buffer; provider: string; model: string },
+  { isVoiceGone?: boolean }
+>
+
+/** A sentence takes a second or two, and somebody waits for it. */
+const SENTENCE_MS = 30_000
 
 /** Speaks as the chief: ElevenLabs has voices of its own, the others fall back to the usual one. Never fails. */
 export async function generateChiefAudio(
   text: string,
   voice: string,
   providers: readonly KeyedProvider[],
+  signal?: AbortSignal,
 ): Promise<SpeechGenResult> {
   const keyOf = (name: string) => providers.find(({ vendor }) => vendor.toLowerCase().includes(name))?.apiKey
   const elevenlabs = keyOf('elevenlabs')
@@ -34,20 +41,27 @@ export async function generateChiefAudio(
   try {
     if (elevenlabs) {
       const model = 'eleven_multilingual_v2'
-      const audioBuffer = await speakWithElevenLabs(elevenlabs, model, text, voice)
+      const audioBuffer = await speakWithElevenLabs(elevenlabs, model, text, voice, signal)
       return { success: true, audioBuffer, provider: 'elevenlabs', model }
     }
     if (!vendor) return { success: false, error: 'NO_TTS_PROVIDER' }
-    const order = { vendor, apiKey: keyOf(vendor) ?? '' }
+    const order = { vendor, apiKey: keyOf(vendor) ?? '', signal, timeoutMs: SENTENCE_MS }
     const { bytes, model } = await withCurrentModel('tts', order, made => speak(made, text, known))
     return { success: true, audioBuffer: bytes, provider: vendor, model }
   } catch (error) {
-    return { success: false, error: forUser(error, 'speech') }
+    const isGone = isModelGone(error)
+    if (!elevenlabs && isGone) return { success: false, error: noLongerSpeaks(vendor) }
+    return { success: false, error: forUser(error, 'speech'), ...(isGone && { isVoiceGone: true }) }
   }
 }
 
+const noLongerSpeaks = (vendor?: string) =>
+  vendor === 'openai'
+    ? 'OpenAI has no model any more that speaks. Connect ElevenLabs or OpenRouter in Settings → Connections.'
+    : 'OpenRouter has no model any more that speaks. Connect ElevenLabs in Settings → Connections.'
+
 export function speak(
-  { vendor, apiKey, model, signal }: Order,
+  { vendor, apiKey, model, signal, timeoutMs }: Order,
   text: string,
   voice = USUAL_VOICE,
 ): Promise<Buffer> {
@@ -57,6 +71,7 @@ export function speak(
     {
       service: `${isOpenAI ? 'OpenAI' : 'OpenRouter'} (${model})`,
       signal,
+      timeoutMs,
       headers: { authorization: `Bearer ${apiKey}`, ...(!isOpenAI && { 'http-referer': 'DuvevOV' }) },
       json: {
         model,
@@ -69,9 +84,17 @@ export function speak(
   )
 }
 
-const speakWithElevenLabs = (apiKey: string, model: string, text: string, voiceId: string): Promise<Buffer> =>
+const speakWithElevenLabs = (
+  apiKey: string,
+  model: string,
+  text: string,
+  voiceId: string,
+  signal?: AbortSignal,
+): Promise<Buffer> =>
   speech(`${address('elevenlabs')}/v1/text-to-speech/${encodeURIComponent(voiceId)}`, {
     service: `ElevenLabs (${model})`,
+    signal,
+    timeoutMs: SENTENCE_MS,
     headers: { 'xi-api-key': apiKey, accept: 'audio/mpeg' },
     json: {
       text: start(text, 5000),

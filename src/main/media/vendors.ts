@@ -11,6 +11,8 @@ export interface Order {
   readonly apiKey: string
   readonly model: string
   readonly signal?: AbortSignal
+  /** How long the vendor may be silent, if not as long as models may. */
+  readonly timeoutMs?: number
 }
 
 interface Request extends Outgoing {
@@ -35,7 +37,7 @@ export function googleAddress(
 
 /** The whole answer, whatever its status. It can take long, but not fall silent; redirects are the caller's matter. */
 export async function fetchWhole(url: string, request: Request): Promise<VendorAnswer> {
-  const limit = silenceLimit()
+  const limit = request.timeoutMs ?? silenceLimit()
   const silence = new AbortController()
   const signal = AbortSignal.any([silence.signal, ...(request.signal ? [request.signal] : [])])
   const outgoing = { ...request, redirect: 'manual', timeoutMs: limit, signal } as const

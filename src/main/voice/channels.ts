@@ -1,14 +1,33 @@
 import type { VoiceConfig } from '../../contract/index.ts'
-import { ExplainedError } from '../errors/index.ts'
-import { getApiKey } from '../keys/index.ts'
-import { generateChiefAudio, type KeyedProvider } from '../media/index.ts'
-import { broadcastToRenderer, handle, handleSuccess } from '../messages/index.ts'
+import { broadcastToRenderer, handle, handleSuccess, onReport } from '../messages/index.ts'
 import { getVoiceConfig, setVoiceConfig } from '../settings/index.ts'
+import { connectProvider, fetchVoices, speakSample } from './provider.ts'
+import {
+  addToStream,
+  cancelStream,
+  endStream,
+  playbackEnded,
+  silence,
+  speakWhole,
+  startStream,
+} from './replies.ts'
 
 export function registerVoiceHandlers(): void {
   handle('voice:getConfig', getVoiceConfig)
   handle('voice:setConfig', applyVoiceConfigChange)
   handleSuccess('voice:testTTS', speakSample)
+  handleSuccess('voice:speak', speakWhole)
+  handle('voice:speakStreamStart', startStream)
+  handle('voice:speakStreamText', addToStream)
+  handle('voice:speakStreamEnd', endStream)
+  handle('voice:speakStreamCancel', cancelStream)
+  onReport('voice:ttsPlaybackEnded', playbackEnded)
+  onReport('voice:sessionState', isActive => {
+    // The page that played has gone, or was loaded anew.
+    if (!isActive) silence()
+  })
+  handleSuccess('voice:connectProvider', connectProvider)
+  handleSuccess('voice:fetchVoices', fetchVoices)
 }
 
 /** The one way in which pages change the voice settings. Answers them as they are stored. */
@@ -16,23 +35,8 @@ function applyVoiceConfigChange(patch: Partial<VoiceConfig>): VoiceConfig {
   setVoiceConfig(patch)
   const config = getVoiceConfig()
   if (patch.voiceMode !== undefined) {
+    if (!config.voiceEnabled) silence()
     broadcastToRenderer('voice:modeChanged', { voiceMode: config.voiceMode })
   }
   return config
-}
-
-const SAMPLE_LENGTH = 200
-
-/** Speaks the start of a text in a voice that need not be the chosen one. Answers the clip, an MP3 file. */
-async function speakSample(text: string, voice: string): Promise<{ audioB64: string }> {
-  const providers = buildTTSProviders(getVoiceConfig())
-  const speech = await generateChiefAudio(text.slice(0, SAMPLE_LENGTH), voice, providers)
-  if (!speech.success) throw new ExplainedError(speech.error)
-  return { audioB64: speech.audioBuffer.toString('base64') }
-}
-
-/** Who speaks for the chief: the provider of the voice settings, if its key is there. */
-function buildTTSProviders({ voiceProviderId, voiceApiKeyId }: VoiceConfig): KeyedProvider[] {
-  const apiKey = voiceProviderId && voiceApiKeyId ? getApiKey(voiceApiKeyId) : null
-  return apiKey ? [{ id: voiceProviderId, vendor: voiceProviderId, apiKey }] : []
 }

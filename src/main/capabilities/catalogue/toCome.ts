@@ -7,7 +7,6 @@ import type { CapabilityDescriptor } from './types.ts'
 const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
   ['The teach view', /^teach\.|^app\.play-click-3\.teach$/],
   ['Teaching', /^(curriculumGate|failureChoice|spotCheck|trustProposal)\.|^skillAcq\.ctrl$/],
-  ['The sound tab', /^settings\.sound$/],
   ['Computer use', /^cuTask\b/],
   ['Reading the calendar', /^calendarMeetings$/],
   ['Meeting Mode', /^chief\.meeting-start$|^meeting(ArmJoin|CancelJoin)$/],

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type RefObject, useEffect } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegField } from '../../../shared/index.ts'
 import { keepLongPasteOut } from '../../lib/longText.ts'
+import { heard } from '../voice/aloud.ts'
 import styles from './Composer.module.css'
 import { conversations, drafts, lives, newConversation, underWayIn } from './talk/conversations.ts'
 import { send, stop, write } from './talk/turn.ts'
@@ -23,6 +24,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
   const { turns } = conversation
   const live = lives.useRecord(turns.at(-1) ?? null)
   const underWay = underWayIn(conversation)
+  const isHeard = heard.useValue()?.conversation === id
   const isActing = underWay.length > turns.length || live?.actions.some(({ isRunning }) => isRunning)
   useFocusBack(field, id, turns.length > 0)
 
@@ -59,7 +61,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
           onKeyDown={handleKey}
           onPaste={event => keepLongPasteOut(event, text => write(id, text))}
         />
-        {underWay.length > 0 && (
+        {(underWay.length > 0 || isHeard) && (
           <RegButton
             regId="chief.stop"
             surface="chief"

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { Agents } from '../agents/Agents.tsx'
 import { Chat } from '../chat/Chat.tsx'
 import { Modal } from '../layers/Modal.tsx'
@@ -8,6 +8,7 @@ import { Slot } from '../slots.tsx'
 import { TitleBar } from '../titlebar/TitleBar.tsx'
 import { type ViewName, views } from '../views/index.ts'
 import { useRunNotices } from '../views/workflows/runs/notices.ts'
+import { followVoice } from '../voice/aloud.ts'
 import { WorkProvider } from '../work/WorkProvider.tsx'
 import { Boundary } from './Boundary.tsx'
 import styles from './Layout.module.css'
@@ -22,6 +23,7 @@ export function Layout() {
   const [settingsTab, setSettingsTab] = useState('')
   const narrow = useMedia('(width < 1120px)')
   useRunNotices()
+  useEffect(followVoice, [])
 
   const View = views[shown].component
   // The workflow canvas needs the width: the agents fold, and the chat lies down along the foot.

@@ -60,7 +60,7 @@ function Drawer({ onClose, navigateTo = '' }: SettingsPanelProps) {
             exit={{ opacity: 0 }}
             transition={{ duration: still ? 0 : 0.15 }}
           >
-            {typeof Body === 'string' ? <p className="empty">{Body}</p> : Body && <Body />}
+            {Body && <Body />}
           </m.div>
         </AnimatePresence>
       </div>

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { useAction, useLatest, useRequest } from '../../../../shared/index.ts'
+import { hush } from '../../voice/aloud.ts'
 import { conversations, drafts } from '../talk/conversations.ts'
 import { openAndFollow } from '../talk/follow.ts'
 import { closeConversation, forgetConversation, isEmpty } from '../talk/history.ts'
@@ -50,6 +51,7 @@ export function useTabs() {
   }, [tabs.active])
 
   const leave = (conversation: string) => {
+    hush(conversation)
     const next = closed(latest.current, conversation)
     setTabs(next)
     return next.all.length === 0 ? begin.run() : undefined

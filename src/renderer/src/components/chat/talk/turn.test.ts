@@ -10,7 +10,10 @@ let stored: Pick<ChiefMessage, 'role' | 'content'>[]
 
 beforeEach(() => {
   stored = []
-  vi.stubGlobal('tavik', { chief: { getHistory: async () => stored, chat: () => answer() } })
+  vi.stubGlobal('tavik', {
+    chief: { getHistory: async () => stored, chat: () => answer() },
+    voice: { getConfig: async () => ({ voiceEnabled: false }) },
+  })
 })
 afterEach(() => {
   conversations.delete('c')

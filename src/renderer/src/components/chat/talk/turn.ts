@@ -1,6 +1,7 @@
 import type { ChiefAnswer } from '../../../../../contract/index.ts'
 import { messageOf } from '../../../../shared/index.ts'
 import { tooLongFor } from '../../../lib/longText.ts'
+import { endReading, hush, readAloud } from '../../voice/aloud.ts'
 import {
   add,
   beginReply,
@@ -67,9 +68,13 @@ async function say(id: string, text: string, isAgain = false): Promise<void> {
   if (!isAgain) add(id, { id: saidBefore(turnId), at: new Date().toISOString(), by: 'user', text })
   beginReply(id, turnId)
   forgetEarlier(id)
+  void readAloud(turnId, id)
 
   const { refusal, reply = null } = await ask(id, text, turnId)
   endReply(id, turnId, reply)
+  void endReading(turnId, !reply || Boolean(reply.failure)).then(
+    notice => notice && conversations.change(id, last => ({ ...last, notice })),
+  )
   if (refusal !== undefined) refuse(id, refusal, isAgain ? null : { turnId, text })
   // What follows was written for an answer that hasn't come.
   if (!reply || reply.failure) takeBackNext(id)
@@ -115,7 +120,9 @@ function refuse(id: string, why: string, said: { turnId: string; text: string } 
   }))
 }
 
+/** Ends what is under way in a conversation, and silences Kaelo there. */
 export async function stop(id: string): Promise<void> {
+  hush(id)
   for (const each of underWayIn(conversations.get(id) ?? newConversation))
     await window.tavik.chief.stopTurn(each)
 }

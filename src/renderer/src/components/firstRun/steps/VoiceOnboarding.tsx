@@ -1,9 +1,10 @@
 import { useEffect, useState } from 'react'
 import { RegButton, RegClickable, useAction } from '../../../../shared/index.ts'
+import { connectKnownProvider } from '../../voice/connectKnownProvider.ts'
+import { useVoiceSample } from '../../voice/useVoiceSample.ts'
 import { Choices, Group, Next, Step, Text } from '../Step.tsx'
 import { Switch } from './Switch.tsx'
 import styles from './steps.module.css'
-import { useVoiceSample } from './useVoiceSample.ts'
 
 const VOICES = [
   { id: 'nova', label: 'Nova', description: 'Friendly, bright' },
@@ -32,6 +33,10 @@ export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; on
     )
   }, [])
 
+  const flip = useAction(async () => {
+    setEnabled(!enabled)
+    return enabled ? undefined : connectKnownProvider()
+  })
   const save = useAction(async () => {
     await window.tavik.voice.setConfig({ voiceMode: enabled ? 'ptt' : 'off', voiceCharacterId: voice })
     onComplete()
@@ -41,7 +46,7 @@ export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; on
     <Step
       caption="Voice Layer"
       title="Chief Voice Setup"
-      error={save.error}
+      error={save.error ?? flip.error}
       actions={
         <>
           <RegButton regId={`${SURFACE}.skip`} surface={SURFACE} className="button bare" onClick={onSkip}>
@@ -63,7 +68,7 @@ export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; on
         label="Enable Voice"
         selected={enabled}
         className={styles.switchRow}
-        onClick={() => setEnabled(!enabled)}
+        onClick={flip.run}
       >
         <span className="title">Enable Voice</span>
         <Switch on={enabled} />
@@ -83,13 +88,13 @@ export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; on
               regId={`${SURFACE}.test-voice`}
               surface={SURFACE}
               className="button"
-              disabled={sample.testing}
+              disabled={sample.isTesting}
               onClick={() => sample.play(voice)}
             >
-              {sample.testing ? 'Generating…' : '▶ Test Voice'}
+              {sample.isTesting ? 'Generating…' : '▶ Test Voice'}
             </RegButton>
-            <p className={styles.outcome} data-failed={sample.failed || undefined} role="status">
-              {sample.outcome}
+            <p className={styles.outcome} data-failed={sample.error ? true : undefined} role="status">
+              {sample.error ? `Error: ${sample.error}` : sample.isPlaying && 'Playing…'}
             </p>
           </div>
         </Group>

@@ -10,6 +10,7 @@ import { ProfileTab } from './profile/ProfileTab.tsx'
 import { ProvidersTab } from './providers/ProvidersTab.tsx'
 import { SecurityTab } from './security/SecurityTab.tsx'
 import { SkillsTab } from './skills/SkillsTab.tsx'
+import { SoundTab } from './sound/SoundTab.tsx'
 import { SystemAgentsTab } from './systemAgents/SystemAgentsTab.tsx'
 import { WorkspaceTab } from './workspace/WorkspaceTab.tsx'
 
@@ -18,11 +19,8 @@ interface SettingsTab {
   readonly label: string
   /** The control's id, where it isn't "settings." and the tab's. */
   readonly regId?: string
-  /**
-   * Made anew each time that the tab is chosen; `useKept` holds what has to outlive that. A sentence stands in
-   * for settings that have still to come.
-   */
-  readonly body: ComponentType | string
+  /** Made anew each time that the tab is chosen; `useKept` holds what has to outlive that. */
+  readonly body: ComponentType
 }
 
 /** The tabs of the settings, in the order of the bar. */
@@ -33,7 +31,7 @@ export const tabs: readonly SettingsTab[] = [
   { id: 'connections', label: 'Connections', body: ConnectionsTab },
   { id: 'memory', label: 'Memory', body: MemoryTab },
   { id: 'security', label: 'Security', body: SecurityTab },
-  { id: 'sound', label: 'Sound', body: 'The sound settings are not available yet.' },
+  { id: 'sound', label: 'Sound', body: SoundTab },
   { id: 'backup', label: 'Backup', body: BackupTab },
   { id: 'governance', label: 'Governance', body: GovernanceTab },
   { id: 'system-agents', label: 'System Agents', body: SystemAgentsTab },

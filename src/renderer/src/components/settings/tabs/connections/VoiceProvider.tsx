@@ -1,23 +1,122 @@
-import { useRequest } from '../../../../../shared/index.ts'
+import { useState } from 'react'
+import { isFailure, RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../../controls/WorkButton.tsx'
+import { useRecords } from '../../../records/useRecords.ts'
+import { useKept } from '../../kept.tsx'
+import { providerName } from '../sound/useVoiceSettings.ts'
 import styles from './Connections.module.css'
+import { TextField } from './CredentialInputs.tsx'
 
-const NAMES: Readonly<Record<string, string>> = { elevenlabs: 'ElevenLabs', openrouter: 'OpenRouter' }
+const CHOICES = ['openai', 'openrouter', 'elevenlabs'] as const
+const OWN_KEY = 'elevenlabs'
 
 /** Which service speaks the chief's replies and understands speech. */
 export function VoiceProvider() {
-  const { value } = useRequest(() => window.tavik.voice.getConfig())
-  const id = value?.voiceProviderId
+  const config = useRequest(() => window.tavik.voice.getConfig())
+  const { providers } = useRecords()
+  const [isOpen, setIsOpen] = useKept('voice.isOpen', false)
+  const [picked, setPicked] = useKept<string>('voice.picked', OWN_KEY)
+  const [key, setKey] = useState('')
+  const connect = useAction(async (keyId: string, newKey: string) => {
+    const answer = await window.tavik.voice.connectProvider(picked, keyId, newKey)
+    if (isFailure(answer)) return answer
+    setKey('')
+    setIsOpen(false)
+    await config.again()
+    return answer
+  })
+  const id = config.value?.voiceProviderId
+  const known = (providers.value ?? []).filter(({ vendor }) => vendor.toLowerCase().includes(picked))
+
   return (
     <section className={styles.voice} aria-label="Voice provider">
-      <h3 className="title">Voice provider</h3>
-      <p className="second">Used for Chief TTS and speech-to-text</p>
-      {id ? (
+      <div className={styles.head}>
+        <div>
+          <h3 className="title">Voice provider</h3>
+          <p className="second">Used for Chief TTS and speech-to-text</p>
+        </div>
+        <RegButton
+          regId="settings.toggle-show-voice-connect"
+          surface="settings"
+          className="button small"
+          aria-expanded={isOpen}
+          onClick={() => {
+            setKey('')
+            setIsOpen(!isOpen)
+          }}
+        >
+          {isOpen ? 'Cancel' : id ? 'Change' : '+ Connect'}
+        </RegButton>
+      </div>
+      {!isOpen && id && (
         <p className={styles.provider}>
-          {id === 'elevenlabs' ? '🎙' : '🤖'} {NAMES[id] ?? 'OpenAI'}{' '}
-          <span className="value">✓ connected</span>
+          {id === OWN_KEY ? '🎙' : '🤖'} {providerName(id)} <span className="value">✓ connected</span>
         </p>
-      ) : (
-        <p className="empty">No voice provider connected — voice features are disabled.</p>
+      )}
+      {!isOpen && !id && <p className="empty">No voice provider connected — voice features are disabled.</p>}
+      {isOpen && (
+        <div className={styles.box}>
+          <p className="second">Select provider</p>
+          <div className={styles.line}>
+            {CHOICES.map(choice => (
+              <RegButton
+                key={choice}
+                regId={`settings.vpick.${choice}`}
+                surface="settings"
+                className={`button small ${styles.choice}`}
+                aria-pressed={choice === picked}
+                onClick={() => setPicked(choice)}
+              >
+                {providerName(choice)}
+              </RegButton>
+            ))}
+          </div>
+          {picked === OWN_KEY ? (
+            <form className={styles.line} onSubmit={event => event.preventDefault()}>
+              <TextField
+                regId="settings.eleven-labs-api-key"
+                label="ElevenLabs API key"
+                placeholder="ElevenLabs API key"
+                type="password"
+                value={key}
+                onChange={event => setKey(event.target.value)}
+              />
+              <WorkButton
+                regId="settings.el-connecting"
+                surface="settings"
+                type="submit"
+                className="button"
+                disabled={!key.trim()}
+                underWay={connect.underWay}
+                onClick={() => connect.run('voice-elevenlabs', key)}
+              >
+                {connect.underWay ? 'Validating…' : 'Connect ElevenLabs'}
+              </WorkButton>
+            </form>
+          ) : (
+            known.map(provider => (
+              <RegButton
+                key={provider.id}
+                regId={`settings.use-for-voice.${provider.id}`}
+                surface="settings"
+                className="button"
+                onClick={() => connect.run(provider.id, '')}
+              >
+                {provider.name} — use for voice
+              </RegButton>
+            ))
+          )}
+          {picked === OWN_KEY && (
+            <p className="second">Key is validated against /v1/user then stored encrypted on your device.</p>
+          )}
+          {picked !== OWN_KEY && known.length === 0 && (
+            <p className="empty">
+              No {providerName(picked)} provider configured yet. Add one in the Providers tab first.
+            </p>
+          )}
+          <ErrorLine>{connect.error}</ErrorLine>
+        </div>
       )}
     </section>
   )

@@ -7,6 +7,7 @@ import type {
 } from '../../../../../../contract/index.ts'
 import { getControl } from '../../../../../shared/index.ts'
 import { render } from '../../../../../shared/testing.tsx'
+import { RecordsContext, useSharedRecords } from '../../../records/useRecords.ts'
 import { KeepState } from '../../kept.tsx'
 import { ConnectionsTab } from './ConnectionsTab.tsx'
 
@@ -73,12 +74,14 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-const open = () =>
-  render(
+const Page = () => (
+  <RecordsContext value={useSharedRecords()}>
     <KeepState>
       <ConnectionsTab />
-    </KeepState>,
-  )
+    </KeepState>
+  </RecordsContext>
+)
+const open = () => render(<Page />)
 const press = (id: string) => act(async () => getControl(id)?.invoke())
 const refused = (id: string, reason: string) =>
   act(() => expect(getControl(id)?.invoke()).rejects.toThrow(reason))

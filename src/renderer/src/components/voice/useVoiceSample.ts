@@ -1,35 +1,33 @@
 import { useRef, useState } from 'react'
-import { messageOf } from '../../../../shared/index.ts'
+import { messageOf } from '../../../shared/index.ts'
 
 const TEXT = 'Hello, I am your Chief agent.'
-const PLAYING = 'Playing…'
 const NO_SPEAKER = 'NO_TTS_PROVIDER'
 
 /** A clip in a chosen voice. It plays to its end, also when the user goes on. */
 export function useVoiceSample() {
-  const [testing, setTesting] = useState(false)
-  const [outcome, setOutcome] = useState('')
+  const [state, setState] = useState<'testing' | 'playing' | null>(null)
+  const [error, setError] = useState<string | null>(null)
   const stop = useRef(() => {})
 
   async function play(voice: string) {
-    setTesting(true)
-    setOutcome('')
+    setState('testing')
+    setError(null)
     try {
       const answer = await window.tavik.voice.testTTS(TEXT, voice)
       if (!answer.success) throw new Error(answer.error || 'UNKNOWN_ERROR')
       stop.current()
-      const clip = clipOf(answer.audioB64, () => setOutcome(''))
+      const clip = clipOf(answer.audioB64, () => setState(null))
       stop.current = clip.stop
       await clip.start()
-      setOutcome(PLAYING)
+      setState('playing')
     } catch (error) {
-      setOutcome(`Error: ${explained(messageOf(error))}`)
-    } finally {
-      setTesting(false)
+      setState(null)
+      setError(explained(messageOf(error)))
     }
   }
 
-  return { testing, outcome, failed: outcome !== '' && outcome !== PLAYING, play }
+  return { isTesting: state === 'testing', isPlaying: state === 'playing', error, play }
 }
 
 function clipOf(base64: string, onEnd: () => void) {
@@ -51,6 +49,4 @@ function clipOf(base64: string, onEnd: () => void) {
 }
 
 const explained = (error: string) =>
-  error === NO_SPEAKER
-    ? `${error}. No voice is connected yet. You can do that after setup, in Settings → Connections.`
-    : error
+  error === NO_SPEAKER ? `${error}. No voice is connected. Connect one in Settings → Connections.` : error

@@ -1,0 +1,195 @@
+import type { Telling, TtsAudioChunk } from '../../contract/index.ts'
+import { ExplainedError, forUser } from '../errors/index.ts'
+import { push } from '../messages/index.ts'
+import { getVoiceConfig } from '../settings/index.ts'
+import { getMainWindow } from '../window/index.ts'
+import { broadcastChiefState, setOverlayState } from './presence.ts'
+import { buildTTSProviders, speakSentence } from './provider.ts'
+import { cutAsWritten, sanitizeForSpeech, splitSentences } from './sentences.ts'
+
+/** The same reply within this time is one that was asked for twice. */
+const SPEECH_DEDUPE_MS = 3000
+const WATCHDOG = { perCharacter: 70, least: 4000, most: 600_000, slack: 3000 }
+
+type Refusal = 'VOICE_DISABLED' | 'NO_TTS_PROVIDER'
+
+interface Reply {
+  /** Grows with each reply and each silence: what belongs to an earlier one is dropped, here and by the player. */
+  readonly seq: number
+  readonly stopped: AbortController
+  /** Its text as it streams. */
+  cut: ReturnType<typeof cutAsWritten>
+  /** How often each sentence stands in that text, and how often it was spoken. */
+  written: Map<string, number>
+  readonly spoken: Map<string, number>
+  /** What is being synthesised, one sentence after the other. */
+  work: Promise<void>
+  characters: number
+  isAudible: boolean
+  /** Why the first of its sentences that failed did. */
+  failure?: string
+}
+
+let sequence = 0
+/** The reply that is being spoken, until its last word was heard. */
+let current: Reply | null = null
+let watchdog: ReturnType<typeof setTimeout> | undefined
+let last = { words: '', at: 0 }
+
+export const isSpeaking = () => current !== null
+
+const play = (chunk: TtsAudioChunk) => push(getMainWindow(), 'chief:ttsAudio', chunk)
+
+/** Stops what sounds, and drops what was to follow. Answers the number of what comes next. */
+function cutOff(): number {
+  clearTimeout(watchdog)
+  current?.stopped.abort()
+  current = null
+  sequence += 1
+  play({ audioB64: '', last: false, cancel: true, seq: sequence })
+  return sequence
+}
+
+/** Kaelo falls silent. */
+export function silence(): void {
+  if (!current) return
+  cutOff()
+  settle('voice')
+}
+
+function settle(context: string): void {
+  current = null
+  clearTimeout(watchdog)
+  setOverlayState('idle')
+  broadcastChiefState('idle', { intensity: 0, context })
+  push(getMainWindow(), 'chief:ttsDone')
+}
+
+function refusal(): Refusal | null {
+  const config = getVoiceConfig()
+  if (!config.voiceEnabled) return 'VOICE_DISABLED'
+  return buildTTSProviders(config).length === 0 ? 'NO_TTS_PROVIDER' : null
+}
+
+function begin(): Reply {
+  const reply: Reply = {
+    seq: cutOff(),
+    stopped: new AbortController(),
+    cut: cutAsWritten(),
+    written: new Map(),
+    spoken: new Map(),
+    work: Promise.resolve(),
+    characters: 0,
+    isAudible: false,
+  }
+  current = reply
+  broadcastChiefState('speaking', { intensity: 0.9, context: 'voice' })
+  setOverlayState('speaking')
+  return reply
+}
+
+/** Speaks a sentence, unless it was heard before the text that holds it was given again. */
+function queue(reply: Reply, sentence: string, written: Map<string, number>): void {
+  const key = sentence.trim()
+  const count = (written.get(key) ?? 0) + 1
+  written.set(key, count)
+  if (count <= (reply.spoken.get(key) ?? 0)) return
+  reply.spoken.set(key, count)
+  reply.work = reply.work.then(() => speak(reply, sentence))
+}
+
+async function speak(reply: Reply, sentence: string): Promise<void> {
+  if (reply !== current) return
+  const words = await sanitizeForSpeech(sentence)
+  if (reply !== current || !words) return
+  reply.characters += words.length
+  try {
+    const audio = await speakSentence(words, reply.stopped.signal)
+    if (reply !== current) return
+    reply.isAudible = true
+    play({ audioB64: audio.toString('base64'), last: false, seq: reply.seq })
+  } catch (error) {
+    if (reply !== current) return
+    const failure = forUser(error, 'speech')
+    reply.failure ??= failure
+  }
+}
+
+/** Answers why nothing of it could be spoken, if that is so. */
+async function end(reply: Reply): Promise<string | undefined> {
+  await reply.work
+  if (reply !== current) return undefined
+  play({ audioB64: '', last: true, seq: reply.seq })
+  armWatchdog(reply)
+  return reply.isAudible ? undefined : reply.failure
+}
+
+/** The player may have gone with its window. */
+function armWatchdog({ seq, characters }: Reply): void {
+  const { perCharacter, least, most, slack } = WATCHDOG
+  const wait = Math.min(most, Math.max(least, perCharacter * characters)) + slack
+  clearTimeout(watchdog)
+  watchdog = setTimeout(() => {
+    console.warn(`[TTS] seq=${seq} was not reported as played after ${wait} ms`)
+    settle('voice-watchdog')
+  }, wait)
+}
+
+/** Speaks a finished text. */
+export async function speakWhole(text: string): Promise<{ deduped?: true }> {
+  const refused = refusal()
+  if (refused) throw new ExplainedError(refused)
+  const words = await sanitizeForSpeech(text)
+  if (!words) return {}
+  if (words === last.words && Date.now() - last.at < SPEECH_DEDUPE_MS) return { deduped: true }
+  last = { words, at: Date.now() }
+  const reply = begin()
+  for (const sentence of splitSentences(words)) queue(reply, sentence, reply.written)
+  const failure = await end(reply)
+  if (failure) throw new ExplainedError(failure)
+  return {}
+}
+
+/** Begins to speak a reply that is still being written. */
+export function startStream(): { ok: true; streamId: string } | { ok: false; error: Refusal } {
+  const error = refusal()
+  return error ? { ok: false, error } : { ok: true, streamId: `${begin().seq}` }
+}
+
+const replyOf = (streamId: string) => (current && `${current.seq}` === streamId ? current : null)
+
+/**
+ * Takes the next piece. With "anew", it replaces all that was written so far; with "aside", it is a whole text of its own,
+ * which may also have streamed.
+ */
+export async function addToStream(streamId: string, text: string, telling?: Telling): Promise<void> {
+  const reply = replyOf(streamId)
+  if (!reply) return
+  if (telling === 'aside') {
+    const written = new Map<string, number>()
+    for (const sentence of splitSentences(text)) queue(reply, sentence, written)
+  } else {
+    if (telling === 'anew') {
+      reply.cut = cutAsWritten()
+      reply.written = new Map()
+    }
+    for (const sentence of reply.cut.add(text)) queue(reply, sentence, reply.written)
+  }
+  await reply.work
+}
+
+export async function endStream(streamId: string): Promise<string | undefined> {
+  const reply = replyOf(streamId)
+  if (!reply) return undefined
+  for (const sentence of reply.cut.end()) queue(reply, sentence, reply.written)
+  return end(reply)
+}
+
+/** Also when all of it has been written, and only its sound goes on. */
+export function cancelStream(streamId: string): void {
+  if (replyOf(streamId)) silence()
+}
+
+export function playbackEnded(seq: number): void {
+  if (current?.seq === seq) settle('voice')
+}

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { cutAsWritten, sanitizeForSpeech, splitSentences } from './sentences.ts'
+
+test.each([
+  ['**Bold**, *soft* and `code`.', 'Bold, soft and code.'],
+  ['# Plan\nSee [the notes](https://notes.example/a_(b)).', 'Plan See the notes).'],
+  ['Run ```sh\nrm -rf *\n``` now', 'Run now'],
+  ['- 2 * 3 * 4 is 24 🎉', '2 * 3 * 4 is 24'],
+  ['It is version 1.2.3.', 'It is version 1.2.3.'],
+  ['→ …', ''],
+])('%j is heard as %j', async (written, heard) => expect(await sanitizeForSpeech(written)).toBe(heard))
+
+test('sentences end at a full stop and white space, not within three stops', () => {
+  const text = 'Well... maybe. "No." Then?  Yes!\nA line'
+  expect(splitSentences(text)).toEqual(['Well... maybe.', '"No." Then?', 'Yes!', 'A line'])
+})
+
+test.each([
+  ['It costs 3.|50 now. And| more', ['It costs 3.50 now.', 'And more']],
+  ['Good |morning.| What n|ext?', ['Good morning.', 'What next?']],
+  ['Run this:\n``|`sh\nls. -l.\n``|`\nThen wait.', ['Run this:', 'Then wait.']],
+  ['Look. `|``\nhalf. of it.', ['Look.']],
+  ['I will\n|\nI have.', ['I will', 'I have.']],
+])('while %j is written, each sentence comes once and whole', (pieces, sentences) => {
+  const cut = cutAsWritten()
+  const heard = [...pieces.split('|').flatMap(cut.add), ...cut.end()]
+  expect(heard.map(each => each.trim())).toEqual(sentences)
+})

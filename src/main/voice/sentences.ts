@@ -1,0 +1,67 @@
+import { getPlatformAdapter } from '../control/index.ts'
+
+const CODE = /```[\s\S]*?```/g
+
+/** What is written for the eye, and what is heard of it. */
+const MARKS: readonly (readonly [written: RegExp, heard: string])[] = [
+  [CODE, ' '],
+  [/`/g, ''],
+  [/\*\*([\s\S]+?)\*\*/g, '$1'],
+  [/\*(\S(?:[^*]*\S)?)\*/g, '$1'],
+  [/^#{1,6}\s+/gm, ''],
+  [/\[([^\]]*)\]\([^)]*\)/g, '$1'],
+  [/[\u{1F000}-\u{1FAFF}\u2600-\u27BF\u2B00-\u2BFF\u2190-\u21FF\u2300-\u23FF]|[\uFE00-\uFE0F]|\u200D/gu, ' '],
+]
+const APP_ID = /\b[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+){2,}\b/g
+
+/** The words of a reply as they are spoken. Empty when there is nothing to be heard. */
+export async function sanitizeForSpeech(raw: string): Promise<string> {
+  const plain = MARKS.reduce((text, [written, heard]) => text.replace(written, heard), raw)
+  const named = plain.search(APP_ID) >= 0 ? await withAppNames(plain) : plain
+  const words = named
+    .replace(/^[\s•\-–—*>#]+/, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+  return /[\p{L}\p{N}]/u.test(words) ? words : ''
+}
+
+async function withAppNames(text: string): Promise<string> {
+  const targets = await getPlatformAdapter()
+    .listTargets()
+    .catch(() => [])
+  return text.replace(APP_ID, id => targets.find(({ appId, name }) => appId === id && name)?.name ?? id)
+}
+
+/** White space after a full stop that isn't the last of three, or an empty line. */
+const BREAK = /(?<=[!?]|(?<!\.\.)\.)\s+|\n\s*\n\s*/
+
+export const splitSentences = (text: string): string[] =>
+  text
+    .split(BREAK)
+    .map(sentence => sentence.trim())
+    .filter(Boolean)
+
+/** Cuts a text into sentences while it is being written. Code in it is passed over. */
+export function cutAsWritten() {
+  let tail = ''
+  return {
+    /** The sentences that are complete with the next piece. */
+    add(piece: string): string[] {
+      tail = (tail + piece).replace(CODE, ' ')
+      const code = tail.search(/```|`{1,2}$/)
+      const words = code < 0 ? tail : tail.slice(0, code)
+      const sentences = words.split(BREAK)
+      // After a digit it can be a decimal point.
+      const isComplete = /[.!?…]\s*$/.test(words) && !/\d\.$/.test(words)
+      const unfinished = isComplete ? '' : (sentences.pop() ?? '')
+      tail = unfinished + tail.slice(words.length)
+      return sentences.filter(sentence => sentence.trim())
+    },
+    /** What is left when nothing follows. */
+    end(): string[] {
+      const rest = tail.replace(/```[\s\S]*$/, '')
+      tail = ''
+      return splitSentences(rest)
+    },
+  }
+}

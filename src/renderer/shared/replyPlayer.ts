@@ -1,0 +1,87 @@
+import type { TtsAudioChunk } from '../../contract/index.ts'
+
+/** A clock that stands still for so long while something plays belongs to an output that is gone. */
+const CLOCK_STALL_MS = 300
+
+interface Output {
+  readonly context: AudioContext
+  /** When its clock was last looked at, by its own time and by the page's. */
+  seen: { readonly clock: number; readonly at: number } | null
+}
+
+/** Plays the sentences of a reply without gaps, and tells when the last of them was heard. */
+export function createReplyPlayer(ended: (seq: number) => void): (chunk: TtsAudioChunk) => void {
+  let output: Output | null = null
+  const sounding = new Set<AudioBufferSourceNode>()
+  let nextStart = 0
+  let current = -1
+  let work = Promise.resolve()
+
+  function stop(): void {
+    for (const source of sounding) {
+      source.onended = null
+      source.stop()
+      source.disconnect()
+    }
+    sounding.clear()
+    nextStart = 0
+  }
+
+  function working(): Output {
+    const now = performance.now()
+    const { context, seen } = output ?? {}
+    if (context && seen && context.currentTime === seen.clock && now - seen.at > CLOCK_STALL_MS) {
+      console.warn('[Voice] The clock of the audio output stands still: another output is opened')
+      stop()
+      void context.close()
+      output = null
+    }
+    output ??= { context: new AudioContext(), seen: null }
+    void output.context.resume()
+    output.seen = { clock: output.context.currentTime, at: now }
+    return output
+  }
+
+  async function play({ audioB64, seq }: TtsAudioChunk): Promise<void> {
+    if (seq !== current) return
+    const { context } = working()
+    const bytes = Uint8Array.from(atob(audioB64), character => character.charCodeAt(0))
+    const buffer = await context.decodeAudioData(bytes.buffer)
+    if (seq !== current) return
+    const source = context.createBufferSource()
+    source.buffer = buffer
+    source.connect(context.destination)
+    source.onended = () => sounding.delete(source)
+    const start = Math.max(context.currentTime, nextStart)
+    source.start(start)
+    sounding.add(source)
+    nextStart = start + buffer.duration
+  }
+
+  async function finish(seq: number): Promise<void> {
+    const left = output ? nextStart - output.context.currentTime : 0
+    if (left > 0) await new Promise(resolve => setTimeout(resolve, left * 1000))
+    if (seq !== current) return
+    rest()
+    ended(seq)
+  }
+
+  /** An open output costs time even in silence, and keeps the computer awake. */
+  function rest(): void {
+    if (!output) return
+    output.seen = null
+    void output.context.suspend()
+  }
+
+  return chunk => {
+    if (chunk.cancel) {
+      stop()
+      rest()
+      current = chunk.seq
+      return
+    }
+    work = work
+      .then(() => (chunk.last ? finish(chunk.seq) : play(chunk)))
+      .catch(error => console.error('[Voice] A sentence could not be played:', error))
+  }
+}

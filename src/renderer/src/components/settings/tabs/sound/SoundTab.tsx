@@ -1,0 +1,85 @@
+import { useState } from 'react'
+import { RegButton, RegField } from '../../../../../shared/index.ts'
+import {
+  getMasterVolume,
+  playAgentActivation,
+  playAuthSuccess,
+  playBootComplete,
+  playClick,
+  playDestructiveWarning,
+  setMasterVolume,
+} from '../../../../lib/sounds.ts'
+import { Section } from '../parts.tsx'
+import styles from './Sound.module.css'
+import { SwitchRow } from './SwitchRow.tsx'
+import { VoiceLayer } from './VoiceLayer.tsx'
+
+const SOUNDS = {
+  'INTERACTION CLICK': playClick,
+  'BOOT COMPLETE': playBootComplete,
+  'AGENT ACTIVATION': playAgentActivation,
+  'DESTRUCTIVE WARNING': playDestructiveWarning,
+  'AUTH SUCCESS': playAuthSuccess,
+}
+
+const WAND = 'tavik:wandEnabled'
+
+/** What the window sounds like, and how Kaelo speaks. */
+export function SoundTab() {
+  const [volume, setVolume] = useState(getMasterVolume)
+  const [hasWand, setHasWand] = useState(() => localStorage.getItem(WAND) !== 'false')
+
+  const changeVolume = (wanted: number) => {
+    setMasterVolume(wanted)
+    setVolume(getMasterVolume())
+  }
+  const flipWand = () => {
+    localStorage.setItem(WAND, `${!hasWand}`)
+    setHasWand(!hasWand)
+  }
+
+  return (
+    <>
+      <Section caption="ACOUSTIC ARCHITECTURE">
+        <div className={styles.volume}>
+          <span className="title">Master Volume</span>
+          <span className="value">{Math.round(volume * 100)}%</span>
+          <RegField
+            regId="settings.volume"
+            surface="settings"
+            label="Master Volume"
+            type="range"
+            className={styles.slider}
+            min={0}
+            max={1}
+            step={0.01}
+            value={volume}
+            onChange={event => changeVolume(Number(event.target.value))}
+            onMouseUp={playClick}
+          />
+          <span className="caption">SILENT</span>
+          <span className="caption">FULL</span>
+        </div>
+      </Section>
+      <Section caption="PREVIEW SOUNDS">
+        <div className={styles.choices}>
+          {Object.entries(SOUNDS).map(([label, play]) => (
+            <RegButton
+              key={label}
+              regId={`settings.fn.${label}`}
+              surface="settings"
+              className="button small"
+              onClick={play}
+            >
+              ▶ {label}
+            </RegButton>
+          ))}
+        </div>
+      </Section>
+      <SwitchRow regId="settings.wand-enabled" title="✦ Prompt Wand" isOn={hasWand} onFlip={flipWand}>
+        Show the Magic Wand button in the dispatch bar to AI-optimize prompts before sending.
+      </SwitchRow>
+      <VoiceLayer />
+    </>
+  )
+}

@@ -1,0 +1,73 @@
+import type { VoiceMode } from '../../../../../../contract/index.ts'
+import { RegButton } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { Section } from '../parts.tsx'
+import styles from './Sound.module.css'
+import { SwitchRow } from './SwitchRow.tsx'
+import { providerName, useVoiceSettings } from './useVoiceSettings.ts'
+import { VoicePickerPanel } from './VoicePickerPanel.tsx'
+
+interface Mode {
+  readonly id: VoiceMode
+  readonly label: string
+  readonly text: string
+}
+
+const MODES: readonly Mode[] = [
+  { id: 'off', label: 'Off', text: 'No microphone access. Chief responds in text only.' },
+  { id: 'ptt', label: 'On', text: 'Chief can read its replies aloud. It can’t hear you yet.' },
+]
+
+/** Whether Kaelo speaks, when, and in which voice. */
+export function VoiceLayer() {
+  const settings = useVoiceSettings()
+  const { config, change, error } = settings
+  const provider = config?.voiceProviderId
+  const isOn = config?.voiceEnabled
+  return (
+    <Section caption="Voice Layer">
+      <h4 className="title">Voice Mode</h4>
+      <div className={styles.choices}>
+        {MODES.map(({ id, label }) => (
+          <RegButton
+            key={id}
+            regId={`settings.voice-mode.${id}`}
+            surface="settings"
+            className={`button ${styles.mode}`}
+            aria-pressed={config?.voiceMode === id}
+            disabled={!config || change.underWay}
+            onClick={() => (config?.voiceMode === id ? undefined : change.run({ voiceMode: id }))}
+          >
+            {label}
+          </RegButton>
+        ))}
+      </div>
+      <p className="second">{MODES.find(({ id }) => id === config?.voiceMode)?.text}</p>
+      <ErrorLine>{error}</ErrorLine>
+      {config && isOn && (
+        <>
+          <SwitchRow
+            regId="settings.ctrl-6"
+            title="Speak all replies"
+            isOn={config.speakAllReplies}
+            onFlip={() => change.run({ speakAllReplies: !config.speakAllReplies })}
+          >
+            Read keyboard replies aloud.
+          </SwitchRow>
+          <p className="second">
+            Provider: {provider ? providerName(provider) : '— '}
+            {!provider && (
+              <span className={styles.warning}>No provider — go to Connections to connect one</span>
+            )}
+          </p>
+          <h4 className="caption">Voice Character</h4>
+          {provider ? (
+            <VoicePickerPanel {...settings} />
+          ) : (
+            <p className="empty">Connect a voice provider in the Connections tab to select a voice.</p>
+          )}
+        </>
+      )}
+    </Section>
+  )
+}

@@ -1,0 +1,26 @@
+import type { VoiceConfig } from '../../../../../../contract/index.ts'
+import { useAction, useRequest } from '../../../../../shared/index.ts'
+import { useVoiceSample } from '../../../voice/useVoiceSample.ts'
+
+const NAMES: Readonly<Record<string, string>> = { elevenlabs: 'ElevenLabs', openrouter: 'OpenRouter' }
+
+/** What the user calls the service that speaks for Kaelo. */
+export const providerName = (id: string) => NAMES[id] ?? 'OpenAI'
+
+/** The stored voice settings, with the voices that there are and a sample of the chosen one. */
+export function useVoiceSettings() {
+  const stored = useRequest(() => window.tavik.voice.getConfig())
+  const config = stored.value
+  const provider = config?.voiceProviderId
+  const voices = useRequest(
+    () => (provider ? window.tavik.voice.fetchVoices() : { success: true as const, voices: [] }),
+    [provider],
+  )
+  const sample = useVoiceSample()
+  const change = useAction(async (patch: Partial<VoiceConfig>) =>
+    stored.replace(await window.tavik.voice.setConfig(patch)),
+  )
+  return { config, voices, sample, change, error: change.error ?? stored.error }
+}
+
+export type VoiceSettings = ReturnType<typeof useVoiceSettings>

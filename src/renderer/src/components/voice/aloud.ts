@@ -1,0 +1,90 @@
+import type { ChiefTurnText, Telling } from '../../../../contract/index.ts'
+import { createReplyPlayer } from '../../../shared/replyPlayer.ts'
+import { createValue } from '../../lib/value.ts'
+
+interface Reading {
+  readonly conversation: string
+  /** Its number in the main process; null when nothing can be spoken. */
+  stream?: Promise<string | null>
+  failure?: string
+}
+
+/** Replies that are read aloud while they are written, by their turns. */
+const readings = new Map<string, Reading>()
+
+/** The conversation whose reply is heard. Its sound goes on for a while after its text. */
+export const heard = createValue<{ readonly conversation: string; readonly stream: string } | null>(null)
+
+/** Has the reply to a turn read aloud from its first sentence on, if the user wants that. */
+export async function readAloud(turnId: string, conversation: string): Promise<void> {
+  const { voiceEnabled, speakAllReplies } = await window.tavik.voice.getConfig()
+  if (voiceEnabled && speakAllReplies) readings.set(turnId, { conversation })
+}
+
+function tell({ turnId, text }: ChiefTurnText, telling?: Telling): void {
+  const reading = readings.get(turnId)
+  if (!reading || (!reading.stream && !text.trim())) return
+  reading.stream ??= begin(reading)
+  void reading.stream.then(stream =>
+    stream === null ? undefined : window.tavik.voice.speakStreamText(stream, text, telling),
+  )
+}
+
+const NO_VOICE = 'This reply isn’t read aloud: no voice is connected. Connect one in Settings → Connections.'
+
+async function begin(reading: Reading): Promise<string | null> {
+  const answer = await window.tavik.voice.speakStreamStart()
+  if (!answer.ok) {
+    if (answer.error === 'NO_TTS_PROVIDER') reading.failure = NO_VOICE
+    return null
+  }
+  heard.set({ conversation: reading.conversation, stream: answer.streamId })
+  return answer.streamId
+}
+
+/** The reply's text stands, or the turn has failed. Answers why nothing of it can be heard, if that is so. */
+export async function endReading(turnId: string, hasFailed: boolean): Promise<string | undefined> {
+  const reading = readings.get(turnId)
+  readings.delete(turnId)
+  const stream = await reading?.stream
+  if (!stream) return reading?.failure
+  if (hasFailed) {
+    await window.tavik.voice.speakStreamCancel(stream)
+    return undefined
+  }
+  const failure = await window.tavik.voice.speakStreamEnd(stream)
+  return failure && `This reply could not be read aloud. ${failure}`
+}
+
+/** Silences Kaelo, in this conversation or wherever it speaks. */
+export function hush(conversation?: string): void {
+  const now = heard.get()
+  if (!now || (conversation && now.conversation !== conversation)) return
+  void window.tavik.voice.speakStreamCancel(now.stream)
+}
+
+/** Plays what is spoken, and reads the replies of this page aloud. Answers how to stop that. */
+export function followVoice(): () => void {
+  const { chief, voice } = window.tavik
+  const leave = () => voice.sessionState(false)
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' && !event.defaultPrevented) hush()
+  }
+  // What the page before this one was playing has gone with it.
+  leave()
+  voice.onTtsDone(() => heard.set(null))
+  const subscriptions = [
+    voice.onTtsAudio(createReplyPlayer(voice.ttsPlaybackEnded)),
+    chief.onDelta(piece => tell(piece, piece.reset && 'anew')),
+    chief.onProse(prose => tell(prose, 'aside')),
+  ]
+  window.addEventListener('pagehide', leave)
+  // On the window, so that a layer on the page takes the key first.
+  window.addEventListener('keydown', handleKey)
+  return () => {
+    for (const unsubscribe of subscriptions) unsubscribe()
+    window.removeEventListener('pagehide', leave)
+    window.removeEventListener('keydown', handleKey)
+    leave()
+  }
+}

@@ -1,0 +1,46 @@
+import { MP3 } from './media.ts'
+import type { Asked, Vendor } from './vendor.ts'
+
+interface Account {
+  readonly voices: readonly string[]
+  readonly key?: string
+  /** As keys are that are made for one purpose: they can't read the account. */
+  readonly mayOnlySpeak?: boolean
+}
+
+/** What is spoken where the test doesn't say it. */
+const spoken = () => MP3
+
+/** Has ElevenLabs speak in an account's voices, whose ids are their names in small letters. */
+export function serveVoices(
+  elevenlabs: Vendor,
+  { voices, key, mayOnlySpeak }: Account,
+  say: (text: string) => Buffer = spoken,
+): void {
+  const refuse = (status: number, code: string, message: string) =>
+    Response.json({ detail: { status: code, message } }, { status })
+  const served = (answer: (asked: Asked) => Response, isReading: boolean) => (asked: Asked) => {
+    const sent = asked.headers['xi-api-key']
+    if (!sent || (key && sent !== key)) return refuse(401, 'invalid_api_key', 'Invalid API key')
+    return isReading && mayOnlySpeak
+      ? refuse(401, 'missing_permissions', 'The API key is missing the permission user_read')
+      : answer(asked)
+  }
+  const listed = voices.map(name => ({ voice_id: name.toLowerCase(), name }))
+  elevenlabs.on(
+    '/v1/voices',
+    served(() => Response.json({ voices: listed }), false),
+  )
+  elevenlabs.on(
+    '/v1/user/subscription',
+    served(() => Response.json({ tier: 'free' }), true),
+  )
+  elevenlabs.on(
+    '',
+    served(({ path, body }) => {
+      const known = listed.some(({ voice_id }) => path === `/v1/text-to-speech/${voice_id}`)
+      if (!known) return refuse(404, 'voice_not_found', 'A voice with that id was not found.')
+      return new Response(new Uint8Array(say(body.text)), { headers: { 'content-type': 'audio/mpeg' } })
+    }, false),
+  )
+}
