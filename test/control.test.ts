@@ -64,6 +64,7 @@ story('an agent types a long letter until the user presses Escape or comes back'
   const letter = { text: 'Dear Otto, '.repeat(500) }
   expect(await act('click', { x: 300, y: 400 })).toMatchObject({ outcome: 'executed' })
   await other.page.focus('textarea')
+  expect(await act('keyTap', { key: 'Escape' })).toMatchObject({ outcome: 'executed' })
   const ends = [
     ['You ended this with Escape.', () => app.person.act('globalShortcut.press', { accelerator: 'Escape' })],
     ['DuvevOV came to the front', () => app.person.act('app.activate')],

@@ -100,7 +100,8 @@ async function runOnDesktop(action: ControlAction, signal: AbortSignal): Promise
   if (actionType === 'screenshot') return takePicture(areaIn(params))
   if (actionType === 'activate') {
     const appId = textIn(params.appId) || target
-    if (appId !== target) {
+    // On Windows, its process may be named as well.
+    if (appId.replace(/:\d+$/, '') !== target) {
       throw new ExplainedError(`Only '${target}' may be used with this permission, not '${appId}'.`)
     }
     const front = await bringToFront(target)

@@ -13,10 +13,15 @@ async function ask<Answer>(port: number, path: string): Promise<Answer> {
   if (app.commandLine.getSwitchValue('remote-debugging-port') === String(port)) {
     throw new ExplainedError('This port leads into DuvevOV’s own windows, and only the user works in them.')
   }
-  return getJson<Answer>(`http://127.0.0.1:${port}${path}`, {
-    service: `The browser at port ${port}`,
-    timeoutMs: 5000,
-  })
+  try {
+    return await getJson<Answer>(`http://127.0.0.1:${port}${path}`, { timeoutMs: 5000 })
+  } catch (cause) {
+    throw new ExplainedError(
+      `No browser can be worked in at port ${port}. Start Chrome with --remote-debugging-port=${port} and, so that it listens, a --user-data-dir of its own.`,
+      undefined,
+      { cause },
+    )
+  }
 }
 
 /** The one that was last in front comes first. */
