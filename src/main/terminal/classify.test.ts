@@ -58,6 +58,7 @@ const CASES = {
     'PATH=/tmp/x; ls',
     '$X',
     'echo "unfinished',
+    '$('.repeat(20_000),
   ],
   forbidden: [
     'sudo ls',

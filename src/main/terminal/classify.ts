@@ -54,9 +54,13 @@ const GIT_READING = [
 /** What the shells that can be the system's read in different ways, so that one of them starts what another quotes. */
 const AMBIGUOUS = /\$['"]|[<>]\(|&>|\|&|<<<|\[\[|(?<!\$)\(\(/
 
+/** Each substitution is parsed again with those in it, so that a line could keep the parser busy for a minute. */
+const isTooMuch = (line: string) => line.length > 10_000 || line.split('$(').length > 50
+
 /** What may happen to a command line: each command in it is judged, and the worst decides. */
 export function classifyCommand(line: string): CommandClass {
   if (process.platform === 'win32') return worst(commandsOfWindows(line).map(judgeWords), line)
+  if (isTooMuch(line)) return worst(['unclear'], line)
   const commands: Command[] = []
   let isClear = !AMBIGUOUS.test(line)
   const visit = (node: SyntaxNode): void => {
