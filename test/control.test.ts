@@ -58,13 +58,20 @@ story('an agent types a long letter until the user presses Escape or comes back'
   await main.page.evaluate(() => window.tavik.window.minimize())
   // What opens last lies on top.
   const other = await display.open(
-    '<textarea style="position:fixed;inset:0;width:100%;height:100%"></textarea>',
+    `<textarea style="position:fixed;inset:0;width:100%;height:100%"
+      onkeydown="if (event.key === 'Escape') value += '[Escape]'"></textarea>`,
   )
   const written = () => other.page.locator('textarea').inputValue()
-  const letter = { text: 'Dear Otto, '.repeat(500) }
-  expect(await act('click', { x: 300, y: 400 })).toMatchObject({ outcome: 'executed' })
-  await other.page.focus('textarea')
-  expect(await act('keyTap', { key: 'Escape' })).toMatchObject({ outcome: 'executed' })
+  const letter = { text: 'Dear Otto, '.repeat(500), delay: 20 }
+  // Until the window has the focus, keys go nowhere.
+  const reach = async () => {
+    expect(await act('click', { x: 300, y: 400 })).toMatchObject({ outcome: 'executed' })
+    expect(await act('keyTap', { key: 'x' })).toMatchObject({ outcome: 'executed' })
+    return written()
+  }
+  await expect.poll(reach, { timeout: 20_000 }).toContain('x')
+  await act('keyTap', { key: 'Escape' })
+  await expect.poll(written, { timeout: 20_000 }).toContain('[Escape]')
   const ends = [
     ['You ended this with Escape.', () => app.person.act('globalShortcut.press', { accelerator: 'Escape' })],
     ['DuvevOV came to the front', () => app.person.act('app.activate')],
