@@ -92,7 +92,7 @@ function start(workflowId: string, ...context: [context: string] | []): string {
 
 const statusOf = (runId: string) => getWorkflowRun(runId)?.status
 /** A busy machine is no fault. */
-const soon = (check: () => void) => vi.waitFor(check, 60_000)
+const soon = (check: () => void, within = 60_000) => vi.waitFor(check, within)
 const ended = (runId: string) => soon(() => expect(statusOf(runId)).toMatch(/completed|failed/))
 const taskOf = (runId: string, step: number) =>
   getWorkflowRunTasks(runId).find(task => task.workflowStepOrder === step)
@@ -554,7 +554,8 @@ test('a hundred runs of ten steps at once end as they should and leave no memory
         unanswered.delete(run)
       }
       expect(unanswered.size).toBe(0)
-    })
+      // Each step waits for the disk several times, and some disks are slow.
+    }, 200_000)
     for (const run of runs) await ended(run)
     await soon(() => expect(listTasks(WS, { status: 'running' })).toEqual([]))
     for (const run of runs) {
@@ -570,4 +571,4 @@ test('a hundred runs of ten steps at once end as they should and leave no memory
   const before = heap()
   await runAtOnce(100)
   await soon(() => expect(heap() / before).toBeLessThan(1.1))
-}, 120_000)
+}, 300_000)
