@@ -1,4 +1,4 @@
-import type { ApprovalItem } from '../../contract/index.ts'
+import type { ApprovalItem, Task } from '../../contract/index.ts'
 import { inputOf, requestOf } from '../../contract/tasks.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { listTasks } from '../tasks/index.ts'
@@ -50,20 +50,28 @@ export const stepHeadline = (text: string): string =>
   clip(/\S.*/.exec(text)?.[0].trim() ?? '', LONGEST_HEADLINE)
 
 function listWorkflowStepApprovals(): ApprovalItem[] {
-  return listTasks(DEFAULT_WS_ID, { status: 'paused_approval', brief: true }).map(task => ({
+  const waiting = (['paused_approval', 'paused_decision'] as const).flatMap(status =>
+    listTasks(DEFAULT_WS_ID, { status, brief: true }),
+  )
+  return waiting.map(task => ({
     id: `workflow-step:${task.id}`,
-    kind: 'workflow-step',
+    kind: task.status === 'paused_decision' ? 'workflow-decision' : 'workflow-step',
     entity_table: 'tasks',
     entity_id: task.id,
     session_id: null,
     // What others have handed to the step could be anybody's words.
-    summary: `Workflow "${task.meta.step?.workflowName}" — step awaiting approval (${task.agentName}): ${stepHeadline(requestOf(task))}`,
+    summary: `Workflow "${task.meta.step?.workflowName}" — ${whatWaits(task)}: ${stepHeadline(requestOf(task))}`,
     input: clip(firstWords(inputOf(task), LONGEST_INPUT + 1), LONGEST_INPUT),
     durable: 0,
     created_at: task.createdAt,
     pending: true,
   }))
 }
+
+const whatWaits = ({ agentName, meta, status }: Task): string =>
+  status === 'paused_decision'
+    ? `${agentName} has chosen “${meta.step?.branch}”`
+    : `step awaiting approval (${agentName})`
 
 /** By kind: the records that still wait. Of any other kind none does. */
 const WAITING: Readonly<Record<string, () => readonly { readonly id: string }[]>> = {

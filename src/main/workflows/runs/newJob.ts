@@ -58,7 +58,7 @@ export function agentOf(step: WorkflowStep): Agent {
   if (agent) return agent
   throw new ExplainedError(
     `Agent not found: ${step.agentId}`,
-    `The agent of the step “${nameOf(step)}” was deleted. Choose another one in its settings.`,
+    `The step “${nameOf(step)}” has no agent. Choose one in its settings.`,
   )
 }
 

@@ -297,7 +297,7 @@ test('an agent who was dismissed while a step waited does no more work', async (
   deleteAgent(agentId)
   await request('workflow:approve', id(run, 1))
   await waitsFor(run, 'error')
-  expect(taskOf(run, 1)?.error).toMatch(/“A” was deleted/)
+  expect(taskOf(run, 1)?.error).toMatch(/“A” has no agent/)
 })
 
 test('a step that is done stays so where the next one’s agent is gone', async () => {
@@ -310,7 +310,7 @@ test('a step that is done stays so where the next one’s agent is gone', async 
   expect(statuses(run)).toEqual(['done'])
   expect(told.slice(-2)).toMatchObject([
     { type: 'stepCompleted', stepOrder: 1 },
-    { type: 'runFailed', error: expect.stringContaining('“B” was deleted') },
+    { type: 'runFailed', error: expect.stringContaining('“B” has no agent') },
   ])
 })
 
@@ -423,6 +423,9 @@ test('what was decided about reaches the next step, with the branch that the use
   const run = start(draw(hire('supervised').id, steps, ...ways), 'Wire me money')
   vendor.always('Order')
   await waitsFor(run, 'paused_decision')
+  expect(await request('approvals:list', true)).toMatchObject([
+    { kind: 'workflow-decision', entity_id: id(run, 1), summary: expect.stringContaining('chosen “Order”') },
+  ])
   await request('workflow:overrideBranch', id(run, 1), 'Complaint')
   await waitsFor(run, 'done', 'paused_approval')
   await request('workflow:approve', id(run, 2))

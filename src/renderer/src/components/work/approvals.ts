@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { useLatest, useRequest } from '../../../shared/index.ts'
-import { useWork } from './work.ts'
+import { useWork, WAITING } from './work.ts'
 
 /** Reads again whenever something may have come that waits for the user's decision, or may have been settled. */
 export function useApprovalChanges(again: () => unknown): void {
@@ -8,7 +8,7 @@ export function useApprovalChanges(again: () => unknown): void {
   useEffect(() => window.tavik.approvals.onChanged(() => latest.current()), [latest])
 
   const { tasks } = useWork()
-  const steps = tasks.flatMap(({ id, status }) => (status === 'paused_approval' ? id : [])).join()
+  const steps = tasks.flatMap(({ id, status }) => (WAITING.includes(status) ? id : [])).join()
   const known = useRef(steps)
   useEffect(() => {
     if (known.current === steps) return

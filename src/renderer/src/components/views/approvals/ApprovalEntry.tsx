@@ -19,7 +19,8 @@ interface ApprovalEntryProps {
 
 export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: ApprovalEntryProps) {
   const { kind, entity_id: entityId, summary, pending, created_at: at } = entry
-  const isStep = kind === 'workflow-step'
+  const isDecision = kind === 'workflow-decision'
+  const isStep = kind === 'workflow-step' || isDecision
   const isSkills = kind === 'skill-acquisition'
   const dismiss = useAction(async () => {
     await window.tavik.approvals.dismissAcquisition(entityId)
@@ -66,7 +67,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
         <div className={styles.decision}>
           {entry.input && <p className="second">{entry.input}</p>}
           <ErrorLine>{dismiss.error}</ErrorLine>
-          {isStep && <StepAnswers taskId={entityId} isWaiting={pending} />}
+          {isStep && <StepAnswers taskId={entityId} isDecision={isDecision} isWaiting={pending} />}
           {isSkills && <StoredAcquisition id={entityId} isPlain />}
           {entry.sessionScoped && <p className="second">Answer it in the window that asks.</p>}
         </div>

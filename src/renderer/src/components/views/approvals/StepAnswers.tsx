@@ -10,8 +10,15 @@ const ANSWERS = {
 type Answer = keyof typeof ANSWERS
 const NAMES = Object.keys(ANSWERS) as Answer[]
 
+interface StepAnswersProps {
+  taskId: string
+  /** Its agent has chosen a branch; another one is chosen in the workflow. */
+  isDecision: boolean
+  isWaiting: boolean
+}
+
 /** What the user can say to a step of a workflow that waits for them. */
-export function StepAnswers({ taskId, isWaiting }: { taskId: string; isWaiting: boolean }) {
+export function StepAnswers({ taskId, isDecision, isWaiting }: StepAnswersProps) {
   const [given, setGiven] = useState<Answer | null>(null)
   const answering = useAction(async (answer: Answer) => {
     if (await window.tavik.workflows[answer](taskId)) setGiven(answer)
@@ -24,7 +31,7 @@ export function StepAnswers({ taskId, isWaiting }: { taskId: string; isWaiting: 
   }
   return (
     <>
-      {NAMES.map(answer => (
+      {NAMES.filter(answer => answer === 'approve' || !isDecision).map(answer => (
         <RegButton
           key={answer}
           regId={`approvals.${answer}.${taskId}`}
@@ -36,6 +43,7 @@ export function StepAnswers({ taskId, isWaiting }: { taskId: string; isWaiting: 
           {ANSWERS[answer].label}
         </RegButton>
       ))}
+      {isDecision && <p className="second">You can choose another branch in its workflow.</p>}
       <ErrorLine>{answering.error}</ErrorLine>
     </>
   )

@@ -15,7 +15,7 @@ interface AgentSelectProps {
 export const AgentSelect = ({ agents, ...select }: AgentSelectProps) => (
   <Sel {...select} label="Agent">
     {!agents.some(({ id }) => id === select.value) && (
-      <option value={select.value}>An agent that was deleted</option>
+      <option value={select.value}>{select.value ? 'An agent that was deleted' : 'Nobody yet'}</option>
     )}
     {agents.map(({ id, icon, name }) => (
       <option key={id} value={id}>
