@@ -17,6 +17,7 @@ const CLICK_ONLY = [
   'governance.cuGrant.revoke',
   'governance.policy.ratify',
   'governance.policy.revoke',
+  'app.trust-mode',
   'settings.cycle-pause',
   'settings.ctrl-5',
   'settings.handle-toggle',

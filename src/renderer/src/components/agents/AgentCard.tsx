@@ -32,7 +32,7 @@ export const AgentCard = memo(function AgentCard({
   onEdit,
 }: AgentCardProps) {
   const { id, name, role } = agent
-  const { expanded, trust, error, toggle } = useTrust(id)
+  const { expanded, trust, error, choose, toggle } = useTrust(id)
   const state = waits ? 'waiting' : since ? 'running' : null
 
   const card = useRef<HTMLLIElement>(null)
@@ -111,7 +111,7 @@ export const AgentCard = memo(function AgentCard({
           )}
         </div>
         {expanded && <ErrorLine className={styles.error}>{error}</ErrorLine>}
-        {expanded && trust && <TrustRows trust={trust} />}
+        {expanded && trust && <TrustRows agent={agent} trust={trust} onChoose={choose} />}
       </div>
     </li>
   )

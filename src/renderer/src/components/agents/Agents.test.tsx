@@ -104,10 +104,21 @@ test('the chief opens a card, reads the evidence at once and never closes it', a
   const { cards } = await start([agent('Mira')])
   for (const press of [invoke, invoke]) {
     await press('app.toggle-expanded.Mira')
-    expect(cards()).toEqual(['MiraTrustSemiApproved47 of 50'])
+    expect(cards()).toEqual([expect.stringMatching(/^MiraTrust.*Approved47 of 50$/)])
   }
   await click('app.toggle-expanded.Mira')
   expect(cards()).toEqual(['Mira'])
+})
+
+test('the user decides how far an agent is trusted, and reads why that can’t be stored', async () => {
+  const setTrustMode = vi.fn(async () => ({ ok: false, error: 'The disk is full.' }))
+  const agents = { list: async () => [agent('Mira')], getTrustStats: async () => stats, setTrustMode }
+  const { page } = await start([], [], { agents })
+  await click('app.toggle-expanded.Mira')
+  await act(() => expect(getControl('app.trust-mode.Mira')?.invoke('Autonomous')).rejects.toThrow('full'))
+  expect(setTrustMode).toHaveBeenCalledExactlyOnceWith({ agentId: 'Mira', mode: 'autonomous' })
+  expect(page.querySelector('li [role="alert"]')?.textContent).toBe('The disk is full.')
+  expect(getControl('app.trust-mode.Mira')?.readState()).toMatchObject({ label: 'Semi' })
 })
 
 test('evidence that can’t be read is said, on the card and to the chief', async () => {

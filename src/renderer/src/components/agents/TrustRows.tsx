@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
-import type { TrustEvidence, TrustMode, TrustSuggestion } from '../../../../contract/index.ts'
+import type { Agent, TrustEvidence, TrustMode, TrustSuggestion } from '../../../../contract/index.ts'
 import { capitalised, shortWhen } from '../../lib/wording.ts'
+import { RegSelect } from '../controls/RegSelect.tsx'
 import styles from './AgentCard.module.css'
 import type { Trust } from './useTrust.ts'
 
@@ -8,6 +9,12 @@ const MODES: Readonly<Record<TrustMode, string>> = {
   supervised: 'Supervised',
   semi: 'Semi',
   autonomous: 'Autonomous',
+}
+
+const MEANINGS: Readonly<Record<TrustMode, string>> = {
+  supervised: 'Asks you before each step of a workflow.',
+  semi: 'In workflows, asks you only before pictures, speech and videos.',
+  autonomous: 'Asks you before no step of a workflow, and learns from mistakes by itself.',
 }
 
 const SUGGESTED: Readonly<Record<TrustSuggestion, TrustMode>> = {
@@ -24,12 +31,37 @@ const DECISIONS: Readonly<Record<TrustEvidence['decision'], string>> = {
   overridden: 'Changed',
 }
 
-/** How much the agent may do alone, and what speaks for it. */
-export function TrustRows({ trust: { stats, last } }: { trust: Trust }) {
+interface TrustRowsProps {
+  agent: Agent
+  trust: Trust
+  onChoose(mode: TrustMode): unknown
+}
+
+/** How much the agent may do alone, which the user decides, and what speaks for it. */
+export function TrustRows({ agent: { id, name }, trust: { stats, last }, onChoose }: TrustRowsProps) {
   const { trustMode, trustSuggestion, tasksCompleted, tasksApproved, tasksRejected } = stats
   return (
     <dl className={styles.trust}>
-      <Row name="Trust">{MODES[trustMode]}</Row>
+      <div>
+        <dt>Trust</dt>
+        <dd>
+          <RegSelect
+            regId={`app.trust-mode.${id}`}
+            surface="app"
+            label={`Trust in ${name}`}
+            className={`field small ${styles.mode}`}
+            value={trustMode}
+            onChange={event => onChoose(event.target.value as TrustMode)}
+          >
+            {Object.entries(MODES).map(([mode, called]) => (
+              <option key={mode} value={mode}>
+                {called}
+              </option>
+            ))}
+          </RegSelect>
+        </dd>
+        <dd className={styles.meaning}>{MEANINGS[trustMode]}</dd>
+      </div>
       {trustSuggestion && <Row name="Suggested">{MODES[SUGGESTED[trustSuggestion]]}</Row>}
       <Row name="Approved">{tasksCompleted > 0 ? `${tasksApproved} of ${tasksCompleted}` : 'None yet'}</Row>
       {tasksRejected > 0 && <Row name="Rejected">{tasksRejected}</Row>}

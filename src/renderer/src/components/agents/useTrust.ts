@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import type { AgentTrustStats, TrustEvidence } from '../../../../contract/index.ts'
-import { toggled, useAction } from '../../../shared/index.ts'
+import type { AgentTrustStats, TrustEvidence, TrustMode } from '../../../../contract/index.ts'
+import { isFailure, toggled, useAction } from '../../../shared/index.ts'
 import { useRefresh } from '../../lib/useRefresh.ts'
 
 export interface Trust {
@@ -14,6 +14,10 @@ export function useTrust(agentId: string) {
   const [expanded, setExpanded] = useState(false)
   const [trust, setTrust] = useState<Trust | null>(null)
   const { run, error } = useAction(async () => setTrust(await readTrust(agentId)))
+  const choice = useAction(async (mode: TrustMode) => {
+    const answer = await window.tavik.agents.setTrustMode({ agentId, mode })
+    return isFailure(answer) ? answer : run()
+  })
 
   // Short work is over before anyone sees it run, and the user judges it later.
   useRefresh(() => expanded && run(), 2)
@@ -21,7 +25,8 @@ export function useTrust(agentId: string) {
   return {
     expanded,
     trust,
-    error,
+    error: choice.error ?? error,
+    choose: choice.run,
     /** Answers once the evidence is there, so that the chief reads it and not an empty card. */
     async toggle(event: { readonly nativeEvent?: unknown }) {
       const open = toggled(expanded, event)
