@@ -125,7 +125,8 @@ export const AGENT_ROWS: readonly CapabilityDescriptor[] = [
   {
     id: 'trust.readEvidence',
     title: 'Read an agent’s trust evidence',
-    description: "Expands the agent's card and reads the evidence behind its trust level.",
+    description:
+      "Expands the agent's card and reads the evidence behind its trust level, which only the user sets there.",
     gate: 'none',
     read: true,
     params: [agent],
