@@ -18,8 +18,8 @@ const programs = {
 }
 
 /** The pages of src/renderer, and the objects installed into them before their own scripts run. */
-const pages = { index: 'src/renderer/index.html' }
-const preloads = { index: 'src/bridge/index.ts' }
+const pages = { index: 'src/renderer/index.html', overlay: 'src/renderer/overlay/index.html' }
+const preloads = { index: 'src/bridge/index.ts', overlay: 'src/bridge/overlay.ts' }
 
 const contentPolicy: Plugin = {
   name: 'content-policy',

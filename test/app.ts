@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import type { AddressName } from '../src/main/addresses/index.ts'
 import { emptyHome, type Home } from './home.ts'
+import { evaluateInOrb } from './orb.ts'
 import { freePort, type RunningProcess, startProcess } from './process.ts'
 import { signIn } from './signIn.ts'
 import { type AppWindow, drive } from './window.ts'
@@ -67,6 +68,8 @@ export async function startApp(options: Options = {}) {
     port,
     window,
     pages,
+    /** Evaluates an expression in the orb's page. */
+    orb: (expression: string) => evaluateInOrb(browser, expression),
     /** The window of a question that was left to the person. */
     async dialog(): Promise<Page> {
       const isDialog = (page: Page) => page.url().includes('/.window-dialog') && !page.isClosed()

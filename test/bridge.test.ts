@@ -6,7 +6,7 @@ import { story } from './story.ts'
 import type { AppWindow } from './window.ts'
 
 /** These end the window or the application, which is what they are for. */
-const ENDING = ['window:close', 'app:restart']
+const ENDING = ['window:close', 'app:restart', 'app:quit']
 
 interface Request {
   /** Where the page finds it, as in `boot.getState`. */

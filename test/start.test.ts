@@ -42,7 +42,9 @@ story('waits for the user when a check failed', async ({ start }) => {
 story('a second start brings the first window back and ends', async ({ app }) => {
   const { page } = await app.window()
   await page.evaluate(() => window.tavik.window.minimize())
-  expect(await app.person.look()).toMatchObject([{ isMinimized: true }])
+  expect(await app.person.look()).toContainEqual(
+    expect.objectContaining({ title: 'DuvevOV', isMinimized: true }),
+  )
 
   const second = await runToEnd({ home: app.home })
 

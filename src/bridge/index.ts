@@ -1,40 +1,4 @@
-import { contextBridge, ipcRenderer } from 'electron'
-import { LONGEST } from '../contract/texts.ts'
-import { installBridge, type Ports } from './install.ts'
-import type { Table } from './members.ts'
+import { expose } from './expose.ts'
 import { page } from './page.ts'
 
-/** A page reaches the channels of its own bridge and no others, whatever its scripts do. */
-const open = new Set(['renderer:ack', ...channelsOf(page)])
-
-const ports: Ports = {
-  invoke: async (channel, args) => ipcRenderer.invoke(checked(channel), ...fitting(channel, args)),
-  send: (channel, args) => ipcRenderer.send(checked(channel), ...args),
-  listen: (channel, listener) => void ipcRenderer.on(channel, (_event, ...values) => listener(...values)),
-}
-
-contextBridge.executeInMainWorld({ func: installBridge, args: ['tavik', process.platform, page, ports] })
-
-function checked(channel: string): string {
-  if (!open.has(channel)) throw new Error(`'${channel}' is not part of this page's bridge.`)
-  return channel
-}
-
-/** No channel but that of recordings takes so much text. On its way it would stop the window for seconds. */
-function fitting(channel: string, args: unknown[]): unknown[] {
-  const longest = channel === 'voice:stt' ? LONGEST.MediaText : LONGEST.LongText
-  const sent = args.flatMap(arg =>
-    typeof arg === 'object' && arg && !ArrayBuffer.isView(arg) ? Object.values(arg) : arg,
-  )
-  for (const text of sent) {
-    if (typeof text === 'string' && text.length > longest)
-      throw new Error(`This text is too long: it has ${text.length.toLocaleString('en')} characters.`)
-  }
-  return args
-}
-
-function channelsOf(table: Table): string[] {
-  return Object.values(table).flatMap(entry =>
-    typeof entry.kind === 'string' ? [(entry as { channel: string }).channel] : channelsOf(entry as Table),
-  )
-}
+expose('tavik', page)

@@ -334,6 +334,7 @@ export const page = {
     sendNotification: request('app:sendNotification'),
     setBadgeCount: request('app:setBadgeCount'),
     restart: request('app:restart'),
+    quit: request('app:quit'),
     onNotifClicked: subscription('app:notifClicked'),
   },
 
@@ -530,6 +531,7 @@ export const page = {
     replyEnd: report('conversation:replyEnd'),
     failed: report('conversation:failed'),
     phase: request('conversation:phase'),
+    refusal: request('conversation:refusal'),
     doorToggle: report('conversation:doorToggle'),
     onStartCapture: latest('conversation:startCapture'),
     onStopCapture: latest('conversation:stopCapture'),

@@ -51,6 +51,7 @@ export interface AppRequests {
   }
   'app:setBadgeCount': (count: number) => { ok: true }
   'app:restart': () => OkResult
+  'app:quit': () => void
 
   'prefs:getAppPref': (key: ShortText) => string | null
   'prefs:setAppPref': (key: ShortText, value: string) => void

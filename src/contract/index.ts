@@ -15,7 +15,7 @@ import type { MeetingPushes, MeetingReports, MeetingRequests } from './meeting.t
 import type { MemoryRequests } from './memory.ts'
 import type { OnboardingRequests } from './onboarding.ts'
 import type { OrganisationRequests } from './organisation.ts'
-import type { OverlayPushes, OverlayRequests } from './overlay.ts'
+import type { OverlayPushes, OverlayReports, OverlayRequests } from './overlay.ts'
 import type { PlatformPushes, PlatformRequests } from './platforms.ts'
 import type { PlayerPushes, PlayerReports, PlayerRequests } from './player.ts'
 import type { ProviderPushes, ProviderReports, ProviderRequests } from './providers.ts'
@@ -65,7 +65,13 @@ export interface Requests
     WorkspaceRequests {}
 
 /** Every one-way report from a page. */
-export interface Reports extends MeetingReports, PlayerReports, ProviderReports, UpdateReports, VoiceReports {
+export interface Reports
+  extends MeetingReports,
+    OverlayReports,
+    PlayerReports,
+    ProviderReports,
+    UpdateReports,
+    VoiceReports {
   /** A push that asked to be confirmed has reached its callback. */
   'renderer:ack': (nonce: string) => void
 }

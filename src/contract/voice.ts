@@ -76,6 +76,8 @@ export interface VoiceRequests {
   'wake:disarm': () => { ok: true }
   'wake:status': () => { armed: boolean }
   'conversation:phase': () => ConversationPhase
+  /** Why the last press on the orb has opened the main window instead of the microphone. Told once. */
+  'conversation:refusal': () => string | null
 }
 
 export interface VoiceReports {

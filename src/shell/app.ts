@@ -30,6 +30,7 @@ type Served = Pick<
   | 'isPackaged'
   | 'isReady'
   | 'whenReady'
+  | 'focus'
   | 'quit'
   | 'exit'
   | 'relaunch'
@@ -64,6 +65,7 @@ const operations: Served = {
   isPackaged: false,
   isReady: () => ready,
   whenReady: () => whenReady,
+  focus: () => windows.values().next().value?.focus(),
   quit,
   exit: code => void end(code ?? 0),
   relaunch({ args = process.argv.slice(1), execPath = process.execPath } = {}) {

@@ -1,6 +1,7 @@
 import { app, BrowserWindow, globalShortcut } from 'electron'
 import type { ScreenPoint } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
+import { isOnOrb, isOrbWindow } from '../orb/index.ts'
 import { contains } from './displays.ts'
 import { canonicalCombo } from './keys/combination.ts'
 
@@ -36,8 +37,10 @@ export async function refuseOwnWindowAt(
   point: ScreenPoint,
   isCovered: () => Promise<boolean> = async () => false,
 ): Promise<void> {
+  const isAt = (window: BrowserWindow) =>
+    isOrbWindow(window) ? isOnOrb(point) : contains(window.getBounds(), point)
   const ours = BrowserWindow.getAllWindows().filter(
-    window => window.isVisible() && !window.isMinimized() && contains(window.getBounds(), point),
+    window => window.isVisible() && !window.isMinimized() && isAt(window),
   )
   if (ours.length === 0 || (!ours.some(window => window.isFocused()) && (await isCovered()))) return
   throw new ExplainedError(

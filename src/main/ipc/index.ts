@@ -15,6 +15,7 @@ import { registerProviderHandlers } from '../models/index.ts'
 import { registerMoveHandlers } from '../move/index.ts'
 import { registerNotificationHandlers } from '../notifications/index.ts'
 import { registerAuthHandlers } from '../operator/index.ts'
+import { registerOverlayIpcHandlers } from '../orb/index.ts'
 import { registerOrganisationHandlers } from '../organisation/index.ts'
 import { registerPromptHandlers } from '../prompts/index.ts'
 import { registerRestoreHandlers } from '../restore/index.ts'
@@ -62,6 +63,7 @@ export function registerHandlers(): void {
   registerFindingHandlers()
   registerWorkflowHandlers()
   registerAppHandlers()
+  registerOverlayIpcHandlers()
   registerConnectionHandlers()
   registerActingHandlers()
   registerSystemHandlers()

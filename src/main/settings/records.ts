@@ -1,4 +1,5 @@
-import type { ControlConfig, MeetingConfig } from '../../contract/index.ts'
+import type { ControlConfig, MeetingConfig, OverlayPrefs } from '../../contract/index.ts'
+import { ACCENT_SWATCHES, DEFAULT_PREFS } from '../../contract/overlay.ts'
 import { jsonPref } from './jsonPref.ts'
 
 export interface SearchConfig {
@@ -19,4 +20,12 @@ export const { get: getSearchConfig, set: setSearchConfig } = jsonPref<SearchCon
 export const { get: getControlConfig, set: setControlConfig } = jsonPref<ControlConfig>(
   'control_config',
   stored => ({ recordingMode: 'off', retentionDays: 7, ...stored }),
+)
+
+export const { get: getOverlayPrefs, set: setOverlayPrefs } = jsonPref<OverlayPrefs>(
+  'chief_overlay_prefs',
+  stored => {
+    const accentColor = ACCENT_SWATCHES.find(color => color === stored.accentColor) ?? ACCENT_SWATCHES[0]
+    return { ...DEFAULT_PREFS, ...stored, accentColor }
+  },
 )

@@ -6,6 +6,7 @@ import { messageOf } from '../errors/index.ts'
 import { registerHandlers } from '../ipc/index.ts'
 import { push } from '../messages/index.ts'
 import { registerOnboardingIpc } from '../onboarding/index.ts'
+import { createOverlayWindow, followFocus } from '../orb/index.ts'
 import { countProviders } from '../providers/index.ts'
 import { activeRoot, DB_PATH, logToDisk, storageFailure, WORKSPACE_DIR } from '../storage/index.ts'
 import { startUpdater } from '../updates/index.ts'
@@ -69,7 +70,7 @@ export const whenReady: readonly Step[] = [
   { name: 'display listener', run: registerDisplayChangeListener },
   { name: 'started', run: () => logToDisk('[App] Started successfully') },
   { name: 'main window', run: createWindow },
-  { name: 'orb window' },
+  { name: 'orb window', run: createOverlayWindow, warning: '[Orb] The orb could not be opened:' },
   { name: 'check: page logs', run: checkPageLogs },
   { name: 'complete', run: reportBootComplete },
   { name: 'updater', run: startUpdater },
@@ -78,7 +79,7 @@ export const whenReady: readonly Step[] = [
     run: () => app.on('will-quit', () => globalShortcut.unregisterAll()),
   },
   { name: 'push-to-talk shortcut', run: () => void setTimeout(registerPushToTalk, 2000) },
-  { name: 'focus of the orb window' },
+  { name: 'focus of the orb window', run: followFocus },
   { name: 'notes-vault mirror', run: startVaultMirror },
   { name: 'heap watch', run: startHeapWatch },
   {

@@ -1,3 +1,4 @@
+import { app } from 'electron'
 import { ExplainedError } from '../errors/index.ts'
 import { handle, handleOk } from '../messages/index.ts'
 import { getAutoUpdateEnabled, setAutoUpdateEnabled } from '../settings/index.ts'
@@ -37,6 +38,7 @@ function log(message: string): void {
 export function registerUpdateSettingHandlers(): void {
   handle('update:getAutoUpdate', getAutoUpdateEnabled)
   handle('update:setAutoUpdate', setAutoUpdateEnabled)
+  handle('app:quit', () => app.quit())
   handleOk('app:restart', async () => {
     if (!(await mayEnd('restart'))) {
       throw new ExplainedError(

@@ -1,6 +1,7 @@
 import type { VoiceConfig } from '../../contract/index.ts'
 import { broadcastToRenderer, handle, handleSuccess, onReport } from '../messages/index.ts'
 import { getVoiceConfig, setVoiceConfig } from '../settings/index.ts'
+import { answerPresses } from './presses.ts'
 import { connectProvider, fetchVoices, speakSample } from './provider.ts'
 import {
   addToStream,
@@ -28,6 +29,7 @@ export function registerVoiceHandlers(): void {
   })
   handleSuccess('voice:connectProvider', connectProvider)
   handleSuccess('voice:fetchVoices', fetchVoices)
+  answerPresses()
 }
 
 /** The one way in which pages change the voice settings. Answers them as they are stored. */

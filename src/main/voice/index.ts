@@ -1,10 +1,10 @@
 import { ExplainedError } from '../errors/index.ts'
+import { broadcastChiefState, setOverlayState } from '../orb/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
-import { broadcastChiefState, setOverlayState } from './presence.ts'
 import { isSpeaking } from './replies.ts'
 
+export { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../orb/index.ts'
 export { registerVoiceHandlers } from './channels.ts'
-export { broadcastChiefState, sendOverlayEvent, setOverlayState } from './presence.ts'
 
 /** Whether the chief can speak to the user. */
 export const hasVoice = (): boolean => getVoiceConfig().voiceEnabled

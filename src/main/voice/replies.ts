@@ -1,9 +1,9 @@
 import type { Telling, TtsAudioChunk } from '../../contract/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
 import { push } from '../messages/index.ts'
+import { broadcastChiefState, setOverlayState } from '../orb/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow } from '../window/index.ts'
-import { broadcastChiefState, setOverlayState } from './presence.ts'
 import { buildTTSProviders, speakSentence } from './provider.ts'
 import { cutAsWritten, sanitizeForSpeech, splitSentences } from './sentences.ts'
 

@@ -60,7 +60,7 @@ export function createWindow(): void {
 }
 
 /** A page that crashes comes back by itself, but a page that keeps crashing must not keep the machine busy. */
-function reviveOnce(window: BrowserWindow): void {
+export function reviveOnce(window: BrowserWindow): void {
   window.webContents.once('render-process-gone', () => {
     if (!window.isDestroyed()) window.webContents.reload()
   })

@@ -12,7 +12,16 @@ import { allows, createEvent } from '../event.ts'
 import { openBrowser } from '../runtime.ts'
 import type { OtherSession } from '../session.ts'
 import { fleet, getFocused, moveFocus, windows } from './fleet.ts'
-import { closePage, openPage, type Page, placePage, raisePage, readWindow, setWindowState } from './page.ts'
+import {
+  closePage,
+  openPage,
+  openUnseen,
+  type Page,
+  placePage,
+  raisePage,
+  readWindow,
+  setWindowState,
+} from './page.ts'
 import { screenArea } from './screen.ts'
 import { whenClosed } from './targets.ts'
 import { WebContents } from './web-contents.ts'
@@ -40,6 +49,14 @@ type Served = Pick<
   | 'isMaximized'
   | 'getBounds'
   | 'setBounds'
+  | 'setOpacity'
+  | 'getOpacity'
+  | 'setMovable'
+  | 'isFocusable'
+  | 'setShape'
+  | 'setIgnoreMouseEvents'
+  | 'setAlwaysOnTop'
+  | 'setVisibleOnAllWorkspaces'
   | 'setTitle'
   | 'getTitle'
 >
@@ -58,6 +75,9 @@ export class BrowserWindow extends EventEmitter implements Served {
   #bounds: Rectangle
   #beforeMaximized: Rectangle | undefined
   #title: string
+  /** A browser has no window that one could see through, so the page of such a one runs unseen. */
+  readonly #isUnseen: boolean
+  #opacity: number
   #visible = false
   #minimized = false
   #destroyed = false
@@ -67,12 +87,16 @@ export class BrowserWindow extends EventEmitter implements Served {
     super()
     this.#options = options
     this.#title = options.title ?? ''
+    this.#isUnseen = options.transparent ?? false
+    this.#opacity = options.opacity ?? 1
     this.#bounds = startingBounds(options)
     const other = options.webPreferences?.session as unknown as OtherSession | undefined
     this.#page = other
       ? other.openPage(this.#bounds)
       : openBrowser().then(browser =>
-          openPage(browser, this.#bounds, options, options.backgroundColor ?? '#FFF'),
+          this.#isUnseen
+            ? openUnseen(browser, this.#bounds)
+            : openPage(browser, this.#bounds, options, options.backgroundColor ?? '#FFF'),
         )
     this.#page
       .then(({ targetId }) => whenClosed(targetId, () => this.#taken()))
@@ -122,7 +146,7 @@ export class BrowserWindow extends EventEmitter implements Served {
   }
 
   showInactive(): void {
-    if (this.#visible) return
+    if (this.#visible || this.#isUnseen) return
     this.#visible = true
     this.#tell(page => setWindowState(page, 'normal'))
     this.emit('show')
@@ -225,6 +249,21 @@ export class BrowserWindow extends EventEmitter implements Served {
     if (this.isMaximized() !== wasMaximized) this.emit(wasMaximized ? 'unmaximize' : 'maximize')
   }
 
+  getOpacity = (): number => this.#opacity
+
+  setOpacity(opacity: number): void {
+    this.#opacity = Math.min(1, Math.max(0, opacity))
+  }
+
+  isFocusable = (): boolean => this.#options.focusable ?? true
+
+  // These are for windows that float over others, which a browser doesn't have.
+  setMovable(): void {}
+  setShape(): void {}
+  setIgnoreMouseEvents(): void {}
+  setAlwaysOnTop(): void {}
+  setVisibleOnAllWorkspaces(): void {}
+
   getTitle = (): string => this.#title
 
   setTitle(title: string): void {
@@ -265,7 +304,7 @@ export class BrowserWindow extends EventEmitter implements Served {
     windows.delete(this.id)
     this.webContents.destroy()
     this.emit('closed', createEvent())
-    if (windows.size === 0) fleet.emit('empty')
+    if (BrowserWindow.getAllWindows().every(other => other.#isUnseen)) fleet.emit('empty')
   }
 
   #failed(error: Error): void {

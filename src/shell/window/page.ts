@@ -94,6 +94,14 @@ async function attach(browser: Browser, targetId: string, isOnDisplay = !headles
   return { session: browser.session(sessionId), targetId, browser, isOnDisplay }
 }
 
+/** Opens a page that belongs to no window. Nothing of it is drawn, but it can be heard. */
+export async function openUnseen(browser: Browser, bounds: Rectangle): Promise<Page> {
+  const { targetId } = await browser.browser.send('Target.createTarget', { url: 'about:blank', hidden: true })
+  const page = await attach(browser, targetId, false)
+  placePage(page, bounds)
+  return page
+}
+
 /** Opens the page of a window that is never shown. */
 export async function openUnnoticed(
   browser: Browser,

@@ -16,6 +16,7 @@ import { followChief } from './talk/follow.ts'
 import { useChief } from './useChief.ts'
 import { useFocusKept } from './useFocusKept.ts'
 import { useLog } from './useLog.ts'
+import { useRefusals } from './useRefusals.ts'
 
 /** The conversations with the chief; lying, they are one line along the foot of the window. */
 export function Chat({ lying }: { lying: boolean }) {
@@ -27,6 +28,7 @@ export function Chat({ lying }: { lying: boolean }) {
   const chat = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   useFocusKept(chat, field)
+  useRefusals(chief.isMissing === false ? active : null)
   useEffect(followChief, [])
 
   // What kept a message back has passed.

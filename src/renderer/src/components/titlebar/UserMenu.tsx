@@ -38,6 +38,9 @@ export function UserMenu({ onOpenSettings }: { onOpenSettings(): void }) {
       >
         Settings
       </MenuItem>
+      <MenuItem regId="app.quit" surface="app" onClick={() => window.tavik.app.quit()}>
+        Quit
+      </MenuItem>
     </Menu>
   )
 }

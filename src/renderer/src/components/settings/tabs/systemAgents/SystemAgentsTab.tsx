@@ -6,6 +6,7 @@ import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { MemoryManagerEditSection } from '../memory/MemoryManagerEditSection.tsx'
 import { Section } from '../parts.tsx'
 import { AgentIdentityCard, USER_FILE, type Viewed } from './AgentIdentityCard.tsx'
+import { OverlaySettings } from './OverlaySettings.tsx'
 import { VoiceBox } from './VoiceBox.tsx'
 
 const FILE_CONTROLS = {
@@ -39,7 +40,7 @@ export function SystemAgentsTab() {
           isChief
           onFiles={setShown}
         />
-        {chief.value && <p className="empty">Kaelo’s look on the desktop is not available yet.</p>}
+        {chief.value && <OverlaySettings />}
         {chief.value && <VoiceBox />}
         <AgentIdentityCard
           icon="◈"

@@ -1,0 +1,23 @@
+import { type Installed, report, request, standing } from './members.ts'
+
+/** What the orb's page can ask for and hear of. */
+export const orb = {
+  onStateChange: standing('chief:stateChange'),
+  onPulse: standing('chief:pulse'),
+  onPrefsChange: standing('overlay:prefsChange'),
+  onFocusChange: standing('overlay:focusChange'),
+  getPrefs: request('overlay:getPrefs'),
+  requestResize: request('overlay:requestResize'),
+  setIgnoreMouse: report('overlay:setIgnoreMouse'),
+  getPosition: request('overlay:getPosition'),
+  setWindowPosition: report('overlay:setWindowPosition'),
+  dragEnd: report('overlay:dragEnd'),
+  pttState: report('voice:pttState'),
+  ensureOnScreen: report('overlay:ensureOnScreen'),
+  getIgnoreMouseState: request('overlay:getIgnoreMouseState'),
+  orbPtt: report('voice:orbPtt'),
+  conversationDoorToggle: report('conversation:doorToggle'),
+  cockpitToggle: report('cockpit:toggle'),
+}
+
+export type OrbBridge = Installed<typeof orb>

@@ -1,0 +1,4 @@
+import { expose } from './expose.ts'
+import { orb } from './orb.ts'
+
+expose('overlayBridge', orb)

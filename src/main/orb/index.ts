@@ -1,0 +1,20 @@
+import { app, BrowserWindow } from 'electron'
+import { tellState } from './presence.ts'
+import { openOrb, setOverlayFocused } from './window.ts'
+
+export { registerOverlayIpcHandlers } from './channels.ts'
+export { broadcastChiefState, setOverlayState } from './presence.ts'
+export { isOnOrb, isOrbWindow, sendOverlayEvent } from './window.ts'
+
+export const createOverlayWindow = (): void => openOrb(tellState)
+
+/** The orb steps back while the user works elsewhere. */
+export function followFocus(): void {
+  app.on('browser-window-focus', () => setOverlayFocused(true))
+  app.on('browser-window-blur', () => {
+    // When the focus goes to another window of ours, there is none that has it for a moment.
+    setImmediate(() => {
+      if (!BrowserWindow.getFocusedWindow()) setOverlayFocused(false)
+    })
+  })
+}

@@ -1,0 +1,47 @@
+import type { ChiefState, ChiefStateChange } from '../../contract/index.ts'
+import { moveToCorner, sendOverlayEvent, setMovable, showHearing } from './window.ts'
+
+const PREVIEW_MS = 5000
+const HEARING: readonly ChiefState[] = ['listening', 'engaged', 'meeting']
+const BUSY: readonly ChiefState[] = ['thinking', 'speaking']
+
+let current: ChiefStateChange = { state: 'idle' }
+/** Grows with every change, so that whoever restores a state knows whether another has come since. */
+let version = 0
+let preview: { readonly before: ChiefStateChange; readonly version: number } | undefined
+
+/** Tells what the chief is doing. */
+export function broadcastChiefState(
+  state: ChiefState,
+  extra: Pick<ChiefStateChange, 'intensity' | 'context'> = {},
+): void {
+  // A preview only looks as if.
+  const isHearing = HEARING.includes(state) && extra.context !== 'settings'
+  current = { ...extra, state, isHearing }
+  version += 1
+  showHearing(isHearing)
+  tellState()
+}
+
+/** Also to a page that has just been loaded. */
+export const tellState = (): void => sendOverlayEvent('chief:stateChange', current)
+
+/** Has the orb's window follow a state: where it is, and whether it can be moved. */
+export function setOverlayState(state: ChiefState): void {
+  setMovable(!BUSY.includes(state))
+  if (state === 'acting') moveToCorner()
+}
+
+/** Shows for a while what the orb looks like in a state, unless the chief itself has something to show. */
+export function previewState(state: ChiefState): void {
+  const before = preview?.version === version ? preview.before : current
+  broadcastChiefState(state, { intensity: 0.8, context: 'settings' })
+  setOverlayState(state)
+  const shown = { before, version }
+  preview = shown
+  setTimeout(() => {
+    if (version !== shown.version) return
+    broadcastChiefState(before.state, before)
+    setOverlayState(before.state)
+  }, PREVIEW_MS)
+}

@@ -1,0 +1,185 @@
+import { type BrowserWindow, type BrowserWindowConstructorOptions, screen } from 'electron'
+import type { OverlayPushes, ScreenPoint, ScreenRect } from '../../contract/index.ts'
+import { ORB_CANVAS_SIZE, ORB_CORE_HIT_FRACTION } from '../../contract/overlay.ts'
+import { push } from '../messages/index.ts'
+import { getOverlayPrefs } from '../settings/index.ts'
+import { getAppPref, logToDisk, setAppPref } from '../storage/index.ts'
+import {
+  attachRendererLogForwarder,
+  attachWindowDiagnostics,
+  openPageWindow,
+  reviveOnce,
+} from '../window/index.ts'
+import {
+  centreOf,
+  corners,
+  defaultPlace,
+  distance,
+  orbHalf,
+  type Size,
+  storedPlace,
+  toStore,
+  windowSize,
+  within,
+} from './places.ts'
+
+const PLACE = 'chief_overlay_position'
+
+let orb: BrowserWindow | null = null
+/** What it is kept to: where displays scale differently, moving a window would change its size. */
+let size: Size = windowSize(1)
+let opacity = 1
+let isHearing = false
+/** What the page asked for last. */
+let isClickedThrough: boolean | null = null
+
+export const orbWindow = (): BrowserWindow | null => (orb?.isDestroyed() ? null : orb)
+
+export function sendOverlayEvent<C extends keyof OverlayPushes>(
+  channel: C,
+  ...payload: Parameters<OverlayPushes[C]>
+): void {
+  push(orbWindow(), channel, ...payload)
+}
+
+/** `ready` runs whenever its page has been loaded. */
+export function openOrb(ready: () => void): void {
+  size = windowSize(getOverlayPrefs().sizeScale)
+  const areas = screen.getAllDisplays().map(({ workArea }) => workArea)
+  const place = storedPlace(getAppPref(PLACE), size, areas) ?? usualPlace()
+  const window = openPageWindow({
+    page: 'overlay/index.html',
+    bridge: 'overlay.cjs',
+    options: { ...LOOK, ...size, ...place },
+  })
+  orb = window
+  attachRendererLogForwarder(window, 'overlay')
+  attachWindowDiagnostics(window, 'OverlayWindow')
+  window.setAlwaysOnTop(true, 'screen-saver')
+  // Otherwise macOS would take the whole application out of its dock.
+  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true })
+  if (process.platform === 'linux') window.setShape(disc(size))
+  window.webContents.on('did-finish-load', ready)
+  reviveOnce(window)
+  window.once('ready-to-show', () => window.showInactive())
+  window.on('focus', () => letClicksThrough(false))
+  window.on('closed', () => {
+    orb = null
+  })
+  logToDisk('[OverlayWindow] Created')
+}
+
+const LOOK: BrowserWindowConstructorOptions = {
+  title: 'Kaelo',
+  show: false,
+  frame: false,
+  transparent: true,
+  backgroundColor: '#00000000',
+  hasShadow: false,
+  resizable: false,
+  skipTaskbar: true,
+  // The orb can lie in a corner, and its window then reaches past the edges.
+  enableLargerThanScreen: true,
+  focusable: process.platform === 'darwin',
+  ...(process.platform === 'darwin' && { type: 'panel' }),
+  webPreferences: { autoplayPolicy: 'no-user-gesture-required' },
+}
+
+const usualPlace = () => defaultPlace(screen.getPrimaryDisplay().workArea, size)
+
+/** On Linux a window that lets clicks through doesn't feel the pointer either, so there it is only as large as the orb. */
+function disc(of: Size): ScreenRect[] {
+  const centre = centreOf({ x: 0, y: 0, ...of })
+  const radius = reach(of)
+  return Array.from({ length: 2 * radius }, (_, row) => {
+    const half = Math.round(Math.sqrt(radius ** 2 - (row + 0.5 - radius) ** 2))
+    return { x: centre.x - half, y: centre.y - radius + row, width: 2 * half, height: 1 }
+  })
+}
+
+/** How far from its centre the orb feels the pointer, with the line of its ring. */
+const reach = (of: Size) =>
+  Math.ceil((orbHalf(of) / (ORB_CANVAS_SIZE / 2)) * ORB_CANVAS_SIZE * ORB_CORE_HIT_FRACTION) + 2
+
+/** Whether a click at this point would reach the orb. The rest of its window is air. */
+export function isOnOrb(point: ScreenPoint): boolean {
+  const window = orbWindow()
+  return !!window?.isVisible() && distance(centreOf(window.getBounds()), point) <= reach(size)
+}
+
+export const isOrbWindow = (window: BrowserWindow): boolean => window === orb
+
+export function letClicksThrough(ignore: boolean): void {
+  if (process.platform !== 'linux') orbWindow()?.setIgnoreMouseEvents(ignore, { forward: true })
+}
+
+export function letPageChooseClicks(ignore: boolean): void {
+  if (!orbWindow()) return
+  letClicksThrough(ignore)
+  isClickedThrough = ignore
+}
+
+export const chosenClicks = (): boolean | null => isClickedThrough
+
+/** While the microphone is open, the orb is seen in full, whatever is in front. */
+function dim(to: number): void {
+  opacity = to
+  orbWindow()?.setOpacity(isHearing ? 1 : opacity)
+}
+
+export function showHearing(hears: boolean): void {
+  isHearing = hears
+  dim(opacity)
+}
+
+/** Follows whether the user is in the application or elsewhere. */
+export function setOverlayFocused(appFocused: boolean): void {
+  const { pinned, unfocusedOpacity } = getOverlayPrefs()
+  const focused = pinned || appFocused
+  dim(focused ? 1 : unfocusedOpacity)
+  if (pinned || !focused) letClicksThrough(!focused)
+  sendOverlayEvent('overlay:focusChange', { focused })
+}
+
+/** The user may move the orb while it is at rest or listens. */
+export const setMovable = (movable: boolean): void => orbWindow()?.setMovable(movable)
+
+export function moveOrb({ x, y }: ScreenPoint, animate = false): void {
+  orbWindow()?.setBounds({ x: Math.round(x), y: Math.round(y), ...size }, animate)
+}
+
+/** Where the user has let it go is where it is from now on. */
+export function placeOrb(place: ScreenPoint): void {
+  const window = orbWindow()
+  if (!window) return
+  moveOrb(place)
+  const centre = centreOf({ ...place, ...size })
+  setAppPref(PLACE, toStore(centre, screen.getDisplayNearestPoint(centre).id))
+}
+
+export function resetOverlayPosition(): void {
+  setAppPref(PLACE, '')
+  moveOrb(usualPlace(), true)
+}
+
+/** Out of the way of what the chief does on the screen. */
+export function moveToCorner(): void {
+  const window = orbWindow()
+  if (!window) return
+  const place = window.getBounds()
+  const places = corners(screen.getDisplayNearestPoint(place).workArea, size)
+  moveOrb(
+    places.reduce((best, each) => (distance(each, place) < distance(best, place) ? each : best)),
+    true,
+  )
+  dim(0.8)
+}
+
+export function keepOnScreen(): void {
+  const window = orbWindow()
+  if (!window) return
+  const { x, y } = window.getBounds()
+  const area = screen.getDisplayNearestPoint(centreOf({ x, y, ...size })).workArea
+  const place = within(area, { x, y }, size)
+  if (place.x !== x || place.y !== y) moveOrb(place, true)
+}

@@ -1,0 +1,31 @@
+import type { ChiefState, OverlayPrefs } from '../../../contract/index.ts'
+import type { OrbProps } from './engine.ts'
+
+export type OrbMode = 'idle' | 'thinking' | 'speaking' | 'ptt' | 'engaged' | 'meeting'
+
+const MODES: Readonly<Record<ChiefState, OrbMode>> = {
+  idle: 'idle',
+  thinking: 'thinking',
+  speaking: 'speaking',
+  listening: 'ptt',
+  engaged: 'engaged',
+  meeting: 'meeting',
+  acting: 'idle',
+}
+
+export const chiefStateToOrbMode = (state: ChiefState): OrbMode => MODES[state]
+
+/** How lively the orb is: half as much while the user is elsewhere. */
+export const focusK = ({ animationIntensity }: OverlayPrefs, focused: boolean): number =>
+  animationIntensity * (focused ? 1 : 0.5)
+
+export function enginePropsFrom(prefs: OverlayPrefs, focused: boolean): Partial<OrbProps> {
+  const k = focusK(prefs, focused)
+  return {
+    accentColor: prefs.accentColor,
+    orbScale: 1,
+    glowIntensity: prefs.glowIntensity,
+    particleDensity: prefs.particleDensity * k,
+    ringSpeed: prefs.ringSpeed * k,
+  }
+}

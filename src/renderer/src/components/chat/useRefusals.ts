@@ -1,0 +1,22 @@
+import { useEffect } from 'react'
+import { conversations } from './talk/conversations.ts'
+
+const REASONS: Readonly<Record<string, string>> = {
+  'not-available': 'Kaelo can’t hear you yet. Write to it here.',
+}
+
+/**
+ * Says in the conversation that is shown why a press on the orb has opened this window. That can have been before there was
+ * a window.
+ */
+export function useRefusals(shown: string | null): void {
+  useEffect(() => {
+    if (!shown) return
+    const tell = async () => {
+      const notice = REASONS[(await window.tavik.conversation.refusal()) ?? '']
+      if (notice) conversations.change(shown, last => ({ ...last, notice }))
+    }
+    window.tavik.conversation.onAnnounce(tell)
+    void tell()
+  }, [shown])
+}
