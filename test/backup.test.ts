@@ -87,6 +87,11 @@ story(
 
     const archive = home.inside('saved.zip')
     await openTab(main)
+    const inside = home.inside('DuvevOV/workspace/saved.zip')
+    app.person.answer('dialog.showSaveDialog', { canceled: false, filePath: inside })
+    await main.click('settings.backup-now')
+    await main.page.getByText('Choose a place outside of it.').waitFor()
+    await main.click('settings.dismiss-2')
     await backUp(app, main, archive)
     await main.page.evaluate(async ({ agent, task }) => {
       await window.tavik.agents.delete(agent)

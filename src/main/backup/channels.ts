@@ -1,7 +1,11 @@
+import { dirname } from 'node:path'
 import { dialog } from 'electron'
 import type { BackupResult, Dismissed } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { broadcastToRenderer, handleWithWindow } from '../messages/index.ts'
+import { WORKSPACE_DIR } from '../storage/index.ts'
 import { doAlone, expectAlone } from '../work/index.ts'
+import { isInside } from '../workspaces/index.ts'
 import { archiveName, createBackup } from './create.ts'
 
 export function registerBackupHandlers(): void {
@@ -18,6 +22,11 @@ export function registerBackupHandlers(): void {
         ? dialog.showSaveDialog(window, options)
         : dialog.showSaveDialog(options))
       if (canceled || !filePath) return { ok: false, canceled: true }
+      if (isInside(dirname(filePath), WORKSPACE_DIR)) {
+        throw new ExplainedError(
+          'The next restore would take a backup inside the workspace with it. Choose a place outside of it.',
+        )
+      }
       return doAlone('A backup of the workspace', () =>
         createBackup(filePath, progress => broadcastToRenderer('workspace:backupProgress', progress)),
       )
