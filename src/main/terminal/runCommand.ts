@@ -74,7 +74,9 @@ function collect(stream: Readable | null, tooMuch: () => void): () => string {
 const GUARDED = '{ read -r _ <&3; kill -9 0; } >/dev/null 2>&1 & exec 3<&-; exec /bin/sh -c "$1"'
 
 /** Windows ends a job with the last process that holds it: here the one that runs this. */
-const IN_A_JOB = `Add-Type -Namespace Tvk -Name Job -MemberDefinition '
+const IN_A_JOB = `$ErrorActionPreference = 'Stop'
+$ProgressPreference = 'SilentlyContinue'
+Add-Type -Namespace Tvk -Name Job -MemberDefinition '
 [DllImport("kernel32.dll")] public static extern System.IntPtr CreateJobObject(System.IntPtr a, string name);
 [DllImport("kernel32.dll")] public static extern bool SetInformationJobObject(System.IntPtr job, int kind, byte[] limits, int size);
 [DllImport("kernel32.dll")] public static extern bool AssignProcessToJobObject(System.IntPtr job, System.IntPtr process);
@@ -92,13 +94,16 @@ $command = [Diagnostics.Process]::Start($start)
 $command.WaitForExit()
 exit $command.ExitCode`
 
+/** Its own messages would otherwise come as XML. */
+const PLAINLY = ['-NoProfile', '-NonInteractive', '-OutputFormat', 'Text']
+
 function startShell(command: string, cwd: string): ChildProcess {
   if (process.platform !== 'win32') {
     const stdio = ['ignore', 'pipe', 'pipe', 'pipe'] as const
     return spawn('/bin/sh', ['-c', GUARDED, 'sh', command], { cwd, detached: true, stdio: [...stdio] })
   }
   const script = Buffer.from(IN_A_JOB, 'utf16le').toString('base64')
-  return spawn('powershell', ['-NoProfile', '-NonInteractive', '-EncodedCommand', script], {
+  return spawn('powershell', [...PLAINLY, '-EncodedCommand', script], {
     cwd,
     env: { ...process.env, TVK_COMMAND: command },
     windowsHide: true,
