@@ -28,5 +28,5 @@ export async function runPS(script: string, timeoutMs = 5000): Promise<string | 
   return (await runPowerShell(script, timeoutMs).catch(() => null)) || null
 }
 
-/** A text that a script takes literally. */
-export const quoted = (text: string): string => `'${text.replaceAll("'", "''")}'`
+/** A text that a script takes literally. Typographic quotes end one as well. */
+export const quoted = (text: string): string => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
