@@ -29,12 +29,6 @@ export const CU_LIMITS = {
   COORD_GATE_TOLERANCE_PX: 8,
   MAX_COORD_REFUSALS: 3,
   MAX_ACTIVATION_RETRIES: 2,
-
-  /** The orb while a task runs. */
-  ORB_DUCK_OPACITY: 0.48,
-  ORB_PULSE_OPACITY: 0.65,
-  ORB_PULSE_MS: 1000,
-  ORB_PULSE_STEP_MS: 50,
 } as const
 
 /** How long each step of a task took goes to the log. */

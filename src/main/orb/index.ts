@@ -2,6 +2,7 @@ import { app, BrowserWindow } from 'electron'
 import { tellState } from './presence.ts'
 import { openOrb, setOverlayFocused } from './window.ts'
 
+export { parkOrbForTask, restoreOrbPosition, setOverlayCuActive } from './aside.ts'
 export { registerOverlayIpcHandlers } from './channels.ts'
 export { broadcastChiefState, setOverlayState } from './presence.ts'
 export { isOnOrb, isOrbWindow, sendOverlayEvent } from './window.ts'

@@ -40,14 +40,24 @@ vi.mock(import('../window/index.ts'), async original => ({
   },
 }))
 
-const { broadcastChiefState, createOverlayWindow, isOnOrb, registerOverlayIpcHandlers } = await import(
-  './index.ts'
-)
+const {
+  broadcastChiefState,
+  createOverlayWindow,
+  isOnOrb,
+  parkOrbForTask,
+  registerOverlayIpcHandlers,
+  restoreOrbPosition,
+  setOverlayCuActive,
+  setOverlayState,
+} = await import('./index.ts')
 const { setOverlayFocused } = await import('./window.ts')
 const { report, request } = await import('../../../test/request.ts')
 
+// On Linux no click goes through a window.
+Object.defineProperty(process, 'platform', { value: 'darwin' })
 beforeAll(registerOverlayIpcHandlers)
 beforeEach(() => {
+  broadcastChiefState('idle')
   states = []
   createOverlayWindow()
 })
@@ -116,4 +126,32 @@ test('a preview claims no open microphone, and gives way after five seconds or t
 
   page.emit('did-finish-load')
   expect(states.slice(-2)).toEqual([last(), last()])
+})
+
+test('it makes way for what is done on the screen, and comes back after a task', () => {
+  vi.useFakeTimers()
+  const usual = { x: 580, y: 504 }
+  setOverlayCuActive(true)
+  parkOrbForTask({ x: 1400, y: 700, width: 400, height: 300 })
+  expect(shown).toMatchObject({ x: -194, y: -94, opacity: 0.65, isClickedThrough: true })
+  vi.advanceTimersByTime(50)
+  expect(shown.opacity).toBeCloseTo(0.6334, 4)
+  vi.advanceTimersByTime(950)
+  expect(shown.opacity).toBeCloseTo(0.48)
+
+  report('overlay:setIgnoreMouse', false)
+  parkOrbForTask({ x: 1500, y: 800, width: 200, height: 200 })
+  expect(shown).toMatchObject({ x: -194, opacity: expect.closeTo(0.48), isClickedThrough: true })
+  parkOrbForTask({ x: 0, y: 0, width: 400, height: 300 })
+  expect(shown).toMatchObject({ x: 1354, y: 614 })
+  setOverlayCuActive(false)
+  vi.advanceTimersByTime(1000)
+  restoreOrbPosition()
+  expect(shown).toMatchObject({ ...usual, opacity: 0.3 })
+  restoreOrbPosition()
+  expect(shown).toMatchObject(usual)
+  vi.useRealTimers()
+
+  setOverlayState('acting')
+  expect(shown).toMatchObject({ x: -194, y: 614, opacity: 0.8 })
 })

@@ -1,5 +1,6 @@
 import type { ChiefState, ChiefStateChange } from '../../contract/index.ts'
-import { moveToCorner, sendOverlayEvent, setMovable, showHearing } from './window.ts'
+import { moveToCorner } from './aside.ts'
+import { sendOverlayEvent, setMovable, showHearing } from './window.ts'
 
 const PREVIEW_MS = 5000
 const HEARING: readonly ChiefState[] = ['listening', 'engaged', 'meeting']

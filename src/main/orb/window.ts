@@ -12,7 +12,6 @@ import {
 } from '../window/index.ts'
 import {
   centreOf,
-  corners,
   defaultPlace,
   distance,
   orbHalf,
@@ -32,6 +31,7 @@ let opacity = 1
 let isHearing = false
 /** What the page asked for last. */
 let isClickedThrough: boolean | null = null
+let isTaskActive = false
 
 export const orbWindow = (): BrowserWindow | null => (orb?.isDestroyed() ? null : orb)
 
@@ -113,8 +113,16 @@ export function letClicksThrough(ignore: boolean): void {
   if (process.platform !== 'linux') orbWindow()?.setIgnoreMouseEvents(ignore, { forward: true })
 }
 
+/** While a task works on the screen, none of its clicks may end on the orb. */
+export function setTaskActive(active: boolean): void {
+  isTaskActive = active
+  letClicksThrough(true)
+}
+
+export const hasActiveTask = (): boolean => isTaskActive
+
 export function letPageChooseClicks(ignore: boolean): void {
-  if (!orbWindow()) return
+  if (!orbWindow() || isTaskActive) return
   letClicksThrough(ignore)
   isClickedThrough = ignore
 }
@@ -122,7 +130,7 @@ export function letPageChooseClicks(ignore: boolean): void {
 export const chosenClicks = (): boolean | null => isClickedThrough
 
 /** While the microphone is open, the orb is seen in full, whatever is in front. */
-function dim(to: number): void {
+export function dim(to: number): void {
   opacity = to
   orbWindow()?.setOpacity(isHearing ? 1 : opacity)
 }
@@ -160,19 +168,6 @@ export function placeOrb(place: ScreenPoint): void {
 export function resetOverlayPosition(): void {
   setAppPref(PLACE, '')
   moveOrb(usualPlace(), true)
-}
-
-/** Out of the way of what the chief does on the screen. */
-export function moveToCorner(): void {
-  const window = orbWindow()
-  if (!window) return
-  const place = window.getBounds()
-  const places = corners(screen.getDisplayNearestPoint(place).workArea, size)
-  moveOrb(
-    places.reduce((best, each) => (distance(each, place) < distance(best, place) ? each : best)),
-    true,
-  )
-  dim(0.8)
 }
 
 export function keepOnScreen(): void {
