@@ -512,8 +512,6 @@ export const page = {
       'chief:pttTrigger',
       '[TTS:listener] onPttTrigger registered (prior listeners cleared, now 1)',
     ),
-    onTtsAudio: subscription('chief:ttsAudio'),
-    ttsPlaybackEnded: report('voice:ttsPlaybackEnded'),
     onTtsDone: latest('chief:ttsDone'),
     onOrbPtt: latest('chief:orbPtt'),
     orbPtt: report('voice:orbPtt'),

@@ -1,6 +1,6 @@
 import type { ScreenRect } from './control.ts'
 import type { ShortText } from './texts.ts'
-import type { LevelEvent } from './voice.ts'
+import type { LevelEvent, TtsAudioChunk } from './voice.ts'
 
 export const ACCENT_SWATCHES = ['#00E5FF', '#FF9100', '#7C4DFF', '#00E676'] as const
 
@@ -94,6 +94,7 @@ export interface OverlayPushes {
   /** A piece of the chief's reply has come. */
   'chief:pulse': (pulse: { rate: number }) => void
   'overlay:focusChange': (change: { focused: boolean }) => void
+  'chief:ttsAudio': (chunk: TtsAudioChunk) => void
   'chief:micLevels': (levels: LevelEvent) => void
   'chief:ttsLevels': (levels: LevelEvent) => void
   'overlay:consoleInfo': (info: ConsoleInfo) => void

@@ -82,7 +82,7 @@ export interface VoiceRequests {
 
 export interface VoiceReports {
   'voice:pttState': (active: boolean) => void
-  /** Whether the page is there that listens and plays. */
+  /** Whether the page is there that listens, and has replies read aloud. */
   'voice:sessionState': (active: boolean) => void
   'voice:ttsPlaybackEnded': (seq: number) => void
   'voice:orbPtt': (active: boolean) => void
@@ -101,7 +101,6 @@ export interface VoiceReports {
 export interface VoicePushes {
   'voice:modeChanged': (change: { voiceMode: VoiceMode }) => void
   'chief:pttTrigger': () => void
-  'chief:ttsAudio': (chunk: TtsAudioChunk) => void
   /** The reply has been heard, or was silenced. */
   'chief:ttsDone': () => void
   'chief:orbPtt': (pressed: boolean) => void

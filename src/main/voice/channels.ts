@@ -24,7 +24,7 @@ export function registerVoiceHandlers(): void {
   handle('voice:speakStreamCancel', cancelStream)
   onReport('voice:ttsPlaybackEnded', playbackEnded)
   onReport('voice:sessionState', isActive => {
-    // The page that played has gone, or was loaded anew.
+    // The page that had it read aloud has gone, or was loaded anew.
     if (!isActive) silence()
   })
   handleSuccess('voice:connectProvider', connectProvider)

@@ -5,6 +5,11 @@ import { MP3 } from '../../../test/vendors/media.ts'
 import { serveVoices } from '../../../test/vendors/speech.ts'
 import type { TtsAudioChunk } from '../../contract/index.ts'
 
+vi.mock(import('../orb/index.ts'), async original => ({
+  ...(await original()),
+  sendOverlayEvent: (_channel, chunk) => void played.push(chunk as TtsAudioChunk),
+}))
+
 const vendors = await startVendors()
 replaceAddresses(vendors.addresses)
 await import('../storage/testing.ts')
@@ -19,8 +24,7 @@ const said = () => elevenlabs.asked.flatMap(({ body }) => body?.text ?? [])
 
 beforeEach(async () => {
   const isDestroyed = () => false
-  const send = (channel: string, chunk: TtsAudioChunk) =>
-    played.push(channel === 'chief:ttsDone' ? 'done' : chunk)
+  const send = (channel: string) => channel === 'chief:ttsDone' && played.push('done')
   setMainWindow({ isDestroyed, webContents: { isDestroyed, send } } as never)
   serveVoices(elevenlabs, { voices: ['Ada', 'Bo'], key: 'mine', mayOnlySpeak: true })
   await request('voice:setConfig', { voiceMode: 'ptt' })

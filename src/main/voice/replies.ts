@@ -1,7 +1,7 @@
 import type { Telling, TtsAudioChunk } from '../../contract/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
 import { push } from '../messages/index.ts'
-import { broadcastChiefState, setOverlayState } from '../orb/index.ts'
+import { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../orb/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { buildTTSProviders, speakSentence } from './provider.ts'
@@ -38,7 +38,8 @@ let last = { words: '', at: 0 }
 
 export const isSpeaking = () => current !== null
 
-const play = (chunk: TtsAudioChunk) => push(getMainWindow(), 'chief:ttsAudio', chunk)
+/** The orb's page plays it. */
+const play = (chunk: TtsAudioChunk) => sendOverlayEvent('chief:ttsAudio', chunk)
 
 /** Stops what sounds, and drops what was to follow. Answers the number of what comes next. */
 function cutOff(): number {

@@ -12,6 +12,7 @@ test('at rest the orb is drawn for a minute, and then again from the next change
     },
     onPrefsChange: () => {},
     onFocusChange: () => {},
+    onTtsAudio: () => {},
   })
   document.body.innerHTML = '<div class="stage"><canvas></canvas></div>'
   const frames = vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue(null)

@@ -4,6 +4,7 @@ import { CONSOLE_H, CONSOLE_W, ORB_CANVAS_SIZE } from '../../contract/overlay.ts
 import { OrbEngine } from '../shared/orb/engine.ts'
 import { chiefStateToOrbMode, enginePropsFrom, focusK } from '../shared/orb/modes.ts'
 import { followPresses } from './gestures.ts'
+import { createReplyPlayer } from './replyPlayer.ts'
 
 /** Where no graphics card helps, drawing takes a tenth of a processor's core. At rest there is nothing new to see. */
 const REST_MS = 60_000
@@ -61,6 +62,7 @@ bridge.onFocusChange(change => {
   focused = change.focused
   draw()
 })
+bridge.onTtsAudio(createReplyPlayer(bridge.ttsPlaybackEnded))
 bridge.getPrefs().then(
   stored => {
     prefs = stored

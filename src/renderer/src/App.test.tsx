@@ -57,7 +57,7 @@ beforeEach(() => {
       onActivity: () => () => {},
       onCuResult() {},
     },
-    voice: { sessionState() {}, onTtsDone() {}, onTtsAudio: () => () => {} },
+    voice: { sessionState() {}, onTtsDone() {} },
     tasks: { list: later, onChanged: () => () => {} },
     prefs: { get: later },
     app: { onNotifClicked: () => () => {} },

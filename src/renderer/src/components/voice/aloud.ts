@@ -1,5 +1,4 @@
 import type { ChiefTurnText, Telling } from '../../../../contract/index.ts'
-import { createReplyPlayer } from '../../../shared/replyPlayer.ts'
 import { createValue } from '../../lib/value.ts'
 
 interface Reading {
@@ -63,18 +62,17 @@ export function hush(conversation?: string): void {
   void window.tavik.voice.speakStreamCancel(now.stream)
 }
 
-/** Plays what is spoken, and reads the replies of this page aloud. Answers how to stop that. */
+/** Has the replies of this page read aloud. Answers how to stop that. */
 export function followVoice(): () => void {
   const { chief, voice } = window.tavik
   const leave = () => voice.sessionState(false)
   const handleKey = (event: KeyboardEvent) => {
     if (event.key === 'Escape' && !event.defaultPrevented) hush()
   }
-  // What the page before this one was playing has gone with it.
+  // Nobody waits any more for what the page before this one had read aloud.
   leave()
   voice.onTtsDone(() => heard.set(null))
   const subscriptions = [
-    voice.onTtsAudio(createReplyPlayer(voice.ttsPlaybackEnded)),
     chief.onDelta(piece => tell(piece, piece.reset && 'anew')),
     chief.onProse(prose => tell(prose, 'aside')),
   ]

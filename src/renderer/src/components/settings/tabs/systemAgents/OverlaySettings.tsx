@@ -46,19 +46,27 @@ const COLOR_NAMES = ['Cyan', 'Orange', 'Violet', 'Green']
 /** How Kaelo looks on the desktop. Each change is seen there at once. */
 export function OverlaySettings() {
   const { overlay } = window.tavik
-  const { value: prefs, error, replace } = useRequest(() => overlay.getPrefs())
+  const { value: prefs, error, replace, again } = useRequest(() => overlay.getPrefs())
   const orb = useRequest(() => overlay.getWindowState())
-  const update = useAction(async (patch: Partial<OverlayPrefs>) => replace(await overlay.setPrefs(patch)))
   const move = useAction(() => overlay.resetPosition())
   const preview = useAction((size: string) => overlay.requestResize(size))
+  const update = useAction((patch: Partial<OverlayPrefs>) => overlay.setPrefs(patch))
   if (!prefs) return <ErrorLine>{error}</ErrorLine>
+
+  // At once: while a slider is drawn, an answer would throw it back to where it was.
+  async function change(patch: Partial<OverlayPrefs>) {
+    replace({ ...(prefs as OverlayPrefs), ...patch })
+    const answer = await update.run(patch)
+    if ('error' in answer) await again()
+    return answer
+  }
 
   const slider = (each: Range) => (
     <Slider
       key={each.field}
       {...each}
       percent={Math.round(prefs[each.field] * 100)}
-      onChange={percent => update.run({ [each.field]: percent / 100 })}
+      onChange={percent => change({ [each.field]: percent / 100 })}
     />
   )
   return (
@@ -73,7 +81,7 @@ export function OverlaySettings() {
           surface="settings"
           className={`button small ${styles.pin}`}
           aria-pressed={prefs.pinned}
-          onClick={() => update.run({ pinned: !prefs.pinned })}
+          onClick={() => change({ pinned: !prefs.pinned })}
         >
           {prefs.pinned ? 'PINNED' : 'PIN'}
         </RegButton>
@@ -90,7 +98,7 @@ export function OverlaySettings() {
               className={styles.swatch}
               style={{ '--color': color } as CSSProperties}
               aria-pressed={color === prefs.accentColor}
-              onClick={() => update.run({ accentColor: color })}
+              onClick={() => change({ accentColor: color })}
             />
           ))}
         </div>
