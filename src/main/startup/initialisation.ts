@@ -11,6 +11,7 @@ import { registerHrHandlers, startHrAgent } from '../hr/index.ts'
 import { processWaitingNotes } from '../memory/index.ts'
 import { startAgentMemoryManager } from '../memoryManager/index.ts'
 import { providerRegistry } from '../models/index.ts'
+import { registerPerceptionHandlers } from '../perception/index.ts'
 import { getChiefConfig, getHrConfig, registerPauseHandlers } from '../settings/index.ts'
 import { registerSkillHandlers } from '../skills/index.ts'
 import { followWorkspace, initWorkspace, runMigrations, sessionLog, WORKSPACE_DIR } from '../storage/index.ts'
@@ -75,6 +76,7 @@ export const initialisation: readonly Step[] = [
     name: 'control and computer-use channels',
     run: () => {
       registerControlHandlers()
+      registerPerceptionHandlers()
       registerComputerUseHandlers()
     },
   },
