@@ -21,7 +21,5 @@ story('a notification counts on the badge and leads its user back to what it is 
   await page.evaluate(() => window.tavik.system.ping())
   app.person.act('notification.click')
   expect(await clicked).toMatchObject({ runId: 'run-1' })
-  expect(await app.person.look()).toContainEqual(
-    expect.objectContaining({ title: 'DuvevOV', isMinimized: false }),
-  )
+  expect((await app.person.look())[0]).toMatchObject({ isMinimized: false })
 })

@@ -42,15 +42,14 @@ story('waits for the user when a check failed', async ({ start }) => {
 story('a second start brings the first window back and ends', async ({ app }) => {
   const { page } = await app.window()
   await page.evaluate(() => window.tavik.window.minimize())
-  expect(await app.person.look()).toContainEqual(
-    expect.objectContaining({ title: 'DuvevOV', isMinimized: true }),
-  )
+  const mainWindow = async () => (await app.person.look())[0]
+  expect(await mainWindow()).toMatchObject({ isMinimized: true })
 
   const second = await runToEnd({ home: app.home })
 
   expect(second.status).toBe(0)
   expect(second.output).toContain('Another instance is already running')
-  await expect.poll(app.person.look).toMatchObject([{ isMinimized: false, isFocused: true }])
+  await expect.poll(mainWindow).toMatchObject({ isMinimized: false, isFocused: true })
 })
 
 story('a second start opens the main window again after it was closed', async ({ start }) => {

@@ -1,3 +1,5 @@
+import { EventEmitter } from 'node:events'
+import { app } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { replaceAddresses, startVendors } from '../../../test/vendors/index.ts'
@@ -20,12 +22,16 @@ registerVoiceHandlers()
 
 const { elevenlabs } = vendors
 const played: (TtsAudioChunk | 'done')[] = []
+let page: EventEmitter
 const said = () => elevenlabs.asked.flatMap(({ body }) => body?.text ?? [])
 
 beforeEach(async () => {
   const isDestroyed = () => false
   const send = (channel: string) => channel === 'chief:ttsDone' && played.push('done')
-  setMainWindow({ isDestroyed, webContents: { isDestroyed, send } } as never)
+  page = Object.assign(new EventEmitter(), { isDestroyed, send })
+  const window = { isDestroyed, webContents: page } as never
+  app.emit('browser-window-created', {}, window)
+  setMainWindow(window)
   serveVoices(elevenlabs, { voices: ['Ada', 'Bo'], key: 'mine', mayOnlySpeak: true })
   await request('voice:setConfig', { voiceMode: 'ptt' })
   expect(await request('voice:connectProvider', 'elevenlabs', 'voice', ' mine ')).toEqual({ success: true })
@@ -107,4 +113,12 @@ test('a voice that has ended is replaced by the first that there is, and a refus
     success: false,
     error: 'ElevenLabs key rejected (HTTP 401) — check the key and try again',
   })
+})
+
+test('Kaelo falls silent with the page that had the reply read aloud', async () => {
+  const id = await start()
+  await request('voice:speakStreamText', id, 'One. Two. Three')
+  played.length = 0
+  page.emit('did-navigate')
+  expect(played).toEqual([{ audioB64: '', last: false, cancel: true, seq: Number(id) + 1 }, 'done'])
 })

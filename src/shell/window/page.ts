@@ -23,6 +23,7 @@ interface WindowBounds {
 }
 
 const prepared = new WeakMap<Browser, Promise<Page>>()
+const firstWindow = Promise.withResolvers<void>()
 
 /** Opens the first window's page while the application still loads. */
 export function preparePage(browser: Browser): void {
@@ -42,6 +43,7 @@ export async function openPage(
   const waiting = prepared.get(browser)
   prepared.delete(browser)
   const page = await (waiting ?? openNew(browser, bounds, color))
+  firstWindow.resolve()
   placePage(page, headless ? bounds : await onScreen(page, bounds, place))
   return page
 }
@@ -94,8 +96,9 @@ async function attach(browser: Browser, targetId: string, isOnDisplay = !headles
   return { session: browser.session(sessionId), targetId, browser, isOnDisplay }
 }
 
-/** Opens a page that belongs to no window. Nothing of it is drawn, but it can be heard. */
+/** Opens a page that belongs to no window. Nothing of it is drawn, but it can be heard. A browser has it only beside others. */
 export async function openUnseen(browser: Browser, bounds: Rectangle): Promise<Page> {
+  await firstWindow.promise
   const { targetId } = await browser.browser.send('Target.createTarget', { url: 'about:blank', hidden: true })
   const page = await attach(browser, targetId, false)
   placePage(page, bounds)
