@@ -18,7 +18,6 @@ export {
   captureForModel,
   type ModelCapture,
   modelToGlobal,
-  refuseBlindness,
 } from './capture.ts'
 export { companionPath } from './companion.ts'
 export { contains, registerDisplayChangeListener } from './displays.ts'

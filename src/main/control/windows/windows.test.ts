@@ -1,0 +1,67 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import { getPlatformAdapter, locateWindow, resolveAppTarget } from '../index.ts'
+import { parseAppId } from './adapter.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'duvevov-powershell-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
+vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
+
+/** What PowerShell answers to a script in which these words stand. */
+function answers(byWords: Readonly<Record<string, unknown>>): void {
+  const program = `#!${process.execPath}
+const script = Buffer.from(process.argv.at(-1), 'base64').toString('utf16le')
+for (const [words, answer] of Object.entries(${JSON.stringify(byWords)})) {
+  if (script.includes(words)) { console.log(JSON.stringify(answer)); process.exit() }
+}
+process.exit(1)`
+  writeFileSync(join(folder, 'powershell'), program, { mode: 0o755 })
+}
+
+const window = (pid: number, title: string) => ({
+  ...{ processName: 'notepad', pid, title, visible: true },
+  ...{ x: 10, y: 10, width: 300, height: 200 },
+})
+
+test('an application is found again after it was started anew', async () => {
+  for (const pid of [41, 42]) {
+    answers({ '$found.Add': [window(pid, 'Müller')] })
+    expect(await resolveAppTarget(' Notepad ')).toMatchObject({ ok: true, bundleId: `notepad:${pid}` })
+  }
+  expect(await locateWindow('notepad')).toMatchObject({
+    found: true,
+    window: { title: 'Müller' },
+    displayIndex: 1,
+  })
+  expect(await resolveAppTarget('notepad.exe')).toMatchObject({ ok: false, tried: [expect.any(String)] })
+})
+
+test('only what is measured in front counts as brought there', async () => {
+  const { activateTarget } = getPlatformAdapter()
+  const front = { pid: 41, processName: 'notepad', title: '' }
+  answers({ '$script:target': { ok: true }, '$window = [TvkWindows]::GetForegroundWindow': front })
+  expect(await activateTarget('notepad:41')).toEqual({ ok: true, measuredFrontmost: 'notepad:41' })
+  expect(await activateTarget('notepad:42')).toMatchObject({
+    ok: false,
+    reason: "Activation of 'notepad:42' did not take: measured frontmost is 'notepad:41'",
+  })
+  answers({ '$script:target': { ok: false } })
+  expect(await activateTarget('notepad:41')).toMatchObject({
+    reason: expect.stringContaining('Click its window'),
+  })
+  answers({})
+  expect(await activateTarget('notepad:41')).toMatchObject({
+    reason: expect.stringContaining('script failed'),
+  })
+  expect(await activateTarget('notepad:0')).toMatchObject({ reason: 'Invalid appId: notepad:0' })
+})
+
+test('a target id is a name and the number of a process', () => {
+  expect(['notepad', 'notepad:', 'notepad:0', 'my:app:77'].map(parseAppId)).toEqual([
+    ...[null, null, null],
+    { processName: 'my:app', pid: 77 },
+  ])
+})
