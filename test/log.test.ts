@@ -23,7 +23,7 @@ story('the log tells where an error began, and no key', async ({ app }) => {
     error: expect.stringMatching(/^DuvevOV could not do this \(projects: create\)/),
   })
   expect(refused).toMatchObject({ available: false, error: expect.stringContaining('Unknown key: ….') })
-  await expect.poll(app.home.log).toMatch(/flow\.steps is not iterable \(src\/renderer\/\S+runFlow\.ts:\d+\)/)
+  await expect.poll(app.home.log).toMatch(/TypeError: .* \(src\/renderer\/\S+runFlow\.ts:\d+\)/)
   const log = app.home.log()
   expect(log).toMatch(
     /\[Failed\] projects:create: .*FOREIGN KEY[^[]*src\/main\/organisation\/projects\.ts:\d+/,

@@ -1,14 +1,14 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { run } from './command.ts'
 
-interface Locked {
-  readonly version?: string
-  readonly optional?: boolean
-}
+/** Which lock file the packages were installed from. npm empties the folder first, so it is there only once all are. */
+const STAMP = 'node_modules/.installed-from'
 
 /** Installs the packages of the lock file, unless they are all there. */
 export async function installPackages(): Promise<void> {
-  if (isInstalled()) return
+  const wanted = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
+  if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === wanted) return
   console.log('Installing packages …')
   const npm = process.env.npm_execpath
   const ci = ['ci', '--include=dev', '--prefer-offline', '--loglevel=error']
@@ -16,17 +16,5 @@ export async function installPackages(): Promise<void> {
     ? await run(process.execPath, [npm, ...ci])
     : await run('npm', ci, { shell: process.platform === 'win32' })
   if (status !== 0) throw new Error('The packages could not be installed: npm says why above.')
+  writeFileSync(STAMP, wanted)
 }
-
-/** npm keeps its own list of what it put into node_modules, and writes it last. */
-function isInstalled(): boolean {
-  const present = 'node_modules/.package-lock.json'
-  if (!existsSync(present)) return false
-  const installed = readPackages(present)
-  return Object.entries(readPackages('package-lock.json')).every(
-    ([path, { version, optional }]) =>
-      path === '' || installed[path]?.version === version || (optional && !installed[path]),
-  )
-}
-
-const readPackages = (file: string): Record<string, Locked> => JSON.parse(readFileSync(file, 'utf8')).packages
