@@ -11,7 +11,7 @@ story('the orb outlives the main window and opens it again, until the user quits
 
   await app.orb('overlayBridge.conversationDoorToggle()')
   const again = await app.window()
-  await again.page.getByText('Kaelo can’t hear you yet').waitFor()
+  await again.page.getByText('Voice is off, so Kaelo can’t hear you').waitFor()
 
   await again.click('app.toggle-show-user-menu')
   await again.click('app.quit')

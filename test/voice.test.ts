@@ -1,13 +1,20 @@
+import { join } from 'node:path'
 import { expect } from 'vitest'
-import { meetKaelo, say, talk } from './chief.ts'
+import { action, meetKaelo, say, talk } from './chief.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
-import { serveVoices } from './vendors/speech.ts'
+import { serveTranscripts, serveVoices } from './vendors/speech.ts'
 import type { AppWindow } from './window.ts'
 
 const vendors = await startVendors()
-const { addresses, ollama, elevenlabs } = vendors
+const { addresses, ollama, openai, elevenlabs } = vendors
 const story = storyWith(() => ({ addresses }))
+
+/** A recording that is heard again and again. */
+const microphone = (sound: string) => [
+  '--use-fake-device-for-media-stream',
+  `--use-file-for-fake-audio-capture=${join(import.meta.dirname, 'fixture/sound', sound)}`,
+]
 
 const spoken = () => elevenlabs.asked.flatMap(({ body }) => body?.text ?? [])
 
@@ -21,6 +28,13 @@ async function connectVoice(main: AppWindow): Promise<void> {
   await main.page.keyboard.press('Enter')
   await main.page.getByText('✓ connected').waitFor()
   await main.click('settings.sound')
+}
+
+async function hold(main: AppWindow, milliseconds: number): Promise<void> {
+  await main.control('chief.talk').hover()
+  await main.page.mouse.down()
+  await main.page.waitForTimeout(milliseconds)
+  await main.page.mouse.up()
 }
 
 story('Kaelo reads its replies aloud, and falls silent when it is told to', async ({ app }) => {
@@ -57,4 +71,76 @@ story('Kaelo reads its replies aloud, and falls silent when it is told to', asyn
   ollama.next('You can read this.')
   await say(main, 'And now?')
   await main.page.getByText('This reply could not be read aloud. ElevenLabs').waitFor()
+})
+
+story('who holds the button and speaks is heard, and answered aloud', async ({ start }) => {
+  const main = await (await start({ addresses, args: microphone('request.wav') })).window()
+  await meetKaelo(main)
+  await connectVoice(main)
+  await main.click('settings.voice-mode.ptt')
+  await main.click('settings.close')
+  const open = main.control('chief.mic-off')
+
+  await hold(main, 300)
+  await main.page.getByText('No speech-to-text provider is configured.').waitFor()
+  await main.page.evaluate(() =>
+    window.tavik.providers.add(
+      { vendor: 'openai', name: 'OpenAI', type: 'cloud', defaultModel: '', enabled: true },
+      'key',
+    ),
+  )
+  await hold(main, 50)
+  await main.page.getByText('Hold the button while you speak').waitFor()
+
+  serveTranscripts(openai, 'Create a project named Lamps.')
+  ollama.next(`I create it. ${action('project.create', { name: 'Lamps' })}`, 'The project is there.')
+  await main.control('chief.talk').hover()
+  await main.page.mouse.down()
+  await open.waitFor()
+  await main.picture('voice-recording', { width: 960, height: 600 })
+  await main.page.waitForTimeout(3000)
+  await main.page.mouse.up()
+  await open.waitFor({ state: 'detached' })
+  await talk(main).getByText('Create a project named Lamps.').waitFor({ timeout: 20_000 })
+  await expect.poll(spoken, { timeout: 15_000 }).toContain('The project is there.')
+
+  const entries = talk(main).locator('> li')
+  const before = await entries.count()
+  for (const close of [() => main.click('chief.mic-off'), () => main.page.keyboard.press('Escape')]) {
+    await main.control('chief.talk').focus()
+    await main.page.keyboard.down(' ')
+    await open.waitFor()
+    await main.page.waitForTimeout(500)
+    await close()
+    await open.waitFor({ state: 'detached' })
+    await main.page.keyboard.up(' ')
+  }
+  serveTranscripts(openai, new Response('<html>Bad gateway</html>'))
+  await hold(main, 2000)
+  await main.page.getByText("sent an answer that can't be read").waitFor({ timeout: 20_000 })
+  expect(await entries.count()).toBe(before)
+})
+
+story('nothing is sent when nobody speaks, and voice of an earlier version asks first', async ({ start }) => {
+  const app = await start({ addresses, args: microphone('silence.wav'), fromSources: true })
+  await meetKaelo(await app.window())
+  await app.call('storage', 'setAppPref', 'voice_earlier_mode', 'ptt')
+  await (await app.window()).page.reload()
+  const main = await app.window()
+  const question = main.page.getByText('recorded and sent to OpenAI')
+  await question.waitFor()
+  expect(await main.control('chief.talk').count()).toBe(0)
+  await main.picture('voice-question')
+  await main.click('chief.voice-on')
+  await question.waitFor({ state: 'detached' })
+  await main.page.evaluate(() =>
+    window.tavik.providers.add(
+      { vendor: 'openai', name: 'OpenAI', type: 'cloud', defaultModel: '', enabled: true },
+      'key',
+    ),
+  )
+  openai.asked.length = 0
+  await hold(main, 1000)
+  await main.page.getByText('No speech was heard, so nothing was sent.').waitFor({ timeout: 20_000 })
+  expect(openai.asked.filter(({ path }) => path.includes('audio'))).toEqual([])
 })

@@ -13,7 +13,6 @@ export const orb = {
   getPosition: request('overlay:getPosition'),
   setWindowPosition: report('overlay:setWindowPosition'),
   dragEnd: report('overlay:dragEnd'),
-  pttState: report('voice:pttState'),
   ttsPlaybackEnded: report('voice:ttsPlaybackEnded'),
   ensureOnScreen: report('overlay:ensureOnScreen'),
   getIgnoreMouseState: request('overlay:getIgnoreMouseState'),

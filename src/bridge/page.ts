@@ -506,6 +506,9 @@ export const page = {
     testTTS: request('voice:testTTS'),
     speak: request('voice:speak'),
     stt: request('voice:stt'),
+    canHear: request('voice:canHear'),
+    earlierMode: request('voice:earlierMode'),
+    needsUser: report('voice:needsUser'),
     pttState: report('voice:pttState'),
     sessionState: report('voice:sessionState'),
     onPttTrigger: latest(

@@ -70,6 +70,10 @@ export interface VoiceRequests {
     mimeType: string,
     language?: string,
   ) => SuccessResult<{ transcript: string }>
+  /** Whether there is somebody who turns speech into text. */
+  'voice:canHear': () => OkResult
+  /** The mode that an earlier version has stored, until the user has said whether it holds. */
+  'voice:earlierMode': () => VoiceMode | null
   'voice:connectProvider': (provider: string, keyId: string, apiKey: string) => SuccessResult
   'voice:fetchVoices': () => SuccessResult<{ voices: VoiceOption[] }>
   'wake:arm': () => OkResult
@@ -85,6 +89,8 @@ export interface VoiceReports {
   /** Whether the page is there that listens, and has replies read aloud. */
   'voice:sessionState': (active: boolean) => void
   'voice:ttsPlaybackEnded': (seq: number) => void
+  /** A spoken request has led to a question that only the main window can answer. */
+  'voice:needsUser': () => void
   'voice:orbPtt': (active: boolean) => void
   'voice:micLevels': (data: LevelEvent) => void
   'chief:activeSession': (sessionId: string) => void

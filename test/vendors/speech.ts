@@ -44,3 +44,20 @@ export function serveVoices(
     }, false),
   )
 }
+
+/** What OpenAI is said to have heard in each recording; everything that the real service refuses is refused. */
+export function serveTranscripts(openai: Vendor, ...texts: (string | Response)[]): void {
+  const refuse = (message: string) => Response.json({ error: { message } }, { status: 400 })
+  openai.on('/audio/transcriptions', ({ headers, body }) => {
+    if (!headers.authorization?.startsWith('Bearer ')) return refuse('You didn’t provide an API key.')
+    const form = (body as Buffer).toString('latin1')
+    if (!/name="model"\r\n\r\ngpt-transcribe\r\n/.test(form)) return refuse('The model does not exist.')
+    const [head, ending] = /filename="[^"]*\.(\w+)"/.exec(form) ?? []
+    if (!head || !/^(webm|mp4|mp3|wav|ogg)$/.test(ending ?? '')) return refuse('Invalid file format.')
+    const magic = { webm: '\x1a\x45\xdf\xa3', wav: 'RIFF' }[ending as string]
+    if (magic && !form.includes(`\r\n\r\n${magic}`)) return refuse('The file can’t be decoded.')
+    if (form.length < 1500) return refuse('Audio file is too short. Minimum audio length is 0.1 seconds.')
+    const heard = texts.shift() ?? 'Thank you for watching.'
+    return typeof heard === 'string' ? Response.json({ text: heard }) : heard
+  })
+}

@@ -4,7 +4,7 @@ import { openOrb, setOverlayFocused } from './window.ts'
 
 export { parkOrbForTask, restoreOrbPosition, setOverlayCuActive } from './aside.ts'
 export { registerOverlayIpcHandlers } from './channels.ts'
-export { broadcastChiefState, setOverlayState } from './presence.ts'
+export { broadcastChiefState, chiefState, setOverlayState, showMicrophone } from './presence.ts'
 export { isOnOrb, isOrbWindow, sendOverlayEvent } from './window.ts'
 
 export const createOverlayWindow = (): void => openOrb(tellState)

@@ -11,13 +11,23 @@ let current: ChiefStateChange = { state: 'idle' }
 let version = 0
 let preview: { readonly before: ChiefStateChange; readonly version: number } | undefined
 
+/** The user speaks to the chief, whatever that is doing meanwhile. */
+let isMicrophoneOpen = false
+
+export const chiefState = (): ChiefState => current.state
+
+export function showMicrophone(isOpen: boolean): void {
+  isMicrophoneOpen = isOpen
+  broadcastChiefState(current.state, current)
+}
+
 /** Tells what the chief is doing. */
 export function broadcastChiefState(
   state: ChiefState,
   extra: Pick<ChiefStateChange, 'intensity' | 'context'> = {},
 ): void {
   // A preview only looks as if.
-  const isHearing = HEARING.includes(state) && extra.context !== 'settings'
+  const isHearing = isMicrophoneOpen || (HEARING.includes(state) && extra.context !== 'settings')
   current = { ...extra, state, isHearing }
   version += 1
   showHearing(isHearing)

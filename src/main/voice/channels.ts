@@ -1,10 +1,11 @@
 import { app, type BrowserWindow } from 'electron'
-import type { VoiceConfig } from '../../contract/index.ts'
-import { broadcastToRenderer, handle, handleSuccess, onReport } from '../messages/index.ts'
+import type { VoiceConfig, VoiceMode } from '../../contract/index.ts'
+import { broadcastToRenderer, handle, handleOk, handleSuccess, onReport } from '../messages/index.ts'
 import { isOrbWindow } from '../orb/index.ts'
 import { getVoiceConfig, setVoiceConfig } from '../settings/index.ts'
-import { getMainWindow } from '../window/index.ts'
-import { answerPresses } from './presses.ts'
+import { getAppPref, setAppPref } from '../storage/index.ts'
+import { getMainWindow, openMainWindow } from '../window/index.ts'
+import { answerPresses, followPage } from './presses.ts'
 import { connectProvider, fetchVoices, speakSample } from './provider.ts'
 import {
   addToStream,
@@ -15,21 +16,23 @@ import {
   speakWhole,
   startStream,
 } from './replies.ts'
+import { transcribe, transcriberKey } from './transcription.ts'
 
 export function registerVoiceHandlers(): void {
+  doubtEarlierMode()
   handle('voice:getConfig', getVoiceConfig)
   handle('voice:setConfig', applyVoiceConfigChange)
   handleSuccess('voice:testTTS', speakSample)
+  handleOk('voice:canHear', () => void transcriberKey())
+  handleSuccess('voice:stt', transcribe)
+  handle('voice:earlierMode', earlierMode)
   handleSuccess('voice:speak', speakWhole)
   handle('voice:speakStreamStart', startStream)
   handle('voice:speakStreamText', addToStream)
   handle('voice:speakStreamEnd', endStream)
   handle('voice:speakStreamCancel', cancelStream)
   onReport('voice:ttsPlaybackEnded', playbackEnded)
-  onReport('voice:sessionState', isActive => {
-    // The page that had it read aloud has gone, or was loaded anew.
-    if (!isActive) silence()
-  })
+  onReport('voice:needsUser', openMainWindow)
   handleSuccess('voice:connectProvider', connectProvider)
   handleSuccess('voice:fetchVoices', fetchVoices)
   answerPresses()
@@ -38,16 +41,33 @@ export function registerVoiceHandlers(): void {
 
 /** A page that is gone, or loaded anew, neither has a reply read aloud any more nor plays one. It can't always say so. */
 function silenceWithPageOf(window: BrowserWindow): void {
-  const isConcerned = () => window === getMainWindow() || isOrbWindow(window)
-  window.webContents.on('did-navigate', () => isConcerned() && silence())
-  window.webContents.on('render-process-gone', () => isConcerned() && silence())
+  const isGone = () => {
+    if (window === getMainWindow()) followPage(false)
+    else if (isOrbWindow(window)) silence()
+  }
+  window.webContents.on('did-navigate', isGone)
+  window.webContents.on('render-process-gone', isGone)
 }
+
+/** Empty once there is nothing to ask. */
+const EARLIER_MODE = 'voice_earlier_mode'
+
+/** Earlier versions never said who gets the recordings. Until the user has answered, their voice stays off. */
+function doubtEarlierMode(): void {
+  if (getAppPref(EARLIER_MODE) !== null) return
+  const { voiceMode } = getVoiceConfig()
+  setAppPref(EARLIER_MODE, voiceMode === 'off' ? '' : voiceMode)
+  if (voiceMode !== 'off') setVoiceConfig({ voiceMode: 'off' })
+}
+
+const earlierMode = () => (getAppPref(EARLIER_MODE) || null) as VoiceMode | null
 
 /** The one way in which pages change the voice settings. Answers them as they are stored. */
 function applyVoiceConfigChange(patch: Partial<VoiceConfig>): VoiceConfig {
   setVoiceConfig(patch)
   const config = getVoiceConfig()
   if (patch.voiceMode !== undefined) {
+    setAppPref(EARLIER_MODE, '')
     if (!config.voiceEnabled) silence()
     broadcastToRenderer('voice:modeChanged', { voiceMode: config.voiceMode })
   }

@@ -1,19 +1,59 @@
 import { app } from 'electron'
 import { handle, onReport, push } from '../messages/index.ts'
+import { broadcastChiefState, chiefState, setOverlayState, showMicrophone } from '../orb/index.ts'
+import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow, openMainWindow } from '../window/index.ts'
+import { silence } from './replies.ts'
 
 let refusal: string | null = null
+/** Whether the main window is past its sign-in: its page has the microphone. */
+let hasPage = false
 
-/** What a press on the orb leads to. */
+/** What a press on the orb leads to, and what the main window's microphone does. */
 export function answerPresses(): void {
-  const refuse = () => openWith('not-available')
-  onReport('voice:orbPtt', isPressed => isPressed && refuse())
-  onReport('conversation:doorToggle', refuse)
+  onReport('voice:sessionState', followPage)
+  onReport('voice:pttState', microphone)
+  onReport('voice:orbPtt', isPressed => {
+    const reason = whyDeaf()
+    if (!reason) push(getMainWindow(), 'chief:orbPtt', isPressed)
+    else if (isPressed) openWith(reason)
+  })
+  onReport('conversation:doorToggle', () => openWith(whyDeaf() ?? 'voice-mode-ptt'))
   handle('conversation:refusal', () => {
     const reason = refusal
     refusal = null
     return reason
   })
+}
+
+/** What the page before had read aloud and recorded has gone with it. */
+export function followPage(isThere: boolean): void {
+  hasPage = isThere
+  silence()
+  microphone(false)
+}
+
+function whyDeaf(): string | null {
+  if (!getVoiceConfig().voiceEnabled) return 'voice-mode-off'
+  return hasPage && getMainWindow() ? null : 'no-page'
+}
+
+/** What the chief did when the user began to speak; null while the microphone is closed. */
+let before: ReturnType<typeof chiefState> | null = null
+
+function microphone(isOpen: boolean): void {
+  if (isOpen === (before !== null)) return
+  if (isOpen) {
+    silence()
+    before = chiefState()
+    setOverlayState('listening')
+    broadcastChiefState('listening', { intensity: 0.8, context: 'ptt' })
+  } else {
+    // Something else may have come since.
+    if (before && chiefState() === 'listening') broadcastChiefState(before, { context: 'ptt-release' })
+    before = null
+  }
+  showMicrophone(isOpen)
 }
 
 /** Brings up the main window, which says why nobody listens. It may have to open and see to the sign-in first. */

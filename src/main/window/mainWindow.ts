@@ -36,7 +36,8 @@ export function createWindow(): void {
       autoHideMenuBar: true,
       title: 'DuvevOV',
       backgroundColor: '#080A0F',
-      webPreferences: { autoplayPolicy: 'no-user-gesture-required' },
+      // Minimised, it still plays the chief's replies and carries out what the chief does.
+      webPreferences: { autoplayPolicy: 'no-user-gesture-required', backgroundThrottling: false },
     },
   })
   attachRendererLogForwarder(window, 'main')

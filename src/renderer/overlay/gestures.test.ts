@@ -20,7 +20,6 @@ beforeAll(() => {
     getPosition: async (): Promise<[number, number]> => [100, 200],
     setWindowPosition: tell('move'),
     dragEnd: tell('place'),
-    pttState: () => {},
     orbPtt: tell('talk'),
     conversationDoorToggle: tell('conversation'),
     cockpitToggle: tell('cockpit'),

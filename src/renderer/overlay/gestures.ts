@@ -12,7 +12,6 @@ type Bridge = Pick<
   | 'getPosition'
   | 'setWindowPosition'
   | 'dragEnd'
-  | 'pttState'
   | 'orbPtt'
   | 'conversationDoorToggle'
   | 'cockpitToggle'
@@ -40,11 +39,6 @@ export function followPresses(orb: HTMLElement, bridge: Bridge, mayMove: () => b
     return distance <= width * ORB_CORE_HIT_FRACTION
   }
 
-  function talk(begins: boolean): void {
-    bridge.pttState(begins)
-    bridge.orbPtt(begins)
-  }
-
   /** Where the window belongs while the pointer is here. */
   function placeFor({ from, window }: Press, { screenX, screenY }: PointerEvent): ScreenPoint | undefined {
     return window && { x: window.x + screenX - from.x, y: window.y + screenY - from.y }
@@ -60,7 +54,7 @@ export function followPresses(orb: HTMLElement, bridge: Bridge, mayMove: () => b
       kind: 'undecided',
       hold: setTimeout(() => {
         begun.kind = 'talk'
-        talk(true)
+        bridge.orbPtt(true)
       }, QUICK_CLICK_MS),
     }
     press = begun
@@ -90,7 +84,7 @@ export function followPresses(orb: HTMLElement, bridge: Bridge, mayMove: () => b
     press = undefined
     clearTimeout(ended.hold)
     const place = placeFor(ended, event)
-    if (ended.kind === 'talk') talk(false)
+    if (ended.kind === 'talk') bridge.orbPtt(false)
     else if (ended.kind === 'drag' && place) bridge.dragEnd(place.x, place.y)
     else if (ended.kind === 'undecided' && event.type === 'pointerup' && isOnCore(event)) countClick()
     if (!isOnCore(event)) bridge.setIgnoreMouse(true)

@@ -7,6 +7,8 @@ const CLICK_ONLY = [
   'chief.send',
   'chief.approve',
   'chief.arm-wake',
+  'chief.talk',
+  'chief.voice-on',
   'chief.meeting-consent',
   'consent.approve',
   'onboarding.ctrl-2',

@@ -10,12 +10,12 @@ export const toneOf = (personality: string): string =>
   Object.hasOwn(TONES, personality) ? String(TONES[personality]) : 'Communicate clearly and professionally.'
 
 const VOICE = [
-  "Your replies can be spoken through text-to-speech. You can't hear yet: asked about that, say that it is not available yet.",
+  'You have full voice capability: your replies are spoken through text-to-speech, and the user speaks through push-to-talk (the held button or the ⌘⇧Space shortcut) and is transcribed before the words reach you. Asked whether you can hear, confirm that voice works.',
   'Speak in conversational prose, never in walls of bullets, and keep replies short when voice is active.',
-  'This style never replaces acting: an action block is executed and not read aloud. Describing an action never stands in for the block.',
+  'This style never replaces acting. A spoken request equals a typed one: its action block goes into the same reply, where it is executed and not read aloud. Describing an action never stands in for the block.',
 ]
 const NO_VOICE = [
-  "You don't speak, since voice is off; the user can switch it on in Settings → Sound. You can't hear yet.",
+  'Voice is off: you neither hear nor speak. Asked about it, say that it can be switched on in Settings → Sound.',
   'Write in conversational prose, never in walls of bullets.',
   'This style never replaces acting: describing an action never stands in for its block.',
 ]

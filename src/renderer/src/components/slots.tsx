@@ -4,6 +4,7 @@ import { ProviderMissing } from './firstRun/ProviderMissing.tsx'
 import { TitleBarSwitcher } from './switcher/TitleBarSwitcher.tsx'
 import { TaskSheet } from './task/sheet/TaskSheet.tsx'
 import { Ticker } from './ticker/Ticker.tsx'
+import { OpenMicrophone } from './voice/OpenMicrophone.tsx'
 import { WorkFigures } from './work/WorkFigures.tsx'
 
 type SlotName = 'switcher' | 'figures' | 'overView' | 'dialogs'
@@ -15,8 +16,8 @@ type SlotName = 'switcher' | 'figures' | 'overView' | 'dialogs'
 const slots: Readonly<Record<SlotName, readonly ComponentType[]>> = {
   /** Title bar, after the brand: for whom and on what the user works. */
   switcher: [TitleBarSwitcher],
-  /** Title bar, before the version: what runs and what waits. */
-  figures: [ProviderMissing, WorkFigures],
+  /** Title bar, before the version: what listens, runs and waits. */
+  figures: [OpenMicrophone, ProviderMissing, WorkFigures],
   /** Foot and sheets of the view. Sheets are fixed to the window, and read together with the view. */
   overView: [Ticker, TaskSheet, ArtifactSheet],
   /** Questions to the user over the whole window. */

@@ -4,6 +4,9 @@ import { RegButton } from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { ConversationLog } from '../conversations/ConversationLog.tsx'
+import { answerAloud } from '../voice/aloud.ts'
+import { EarlierVoice } from '../voice/EarlierVoice.tsx'
+import { hearFor } from '../voice/pushToTalk.ts'
 import styles from './Chat.module.css'
 import { ChiefOffer } from './ChiefOffer.tsx'
 import { ChiefPanel } from './ChiefPanel.tsx'
@@ -13,6 +16,7 @@ import { useTabs } from './tabs/useTabs.ts'
 import { useTitles } from './tabs/useTitles.ts'
 import { conversations } from './talk/conversations.ts'
 import { followChief } from './talk/follow.ts'
+import { sendText } from './talk/turn.ts'
 import { useChief } from './useChief.ts'
 import { useFocusKept } from './useFocusKept.ts'
 import { useLog } from './useLog.ts'
@@ -30,6 +34,16 @@ export function Chat({ lying }: { lying: boolean }) {
   useFocusKept(chat, field)
   useRefusals(chief.isMissing === false ? active : null)
   useEffect(followChief, [])
+  useEffect(() => {
+    if (!active) return
+    hearFor({
+      say(text) {
+        answerAloud(active)
+        void sendText(active, text)
+      },
+      tell: notice => conversations.change(active, last => ({ ...last, notice })),
+    })
+  }, [active])
 
   // What kept a message back has passed.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once there is a chief
@@ -100,6 +114,7 @@ export function Chat({ lying }: { lying: boolean }) {
           all.map(({ conversation }) => (
             <ChiefPanel key={conversation} conversation={conversation} isActive={conversation === active} />
           ))}
+        <EarlierVoice />
         {notice && (
           <p className={`second ${styles.notice}`} role="alert">
             {notice}

@@ -3,6 +3,9 @@ import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegField } from '../../../shared/index.ts'
 import { keepLongPasteOut } from '../../lib/longText.ts'
 import { heard } from '../voice/aloud.ts'
+import { openMicrophone } from '../voice/microphone.ts'
+import { inTranscription } from '../voice/pushToTalk.ts'
+import { TalkButton } from '../voice/TalkButton.tsx'
 import styles from './Composer.module.css'
 import { conversations, drafts, lives, newConversation, underWayIn } from './talk/conversations.ts'
 import { send, stop, write } from './talk/turn.ts'
@@ -24,6 +27,13 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
   const { turns } = conversation
   const live = lives.useRecord(turns.at(-1) ?? null)
   const underWay = underWayIn(conversation)
+  const isListening = openMicrophone.useValue() !== null
+  const isUnderstanding = inTranscription.useValue() > 0
+  const placeholder = isListening
+    ? 'Kaelo listens …'
+    : isUnderstanding
+      ? 'Kaelo writes down what you said …'
+      : 'Message Kaelo'
   const isHeard = heard.useValue()?.conversation === id
   const isActing = underWay.length > turns.length || live?.actions.some(({ isRunning }) => isRunning)
   useFocusBack(field, id, turns.length > 0)
@@ -46,6 +56,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
   return (
     <div className={styles.composer} inert={isCovered} data-acting={isActing || undefined}>
       <div className={`field ${styles.message}`}>
+        <TalkButton />
         <RegField
           ref={field}
           multiline
@@ -53,7 +64,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
           regId="chief.input"
           surface="chief"
           className={styles.input}
-          placeholder="Message Kaelo"
+          placeholder={placeholder}
           aria-label="Message Kaelo"
           dir="auto"
           value={draft}

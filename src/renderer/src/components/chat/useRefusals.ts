@@ -2,7 +2,9 @@ import { useEffect } from 'react'
 import { conversations } from './talk/conversations.ts'
 
 const REASONS: Readonly<Record<string, string>> = {
-  'not-available': 'Kaelo can’t hear you yet. Write to it here.',
+  'voice-mode-off': 'Voice is off, so Kaelo can’t hear you. Switch it on in Settings → Sound.',
+  'voice-mode-ptt': 'Hold the orb while you speak to Kaelo. A click on it does nothing yet.',
+  'no-page': 'Kaelo can hear you now. Hold the orb again while you speak.',
 }
 
 /**

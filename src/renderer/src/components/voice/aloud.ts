@@ -3,6 +3,8 @@ import { createValue } from '../../lib/value.ts'
 
 interface Reading {
   readonly conversation: string
+  /** It answers what the user has said aloud. */
+  readonly wasSpoken: boolean
   /** Its number in the main process; null when nothing can be spoken. */
   stream?: Promise<string | null>
   failure?: string
@@ -14,10 +16,16 @@ const readings = new Map<string, Reading>()
 /** The conversation whose reply is heard. Its sound goes on for a while after its text. */
 export const heard = createValue<{ readonly conversation: string; readonly stream: string } | null>(null)
 
+/** The conversations whose next message was spoken: its reply is, too. */
+const spokenIn = new Set<string>()
+
+export const answerAloud = (conversation: string) => void spokenIn.add(conversation)
+
 /** Has the reply to a turn read aloud from its first sentence on, if the user wants that. */
 export async function readAloud(turnId: string, conversation: string): Promise<void> {
+  const wasSpoken = spokenIn.delete(conversation)
   const { voiceEnabled, speakAllReplies } = await window.tavik.voice.getConfig()
-  if (voiceEnabled && speakAllReplies) readings.set(turnId, { conversation })
+  if (voiceEnabled && (wasSpoken || speakAllReplies)) readings.set(turnId, { conversation, wasSpoken })
 }
 
 function tell({ turnId, text }: ChiefTurnText, telling?: Telling): void {
@@ -41,10 +49,20 @@ async function begin(reading: Reading): Promise<string | null> {
   return answer.streamId
 }
 
+interface Ending {
+  readonly hasFailed: boolean
+  /** The reply ends with a question that is answered by a click. */
+  readonly asksUser: boolean
+}
+
 /** The reply's text stands, or the turn has failed. Answers why nothing of it can be heard, if that is so. */
-export async function endReading(turnId: string, hasFailed: boolean): Promise<string | undefined> {
+export async function endReading(
+  turnId: string,
+  { hasFailed, asksUser }: Ending,
+): Promise<string | undefined> {
   const reading = readings.get(turnId)
   readings.delete(turnId)
+  if (asksUser && reading?.wasSpoken) window.tavik.voice.needsUser()
   const stream = await reading?.stream
   if (!stream) return reading?.failure
   if (hasFailed) {
@@ -63,26 +81,14 @@ export function hush(conversation?: string): void {
 }
 
 /** Has the replies of this page read aloud. Answers how to stop that. */
-export function followVoice(): () => void {
+export function followReplies(): () => void {
   const { chief, voice } = window.tavik
-  const leave = () => voice.sessionState(false)
-  const handleKey = (event: KeyboardEvent) => {
-    if (event.key === 'Escape' && !event.defaultPrevented) hush()
-  }
-  // Nobody waits any more for what the page before this one had read aloud.
-  leave()
   voice.onTtsDone(() => heard.set(null))
   const subscriptions = [
     chief.onDelta(piece => tell(piece, piece.reset && 'anew')),
     chief.onProse(prose => tell(prose, 'aside')),
   ]
-  window.addEventListener('pagehide', leave)
-  // On the window, so that a layer on the page takes the key first.
-  window.addEventListener('keydown', handleKey)
   return () => {
     for (const unsubscribe of subscriptions) unsubscribe()
-    window.removeEventListener('pagehide', leave)
-    window.removeEventListener('keydown', handleKey)
-    leave()
   }
 }

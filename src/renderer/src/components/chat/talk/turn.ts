@@ -72,9 +72,10 @@ async function say(id: string, text: string, isAgain = false): Promise<void> {
 
   const { refusal, reply = null } = await ask(id, text, turnId)
   endReply(id, turnId, reply)
-  void endReading(turnId, !reply || Boolean(reply.failure)).then(
-    notice => notice && conversations.change(id, last => ({ ...last, notice })),
-  )
+  void endReading(turnId, {
+    hasFailed: !reply || Boolean(reply.failure),
+    asksUser: Boolean(reply?.proposal),
+  }).then(notice => notice && conversations.change(id, last => ({ ...last, notice })))
   if (refusal !== undefined) refuse(id, refusal, isAgain ? null : { turnId, text })
   // What follows was written for an answer that hasn't come.
   if (!reply || reply.failure) takeBackNext(id)

@@ -15,7 +15,11 @@ interface Mode {
 
 const MODES: readonly Mode[] = [
   { id: 'off', label: 'Off', text: 'No microphone access. Chief responds in text only.' },
-  { id: 'ptt', label: 'On', text: 'Chief can read its replies aloud. It can’t hear you yet.' },
+  {
+    id: 'ptt',
+    label: 'Push-to-Talk',
+    text: 'Hold PTT to speak. No wake phrase, no background listening.',
+  },
 ]
 
 /** Whether Kaelo speaks, when, and in which voice. */
@@ -43,6 +47,7 @@ export function VoiceLayer() {
         ))}
       </div>
       <p className="second">{MODES.find(({ id }) => id === config?.voiceMode)?.text}</p>
+      {isOn && <p className="second">Recordings go to OpenAI, which turns them into text.</p>}
       <ErrorLine>{error}</ErrorLine>
       {config && isOn && (
         <>
@@ -52,7 +57,7 @@ export function VoiceLayer() {
             isOn={config.speakAllReplies}
             onFlip={() => change.run({ speakAllReplies: !config.speakAllReplies })}
           >
-            Read keyboard replies aloud.
+            Read keyboard replies aloud. PTT replies always speak.
           </SwitchRow>
           <p className="second">
             Provider: {provider ? providerName(provider) : '— '}

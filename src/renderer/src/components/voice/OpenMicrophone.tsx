@@ -1,0 +1,24 @@
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton } from '../../../shared/index.ts'
+import { openMicrophone } from './microphone.ts'
+import { dropTalk } from './pushToTalk.ts'
+import styles from './Voice.module.css'
+
+/** Says in every view that the microphone is open, and closes it. */
+export function OpenMicrophone() {
+  const word = openMicrophone.useValue()
+  if (word === null) return null
+  return (
+    <RegButton
+      regId="chief.mic-off"
+      surface="app"
+      label={`${word}. Close the microphone`}
+      title="Close the microphone. Nothing is sent."
+      className={`button small ${styles.open}`}
+      onClick={dropTalk}
+    >
+      <Icon name="microphone" size={12} />
+      {word}
+    </RegButton>
+  )
+}

@@ -1,0 +1,49 @@
+import type { KeyboardEvent, PointerEvent } from 'react'
+import { Icon } from '../../../shared/icons.tsx'
+import { RegButton } from '../../../shared/index.ts'
+import { voiceMode } from './follow.ts'
+import { openMicrophone } from './microphone.ts'
+import { beginTalk, endTalk } from './pushToTalk.ts'
+import styles from './Voice.module.css'
+
+/** The focus can have moved until the key is let go, and another application can have come to the front. */
+function holdKey(event: KeyboardEvent): void {
+  if (event.key !== ' ' && event.key !== 'Enter') return
+  event.preventDefault()
+  if (event.repeat) return
+  void beginTalk()
+  const held = new AbortController()
+  for (const end of ['keyup', 'blur']) {
+    const letGo = () => {
+      held.abort()
+      endTalk()
+    }
+    window.addEventListener(end, letGo, held)
+  }
+}
+
+/** Records for as long as it is held, by pointer or by key. */
+export function TalkButton() {
+  const isOpen = openMicrophone.useValue() !== null
+  if (voiceMode.useValue() === 'off') return null
+  return (
+    <RegButton
+      regId="chief.talk"
+      surface="chief"
+      label="Hold to talk"
+      title="Hold to talk"
+      className={`icon-button ${styles.talk}`}
+      data-open={isOpen || undefined}
+      onPointerDown={(event: PointerEvent<HTMLButtonElement>) => {
+        if (event.button !== 0) return
+        // Also when the pointer has left the button, letting go has to be noticed.
+        event.currentTarget.setPointerCapture(event.pointerId)
+        void beginTalk()
+      }}
+      onLostPointerCapture={endTalk}
+      onKeyDown={holdKey}
+    >
+      <Icon name="microphone" />
+    </RegButton>
+  )
+}

@@ -1,0 +1,47 @@
+import { NonRealTimeVAD } from '@ricky0123/vad-web'
+
+/** The build puts the detector's own files there. */
+const FILES = new URL('./detector/', document.baseURI).href
+
+export const SAMPLE_RATE = 16_000
+/** The shortest "no" takes longer. */
+const SHORTEST_WORD_MS = 96
+
+let detector: Promise<NonRealTimeVAD> | undefined
+
+/** Loads the detector, which takes a moment the first time. */
+export function loadDetector(): Promise<NonRealTimeVAD> {
+  detector ??= NonRealTimeVAD.new({
+    modelURL: `${FILES}silero_vad_legacy.onnx`,
+    minSpeechMs: SHORTEST_WORD_MS,
+    ortConfig: ort => {
+      ort.env.wasm.wasmPaths = FILES
+      // More would need workers, which only isolated pages get.
+      ort.env.wasm.numThreads = 1
+    },
+  }).catch(error => {
+    detector = undefined
+    throw error
+  })
+  return detector
+}
+
+/** It hears one recording after the other. */
+let work: Promise<unknown> = Promise.resolve()
+
+/** Whether somebody speaks in a recording. Where nobody does, services invent sentences. */
+export function hasSpeech(samples: Float32Array): Promise<boolean> {
+  const answer = work.then(() => hear(samples))
+  work = answer.catch(() => {})
+  return answer
+}
+
+async function hear(samples: Float32Array): Promise<boolean> {
+  const loaded = await loadDetector()
+  try {
+    for await (const _ of loaded.run(samples, SAMPLE_RATE)) return true
+    return false
+  } finally {
+    loaded.frameProcessor.endSegment(() => {})
+  }
+}

@@ -1,0 +1,154 @@
+import { messageOf } from '../../../shared/index.ts'
+import { createValue } from '../../lib/value.ts'
+import { listen, openMicrophone, release } from './microphone.ts'
+
+/** Whoever lets go earlier has clicked. */
+const CLICK_MS = 250
+const LONGEST_MS = 5 * 60_000
+/** A shortcut that is held down repeats; its next press within this time is the same. */
+const REPEAT_MS = 1000
+
+const HOLD = 'Hold the button while you speak, and let go to send.'
+const TOO_EARLY = 'The microphone has only just opened. Hold the button again, and speak once it is lit.'
+const SILENCE = 'No speech was heard, so nothing was sent. Check that the right microphone is on.'
+const LOST = 'The microphone is gone, so nothing was sent. Connect it again and repeat what you said.'
+
+interface Ears {
+  /** Sends what the user has said. */
+  say(text: string): void
+  /** Tells the user why nothing was sent. */
+  tell(notice: string | null): void
+}
+
+let ears: Ears = { say() {}, tell() {} }
+
+/** Who gets what is heard from now on. */
+export function hearFor(next: Ears): void {
+  ears = next
+}
+
+/** How many recordings are being turned into text. */
+export const inTranscription = createValue(0)
+
+interface Talk {
+  readonly since: number
+  /** Whether what was recorded is to be sent. */
+  readonly ended: Promise<boolean>
+  readonly end: (isWanted: boolean) => void
+}
+
+/** The recording that the user can still end. */
+let talk: Talk | null = null
+
+function end(isWanted: boolean): void {
+  talk?.end(isWanted)
+  talk = null
+}
+
+/** Records from now on until the talk is ended. */
+export async function beginTalk(): Promise<void> {
+  if (talk) return
+  const { promise: ended, resolve } = Promise.withResolvers<boolean>()
+  const mine: Talk = { since: performance.now(), ended, end: resolve }
+  talk = mine
+  ears.tell(null)
+  try {
+    const recording = await record(mine)
+    if (recording) await understand(recording)
+  } catch (error) {
+    ears.tell(messageOf(error))
+  } finally {
+    if (talk === mine) talk = null
+  }
+}
+
+/** The user lets go. */
+export function endTalk(): void {
+  if (!talk) return
+  const isClick = performance.now() - talk.since < CLICK_MS
+  end(!isClick)
+  if (isClick) ears.tell(HOLD)
+}
+
+/** Closes the microphone, and nothing is sent. */
+export const dropTalk = (): void => end(false)
+
+/** The system reports that its shortcut is pressed, and never that it is let go: the next press sends. */
+export function followShortcut(): () => void {
+  let last = Number.NEGATIVE_INFINITY
+  return () => {
+    const now = performance.now()
+    const isSame = now - last < REPEAT_MS
+    last = now
+    if (isSame) return
+    if (talk) end(true)
+    else void beginTalk()
+  }
+}
+
+async function record(mine: Talk): Promise<Blob | null> {
+  const { voice } = window.tavik
+  const transcriber = await voice.canHear()
+  if (!transcriber.ok) throw new Error(transcriber.error)
+  const stream = await listen()
+  if (talk !== mine) {
+    release(stream)
+    if (await mine.ended) throw new Error(TOO_EARLY)
+    return null
+  }
+  const timer = setTimeout(() => end(true), LONGEST_MS)
+  openMicrophone.set('Recording')
+  voice.pttState(true)
+  // While the user speaks, there is time for it.
+  void import('./detector.ts').then(({ loadDetector }) => loadDetector())
+  try {
+    const recorder = new MediaRecorder(stream)
+    const pieces: Blob[] = []
+    recorder.ondataavailable = ({ data }) => pieces.push(data)
+    const stopped = new Promise(resolve => {
+      recorder.onstop = resolve
+    })
+    recorder.start()
+    const isWanted = await Promise.race([mine.ended, lost(stream)])
+    if (recorder.state !== 'inactive') recorder.stop()
+    await stopped
+    return isWanted ? new Blob(pieces, { type: recorder.mimeType }) : null
+  } finally {
+    clearTimeout(timer)
+    release(stream)
+    // The next one may be open already.
+    if (!talk || talk === mine) {
+      openMicrophone.set(null)
+      voice.pttState(false)
+    }
+  }
+}
+
+const lost = (stream: MediaStream) =>
+  new Promise<never>((_, reject) => {
+    for (const track of stream.getTracks()) track.onended = () => reject(new Error(LOST))
+  })
+
+const inBase64 = (recording: Blob) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onerror = () => reject(reader.error)
+    reader.onload = () => resolve(`${reader.result}`.replace(/^.*?;base64,/, ''))
+    reader.readAsDataURL(recording)
+  })
+
+async function understand(recording: Blob): Promise<void> {
+  inTranscription.set(inTranscription.get() + 1)
+  try {
+    const { hasSpeech, SAMPLE_RATE } = await import('./detector.ts')
+    const bytes = await recording.arrayBuffer()
+    const sound = await new OfflineAudioContext(1, 1, SAMPLE_RATE).decodeAudioData(bytes)
+    if (!(await hasSpeech(sound.getChannelData(0)))) throw new Error(SILENCE)
+    const answer = await window.tavik.voice.stt(await inBase64(recording), recording.type)
+    if (!answer.success) throw new Error(answer.error)
+    if (!answer.transcript) throw new Error(SILENCE)
+    ears.say(answer.transcript)
+  } finally {
+    inTranscription.set(inTranscription.get() - 1)
+  }
+}
