@@ -13,7 +13,8 @@ import styles from './Control.module.css'
 export function RecordedSessions({ sessions }: { sessions: Reading<RecordingSession[]> }) {
   const { control } = window.tavik
   const [selected, setSelected] = useState<string | null>(null)
-  const [isAsking, setAsking] = useState(false)
+  /** Whose deletion the user is asked about. */
+  const [doomed, setDoomed] = useState<readonly string[]>([])
   const purge = useAction(async () => {
     await control.recordingPurge()
     await sessions.again()
@@ -42,7 +43,7 @@ export function RecordedSessions({ sessions }: { sessions: Reading<RecordingSess
               regId="settings.delete-recordings"
               surface="settings"
               className="button small destructive"
-              onClick={() => setAsking(true)}
+              onClick={() => setDoomed(all.map(({ sessionId }) => sessionId))}
             >
               DELETE ALL
             </RegButton>
@@ -71,7 +72,7 @@ export function RecordedSessions({ sessions }: { sessions: Reading<RecordingSess
               {!session.endedAt && <span className={`value ${parts.warning}`}>in progress</span>}
             </RegButton>
             {selected === session.sessionId && (
-              <Opened session={session} onDelete={() => remove.run([session.sessionId])} />
+              <Opened session={session} onDelete={() => setDoomed([session.sessionId])} />
             )}
           </li>
         ))}
@@ -80,14 +81,14 @@ export function RecordedSessions({ sessions }: { sessions: Reading<RecordingSess
       {/* Over the drawer, not in it: the drawer moves what is fixed within it. */}
       {createPortal(
         <Confirmation
-          open={isAsking}
+          open={doomed.length > 0}
           regId="settings.recordings-question"
-          title="Delete all recordings?"
+          title="Delete recordings?"
           action="Delete"
-          onConfirm={() => remove.run(all.map(({ sessionId }) => sessionId))}
-          onClose={() => setAsking(false)}
+          onConfirm={() => remove.run(doomed)}
+          onClose={() => setDoomed([])}
         >
-          {counted(all.length, 'session')} with all screenshots will be deleted.{' '}
+          {counted(doomed.length, 'session')} with all screenshots will be deleted.{' '}
           <strong>This cannot be undone.</strong>
         </Confirmation>,
         document.body,

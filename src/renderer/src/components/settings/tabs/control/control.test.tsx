@@ -96,6 +96,8 @@ test('recordings can be looked at, and deleted one by one or all', async () => {
   await invoke('settings.selected-img.0')
   expect(page.querySelector<HTMLImageElement>('[alt="The chosen screenshot"]')?.src).toContain('second.png')
   await invoke('settings.delete-recording.second')
+  expect(page.textContent).toContain('RECORDED SESSIONS (3)')
+  await invoke('settings.recordings-question.confirm')
   expect(page.textContent).toContain('RECORDED SESSIONS (2)')
   await invoke('settings.delete-recordings')
   await invoke('settings.recordings-question.confirm')
