@@ -15,6 +15,9 @@ const adapter = {
     front = appId
     return { ok: true, measuredFrontmost: appId }
   },
+  getDisplays: () => [
+    { id: 1, bounds: { x: 0, y: 0, width: 800, height: 600 }, scaleFactor: 1, primary: true },
+  ],
   getFrontmost: async () => ({ appId: front, appName: front }),
   listTargets: async () => [
     {
@@ -66,6 +69,7 @@ test('typing ends when another application comes to the front', async () => {
 test('a click reaches only the windows of the application that was allowed', async () => {
   expect(await run('click', { x: 10, y: 10 })).toEqual({ clicked: 'left' })
   await expect(run('click', { x: 200, y: 10 })).rejects.toThrow("no window of 'com.notes'")
+  await expect(run('click', { x: 5000, y: 10 })).rejects.toThrow('no display')
   // With one coordinate alone, it is where the pointer is.
   await expect(run('click', { x: 10 })).rejects.toThrow('At 500, 500')
   await expect(run('click', { x: 10, y: 10 }, 'Vault')).rejects.toThrow('money or passwords')

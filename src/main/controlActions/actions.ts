@@ -210,6 +210,10 @@ async function placeOf({ appId, params }: Input): Promise<ScreenPoint> {
   const [x, y] = [numberIn(params.x), numberIn(params.y)]
   const point = x !== undefined && y !== undefined ? { x, y } : await adapter.cursorLocation()
   if (!point) throw new ExplainedError('The pointer can’t be found, so nothing was done.')
+  if (!adapter.getDisplays().some(({ bounds }) => contains(bounds, point))) {
+    // The pointer would stop at the edge, and press what is there.
+    throw new ExplainedError(`At ${point.x}, ${point.y} there is no display, so nothing was done.`)
+  }
   if (!appId) return point
   const target = (await adapter.listTargets()).find(each => each.appId === appId)
   const isInside = target?.windows.some(({ bounds, isOnscreen }) => isOnscreen && contains(bounds, point))

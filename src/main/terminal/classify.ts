@@ -6,6 +6,9 @@ export type CommandClass = CommandAuditRow['classification']
 const PRIVILEGED = ['sudo', 'sudoedit', 'doas', 'su', 'pkexec', 'run0', 'runas']
 const PRIVILEGED_WORD = new RegExp(`\\b(${PRIVILEGED.join('|')})\\b`, 'i')
 
+/** What a forbidden line is refused for. */
+export const privilegedWordIn = (line: string): string | undefined => PRIVILEGED_WORD.exec(line)?.[0]
+
 const SHELLS = ['sh', 'bash', 'zsh', 'fish', 'dash', 'csh', 'tcsh', 'ksh']
 
 /** They start what their arguments name. */
@@ -128,7 +131,7 @@ function judgeWords([name = '', ...args]: readonly string[]): Judgement {
  */
 function commandsOfWindows(line: string): string[][] {
   // Variables are put in before anything is split.
-  if (/[%!]/.test(line)) return [[line], [PRIVILEGED_WORD.exec(line)?.[0] ?? '']]
+  if (/[%!]/.test(line)) return [[line], [privilegedWordIn(line) ?? '']]
   return line
     .replace(/["^]/g, '')
     .split(/[&|()\r\n]+/)

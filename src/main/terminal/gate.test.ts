@@ -48,7 +48,7 @@ const audited = async (id: string) =>
 
 test('what only reads runs at once, privileges are refused, and the rest waits', async () => {
   expect(await ask('echo hello')).toMatchObject({ outcome: 'executed', stdout: 'hello\n', exitCode: 0 })
-  const refused = await ask('sudo ls')
+  const refused = await ask('cd /; sudo ls')
   expect(refused).toMatchObject({ reason: expect.stringContaining("'sudo' is permanently blocked") })
   expect(await audited(refused.auditId)).toMatchObject({ outcome: 'blocked', classification: 'forbidden' })
   expect(await ask('rm -rf build')).toMatchObject({

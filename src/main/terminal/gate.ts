@@ -6,7 +6,7 @@ import { getComputerUseEnabled } from '../settings/index.ts'
 import { table, value } from '../storage/index.ts'
 import { clip } from '../text/index.ts'
 import { doWork } from '../work/index.ts'
-import { type CommandClass, classifyCommand } from './classify.ts'
+import { type CommandClass, classifyCommand, privilegedWordIn } from './classify.ts'
 import { explainDanger } from './dangers.ts'
 import { type CommandEnd, runCommand } from './runCommand.ts'
 
@@ -60,7 +60,7 @@ export async function runTerminalCommand(request: TerminalRequest): Promise<Term
 }
 
 const privileged = (command: string) =>
-  `Constitutional prohibition (Guarantee #9): agents may never execute privileged commands. '${command.split(/\s/, 1)[0]}' is permanently blocked.\n\nYou may run this command yourself:\n  ${command}`
+  `Constitutional prohibition (Guarantee #9): agents may never execute privileged commands. '${privilegedWordIn(command) ?? command.split(/\s/, 1)[0]}' is permanently blocked.\n\nYou may run this command yourself:\n  ${command}`
 
 function record(
   { agentId, workspaceId, command, cwd }: TerminalRequest,
