@@ -84,6 +84,20 @@ story('the user has their name filled in and saved in another application', asyn
   await page.close()
 })
 
+story('a field without a name is filled in, and emptied', async ({ app }) => {
+  const main = await enter(app)
+  const page = await desk.visit('data:text/html,<input>')
+  dispatcher.other.page = page
+  for (const text of ['Ada', '']) {
+    ollama.next(interact(0, 'setValue', '', text))
+    await say(main, text ? 'Write Ada there' : 'Clear it')
+    await question(main, 'textfield without a name')
+    await button(main, 'chief.approve').click()
+    await expect.poll(() => page.locator('input').inputValue()).toBe(text)
+  }
+  await page.close()
+})
+
 story('what has another name by now is not pressed, whenever that changed', async ({ app }) => {
   const main = await enter(app)
   const page = await desk.visit(FORM)

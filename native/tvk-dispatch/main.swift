@@ -355,11 +355,10 @@ func axPerform(_ fields: Fields) throws -> Fields {
   let control = found[ref]
   // Read anew: the same button may be called something else by now.
   let name = nameOf(control.element, control.role)
-  let expected = text(fields, "expect")
   if words(control.element, kAXRoleAttribute).isEmpty {
     throw Refusal("the window changed — that control is gone. Nothing was done.")
   }
-  if !expected.isEmpty && name != expected {
+  if let expected = fields["expect"] as? String, name != expected {
     throw Refusal("the window changed — control \(ref) is now '\(name)', not '\(expected)'. Nothing was done.")
   }
   if !control.isEnabled { throw Refusal("'\(name)' is disabled at the moment. Nothing was done.") }

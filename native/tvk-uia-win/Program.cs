@@ -141,7 +141,7 @@ static class Program {
     // Read anew: the same button may be called something else by now.
     string name = control.Current.Name ?? "";
     string expected = Text(asked, "expect");
-    if (expected != "" && name != expected) {
+    if (asked.ContainsKey("expect") && name != expected) {
       throw new Refusal("the window changed — control " + index + " is now '" + name + "', not '" + expected + "'. Nothing was done.");
     }
     if (!control.Current.IsEnabled) throw new Refusal("'" + name + "' is disabled at the moment. Nothing was done.");

@@ -34,7 +34,7 @@ export type ElementAction = 'press' | 'setValue' | 'focus'
 
 export interface ElementActionOptions {
   readonly text?: string
-  /** The control's name as it was listed. Nothing is done to another one. */
+  /** The control's name as it was listed, which may be empty. Nothing is done to another one. */
   readonly expect?: string
 }
 

@@ -91,14 +91,15 @@ async function appQuestion(params: CapabilityParams) {
   const appId = await appTarget(String(params.app))
   const control = await findControl(appId, params)
   const { action, text = '' } = wantedControl(params)
-  const place = `${clip(control.name, MAX_TITLE)} (${roleOf(control)})`
+  const role = roleOf(control)
+  const place = control.name ? `${clip(control.name, MAX_TITLE)} (${role})` : `${role} without a name`
   const act =
-    action === 'setValue'
+    action === 'setValue' && text
       ? [
           { label: 'Type', value: text },
           { label: 'Into', value: place },
         ]
-      : [{ label: action === 'press' ? 'Press' : 'Go to', value: place }]
+      : [{ label: { press: 'Press', focus: 'Go to', setValue: 'Empty' }[action], value: place }]
   const details: ProposalDetail[] = [...act, { label: 'Application', value: String(params.app) }]
   return { details, approved: approvingApp(appId) }
 }

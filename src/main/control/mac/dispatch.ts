@@ -95,7 +95,7 @@ export async function dAxPerform(
   bundleId: string,
   ref: number,
   action: ElementAction,
-  { text = '', expect = '' }: ElementActionOptions,
+  { text = '', expect }: ElementActionOptions,
 ) {
   await dispatcher.start()
   return actionIn(

@@ -29,5 +29,5 @@ export const uiaPerform = async (
   appId: string,
   ref: number,
   action: ElementAction,
-  { text = '', expect = '' }: ElementActionOptions,
+  { text = '', expect }: ElementActionOptions,
 ): Promise<ElementActionResult> => actionIn(await ask({ cmd: 'perform', appId, ref, action, text, expect }))

@@ -35,14 +35,21 @@ export const DESKTOP_ROWS: readonly CapabilityDescriptor[] = [
       app,
       param('ref', 'number', "the control's number in the latest native.snapshot"),
       choice('action', ['press', 'setValue', 'focus'], 'what to do with the control'),
-      optional(
-        param(
-          'text',
-          'string',
-          'the contents to set; needed for "setValue", which replaces the whole contents',
+      {
+        ...optional(
+          param(
+            'text',
+            'string',
+            'the contents to set, empty to clear the field; needed for "setValue", which replaces the whole contents',
+          ),
         ),
-      ),
-      param('expect', 'string', "the control's name exactly as the snapshot reported it"),
+        mayBeEmpty: true,
+      },
+      // Many fields have no name.
+      {
+        ...param('expect', 'string', "the control's name exactly as the snapshot reported it, even if empty"),
+        mayBeEmpty: true,
+      },
     ],
     steps: [],
     promptNotes: notes('native.interact notes:', [
