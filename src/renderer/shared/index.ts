@@ -14,6 +14,7 @@ export {
 export { RegButton, type RegButtonProps } from './controls/RegButton.tsx'
 export { RegClickable } from './controls/RegClickable.tsx'
 export { RegField, type RegFieldProps } from './controls/RegField.tsx'
+export { RegSlider } from './controls/RegSlider.tsx'
 export { RegToggle } from './controls/RegToggle.tsx'
 export * from './controls/registry.ts'
 export { isStrayClick } from './controls/strayPress.ts'

@@ -1,5 +1,4 @@
-import type { CSSProperties } from 'react'
-import { RegField } from '../../../../shared/index.ts'
+import { RegSlider } from '../../../../shared/index.ts'
 import { grouped } from '../../../lib/wording.ts'
 import { AI_TOOLS, inWords } from '../choices.ts'
 import { CheckRow, Group } from './parts.tsx'
@@ -45,18 +44,15 @@ export function AiPermissions({ record, change, providers }: StepProps) {
       </Group>
       <Group caption="Max Tokens per Task">
         <div className={styles.row}>
-          <RegField
+          <RegSlider
             regId="settings.set-3"
             surface="settings"
             label="Max Tokens per Task"
-            type="range"
             min={LEAST}
             max={MOST}
             step={LEAST}
-            className="slider"
-            style={{ '--filled': `${(100 * (maxTokensPerTask - LEAST)) / (MOST - LEAST)}%` } as CSSProperties}
             value={maxTokensPerTask}
-            onChange={event => change({ maxTokensPerTask: Number(event.target.value) })}
+            onChange={tokens => change({ maxTokensPerTask: tokens })}
           />
           <span className={`value ${styles.amount}`}>{grouped(maxTokensPerTask)}</span>
         </div>

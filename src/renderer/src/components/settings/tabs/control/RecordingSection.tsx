@@ -1,9 +1,8 @@
-import { type CSSProperties, useState } from 'react'
+import { useState } from 'react'
 import type { ControlConfig } from '../../../../../../contract/index.ts'
-import { RegButton, RegField, RegToggle, useAction, useRequest } from '../../../../../shared/index.ts'
+import { RegButton, RegSlider, RegToggle, useAction, useRequest } from '../../../../../shared/index.ts'
 import { counted, plural } from '../../../../lib/wording.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
-import parts from '../parts.module.css'
 import { Section } from '../parts.tsx'
 import styles from './Control.module.css'
 import { RecordedSessions } from './RecordedSessions.tsx'
@@ -71,21 +70,15 @@ export function RecordingSection() {
           ))}
         </fieldset>
         <h4 className="caption">RETENTION — {counted(retentionDays, 'DAY', 'DAYS')}</h4>
-        <RegField
+        <RegSlider
           regId="settings.retention"
           surface="settings"
           label="Days to keep recordings"
-          type="range"
           min={1}
           max={LONGEST_DAYS}
           step={1}
-          className={`slider ${parts.wide}`}
-          style={{ '--filled': `${(100 * (retentionDays - 1)) / (LONGEST_DAYS - 1)}%` } as CSSProperties}
           value={retentionDays}
-          onChange={event => {
-            const days = Number(event.target.value)
-            setEdited(last => ({ ...last, retentionDays: days }))
-          }}
+          onChange={days => setEdited(last => ({ ...last, retentionDays: days }))}
         />
         <p className="second">
           Recordings older than {retentionDays} {plural(retentionDays, 'day')} are automatically deleted.

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { RegButton, RegField } from '../../../../../shared/index.ts'
+import { RegButton, RegSlider } from '../../../../../shared/index.ts'
 import {
   getMasterVolume,
   playAgentActivation,
@@ -44,17 +44,15 @@ export function SoundTab() {
         <div className={styles.volume}>
           <span className="title">Master Volume</span>
           <span className="value">{Math.round(volume * 100)}%</span>
-          <RegField
+          <RegSlider
             regId="settings.volume"
             surface="settings"
             label="Master Volume"
-            type="range"
-            className={styles.slider}
             min={0}
             max={1}
             step={0.01}
             value={volume}
-            onChange={event => changeVolume(Number(event.target.value))}
+            onChange={changeVolume}
             onMouseUp={playClick}
           />
           <span className="caption">SILENT</span>

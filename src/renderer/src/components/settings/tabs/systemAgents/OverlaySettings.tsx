@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react'
 import type { OverlayPrefs } from '../../../../../../contract/index.ts'
 import { ACCENT_SWATCHES } from '../../../../../../contract/overlay.ts'
-import { RegButton, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
+import { RegButton, RegSlider, useAction, useRequest } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { Section } from '../parts.tsx'
 import styles from './OverlaySettings.module.css'
@@ -143,23 +143,19 @@ interface SliderProps extends Range {
 }
 
 function Slider({ regId, label, least, most, step, percent, onChange }: SliderProps) {
-  const filled = (100 * (percent - least)) / (most - least)
   return (
     <>
       <span className="caption">{label}</span>
       <div className={styles.range}>
-        <RegField
+        <RegSlider
           regId={regId}
           surface="settings"
           label={label}
-          type="range"
           min={least}
           max={most}
           step={step}
-          className="slider"
-          style={{ '--filled': `${filled}%` } as CSSProperties}
           value={percent}
-          onChange={event => onChange(Number(event.target.value))}
+          onChange={onChange}
         />
         <span className={`value ${styles.percent}`}>{percent}%</span>
       </div>
