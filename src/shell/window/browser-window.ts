@@ -11,7 +11,7 @@ import { headless } from '../browser/start.ts'
 import { allows, createEvent } from '../event.ts'
 import { openBrowser } from '../runtime.ts'
 import type { OtherSession } from '../session.ts'
-import { fleet, getFocused, moveFocus, windows } from './fleet.ts'
+import { firstPaint, fleet, getFocused, moveFocus, windows } from './fleet.ts'
 import {
   closePage,
   openPage,
@@ -284,6 +284,7 @@ export class BrowserWindow extends EventEmitter implements Served {
    * One that the application doesn't want to show is put away.
    */
   #painted(): void {
+    firstPaint.resolve()
     this.emit('ready-to-show')
     setTimeout(() => {
       if (!this.#visible) this.#tell(page => setWindowState(page, 'minimized'))

@@ -7,6 +7,9 @@ export const windows = new Map<number, BrowserWindow>()
 /** Tells the application object of `created`, `focus`, `blur`, `gone` and `empty`. */
 export const fleet = new EventEmitter()
 
+/** Of any window. */
+export const firstPaint = Promise.withResolvers<void>()
+
 let focused: BrowserWindow | undefined
 let reported: BrowserWindow | undefined
 

@@ -1,6 +1,7 @@
 import type { Rectangle } from 'electron'
 import type { Session } from '../browser/connection.ts'
 import { type Browser, headless } from '../browser/start.ts'
+import { firstPaint } from './fleet.ts'
 import { learnDisplay, screenArea } from './screen.ts'
 import { openVisible } from './visible.ts'
 
@@ -23,7 +24,6 @@ interface WindowBounds {
 }
 
 const prepared = new WeakMap<Browser, Promise<Page>>()
-const firstWindow = Promise.withResolvers<void>()
 
 /** Opens the first window's page while the application still loads. */
 export function preparePage(browser: Browser): void {
@@ -43,7 +43,6 @@ export async function openPage(
   const waiting = prepared.get(browser)
   prepared.delete(browser)
   const page = await (waiting ?? openNew(browser, bounds, color))
-  firstWindow.resolve()
   placePage(page, headless ? bounds : await onScreen(page, bounds, place))
   return page
 }
@@ -96,9 +95,12 @@ async function attach(browser: Browser, targetId: string, isOnDisplay = !headles
   return { session: browser.session(sessionId), targetId, browser, isOnDisplay }
 }
 
-/** Opens a page that belongs to no window. Nothing of it is drawn, but it can be heard. A browser has it only beside others. */
+/**
+ * Opens a page that belongs to no window. Nothing of it is drawn, but it can be heard. A browser has it only beside others,
+ * and the first that a person sees comes first.
+ */
 export async function openUnseen(browser: Browser, bounds: Rectangle): Promise<Page> {
-  await firstWindow.promise
+  await firstPaint.promise
   const { targetId } = await browser.browser.send('Target.createTarget', { url: 'about:blank', hidden: true })
   const page = await attach(browser, targetId, false)
   placePage(page, bounds)
