@@ -30,6 +30,14 @@ async function connectVoice(main: AppWindow): Promise<void> {
   await main.click('settings.sound')
 }
 
+const addOpenAI = ({ page }: AppWindow) =>
+  page.evaluate(() =>
+    window.tavik.providers.add(
+      { vendor: 'openai', name: 'OpenAI', type: 'cloud', defaultModel: '', enabled: true },
+      'key',
+    ),
+  )
+
 async function hold(main: AppWindow, milliseconds: number): Promise<void> {
   await main.control('chief.talk').hover()
   await main.page.mouse.down()
@@ -83,12 +91,7 @@ story('who holds the button and speaks is heard, and answered aloud', async ({ s
 
   await hold(main, 300)
   await main.page.getByText('No speech-to-text provider is configured.').waitFor()
-  await main.page.evaluate(() =>
-    window.tavik.providers.add(
-      { vendor: 'openai', name: 'OpenAI', type: 'cloud', defaultModel: '', enabled: true },
-      'key',
-    ),
-  )
+  await addOpenAI(main)
   await hold(main, 50)
   await main.page.getByText('Hold the button while you speak').waitFor()
 
@@ -133,14 +136,36 @@ story('nothing is sent when nobody speaks, and voice of an earlier version asks 
   await main.picture('voice-question')
   await main.click('chief.voice-on')
   await question.waitFor({ state: 'detached' })
-  await main.page.evaluate(() =>
-    window.tavik.providers.add(
-      { vendor: 'openai', name: 'OpenAI', type: 'cloud', defaultModel: '', enabled: true },
-      'key',
-    ),
-  )
+  await addOpenAI(main)
   openai.asked.length = 0
   await hold(main, 1000)
   await main.page.getByText('No speech was heard, so nothing was sent.').waitFor({ timeout: 20_000 })
   expect(openai.asked.filter(({ path }) => path.includes('audio'))).toEqual([])
+})
+
+story('a conversation needs no hands, and a long answer can be cut short', async ({ start }) => {
+  const main = await (await start({ addresses, args: microphone('request.wav') })).window()
+  await meetKaelo(main)
+  await addOpenAI(main)
+  await connectVoice(main)
+  await main.click('settings.voice-mode.conversational')
+  await main.click('settings.barge-in')
+  await main.click('settings.close')
+
+  const sentences = Array.from({ length: 60 }, (_, index) => `Lamp number ${index} is lit.`)
+  serveTranscripts(openai, 'Tell me of all lamps.', '', 'And the first one?')
+  ollama.next(sentences.join(' '), 'It is lit.')
+  await main.click('chief.talk')
+  const open = main.control('chief.mic-off')
+  await open.waitFor({ timeout: 20_000 })
+  await talk(main).getByText('Tell me of all lamps.').waitFor({ timeout: 20_000 })
+  await main.picture('voice-conversation')
+  // The recording is heard again during the answer, which would go on for a minute.
+  await talk(main).getByText('And the first one?').waitFor({ timeout: 40_000 })
+  await expect.poll(spoken, { timeout: 10_000 }).toContain('It is lit.')
+
+  await main.page.keyboard.press('Escape')
+  await open.waitFor({ state: 'detached' })
+  await main.control('chief.stop').waitFor({ state: 'detached' })
+  expect(await main.page.evaluate(() => window.tavik.conversation.phase())).toBe('closed')
 })

@@ -534,6 +534,7 @@ export const page = {
     phase: request('conversation:phase'),
     refusal: request('conversation:refusal'),
     doorToggle: report('conversation:doorToggle'),
+    doorClose: report('conversation:doorClose'),
     onStartCapture: latest('conversation:startCapture'),
     onStopCapture: latest('conversation:stopCapture'),
     onDiscardCapture: latest('conversation:discardCapture'),

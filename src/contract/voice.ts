@@ -102,6 +102,8 @@ export interface VoiceReports {
   'conversation:replyEnd': () => void
   'conversation:failed': (reason: string) => void
   'conversation:doorToggle': () => void
+  /** Closes it, and never opens it. */
+  'conversation:doorClose': () => void
 }
 
 export interface VoicePushes {

@@ -12,12 +12,13 @@ let version = 0
 let preview: { readonly before: ChiefStateChange; readonly version: number } | undefined
 
 /** The user speaks to the chief, whatever that is doing meanwhile. */
-let isMicrophoneOpen = false
+const listening = new Set<string>()
 
 export const chiefState = (): ChiefState => current.state
 
-export function showMicrophone(isOpen: boolean): void {
-  isMicrophoneOpen = isOpen
+export function showMicrophone(use: 'talk' | 'conversation', isOpen: boolean): void {
+  if (isOpen) listening.add(use)
+  else listening.delete(use)
   broadcastChiefState(current.state, current)
 }
 
@@ -27,7 +28,7 @@ export function broadcastChiefState(
   extra: Pick<ChiefStateChange, 'intensity' | 'context'> = {},
 ): void {
   // A preview only looks as if.
-  const isHearing = isMicrophoneOpen || (HEARING.includes(state) && extra.context !== 'settings')
+  const isHearing = listening.size > 0 || (HEARING.includes(state) && extra.context !== 'settings')
   current = { ...extra, state, isHearing }
   version += 1
   showHearing(isHearing)

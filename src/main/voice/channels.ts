@@ -5,6 +5,7 @@ import { isOrbWindow } from '../orb/index.ts'
 import { getVoiceConfig, setVoiceConfig } from '../settings/index.ts'
 import { getAppPref, setAppPref } from '../storage/index.ts'
 import { getMainWindow, openMainWindow } from '../window/index.ts'
+import { dispatch } from './conversation.ts'
 import { answerPresses, followPage } from './presses.ts'
 import { connectProvider, fetchVoices, speakSample } from './provider.ts'
 import {
@@ -68,6 +69,7 @@ function applyVoiceConfigChange(patch: Partial<VoiceConfig>): VoiceConfig {
   const config = getVoiceConfig()
   if (patch.voiceMode !== undefined) {
     setAppPref(EARLIER_MODE, '')
+    if (config.voiceMode !== 'conversational') dispatch({ type: 'doorClose' })
     if (!config.voiceEnabled) silence()
     broadcastToRenderer('voice:modeChanged', { voiceMode: config.voiceMode })
   }

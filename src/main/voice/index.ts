@@ -1,6 +1,7 @@
 import { ExplainedError } from '../errors/index.ts'
 import { broadcastChiefState, setOverlayState } from '../orb/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
+import { conversationPhase } from './conversation.ts'
 import { isSpeaking } from './replies.ts'
 
 export { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../orb/index.ts'
@@ -14,9 +15,9 @@ export function disarmWakeForCapability(): { readonly armed: false } {
   throw new ExplainedError('Wake-phrase listening is not available yet, so there is nothing to switch off.')
 }
 
-/** Brings the orb to rest after a turn, unless its answer is still being spoken. */
+/** Brings the orb to rest after a turn, unless its answer is still being spoken, or a conversation is open. */
 export function settleOrbAfterTurn(): void {
-  if (isSpeaking()) return
+  if (isSpeaking() || conversationPhase() !== 'closed') return
   setOverlayState('listening')
   broadcastChiefState('idle', { intensity: 0.4, context: 'turn-settle' })
 }

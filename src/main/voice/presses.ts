@@ -3,6 +3,7 @@ import { handle, onReport, push } from '../messages/index.ts'
 import { broadcastChiefState, chiefState, setOverlayState, showMicrophone } from '../orb/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow, openMainWindow } from '../window/index.ts'
+import { conversationPhase, dispatch, registerConversationIpc } from './conversation.ts'
 import { silence } from './replies.ts'
 
 let refusal: string | null = null
@@ -18,7 +19,8 @@ export function answerPresses(): void {
     if (!reason) push(getMainWindow(), 'chief:orbPtt', isPressed)
     else if (isPressed) openWith(reason)
   })
-  onReport('conversation:doorToggle', () => openWith(whyDeaf() ?? 'voice-mode-ptt'))
+  registerConversationIpc()
+  onReport('conversation:doorToggle', toggleConversation)
   handle('conversation:refusal', () => {
     const reason = refusal
     refusal = null
@@ -29,9 +31,19 @@ export function answerPresses(): void {
 /** What the page before had read aloud and recorded has gone with it. */
 export function followPage(isThere: boolean): void {
   hasPage = isThere
+  dispatch({ type: 'doorClose' })
   silence()
   microphone(false)
 }
+
+function toggleConversation(): void {
+  const isOpen = conversationPhase() !== 'closed'
+  const reason = isOpen ? null : (whyDeaf() ?? (isHandsFree() ? null : 'voice-mode-ptt'))
+  if (reason) openWith(reason)
+  else dispatch({ type: isOpen ? 'doorClose' : 'doorOpen' })
+}
+
+const isHandsFree = () => getVoiceConfig().voiceMode === 'conversational'
 
 function whyDeaf(): string | null {
   if (!getVoiceConfig().voiceEnabled) return 'voice-mode-off'
@@ -53,7 +65,7 @@ function microphone(isOpen: boolean): void {
     if (before && chiefState() === 'listening') broadcastChiefState(before, { context: 'ptt-release' })
     before = null
   }
-  showMicrophone(isOpen)
+  showMicrophone('talk', isOpen)
 }
 
 /** Brings up the main window, which says why nobody listens. It may have to open and see to the sign-in first. */

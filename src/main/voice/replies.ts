@@ -9,6 +9,8 @@ import { cutAsWritten, sanitizeForSpeech, splitSentences } from './sentences.ts'
 
 /** The same reply within this time is one that was asked for twice. */
 const SPEECH_DEDUPE_MS = 3000
+const ECHO_CORPUS_WINDOW_MS = 15_000
+const ECHO_LEARNED_MS = 2000
 const WATCHDOG = { perCharacter: 70, least: 4000, most: 600_000, slack: 3000 }
 
 type Refusal = 'VOICE_DISABLED' | 'NO_TTS_PROVIDER'
@@ -36,7 +38,23 @@ let current: Reply | null = null
 let watchdog: ReturnType<typeof setTimeout> | undefined
 let last = { words: '', at: 0 }
 
+/** Sentences that were spoken lately: the microphone may hear them, too. */
+let echoes: readonly { readonly words: string; readonly at: number }[] = []
+let begunAt = 0
+let followers: readonly (() => void)[] = []
+
 export const isSpeaking = () => current !== null
+
+/** For so long, the microphone's echo cancellation still lets the reply through. */
+export const hasJustBegun = () => Date.now() - begunAt < ECHO_LEARNED_MS
+
+export const recentlySpoken = (): string[] =>
+  echoes.filter(({ at }) => Date.now() - at <= ECHO_CORPUS_WINDOW_MS).map(({ words }) => words)
+
+/** Has a function called whenever a reply has been heard, or was silenced. */
+export function whenSilent(follow: () => void): void {
+  followers = [...followers, follow]
+}
 
 /** The orb's page plays it. */
 const play = (chunk: TtsAudioChunk) => sendOverlayEvent('chief:ttsAudio', chunk)
@@ -64,6 +82,7 @@ function settle(context: string): void {
   setOverlayState('idle')
   broadcastChiefState('idle', { intensity: 0, context })
   push(getMainWindow(), 'chief:ttsDone')
+  for (const follow of followers) follow()
 }
 
 function refusal(): Refusal | null {
@@ -107,7 +126,10 @@ async function speak(reply: Reply, sentence: string): Promise<void> {
   try {
     const audio = await speakSentence(words, reply.stopped.signal)
     if (reply !== current) return
+    if (!reply.isAudible) begunAt = Date.now()
     reply.isAudible = true
+    const old = Date.now() - ECHO_CORPUS_WINDOW_MS
+    echoes = [...echoes.filter(({ at }) => at >= old), { words, at: Date.now() }]
     play({ audioB64: audio.toString('base64'), last: false, seq: reply.seq })
   } catch (error) {
     if (reply !== current) return

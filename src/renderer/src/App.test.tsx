@@ -57,6 +57,16 @@ beforeEach(() => {
       onActivity: () => () => {},
       onCuResult() {},
     },
+    conversation: {
+      refusal: later,
+      onAnnounce() {},
+      onOpened() {},
+      onClosed() {},
+      onStartCapture() {},
+      onStopCapture() {},
+      onDiscardCapture() {},
+      onSay() {},
+    },
     voice: {
       getConfig: later,
       earlierMode: later,

@@ -1,7 +1,7 @@
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
+import { closeMicrophone } from './follow.ts'
 import { openMicrophone } from './microphone.ts'
-import { dropTalk } from './pushToTalk.ts'
 import styles from './Voice.module.css'
 
 /** Says in every view that the microphone is open, and closes it. */
@@ -15,7 +15,7 @@ export function OpenMicrophone() {
       label={`${word}. Close the microphone`}
       title="Close the microphone. Nothing is sent."
       className={`button small ${styles.open}`}
-      onClick={dropTalk}
+      onClick={closeMicrophone}
     >
       <Icon name="microphone" size={12} />
       {word}

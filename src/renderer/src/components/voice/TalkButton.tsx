@@ -1,8 +1,7 @@
 import type { KeyboardEvent, PointerEvent } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
-import { voiceMode } from './follow.ts'
-import { openMicrophone } from './microphone.ts'
+import { openMicrophone, voiceMode } from './microphone.ts'
 import { beginTalk, endTalk } from './pushToTalk.ts'
 import styles from './Voice.module.css'
 
@@ -25,13 +24,15 @@ function holdKey(event: KeyboardEvent): void {
 /** Records for as long as it is held, by pointer or by key. */
 export function TalkButton() {
   const isOpen = openMicrophone.useValue() !== null
-  if (voiceMode.useValue() === 'off') return null
+  const mode = voiceMode.useValue()
+  if (mode === 'off') return null
+  const label = mode === 'ptt' ? 'Hold to talk' : 'Hold to talk, click for a conversation'
   return (
     <RegButton
       regId="chief.talk"
       surface="chief"
-      label="Hold to talk"
-      title="Hold to talk"
+      label={label}
+      title={label}
       className={`icon-button ${styles.talk}`}
       data-open={isOpen || undefined}
       onPointerDown={(event: PointerEvent<HTMLButtonElement>) => {

@@ -19,6 +19,16 @@ export const heard = createValue<{ readonly conversation: string; readonly strea
 /** The conversations whose next message was spoken: its reply is, too. */
 const spokenIn = new Set<string>()
 
+/** Nothing was sent, so no reply comes for which a conversation would wait. */
+export function answerNothing(conversation: string): void {
+  if (spokenIn.delete(conversation)) tellUnheard()
+}
+
+function tellUnheard(): void {
+  window.tavik.conversation.replyStart()
+  window.tavik.conversation.replyEnd()
+}
+
 export const answerAloud = (conversation: string) => void spokenIn.add(conversation)
 
 /** Has the reply to a turn read aloud from its first sentence on, if the user wants that. */
@@ -40,6 +50,7 @@ function tell({ turnId, text }: ChiefTurnText, telling?: Telling): void {
 const NO_VOICE = 'This reply isn’t read aloud: no voice is connected. Connect one in Settings → Connections.'
 
 async function begin(reading: Reading): Promise<string | null> {
+  window.tavik.conversation.replyStart()
   const answer = await window.tavik.voice.speakStreamStart()
   if (!answer.ok) {
     if (answer.error === 'NO_TTS_PROVIDER') reading.failure = NO_VOICE
@@ -63,14 +74,25 @@ export async function endReading(
   const reading = readings.get(turnId)
   readings.delete(turnId)
   if (asksUser && reading?.wasSpoken) window.tavik.voice.needsUser()
-  const stream = await reading?.stream
-  if (!stream) return reading?.failure
-  if (hasFailed) {
-    await window.tavik.voice.speakStreamCancel(stream)
+  if (!reading) return undefined
+  if (!reading.stream) {
+    tellUnheard()
     return undefined
   }
-  const failure = await window.tavik.voice.speakStreamEnd(stream)
-  return failure && `This reply could not be read aloud. ${failure}`
+  const failure = await endStream(reading, hasFailed)
+  window.tavik.conversation.replyEnd()
+  return failure
+}
+
+async function endStream({ stream, failure }: Reading, hasFailed: boolean): Promise<string | undefined> {
+  const id = await stream
+  if (!id) return failure
+  if (hasFailed) {
+    await window.tavik.voice.speakStreamCancel(id)
+    return undefined
+  }
+  const reason = await window.tavik.voice.speakStreamEnd(id)
+  return reason && `This reply could not be read aloud. ${reason}`
 }
 
 /** Silences Kaelo, in this conversation or wherever it speaks. */

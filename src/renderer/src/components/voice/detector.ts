@@ -1,4 +1,4 @@
-import { NonRealTimeVAD } from '@ricky0123/vad-web'
+import { MicVAD, NonRealTimeVAD, type RealTimeVADOptions, utils } from '@ricky0123/vad-web'
 
 /** The build puts the detector's own files there. */
 const FILES = new URL('./detector/', document.baseURI).href
@@ -7,6 +7,12 @@ export const SAMPLE_RATE = 16_000
 /** The shortest "no" takes longer. */
 const SHORTEST_WORD_MS = 96
 
+const ortConfig: RealTimeVADOptions['ortConfig'] = ort => {
+  ort.env.wasm.wasmPaths = FILES
+  // More would need workers, which only isolated pages get.
+  ort.env.wasm.numThreads = 1
+}
+
 let detector: Promise<NonRealTimeVAD> | undefined
 
 /** Loads the detector, which takes a moment the first time. */
@@ -14,11 +20,7 @@ export function loadDetector(): Promise<NonRealTimeVAD> {
   detector ??= NonRealTimeVAD.new({
     modelURL: `${FILES}silero_vad_legacy.onnx`,
     minSpeechMs: SHORTEST_WORD_MS,
-    ortConfig: ort => {
-      ort.env.wasm.wasmPaths = FILES
-      // More would need workers, which only isolated pages get.
-      ort.env.wasm.numThreads = 1
-    },
+    ortConfig,
   }).catch(error => {
     detector = undefined
     throw error
@@ -45,3 +47,19 @@ async function hear(samples: Float32Array): Promise<boolean> {
     loaded.frameProcessor.endSegment(() => {})
   }
 }
+
+/** Judges what an open microphone hears, step by step, until it is destroyed; that also closes the microphone. */
+export const hearSteps = (
+  stream: MediaStream,
+  tell: (samples: Float32Array, score: number) => void,
+): Promise<MicVAD> =>
+  MicVAD.new({
+    baseAssetPath: FILES,
+    onnxWASMBasePath: FILES,
+    ortConfig,
+    getStream: async () => stream,
+    onFrameProcessed: ({ isSpeech }, samples) => tell(samples, isSpeech),
+  })
+
+export const asWav = (samples: Float32Array): Blob =>
+  new Blob([utils.encodeWAV(samples, 1, SAMPLE_RATE, 1, 16)], { type: 'audio/wav' })

@@ -1,9 +1,20 @@
 import type { VoiceMode } from '../../../../contract/index.ts'
-import { createValue } from '../../lib/value.ts'
 import { followReplies, hush } from './aloud.ts'
+import { followConversation } from './handsFree.ts'
+import { voiceMode } from './microphone.ts'
 import { beginTalk, dropTalk, endTalk, followShortcut } from './pushToTalk.ts'
 
-export const voiceMode = createValue<VoiceMode>('off')
+/** Nothing of what it hears is sent. */
+export function closeMicrophone(): void {
+  dropTalk()
+  window.tavik.conversation.doorClose()
+}
+
+function enter(mode: VoiceMode): void {
+  voiceMode.set(mode)
+  // The first word of a conversation would otherwise be over before the detector is there.
+  if (mode === 'conversational') void import('./detector.ts').then(({ loadDetector }) => loadDetector())
+}
 
 /** Hears and speaks for Kaelo. Answers how to stop that. */
 export function followVoice(): () => void {
@@ -12,16 +23,17 @@ export function followVoice(): () => void {
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     hush()
-    dropTalk()
+    closeMicrophone()
   }
   voice.sessionState(true)
   voice.getConfig().then(
-    config => voiceMode.set(config.voiceMode),
+    config => enter(config.voiceMode),
     error => console.error('[Voice] The settings could not be read:', error),
   )
-  voice.onModeChanged(change => voiceMode.set(change.voiceMode))
+  voice.onModeChanged(change => enter(change.voiceMode))
   voice.onOrbPtt(isPressed => (isPressed ? void beginTalk() : endTalk()))
   voice.onPttTrigger(followShortcut())
+  followConversation()
   const unfollow = followReplies()
   window.addEventListener('pagehide', leave)
   // On the window, so that a layer on the page takes the key first.

@@ -1,7 +1,30 @@
+import type { VoiceMode } from '../../../../contract/index.ts'
 import { createValue } from '../../lib/value.ts'
+
+/** What the user wants the microphone for. */
+export const voiceMode = createValue<VoiceMode>('off')
 
 /** What the microphone is open for, as the title bar says it; null while it is closed. */
 export const openMicrophone = createValue<string | null>(null)
+
+let uses: readonly { readonly word: string }[] = []
+
+/** Shows that the microphone is open, until the answer is called. */
+export function showOpen(word: string): () => void {
+  const use = { word }
+  const show = (next: typeof uses) => {
+    uses = next
+    openMicrophone.set(next.at(-1)?.word ?? null)
+  }
+  show([...uses, use])
+  return () => show(uses.filter(other => other !== use))
+}
+
+export const LOST = 'The microphone is gone, so nothing was sent. Connect it again and repeat what you said.'
+
+export function whenLost(stream: MediaStream, tell: () => void): void {
+  for (const track of stream.getTracks()) track.onended = tell
+}
 
 const REASONS: Readonly<Record<string, string>> = {
   NotAllowedError:

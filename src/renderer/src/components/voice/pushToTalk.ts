@@ -1,6 +1,6 @@
 import { messageOf } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
-import { listen, openMicrophone, release } from './microphone.ts'
+import { LOST, listen, release, showOpen, voiceMode, whenLost } from './microphone.ts'
 
 /** Whoever lets go earlier has clicked. */
 const CLICK_MS = 250
@@ -11,7 +11,6 @@ const REPEAT_MS = 1000
 const HOLD = 'Hold the button while you speak, and let go to send.'
 const TOO_EARLY = 'The microphone has only just opened. Hold the button again, and speak once it is lit.'
 const SILENCE = 'No speech was heard, so nothing was sent. Check that the right microphone is on.'
-const LOST = 'The microphone is gone, so nothing was sent. Connect it again and repeat what you said.'
 
 interface Ears {
   /** Sends what the user has said. */
@@ -27,6 +26,9 @@ export function hearFor(next: Ears): void {
   ears = next
 }
 
+/** Sends what was said in a conversation without the button. */
+export const sayToKaelo = (text: string): void => ears.say(text)
+
 /** How many recordings are being turned into text. */
 export const inTranscription = createValue(0)
 
@@ -39,6 +41,8 @@ interface Talk {
 
 /** The recording that the user can still end. */
 let talk: Talk | null = null
+
+export const isTalking = (): boolean => talk !== null
 
 function end(isWanted: boolean): void {
   talk?.end(isWanted)
@@ -67,7 +71,9 @@ export function endTalk(): void {
   if (!talk) return
   const isClick = performance.now() - talk.since < CLICK_MS
   end(!isClick)
-  if (isClick) ears.tell(HOLD)
+  if (!isClick) return
+  if (voiceMode.get() === 'conversational') window.tavik.conversation.doorToggle()
+  else ears.tell(HOLD)
 }
 
 /** Closes the microphone, and nothing is sent. */
@@ -97,11 +103,12 @@ async function record(mine: Talk): Promise<Blob | null> {
     return null
   }
   const timer = setTimeout(() => end(true), LONGEST_MS)
-  openMicrophone.set('Recording')
+  const hide = showOpen('Recording')
   voice.pttState(true)
   // While the user speaks, there is time for it.
   void import('./detector.ts').then(({ loadDetector }) => loadDetector())
   try {
+    const lost = new Promise<never>((_, reject) => whenLost(stream, () => reject(new Error(LOST))))
     const recorder = new MediaRecorder(stream)
     const pieces: Blob[] = []
     recorder.ondataavailable = ({ data }) => pieces.push(data)
@@ -109,27 +116,20 @@ async function record(mine: Talk): Promise<Blob | null> {
       recorder.onstop = resolve
     })
     recorder.start()
-    const isWanted = await Promise.race([mine.ended, lost(stream)])
+    const isWanted = await Promise.race([mine.ended, lost])
     if (recorder.state !== 'inactive') recorder.stop()
     await stopped
     return isWanted ? new Blob(pieces, { type: recorder.mimeType }) : null
   } finally {
     clearTimeout(timer)
     release(stream)
+    hide()
     // The next one may be open already.
-    if (!talk || talk === mine) {
-      openMicrophone.set(null)
-      voice.pttState(false)
-    }
+    if (!talk || talk === mine) voice.pttState(false)
   }
 }
 
-const lost = (stream: MediaStream) =>
-  new Promise<never>((_, reject) => {
-    for (const track of stream.getTracks()) track.onended = () => reject(new Error(LOST))
-  })
-
-const inBase64 = (recording: Blob) =>
+export const inBase64 = (recording: Blob) =>
   new Promise<string>((resolve, reject) => {
     const reader = new FileReader()
     reader.onerror = () => reject(reader.error)

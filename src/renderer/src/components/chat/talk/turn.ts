@@ -1,7 +1,7 @@
 import type { ChiefAnswer } from '../../../../../contract/index.ts'
 import { messageOf } from '../../../../shared/index.ts'
 import { tooLongFor } from '../../../lib/longText.ts'
-import { endReading, hush, readAloud } from '../../voice/aloud.ts'
+import { answerNothing, endReading, hush, readAloud } from '../../voice/aloud.ts'
 import {
   add,
   beginReply,
@@ -50,6 +50,7 @@ export async function sendNext(id: string): Promise<void> {
 export function takeBackNext(id: string): void {
   const { next } = conversations.get(id) ?? newConversation
   if (next === null) return
+  answerNothing(id)
   conversations.change(id, last => ({ ...last, next: null }))
   drafts.set(id, joined(next, drafts.get(id)))
 }

@@ -20,6 +20,11 @@ const MODES: readonly Mode[] = [
     label: 'Push-to-Talk',
     text: 'Hold PTT to speak. No wake phrase, no background listening.',
   },
+  {
+    id: 'conversational',
+    label: 'Conversational',
+    text: 'Click the orb to open a hands-free conversation. Replies stream — Chief starts speaking as the reply is generated.',
+  },
 ]
 
 /** Whether Kaelo speaks, when, and in which voice. */
@@ -59,6 +64,18 @@ export function VoiceLayer() {
           >
             Read keyboard replies aloud. PTT replies always speak.
           </SwitchRow>
+          {config.voiceMode === 'conversational' && (
+            <SwitchRow
+              regId="settings.barge-in"
+              title="Voice interruption"
+              tag="experimental"
+              isOn={config.bargeInEnabled}
+              onFlip={() => change.run({ bargeInEnabled: !config.bargeInEnabled })}
+            >
+              Speak over Chief to cut its reply short. Only sustained speech interrupts — brief noise is
+              ignored. Works best with headphones.
+            </SwitchRow>
+          )}
           <p className="second">
             Provider: {provider ? providerName(provider) : '— '}
             {!provider && (

@@ -1,0 +1,81 @@
+import type { ChiefState, ConversationPhase } from '../../contract/index.ts'
+import { handle, onReport, push } from '../messages/index.ts'
+import { broadcastChiefState, setOverlayState, showMicrophone } from '../orb/index.ts'
+import { getVoiceConfig } from '../settings/index.ts'
+import { getMainWindow } from '../window/index.ts'
+import {
+  type ConversationEffect,
+  type ConversationEvent,
+  initialState,
+  isLikelySelfEcho,
+  reduce,
+} from './door.ts'
+import { hasJustBegun, isSpeaking, recentlySpoken, silence, whenSilent } from './replies.ts'
+
+const WINDOW_IDLE_MS = 12_000
+const BARGE_IN_SUSTAIN_MS = 600
+
+const PRESENCE: Readonly<Record<ConversationPhase, ChiefState>> = {
+  closed: 'idle',
+  open: 'engaged',
+  capturing: 'engaged',
+  thinking: 'thinking',
+  speaking: 'speaking',
+}
+
+let state = initialState
+/** Nobody says anything, or somebody has begun to speak during a reply. */
+let timer: ReturnType<typeof setTimeout> | undefined
+
+export const conversationPhase = (): ConversationPhase => state.phase
+
+/** The main window hears and transcribes; what follows from that is decided here. */
+export function registerConversationIpc(): void {
+  handle('conversation:phase', conversationPhase)
+  onReport('conversation:speechStart', () => {
+    const isDropped = state.phase === 'speaking' && (!getVoiceConfig().bargeInEnabled || hasJustBegun())
+    if (!isDropped) dispatch({ type: 'speechStart' })
+  })
+  onReport('conversation:speechEnd', durationMs => dispatch({ type: 'speechEnd', durationMs }))
+  onReport('conversation:transcript', text => {
+    const selfEcho = Boolean(state.viaBargeIn) && isLikelySelfEcho(text, recentlySpoken())
+    dispatch({ type: 'transcript', text, selfEcho })
+  })
+  onReport('conversation:replyStart', () => dispatch({ type: 'replyStart' }))
+  onReport('conversation:replyEnd', () => {
+    // Its text is complete; the user still hears it.
+    if (!isSpeaking()) dispatch({ type: 'replyEnd' })
+  })
+  onReport('conversation:failed', reason => dispatch({ type: 'failed', reason }))
+  onReport('conversation:doorClose', () => dispatch({ type: 'doorClose' }))
+  whenSilent(() => dispatch({ type: 'replyEnd' }))
+}
+
+export function dispatch(event: ConversationEvent): void {
+  const before = state
+  const [next, ...effects] = reduce(before, event)
+  state = next
+  for (const effect of effects) perform(effect)
+  if (next === before || state !== next) return
+  clearTimeout(timer)
+  if (next.phase === 'open') timer = setTimeout(dispatch, WINDOW_IDLE_MS, { type: 'idleTimeout' })
+  if (next.bargeInArmed) timer = setTimeout(dispatch, BARGE_IN_SUSTAIN_MS, { type: 'bargeInSustained' })
+  if (next.phase !== before.phase) enter(next.phase)
+}
+
+function enter(phase: ConversationPhase): void {
+  console.log(`[Conversation] ${phase}`)
+  showMicrophone('conversation', phase !== 'closed')
+  setOverlayState(PRESENCE[phase])
+  broadcastChiefState(PRESENCE[phase], { context: 'conversation' })
+  if (phase === 'open') push(getMainWindow(), 'conversation:opened')
+  if (phase === 'closed') push(getMainWindow(), 'conversation:closed')
+}
+
+function perform(effect: ConversationEffect): void {
+  const window = getMainWindow()
+  if (effect.kind === 'cancelSpeech') silence()
+  else if (effect.kind === 'say') push(window, 'conversation:say', { text: effect.text })
+  else if (effect.kind === 'announce') push(window, 'conversation:announce', { reason: effect.reason })
+  else push(window, `conversation:${effect.kind}`)
+}

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { type ConversationEvent, initialState, isLikelySelfEcho, reduce } from './door.ts'
+
+const said = (durationMs: number): ConversationEvent => ({ type: 'speechEnd', durationMs })
+const heard = (text: string, selfEcho = false): ConversationEvent => ({ type: 'transcript', text, selfEcho })
+const asked = ['doorOpen', 'speechStart', said(400), heard(' Hello ')] as const
+const answered = [...asked, 'replyStart'] as const
+
+type Step = ConversationEvent | Exclude<ConversationEvent['type'], 'failed' | 'speechEnd' | 'transcript'>
+
+test.each<readonly [what: string, steps: readonly Step[], phase: string, last: readonly string[]]>([
+  ['what is said goes to the chief', asked, 'thinking', ['say']],
+  ['a cough is no word', ['doorOpen', 'speechStart', said(399)], 'open', ['discardCapture']],
+  ['silence goes on', ['doorOpen', 'speechStart', said(500), heard(' ')], 'open', []],
+  ['an echo is no request', ['doorOpen', 'speechStart', said(500), heard('Hello', true)], 'open', []],
+  ['nobody speaks', ['doorOpen', 'idleTimeout'], 'closed', []],
+  ['whoever speaks is not cut off', ['doorOpen', 'speechStart', 'idleTimeout'], 'capturing', []],
+  ['after a reply, the user has the word', [...answered, 'replyEnd'], 'open', []],
+  ['a typed message is answered aloud', ['doorOpen', 'replyStart'], 'speaking', []],
+  [
+    'a short sound lets the reply go on',
+    [...answered, 'speechStart', said(300)],
+    'speaking',
+    ['discardCapture'],
+  ],
+  ['a long one ends it', [...answered, 'speechStart', 'bargeInSustained'], 'capturing', ['cancelSpeech']],
+  ['the reply ends first', [...answered, 'speechStart', 'replyEnd'], 'capturing', []],
+  [
+    'the user closes it while they speak',
+    ['doorOpen', 'speechStart', 'doorClose'],
+    'closed',
+    ['discardCapture'],
+  ],
+  ['the microphone fails', ['doorOpen', { type: 'failed', reason: 'Gone.' }], 'closed', ['announce']],
+  ['closed, it hears nothing', ['speechStart', 'replyStart', 'doorClose'], 'closed', []],
+])('%s', (_what, steps, phase, last) => {
+  let state = initialState
+  let effects: readonly { kind: string }[] = []
+  for (const step of steps) {
+    ;[state, ...effects] = reduce(state, typeof step === 'string' ? { type: step } : step)
+  }
+  expect([state.phase, effects.map(({ kind }) => kind)]).toEqual([phase, last])
+})
+
+test.each([
+  ['the lamp costs', true],
+  ['Stop', false],
+  ['the lamp costs fifty euros', false],
+  ['', false],
+])('after a reply about a lamp, %j is an echo: %s', (words, isEcho) =>
+  expect(isLikelySelfEcho(words, ['The lamp costs fifty euros. Stop.'])).toBe(isEcho),
+)

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { followSpeech } from './utterance.ts'
+
+test('speech is kept from half a second before, and its length is that of the words alone', () => {
+  const told: string[] = []
+  const speech = followSpeech({
+    speaks: () => {
+      told.push('speaks')
+      speech.keep()
+    },
+    ended: durationMs => told.push(`${durationMs}`),
+  })
+  const hear = (score: number, count: number, patienceMs = 960) => {
+    for (let step = 0; step < count; step++)
+      speech.hear(new Float32Array(1536).fill(score), score, patienceMs)
+  }
+  hear(0, 20)
+  hear(0.9, 4)
+  hear(0.1, 3)
+  hear(0.9, 1)
+  hear(0, 9)
+  expect(told).toEqual(['speaks'])
+  hear(0, 1)
+  expect(told).toEqual(['speaks', `${8 * 96}`])
+  expect(speech.take().length / 1536).toBe(5 + 8 + 10)
+
+  // During a reply, a cough has to be over soon.
+  hear(0.9, 2, 192)
+  hear(0, 2, 192)
+  expect(told.slice(2)).toEqual(['speaks', '192'])
+})

@@ -1,0 +1,53 @@
+/** The detector judges the sound in steps of this length. */
+const STEP_MS = 96
+/** The first sound of a word is quieter than what the detector takes for speech. */
+const STEPS_BEFORE = 6
+const SPEECH = 0.5
+
+interface Told {
+  /** Somebody speaks. Told again with each step until it is kept. */
+  speaks(): void
+  /** They have ended, after so many milliseconds from their first sound to their last. */
+  ended(durationMs: number): void
+}
+
+/** Follows who speaks into the microphone, and keeps what they say from half a second before. */
+export function followSpeech({ speaks, ended }: Told) {
+  let steps: Float32Array[] = []
+  let isKept = false
+  let length = 0
+  let quiet = 0
+
+  return {
+    /** Takes the next step, and how likely it is speech. So much quiet ends it. */
+    hear(samples: Float32Array, score: number, patienceMs: number): void {
+      steps.push(samples)
+      if (!isKept) steps = steps.slice(-STEPS_BEFORE)
+      if (score >= SPEECH) {
+        length += quiet + 1
+        quiet = 0
+        if (!isKept) speaks()
+      } else if (length > 0 && ++quiet * STEP_MS >= patienceMs) {
+        const durationMs = length * STEP_MS
+        length = 0
+        quiet = 0
+        ended(durationMs)
+      }
+    },
+    keep(): void {
+      isKept = true
+    },
+    /** What was kept; from now on nothing is. */
+    take(): Float32Array {
+      const samples = new Float32Array(steps.reduce((sum, step) => sum + step.length, 0))
+      let at = 0
+      for (const step of steps) {
+        samples.set(step, at)
+        at += step.length
+      }
+      steps = []
+      isKept = false
+      return samples
+    },
+  }
+}
