@@ -32,7 +32,7 @@ test('a click presses what the selector names, and fails without it', async () =
 
 test('a text goes into the field with the focus, line by line, and nowhere else', async () => {
   await page.setContent('<textarea></textarea><button>Go</button><input type="checkbox">')
-  await page.focus('textarea')
+  await cdpClickSelector(address, 'textarea')
   await cdpTypeText(address, 'Dear 🙂\nyours')
   expect(await page.inputValue('textarea')).toBe('Dear 🙂\nyours')
   for (const other of ['button', 'input']) {
@@ -77,6 +77,14 @@ test('as long as a page shows a message, nobody knows whether a click was carrie
   const message = page.waitForEvent('dialog')
   await expect(cdpClickSelector(address, 'button')).rejects.toThrow('may have been carried out')
   await (await message).dismiss()
+})
+
+test('a page can be read and seen as soon as it was opened', async () => {
+  for (const title of ['one', 'two']) {
+    await cdpNavigate(address, `data:text/html,<h1>${title}</h1>`)
+    expect(await cdpQuerySelector(address, 'h1')).toMatchObject([{ text: title }])
+    expect(await cdpScreenshot(address)).toBeTruthy()
+  }
 })
 
 test('what can’t be opened or is gone is a failure', async () => {

@@ -144,4 +144,6 @@ story('an application that is banned, silent or out of reach is refused in a sen
   rmSync(dispatcher.path)
   process.kill(dispatcher.pid(), 'SIGKILL')
   expect(await ask('Contacts', 'It is gone.')).toContain('Install DuvevOV again to get it back.')
+  const targets = main.page.evaluate(() => window.tavik.control.diagTargets())
+  await expect(targets).rejects.toThrow('Install DuvevOV again')
 })

@@ -63,9 +63,15 @@ export async function listWindows(): Promise<WindowInfo[]> {
   )
 }
 
+/** Where `swift` can't stand in, the user is told what is wrong with the program that should have done it. */
 async function listOnMac(): Promise<readonly Listed[]> {
-  const listed = await dWindows().catch(() => undefined)
-  return (listed as Listed[] | undefined) ?? JSON.parse(await runSwift(MAC_SWIFT_SCRIPT))
+  try {
+    return (await dWindows()) as Listed[]
+  } catch (error) {
+    return runSwift(MAC_SWIFT_SCRIPT).then(JSON.parse, () => {
+      throw error
+    })
+  }
 }
 
 function runSwift(program: string): Promise<string> {

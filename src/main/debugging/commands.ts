@@ -1,7 +1,9 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { ScreenRect } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 
 const TIMEOUT_MS = 10_000
+const LOADING_MS = 5000
 
 type Send = <Result>(method: string, params?: object) => Promise<Result>
 
@@ -87,12 +89,17 @@ async function evaluate(send: Send, expression: string): Promise<unknown> {
   throw new ExplainedError((exception?.description ?? text).split('\n', 1)[0] ?? text)
 }
 
-/** Done when the browser has taken the address; the page may still load. */
+/** Done when the page can be read; a slow one goes on loading after a while. */
 export const cdpNavigate = (address: string, url: string): Promise<void> =>
   withTab(address, async send => {
     const { errorText } = await send<{ errorText?: string }>('Page.navigate', { url })
     if (errorText) throw new ExplainedError(`The browser could not open ${url} (${errorText}).`)
+    for (const end = Date.now() + LOADING_MS; Date.now() < end && (await isLoading(send)); await sleep(50));
   })
+
+/** Also while the browser hands the tab over to the new page. One that shows a message of its own doesn't answer. */
+const isLoading = (send: Send): Promise<unknown> =>
+  evaluate(send, `document.readyState === 'loading'`).catch(error => !(error instanceof NoAnswer))
 
 export const cdpExecuteScript = (
   address: string,
@@ -106,6 +113,8 @@ export async function cdpClickSelector(address: string, selector: string): Promi
     const element = document.querySelector(selector)
     if (!element) throw new Error('Selector not found: ' + selector)
     element.scrollIntoView({ block: 'center' })
+    // A click from a script leaves the focus where it is, and what is typed next would be lost.
+    element.focus?.({ preventScroll: true })
     element.click()
   })()`
   try {

@@ -78,11 +78,10 @@ export async function dCursor(): Promise<ScreenPoint | null> {
 
 export const dTopology = (): Promise<Reply> => dispatcher.send({ cmd: 'topology' })
 
-/** What `swift` would list, or nothing when the program can't. */
+/** What `swift` would list. */
 export async function dWindows(): Promise<unknown> {
   await dispatcher.start()
-  const { ok, windows } = await dispatcher.send({ cmd: 'windows' })
-  return ok ? windows : undefined
+  return (await input({ cmd: 'windows' })).windows
 }
 
 export async function dAxSnapshot(bundleId: string) {
