@@ -1,4 +1,4 @@
-import { afterAll, expect } from 'vitest'
+import { expect } from 'vitest'
 import { listDescriptors } from '../src/main/capabilities/catalogue/index.ts'
 import { act } from './chief.ts'
 import { hire } from './hire.ts'
@@ -6,7 +6,6 @@ import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 
 const vendors = await startVendors()
-afterAll(vendors.stop)
 const story = storyWith(() => ({ addresses: vendors.addresses, fromSources: true }))
 
 vendors.ollama.always(({ body }) =>

@@ -1,11 +1,10 @@
-import { afterAll, expect } from 'vitest'
+import { expect } from 'vitest'
 import { hire } from './hire.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
 
 const vendors = await startVendors()
-afterAll(vendors.stop)
 const story = storyWith(() => ({ addresses: vendors.addresses }))
 
 vendors.ollama.always(({ body }) =>
@@ -71,6 +70,9 @@ story(
     await node(again, 'Action 4').click()
 
     await again.click('workflows.run-now')
+    await node(again, 'Action 4').click()
+    await again.click('workflows.close-settings')
+    expect(await again.control('workflows.run-now').isDisabled()).toBe(true)
     await again.type('workflows.override-branch-2', 'Perhaps')
     await again.click('workflows.override')
     await again.page.getByText('Choose one of these: Yes, No.').first().waitFor()

@@ -1,4 +1,4 @@
-import { afterAll, expect } from 'vitest'
+import { expect } from 'vitest'
 import { action, meetKaelo, say } from './chief.ts'
 import { hire } from './hire.ts'
 import { storyWith } from './story.ts'
@@ -8,7 +8,6 @@ import type { AppWindow } from './window.ts'
 
 const vendors = await startVendors()
 const { addresses, ollama } = vendors
-afterAll(vendors.stop)
 const story = storyWith(() => ({ addresses }))
 
 const SIZES = [

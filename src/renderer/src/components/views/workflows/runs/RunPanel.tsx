@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import type { WorkflowRun, WorkflowStep } from '../../../../../../contract/index.ts'
 import { RegClickable, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
@@ -21,11 +20,13 @@ interface RunPanelProps {
   say(message: string | null): void
 }
 
+/** The runs that were started here: this panel goes whenever a step is looked at. */
+const ownRuns = new Set<string>()
+
 /** Starts runs, shows what waits in them, and tells how the last ones went. */
 export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunPanelProps) {
   const underWay = live.runs.filter(run => !run.hasFailed)
-  const [ownRun, setOwnRun] = useState<string>()
-  const isRunning = underWay.some(run => run.id === ownRun)
+  const isRunning = underWay.some(run => ownRuns.has(run.id))
   const start = useAction(async () => {
     // The chief can press a button that the user can't.
     if (isRunning || steps.length === 0) {
@@ -34,7 +35,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
     }
     say(null)
     const started = await window.tavik.workflows.run(workflowId)
-    if (started.ok) setOwnRun(started.runId)
+    if (started.ok) ownRuns.add(started.runId)
     else say(started.error || 'Failed to start run.')
     return started
   })
