@@ -7,10 +7,14 @@ export const useUnsaved = (): ReadonlyMap<string, object> => all.useValue()
 
 /** What the user has changed in a step, field by field, until it is saved. It outlives a look elsewhere. */
 export function useEdits<Fields extends object>(stepId: string) {
+  const edits = all.useValue().get(stepId)
   return {
-    edits: (all.useValue().get(stepId) ?? {}) as Partial<Fields>,
+    edits: (edits ?? {}) as Partial<Fields>,
     edit: (changed: Partial<Fields>) =>
       all.set(new Map(all.get()).set(stepId, { ...all.get().get(stepId), ...changed })),
-    forget: () => all.set(new Map([...all.get()].filter(([id]) => id !== stepId))),
+    /** Once they are stored. What the user has written meanwhile stays. */
+    forget() {
+      if (all.get().get(stepId) === edits) all.set(new Map([...all.get()].filter(([id]) => id !== stepId)))
+    },
   }
 }
