@@ -84,6 +84,7 @@ export function ActionConfig(props: StepConfigProps) {
       <Label>Step Name</Label>
       <Inp
         regId="workflows.e-g-route-email-summarise-report"
+        label="Step name"
         placeholder="e.g. Route Email, Summarise Report"
         value={name}
         onChange={name => edit({ name })}
@@ -112,6 +113,7 @@ export function ActionConfig(props: StepConfigProps) {
       <Inp
         multiline
         regId="workflows.what-should-this-agent-do"
+        label="Instruction"
         placeholder="What should this agent do?"
         value={instruction}
         onChange={instruction => edit({ instruction })}

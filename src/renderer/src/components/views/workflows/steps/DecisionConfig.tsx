@@ -69,6 +69,7 @@ export function DecisionConfig(props: StepConfigProps) {
       <Label>Step Name</Label>
       <Inp
         regId="workflows.e-g-triage-router-urgency-check"
+        label="Step name"
         placeholder="e.g. Triage Router, Urgency Check"
         value={name}
         onChange={name => edit({ name })}
@@ -84,6 +85,7 @@ export function DecisionConfig(props: StepConfigProps) {
       <Inp
         multiline
         regId="workflows.what-should-this-agent-decide"
+        label="Instruction"
         placeholder="What should this agent decide?"
         value={instruction}
         onChange={instruction => edit({ instruction })}
