@@ -3,6 +3,7 @@ import type { SessionLogEntry } from '../../../../../../contract/index.ts'
 import { useRequest } from '../../../../../shared/index.ts'
 import { grouped } from '../../../../lib/wording.ts'
 import { Captioned } from '../../../controls/Captioned.tsx'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
 import styles from './Activity.module.css'
 import { type LogRow, rowsOf } from './rows.ts'
@@ -22,9 +23,8 @@ export function ActivityTab() {
         Session events written to the workspace logs. Filter by date range and event type.
       </p>
       {logs.value && logs.value.length > 0 && <Log files={logs.value} />}
-      {(logs.value?.length === 0 || logs.error) && (
-        <p className={`empty ${styles.none}`}>No session logs yet.</p>
-      )}
+      <ErrorLine className={styles.none}>{logs.error}</ErrorLine>
+      {logs.value?.length === 0 && <p className={`empty ${styles.none}`}>No session logs yet.</p>}
     </>
   )
 }

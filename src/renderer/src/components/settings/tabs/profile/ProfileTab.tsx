@@ -1,4 +1,5 @@
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import styles from './Profile.module.css'
 
 /** What the chief has written down about its user. */
@@ -22,8 +23,9 @@ export function ProfileTab() {
       <p className="second">
         What Chief understands about you (User.md), maintained by Chief as it learns. Read-only here.
       </p>
-      {!profile.value && !profile.error ? (
-        <p className="empty">Loading…</p>
+      <ErrorLine>{profile.error}</ErrorLine>
+      {!profile.value ? (
+        !profile.error && <p className="empty">Loading…</p>
       ) : content.trim() ? (
         <pre className={styles.content}>{content}</pre>
       ) : (

@@ -1,11 +1,12 @@
 import { fmtBytes } from '../../../../../../contract/workspace.ts'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
 import { grouped } from '../../../../lib/wording.ts'
+import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import styles from './Workspace.module.css'
 
 export function Stats() {
   const stats = useRequest(() => window.tavik.workspaceFs.getStats())
-  const { value } = stats
+  const { value, error } = stats
   return (
     <section className={styles.box} aria-label="Active workspace stats">
       <header className={styles.name}>
@@ -20,6 +21,7 @@ export function Stats() {
           REFRESH
         </RegButton>
       </header>
+      <ErrorLine>{error}</ErrorLine>
       {value ? (
         <dl className={styles.stats}>
           <dt>Artifacts</dt>
@@ -32,7 +34,7 @@ export function Stats() {
           </dd>
         </dl>
       ) : (
-        <p className="empty">Loading…</p>
+        !error && <p className="empty">Loading…</p>
       )}
     </section>
   )

@@ -25,7 +25,11 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
       ? computeGrantedProducts(account.grantedScopes, suite.scopeProductMap)
       : (suite?.suiteApps ?? [])
   const serviceId = suite ? platformId : (account?.platformId ?? '')
-  const { value: actions = [], underWay } = useRequest(
+  const {
+    value: actions = [],
+    error: actionsError,
+    underWay,
+  } = useRequest(
     async () => (account && serviceId ? resolveCapabilities(account.id, serviceId, false) : []),
     [account?.id, serviceId],
   )
@@ -89,12 +93,14 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
           </Sel>
         </>
       )}
+      {actionsError && <p className={styles.warning}>{actionsError}</p>}
       {isDestructive && (
         <p className={styles.warning}>Destructive action — confirmation dialog will fire on execution.</p>
       )}
       <Label>Target Resource ID (optional)</Label>
       <Inp
         regId="workflows.paste-an-existing-resource-id-to-w"
+        label="Target resource ID"
         placeholder="Paste an existing resource ID to write here, or leave blank to create new"
         value={targetResourceId}
         onChange={id => onChange({ targetResourceId: id })}

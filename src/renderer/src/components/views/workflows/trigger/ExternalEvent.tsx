@@ -33,7 +33,11 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
     ),
   )
   const account = accounts.find(({ id }) => id === credId)
-  const { value: capabilities = [], underWay: isResolving } = useRequest(
+  const {
+    value: capabilities = [],
+    error: capabilitiesError,
+    underWay: isResolving,
+  } = useRequest(
     async () => (account ? resolveCapabilities(account.id, account.platformId, true) : []),
     [account?.id],
   )
@@ -135,7 +139,9 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
             </Sel>
           )}
           {candidates.length === 0 && !isResolving && (
-            <p className={styles.notice}>No trigger tools found for this platform.</p>
+            <p className={styles.notice}>
+              {capabilitiesError ?? 'No trigger tools found for this platform.'}
+            </p>
           )}
         </>
       )}
