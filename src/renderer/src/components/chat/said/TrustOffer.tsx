@@ -57,7 +57,7 @@ function Offer({ pattern }: { pattern: TrustPattern }) {
         <h3 className={styles.title}>
           Always approve “{actionCategory}” in {titled(platformId ?? '')} without asking?
         </h3>
-        <p className={styles.summary}>
+        <p className={styles.text}>
           You have approved it {approvedCount} times and never declined. Kaelo would write the rule, and you
           ratify it.
         </p>

@@ -39,7 +39,7 @@ export function Candidate({ candidate, state, error, disabled, onInstall }: Cand
         {name}
         {duplicate && <span className={`badge ${styles.duplicate}`}>Duplicate</span>}
       </h4>
-      <p className={`value ${styles.origin}`}>
+      <p className="value">
         <Facts
           of={[
             source,

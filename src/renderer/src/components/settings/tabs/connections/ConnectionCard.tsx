@@ -38,9 +38,7 @@ export function ConnectionCard({
 
   return (
     <li className={styles.card} data-state={state} aria-label={alias}>
-      <span className={styles.icon} aria-hidden="true">
-        {platformIcon}
-      </span>
+      <span aria-hidden="true">{platformIcon}</span>
       <div className={styles.name}>
         <span className="title cut" title={alias}>
           {alias}

@@ -41,9 +41,7 @@ export function WebSearchCard() {
 
   return (
     <section className={styles.card} data-state={active ? 'working' : 'untested'} aria-label="Web Search">
-      <span className={styles.icon} aria-hidden="true">
-        🔎
-      </span>
+      <span aria-hidden="true">🔎</span>
       <h3 className="title">Web Search</h3>
       <div className={styles.actions}>
         <RegSelect

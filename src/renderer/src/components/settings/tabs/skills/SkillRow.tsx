@@ -26,7 +26,7 @@ export function SkillRow({ skill, agentName, isViewed, onView, onUninstall }: Sk
           {installedAt.slice(0, 10)}
         </time>
       </p>
-      <p className={`value ${styles.origin}`}>
+      <p className="value">
         <Facts of={[sourceName, skillSource, pinnedCommit && `@${pinnedCommit.slice(0, 10)}`]} />
       </p>
       <Audits of={skill.auditSnapshot} none="No audits at install" />
