@@ -39,6 +39,8 @@ async function forward(incoming: IncomingMessage, outgoing: ServerResponse): Pro
   const check = await checkAddress(url)
   if ('refusal' in check) throw new ExplainedError(check.refusal)
   const onward = request(url, { ...check.way, method, headers, agent: false })
+  // Also after its answer has begun, when nobody waits for the request any more.
+  onward.on('error', () => outgoing.destroy())
   outgoing.on('close', () => onward.destroy())
   incoming.pipe(onward)
   const [answer] = (await once(onward, 'response')) as [IncomingMessage]

@@ -1,4 +1,5 @@
-import { createServer, type ServerResponse } from 'node:http'
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
@@ -11,6 +12,7 @@ await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
 server.unref()
 vi.stubEnv('TAVIK_HOSTS', `site.example=127.0.0.1:${(server.address() as AddressInfo).port}`)
 const { isBlockedAddress, refuseReason } = await import('./guard.ts')
+const { openProxy } = await import('./proxy.ts')
 const { readSources } = await import('./readSources.ts')
 
 const at = (path: string) => `http://site.example${path}`
@@ -143,4 +145,24 @@ test('who stops waits for nothing', async () => {
   const reading = readSources([at('/silent')], { signal: stop.signal })
   stop.abort()
   expect(await reading).toMatchObject([{ ok: false }])
+})
+
+test('a site that breaks off in the middle of an answer ends that answer, and nothing else', async () => {
+  answers.set('/broken', response => {
+    response.writeHead(200, { 'content-length': 100 }).write('half')
+    setTimeout(() => response.socket?.resetAndDestroy(), 50)
+  })
+  const fault = vi.fn()
+  process.on('uncaughtExceptionMonitor', fault)
+  const proxy = await openProxy()
+  const [host, port] = proxy.address.split(':')
+  const [answer]: IncomingMessage[] = await once(
+    request({ host, port, path: at('/broken'), agent: false }).end(),
+    'response',
+  )
+  await expect(answer?.toArray()).rejects.toThrow('aborted')
+  await new Promise(setImmediate)
+  proxy.close()
+  process.off('uncaughtExceptionMonitor', fault)
+  expect(fault).not.toHaveBeenCalled()
 })
