@@ -9,9 +9,9 @@ import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../storage/index.ts'
 import { clip, firstWords } from '../text/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
 import { getMainWindow } from '../window/index.ts'
+import { inLine } from '../work/index.ts'
 import type { Action } from './action.ts'
 import type { Job } from './job.ts'
-import { inLine } from './line.ts'
 
 /** Who is about to act, and at whose word. */
 type Actor = Pick<Job, 'request' | 'isStep'> & {

@@ -4,9 +4,9 @@ import { isAnswered, isTooFast, nameOfService } from '../connections/index.ts'
 import { ExplainedError, messageOf } from '../errors/index.ts'
 import { HttpError } from '../http/index.ts'
 import { getTask, updateTask } from '../tasks/index.ts'
+import { inLine, unlessAborted } from '../work/index.ts'
 import type { Action } from './action.ts'
 import type { Job } from './job.ts'
-import { inLine, unlessAborted } from './line.ts'
 
 /**
  * Sends what has been agreed to. If the answer to a change never comes, nobody sends it again, and its task goes on saying

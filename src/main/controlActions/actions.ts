@@ -18,6 +18,7 @@ import {
 } from '../debugging/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { isConstitutionallyBannedTarget } from '../governance/index.ts'
+import { inLine } from '../work/index.ts'
 import { withFreeEscape } from './escape.ts'
 
 export interface ControlAction {
@@ -77,12 +78,9 @@ export function refuseBanned(target: string | null): void {
   )
 }
 
-/** Pointer and keys are one for all. */
-let last: Promise<unknown> = Promise.resolve()
-
-/** Has pointer and keys made ready for some work, one after the other. */
-export function withInput<Result>(work: () => Promise<Result>): Promise<Result> {
-  const mine = last.then(async () => {
+/** Has pointer and keys made ready for some work. There is one of each for all. */
+export const withInput = <Result>(work: () => Promise<Result>): Promise<Result> =>
+  inLine('pointer and keys', async () => {
     const adapter = getPlatformAdapter()
     await adapter.startDispatcher()
     try {
@@ -91,9 +89,6 @@ export function withInput<Result>(work: () => Promise<Result>): Promise<Result> 
       await adapter.stopDispatcher()
     }
   })
-  last = mine.catch(() => {})
-  return mine
-}
 
 async function runOnDesktop(action: ControlAction, signal: AbortSignal): Promise<unknown> {
   const { actionType, target, params } = action

@@ -6,6 +6,7 @@ import { repeat } from '../recurring/index.ts'
 import { getMemoryManagerConfig, isMemoryManagerPaused } from '../settings/index.ts'
 import { DEFAULT_WS_ID } from '../storage/index.ts'
 import { listAnomalyFlags } from '../trust/index.ts'
+import { inLine } from '../work/index.ts'
 import { auditAgent } from './audit.ts'
 import { synthesise } from './synthesis.ts'
 
@@ -23,15 +24,8 @@ export function startAgentMemoryManager(): void {
   console.log('[AgentMemoryManager] Started — running every 60 minutes')
 }
 
-/** The end of the line: two passes at once would flag the same entry twice. */
-let last: Promise<unknown> = Promise.resolve()
-
-/** Answers what failed, as sentences. */
-export function runMemoryManagerTick(): Promise<string[]> {
-  const pass = last.then(tick)
-  last = pass.catch(() => {})
-  return pass
-}
+/** Answers what failed, as sentences. Two passes at once would flag the same entry twice. */
+const runMemoryManagerTick = (): Promise<string[]> => inLine('memory manager', tick)
 
 /** Whoever asks for a pass reads what kept it from its work. */
 async function forceTick(): Promise<void> {

@@ -1,5 +1,6 @@
 export { awaitRestart, doAlone, expectAlone } from './alone.ts'
 export { askBeforeTheEnd, mayEnd } from './ending.ts'
+export { inLine, unlessAborted } from './line.ts'
 export {
   CANCELLED,
   cancelTask,

@@ -1,6 +1,7 @@
 import { type IncomingMessage, request as requestPlain } from 'node:http'
 import { request as requestSecure } from 'node:https'
 import { ExplainedError, messageOf } from '../../errors/index.ts'
+import { unlessAborted } from '../../work/index.ts'
 import type { SourceRead } from '../types.ts'
 import { MAX_RESPONSE_BYTES, readText } from './body.ts'
 import { checkAddress, type Way } from './guard.ts'
@@ -37,7 +38,8 @@ export async function fetchOneRaw(
   const signal = stop ? AbortSignal.any([stop, limit]) : limit
   const visit: Visit = { url, signal }
   try {
-    return await unlessAborted(signal, readPage(visit, maxChars))
+    // The look-up of a name can't be aborted.
+    return await unlessAborted(readPage(visit, maxChars), signal)
   } catch (error) {
     const reason = limit.aborted ? `timed out after ${FETCH_TIMEOUT_MS}ms` : wordsOf(error)
     return { read: { ok: false, url, finalUrl: visit.finalUrl, error: reason } }
@@ -49,15 +51,6 @@ interface Visit {
   readonly signal: AbortSignal
   /** The address that has answered, or that was refused after another had. */
   finalUrl?: string
-}
-
-/** A look-up can't be aborted, so nobody waits for it any longer. */
-function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const leave = () => reject(signal.reason)
-    signal.addEventListener('abort', leave, { once: true })
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', leave))
-  })
 }
 
 /** A host with several addresses fails with one error for each, and no words of its own. */

@@ -3,6 +3,7 @@ import type { Flow, FlowRun } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { handleOk, onReport, push } from '../../messages/index.ts'
 import { getMainWindow } from '../../window/index.ts'
+import { inLine } from '../../work/index.ts'
 import { makeCaptureDir, picture } from './pictures.ts'
 
 export interface PlayerRunResult {
@@ -31,18 +32,12 @@ const ASK_AGAIN_MS = 500
 
 const pendingRuns = new Map<string, PendingRun>()
 
-let previous: Promise<unknown> = Promise.resolve()
-
 /** Plays a flow on the main window. One at a time: two would type into each other's forms. */
-export function runFlowOnRenderer(
+export const runFlowOnRenderer = (
   flow: Flow,
   captureDir: string,
   limits: Limits = {},
-): Promise<PlayerRunResult> {
-  const run = previous.then(() => play(flow, captureDir, limits))
-  previous = run.catch(() => {})
-  return run
-}
+): Promise<PlayerRunResult> => inLine('flows', () => play(flow, captureDir, limits))
 
 async function play(
   flow: Flow,

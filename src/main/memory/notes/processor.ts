@@ -4,15 +4,13 @@ import { getAgent } from '../../agents/index.ts'
 import { answerWithFailover, objectIn, resolveProvider } from '../../models/index.ts'
 import { getMemoryManagerConfig, isMemoryManagerPaused } from '../../settings/index.ts'
 import { sessionLog } from '../../storage/index.ts'
+import { inLine } from '../../work/index.ts'
 import { resolveScopeForProject } from './folders.ts'
 import { digestPrompt } from './prompt.ts'
 import { archiveStagingNote, listStagingNotes, type StagingNote, writeStagingNote } from './staging.ts'
 import { listVaultNotes, writeVaultNote } from './vault.ts'
 
 const CALLER = 'memoryManager'
-
-/** The end of the line: notes are made one at a time, since each looks for connections to those before it. */
-let last: Promise<void> = Promise.resolve()
 
 /**
  * Keeps the result of a finished task. The memory manager makes a note of it at once when it is set up. The task has
@@ -44,11 +42,12 @@ export async function processAllStagingNotes(): Promise<void> {
   for (const { path, note } of listStagingNotes()) await processNewStagingNote(path, note, config)
 }
 
-/** Waits for its turn. Never fails: a note that couldn't be made is tried again with the next that wait. */
-function processNewStagingNote(path: string, note: StagingNote, config: MemoryManagerConfig): Promise<void> {
-  last = last.then(() => processNote(path, note, config))
-  return last
-}
+/**
+ * Waits for its turn, since each note looks for connections to those before it. Never fails: one that couldn't be made is
+ * tried again with the next that wait.
+ */
+const processNewStagingNote = (path: string, note: StagingNote, config: MemoryManagerConfig): Promise<void> =>
+  inLine('memory notes', () => processNote(path, note, config))
 
 async function processNote(path: string, note: StagingNote, config: MemoryManagerConfig): Promise<void> {
   // It can stand in the line twice, and the user can pause the memory manager meanwhile.

@@ -1,7 +1,8 @@
 import type { Agent, PlatformStepConfig, Task, WorkflowStep } from '../../../contract/index.ts'
 import { inputOf, requestOf } from '../../../contract/tasks.ts'
-import { act, inLine } from '../../acting/index.ts'
+import { act } from '../../acting/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
+import { inLine } from '../../work/index.ts'
 import { getWorkflowStep, updateWorkflowStep } from '../store/steps.ts'
 
 /** Acts in a service as the step is set up, which is also the user's word that its agent may. */

@@ -12,6 +12,7 @@ import {
 } from '../../dispatch/index.ts'
 import { drawPicture } from '../../media/index.ts'
 import { answerWithFailover, type ChatMessage, type ProviderAdapter } from '../../models/index.ts'
+import { inLine } from '../../work/index.ts'
 import { forModel } from './instruction.ts'
 import { consentFor, type Run } from './live.ts'
 import { labelsOf, resolveDecisionBranch } from './plan.ts'
@@ -97,7 +98,8 @@ async function executeTextStep(
     const said = { role: 'assistant', content: result } as const
     result = await ask([...request.messages, said, { role: 'user', content: onlyOneOf(labels) }])
   }
-  await inLine()
+  // Many steps can end at once, and to store each takes a while: whoever else wants something comes in between.
+  await inLine('ended steps', () => setImmediate())
   signal.throwIfAborted()
   const artifactPath =
     answering &&
@@ -111,14 +113,6 @@ async function executeTextStep(
 
 const onlyOneOf = (labels: readonly string[]): string =>
   `This answer can't be used. Repeat your choice as EXACTLY one of these, without any other word or character:\n${labels.join('\n')}`
-
-let line: Promise<void> = Promise.resolve()
-
-/** Many steps can end at once, and to store each takes a while: whoever else wants something comes in between. */
-function inLine(): Promise<void> {
-  line = line.then(() => setImmediate())
-  return line
-}
 
 async function executeImageStep(agent: Agent, task: Task, signal: AbortSignal): Promise<Work> {
   const artifactPath = await drawPicture(agent, task, signal)
