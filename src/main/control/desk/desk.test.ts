@@ -52,6 +52,11 @@ test('typing ends between two letters when it is no longer wanted', async () => 
   await expect(typing).rejects.toThrow('Escape was pressed.')
   const typed = await text()
   expect(typed.length).toBeLessThan(1500)
+
+  const atOnce = new AbortController()
+  const unwanted = adapter.dispatchType('Not this', { signal: atOnce.signal })
+  atOnce.abort(new Error('Escape was pressed.'))
+  await expect(unwanted).rejects.toThrow('Escape was pressed.')
   await adapter.dispatchType('b')
   await expect.poll(text, PATIENCE).toBe(`${typed}b`)
 })

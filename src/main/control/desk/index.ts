@@ -30,9 +30,9 @@ export async function atDesk<Name extends JobName>(
   signal?: AbortSignal,
 ): Promise<Outcome<Name>> {
   if (whyMissing) throw new ExplainedError(whyMissing)
-  signal?.throwIfAborted()
   desk ??= open()
   const { child, waiting } = await desk
+  signal?.throwIfAborted()
   const id = ++last
   const stop = () => child.connected && child.send({ stop: id })
   const letters = name === 'type' ? (order as Order<'type'>).text.length : 0
