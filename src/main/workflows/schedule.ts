@@ -48,8 +48,8 @@ export function tick(): void {
     try {
       const nextRunAt = computeNextRunAt(scheduleCron ?? '')?.toISOString() ?? null
       updateWorkflow(id, { nextRunAt })
-      triggerWorkflow(id, 'scheduled')
-      console.log(`[Scheduler] Fired workflow ${id} → next: ${nextRunAt ?? 'none'}`)
+      const { ok } = triggerWorkflow(id, 'scheduled')
+      if (ok) console.log(`[Scheduler] Fired workflow ${id} → next: ${nextRunAt ?? 'none'}`)
     } catch (error) {
       console.error(`[Scheduler] Failed to trigger workflow ${id}:`, error)
     }
