@@ -18,8 +18,6 @@ export function addStepEdge(input: NewEdgeInput): StepEdge {
   return edges.insert({ ...input, id: randomUUID() })
 }
 
-export const getStepEdge = (id: string): StepEdge | null => edges.get(id)
-
 export const listStepEdges = (fromStepId: string): StepEdge[] => edges.where({ fromStepId }, 'ORDER BY rowid')
 
 /** All that leave a step of the workflow, in the order in which they were drawn. */
