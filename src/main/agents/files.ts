@@ -20,6 +20,15 @@ export function readAgentFile(agentId: string, filename: string): string {
   return text
 }
 
+/** The same, or nothing where it can't be read. */
+export function readAgentFileIfThere(agentId: string, filename: string): string {
+  try {
+    return readAgentFile(agentId, filename)
+  } catch {
+    return ''
+  }
+}
+
 /**
  * With the text from which the change was made, null for none, the file is only replaced while it still holds that:
  * users edit these files elsewhere, too.

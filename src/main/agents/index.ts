@@ -1,7 +1,14 @@
 export { backfillAgentFolders } from './backfill.ts'
 export { registerAgentHandlers } from './channels.ts'
 export { buildAgentContext } from './context.ts'
-export { appendToAgentFile, deleteAgentFile, listAgentFiles, readAgentFile, writeAgentFile } from './files.ts'
+export {
+  appendToAgentFile,
+  deleteAgentFile,
+  listAgentFiles,
+  readAgentFile,
+  readAgentFileIfThere,
+  writeAgentFile,
+} from './files.ts'
 export { agentFolderPath } from './folder.ts'
 export { GLOBAL_MEMORY_PATH, readGlobalMemory, writeGlobalMemory } from './globalMemory.ts'
 export { promoteToKnowledge } from './knowledge.ts'

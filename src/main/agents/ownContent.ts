@@ -1,10 +1,10 @@
 import { normalizeLineEndings } from '../storage/index.ts'
-import { readAgentFile } from './files.ts'
+import { readAgentFileIfThere } from './files.ts'
 import { SKILLS_SECTION, scaffoldHeaderPrefix, scaffoldTemplateFor } from './templates.ts'
 
 /** What a file says beyond the template that it began with; empty when there is nothing, or no file. */
 export function contentBeyondScaffold(agentId: string, filename: string): string {
-  const text = readIfThere(agentId, filename)
+  const text = readAgentFileIfThere(agentId, filename)
   // The name in the file, since the agent's own can have changed after the file was made.
   const name = extractScaffoldName(text, filename)
   const scaffold = name === null ? null : scaffoldTemplateFor(filename, name)
@@ -35,12 +35,4 @@ export function scaffoldPrefixLength(text: string, scaffold: string): number | n
 function lineEndLength(text: string, at: number): number {
   if (text.startsWith('\r\n', at)) return 2
   return text[at] === '\r' || text[at] === '\n' ? 1 : 0
-}
-
-function readIfThere(agentId: string, filename: string): string {
-  try {
-    return readAgentFile(agentId, filename)
-  } catch {
-    return ''
-  }
 }

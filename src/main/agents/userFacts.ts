@@ -1,6 +1,6 @@
 import { ExplainedError } from '../errors/index.ts'
 import { firstPart } from '../text/index.ts'
-import { appendToAgentFile, readAgentFile } from './files.ts'
+import { appendToAgentFile, readAgentFileIfThere } from './files.ts'
 import { USER_FILE } from './templates.ts'
 
 const HEADING = '## Recorded facts (stated by the user, via profile.update)'
@@ -12,14 +12,7 @@ export function appendUserFact(agentId: string, fact: string): string {
   if (!text) throw new ExplainedError('profile fact must not be empty')
   const kept = text.length > MAX_LENGTH ? `${firstPart(text, MAX_LENGTH)}…` : text
   const line = `- ${kept} (noted ${new Date().toISOString().slice(0, 10)})`
-  appendToAgentFile(agentId, USER_FILE, hasHeading(agentId) ? line : `${HEADING}\n${line}`)
+  const hasHeading = readAgentFileIfThere(agentId, USER_FILE).includes(HEADING)
+  appendToAgentFile(agentId, USER_FILE, hasHeading ? line : `${HEADING}\n${line}`)
   return kept
-}
-
-function hasHeading(agentId: string): boolean {
-  try {
-    return readAgentFile(agentId, USER_FILE).includes(HEADING)
-  } catch {
-    return false
-  }
 }

@@ -3,7 +3,6 @@ import {
   createReadStream,
   createWriteStream,
   mkdirSync,
-  readFileSync,
   realpathSync,
   renameSync,
   rmSync,
@@ -18,6 +17,7 @@ import { ZipFile } from 'yazl'
 import type { BackupManifest } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { copyDatabase } from '../storage/sqlite.ts'
+import { readIfThere } from './mirror/files.ts'
 import { counter, type Report } from './progress.ts'
 import { MANIFEST, MARKER } from './readArchive.ts'
 import { DATABASE_FILE, listFiles, OWN_TO_PLACE, type TreeFile, totalSize } from './tree.ts'
@@ -109,14 +109,6 @@ function collect({ root, draft }: ArchiveOrder, database: string): Packed[] {
     room -= content.length
     return { ...file, source, content, size: content.length }
   })
-}
-
-function readIfThere(path: string): Buffer | undefined {
-  try {
-    return readFileSync(path)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-  }
 }
 
 function describe({ root, appVersion }: ArchiveOrder, files: readonly Packed[]): BackupManifest {

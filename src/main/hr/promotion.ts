@@ -3,7 +3,7 @@ import {
   appendToAgentFile,
   getAgent,
   promoteToKnowledge,
-  readAgentFile,
+  readAgentFileIfThere,
   SKILLS_SECTION,
 } from '../agents/index.ts'
 import { ExplainedError } from '../errors/index.ts'
@@ -158,16 +158,8 @@ function listIn(text: string | null): unknown[] {
 }
 
 function ensureSkillsSection(agentId: string): void {
-  if (!readOrNothing(agentId).includes(SKILLS_SECTION))
+  if (!readAgentFileIfThere(agentId, 'Skills.md').includes(SKILLS_SECTION))
     appendToAgentFile(agentId, 'Skills.md', SKILLS_SECTION)
-}
-
-function readOrNothing(agentId: string): string {
-  try {
-    return readAgentFile(agentId, 'Skills.md')
-  } catch {
-    return ''
-  }
 }
 
 const isProposed = (kind: string, agentId: string, category: string, status?: Finding['status']) =>

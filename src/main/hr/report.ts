@@ -1,5 +1,5 @@
 import type { Agent, AgentTrustStats } from '../../contract/index.ts'
-import { listAgents, readAgentFile } from '../agents/index.ts'
+import { listAgents, readAgentFileIfThere } from '../agents/index.ts'
 import { getCapabilityQuerySummary } from '../conversations/index.ts'
 import { messageOf } from '../errors/index.ts'
 import { insertFinding, listFindings } from '../governance/index.ts'
@@ -94,16 +94,8 @@ function metricsOf({ id, name }: Agent, since: string, flagged: readonly unknown
        ORDER BY created_at DESC, rowid DESC LIMIT ${TASKS_COUNTED}`,
       [id, since],
     ),
-    learned: readOrNothing(id),
+    learned: readAgentFileIfThere(id, 'Learn.md'),
     openFlags: flagged.filter(agentId => agentId === id).length,
-  }
-}
-
-function readOrNothing(agentId: string): string {
-  try {
-    return readAgentFile(agentId, 'Learn.md')
-  } catch {
-    return ''
   }
 }
 

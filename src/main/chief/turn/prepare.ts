@@ -1,5 +1,5 @@
 import type { ChiefConfig, ChiefMessage } from '../../../contract/index.ts'
-import { readAgentFile, readGlobalMemory } from '../../agents/index.ts'
+import { readAgentFileIfThere, readGlobalMemory } from '../../agents/index.ts'
 import type { ChatMessage } from '../../models/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../storage/index.ts'
@@ -14,8 +14,8 @@ const ECHO = /^\s*\[(control plan|allowlist proposal):/i
 /** All that the model is given, read at this moment. */
 export function prepareTurn(chiefAgentId: string, userMessage: string, history: readonly ChiefMessage[]) {
   const globalMemory = orElse(readGlobalMemory, '')
-  const userProfile = orElse(() => readAgentFile(chiefAgentId, 'User.md'), '')
-  const ownMemory = orElse(() => readAgentFile(chiefAgentId, 'Memory.md'), '')
+  const userProfile = readAgentFileIfThere(chiefAgentId, 'User.md')
+  const ownMemory = readAgentFileIfThere(chiefAgentId, 'Memory.md')
   const { agentName, personality, inAppControl } = orElse<
     Pick<ChiefConfig, 'agentName' | 'personality' | 'inAppControl'>
   >(getChiefConfig, {
