@@ -14,6 +14,7 @@ export const orb = {
   setWindowPosition: report('overlay:setWindowPosition'),
   dragEnd: report('overlay:dragEnd'),
   ttsPlaybackEnded: report('voice:ttsPlaybackEnded'),
+  ttsLevels: report('overlay:ttsLevels'),
   ensureOnScreen: report('overlay:ensureOnScreen'),
   getIgnoreMouseState: request('overlay:getIgnoreMouseState'),
   orbPtt: report('voice:orbPtt'),

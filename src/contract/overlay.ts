@@ -86,6 +86,8 @@ export interface OverlayReports {
   /** The user has let the orb go there. */
   'overlay:dragEnd': (x: number, y: number) => void
   'overlay:ensureOnScreen': () => void
+  /** How loud the chief speaks, while it does. */
+  'overlay:ttsLevels': (levels: LevelEvent) => void
   'cockpit:toggle': () => void
 }
 

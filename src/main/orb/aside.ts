@@ -71,3 +71,23 @@ export function restoreOrbPosition(): void {
   corner = null
   if (place) moveOrb(place, true)
 }
+
+/** Where it was when the cockpit, which has an orb of its own, took its place. */
+let hiddenAt: ScreenPoint | null = null
+
+export function hideOrbForCockpit(): void {
+  const window = orbWindow()
+  if (!window) return
+  const { x, y } = window.getBounds()
+  hiddenAt ??= { x, y }
+  window.hide()
+}
+
+export function restoreOrbAfterCockpit(): void {
+  const place = hiddenAt
+  hiddenAt = null
+  if (place) moveOrb(place, true)
+  orbWindow()?.showInactive()
+}
+
+export const isOrbHiddenOrParked = (): boolean => hiddenAt !== null || corner !== null

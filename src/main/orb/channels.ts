@@ -1,6 +1,7 @@
 import type { ChiefState } from '../../contract/index.ts'
 import { handle, onReport } from '../messages/index.ts'
 import { getOverlayPrefs, setOverlayPrefs } from '../settings/index.ts'
+import { isOrbHiddenOrParked } from './aside.ts'
 import { previewState } from './presence.ts'
 import {
   chosenClicks,
@@ -25,7 +26,7 @@ export function registerOverlayIpcHandlers(): void {
   handle('overlay:resetPosition', resetOverlayPosition)
   handle('overlay:getWindowState', () => {
     const window = orbWindow()
-    if (!window?.isVisible()) return null
+    if (!window || !(window.isVisible() || isOrbHiddenOrParked())) return null
     return { bounds: window.getBounds(), opacity: window.getOpacity(), focusable: window.isFocusable() }
   })
   handle('overlay:getPosition', () => {
@@ -37,6 +38,7 @@ export function registerOverlayIpcHandlers(): void {
   onReport('overlay:setWindowPosition', (x, y) => moveOrb({ x, y }))
   onReport('overlay:dragEnd', (x, y) => placeOrb({ x, y }))
   onReport('overlay:ensureOnScreen', keepOnScreen)
+  onReport('overlay:ttsLevels', levels => sendOverlayEvent('chief:ttsLevels', levels))
 }
 
 function stateOfSize(size: string): ChiefState {

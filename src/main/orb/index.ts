@@ -2,10 +2,17 @@ import { app, BrowserWindow } from 'electron'
 import { tellState } from './presence.ts'
 import { openOrb, setOverlayFocused } from './window.ts'
 
-export { parkOrbForTask, restoreOrbPosition, setOverlayCuActive } from './aside.ts'
+export {
+  hideOrbForCockpit,
+  isOrbHiddenOrParked,
+  parkOrbForTask,
+  restoreOrbAfterCockpit,
+  restoreOrbPosition,
+  setOverlayCuActive,
+} from './aside.ts'
 export { registerOverlayIpcHandlers } from './channels.ts'
 export { broadcastChiefState, chiefState, setOverlayState, showMicrophone } from './presence.ts'
-export { isOnOrb, isOrbWindow, sendOverlayEvent } from './window.ts'
+export { isOnOrb, isOrbWindow, registerAuxWindow, sendOverlayEvent } from './window.ts'
 
 export const createOverlayWindow = (): void => openOrb(tellState)
 

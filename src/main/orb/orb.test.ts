@@ -8,7 +8,15 @@ const { runMigrations, setAppPref } = await startStorage()
 runMigrations()
 
 /** What the system would show of the orb's window. */
-let shown: { x: number; y: number; width: number; height: number; opacity: number; isClickedThrough: boolean }
+let shown: {
+  x: number
+  y: number
+  width: number
+  height: number
+  opacity: number
+  isClickedThrough: boolean
+  isVisible: boolean
+}
 let states: ChiefStateChange[]
 let page: EventEmitter
 
@@ -17,7 +25,7 @@ vi.mock(import('../window/index.ts'), async original => ({
   attachRendererLogForwarder: () => {},
   openPageWindow: ({ options }) => {
     const { x = 0, y = 0, width = 0, height = 0 } = options
-    shown = { x, y, width, height, opacity: 1, isClickedThrough: false }
+    shown = { x, y, width, height, opacity: 1, isClickedThrough: false, isVisible: true }
     const send = (channel: string, payload: ChiefStateChange) =>
       channel === 'chief:stateChange' && states.push(payload)
     page = new EventEmitter()
@@ -25,13 +33,15 @@ vi.mock(import('../window/index.ts'), async original => ({
     return Object.assign(new EventEmitter(), {
       webContents,
       isDestroyed: () => false,
-      isVisible: () => true,
+      isVisible: () => shown.isVisible,
       isFocusable: () => false,
       getBounds: () => shown,
       getOpacity: () => shown.opacity,
       setBounds: (bounds: object) => Object.assign(shown, bounds),
       setOpacity: (opacity: number) => Object.assign(shown, { opacity }),
       setIgnoreMouseEvents: (isClickedThrough: boolean) => Object.assign(shown, { isClickedThrough }),
+      hide: () => Object.assign(shown, { isVisible: false }),
+      showInactive: () => Object.assign(shown, { isVisible: true }),
       setMovable() {},
       setShape() {},
       setAlwaysOnTop() {},
@@ -43,9 +53,12 @@ vi.mock(import('../window/index.ts'), async original => ({
 const {
   broadcastChiefState,
   createOverlayWindow,
+  hideOrbForCockpit,
   isOnOrb,
   parkOrbForTask,
+  registerAuxWindow,
   registerOverlayIpcHandlers,
+  restoreOrbAfterCockpit,
   restoreOrbPosition,
   setOverlayCuActive,
   setOverlayState,
@@ -154,4 +167,25 @@ test('it makes way for what is done on the screen, and comes back after a task',
 
   setOverlayState('acting')
   expect(shown).toMatchObject({ x: -194, y: 614, opacity: 0.8 })
+})
+
+test('while the cockpit is open the orb is hidden, and both hear the same', () => {
+  const { x, y } = shown
+  const heard: string[] = []
+  const isDestroyed = () => false
+  const webContents = { isDestroyed, send: (channel: string) => heard.push(channel) }
+  const cockpit = Object.assign(new EventEmitter(), { isDestroyed, webContents })
+  registerAuxWindow(cockpit as never)
+  hideOrbForCockpit()
+  setOverlayState('acting')
+  expect(shown.isVisible).toBe(false)
+
+  states = []
+  broadcastChiefState('speaking')
+  cockpit.emit('closed')
+  broadcastChiefState('idle')
+  expect(heard).toEqual(['chief:stateChange'])
+  expect(states).toHaveLength(2)
+  restoreOrbAfterCockpit()
+  expect(shown).toMatchObject({ x, y, isVisible: true })
 })

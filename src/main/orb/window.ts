@@ -35,11 +35,19 @@ let isTaskActive = false
 
 export const orbWindow = (): BrowserWindow | null => (orb?.isDestroyed() ? null : orb)
 
+/** Windows whose pages hear all that the orb's page does. */
+const companions = new Set<BrowserWindow>()
+
+export function registerAuxWindow(window: BrowserWindow): void {
+  companions.add(window)
+  window.once('closed', () => companions.delete(window))
+}
+
 export function sendOverlayEvent<C extends keyof OverlayPushes>(
   channel: C,
   ...payload: Parameters<OverlayPushes[C]>
 ): void {
-  push(orbWindow(), channel, ...payload)
+  for (const window of [orbWindow(), ...companions]) push(window, channel, ...payload)
 }
 
 /** `ready` runs whenever its page has been loaded. */

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { app, globalShortcut, session } from 'electron'
+import { app, BrowserWindow, globalShortcut, session } from 'electron'
 import { disconnectAll } from '../connections/index.ts'
 import { registerDisplayChangeListener } from '../control/index.ts'
 import { messageOf } from '../errors/index.ts'
@@ -127,9 +127,11 @@ function registerChannels(): string {
 }
 
 function checkPageLogs(): void {
-  const isForwarded = (getMainWindow()?.webContents.listenerCount('console-message') ?? 0) > 0
+  const isForwarded = BrowserWindow.getAllWindows().every(
+    ({ webContents }) => webContents.listenerCount('console-message') > 0,
+  )
   const label = 'ATTACHING RENDERER LOG FORWARDERS'
-  reportBootCheck('renderer-forwarders', label, isForwarded, 'main console forwarded')
+  reportBootCheck('renderer-forwarders', label, isForwarded, 'main + overlay consoles forwarded')
 }
 
 /** Pages get the microphone and the camera, and nothing else that a browser could grant. */

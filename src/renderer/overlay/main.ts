@@ -62,7 +62,7 @@ bridge.onFocusChange(change => {
   focused = change.focused
   draw()
 })
-bridge.onTtsAudio(createReplyPlayer(bridge.ttsPlaybackEnded))
+bridge.onTtsAudio(createReplyPlayer(bridge.ttsPlaybackEnded, bridge.ttsLevels))
 bridge.getPrefs().then(
   stored => {
     prefs = stored

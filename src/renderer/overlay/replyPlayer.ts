@@ -1,18 +1,34 @@
-import type { TtsAudioChunk } from '../../contract/index.ts'
+import type { LevelEvent, TtsAudioChunk } from '../../contract/index.ts'
+import { createMeter } from './meter.ts'
 
 /** A clock that stands still for so long while something plays belongs to an output that is gone. */
 const CLOCK_STALL_MS = 300
 
 interface Output {
   readonly context: AudioContext
+  /** Everything goes through it to the speakers. */
+  readonly analyser: AnalyserNode
   /** When its clock was last looked at, by its own time and by the page's. */
   seen: { readonly clock: number; readonly at: number } | null
 }
 
-/** Plays the sentences of a reply without gaps, and tells when the last of them was heard. */
-export function createReplyPlayer(ended: (seq: number) => void): (chunk: TtsAudioChunk) => void {
+const SPECTRUM_SIZE = 256
+
+function openOutput(): Output {
+  const context = new AudioContext()
+  const analyser = new AnalyserNode(context, { fftSize: SPECTRUM_SIZE })
+  analyser.connect(context.destination)
+  return { context, analyser, seen: null }
+}
+
+/** Plays the sentences of a reply without gaps, and tells how loud they are and when the last of them was heard. */
+export function createReplyPlayer(
+  ended: (seq: number) => void,
+  report: (levels: LevelEvent) => void,
+): (chunk: TtsAudioChunk) => void {
   let output: Output | null = null
   const sounding = new Set<AudioBufferSourceNode>()
+  const meter = createMeter(() => sounding.size === 0, report)
   let nextStart = 0
   let current = -1
   let work = Promise.resolve()
@@ -36,7 +52,7 @@ export function createReplyPlayer(ended: (seq: number) => void): (chunk: TtsAudi
       void context.close()
       output = null
     }
-    output ??= { context: new AudioContext(), seen: null }
+    output ??= openOutput()
     void output.context.resume()
     output.seen = { clock: output.context.currentTime, at: now }
     return output
@@ -44,17 +60,18 @@ export function createReplyPlayer(ended: (seq: number) => void): (chunk: TtsAudi
 
   async function play({ audioB64, seq }: TtsAudioChunk): Promise<void> {
     if (seq !== current) return
-    const { context } = working()
+    const { context, analyser } = working()
     const bytes = Uint8Array.from(atob(audioB64), character => character.charCodeAt(0))
     const buffer = await context.decodeAudioData(bytes.buffer)
     if (seq !== current) return
     const source = context.createBufferSource()
     source.buffer = buffer
-    source.connect(context.destination)
+    source.connect(analyser)
     source.onended = () => sounding.delete(source)
     const start = Math.max(context.currentTime, nextStart)
     source.start(start)
     sounding.add(source)
+    meter.start(analyser)
     nextStart = start + buffer.duration
   }
 

@@ -11,7 +11,7 @@ export interface OrbProps {
   readonly closedRings: 0 | 1 | 2
 }
 
-const DEFAULT_ORB_PROPS: OrbProps = {
+export const DEFAULT_ORB_PROPS: OrbProps = {
   accentColor: '#00E5FF',
   orbScale: 1,
   glowIntensity: 1,
@@ -64,6 +64,7 @@ const RIPPLE = { everyMs: 640, seconds: 1.15 }
 const AMBER = '255, 145, 0'
 const WHITE = '255, 255, 255'
 const FULL = 2 * Math.PI
+const METER_BARS = 18
 
 interface Particle {
   readonly angle: number
@@ -116,6 +117,8 @@ const white = (opacity: number) => `rgba(${WHITE}, ${opacity})`
 /** Draws the orb on a canvas, and animates it between `start` and `stop`. */
 export class OrbEngine {
   readonly #canvas: HTMLCanvasElement
+  #meter: HTMLCanvasElement | undefined
+  #levels: readonly number[] = []
   readonly #particles = Array.from({ length: MOST_PARTICLES }, createParticle)
   #mode: OrbMode = 'idle'
   #props = DEFAULT_ORB_PROPS
@@ -132,6 +135,16 @@ export class OrbEngine {
   constructor(canvas: HTMLCanvasElement) {
     this.#canvas = canvas
     this.resize()
+  }
+
+  /** Has every frame draw the levels on a second canvas, too. */
+  attachMeter(meter: HTMLCanvasElement): void {
+    this.#meter = meter
+  }
+
+  /** From 0 to 1, the lowest band first. */
+  setMeterBands(levels: readonly number[] = []): void {
+    this.#levels = levels
   }
 
   setMode(mode: OrbMode): void {
@@ -208,6 +221,7 @@ export class OrbEngine {
     pen.globalCompositeOperation = 'source-over'
     this.#drawCore(frame)
     this.#drawClosedRings(frame)
+    this.#drawMeter(frame)
   }
 
   #ease(): void {
@@ -376,6 +390,24 @@ export class OrbEngine {
     pen.strokeStyle = amber(1)
     const rings = [ORB_OUTER_RING_FACTOR, INNER_RING].slice(0, this.#props.closedRings)
     for (const ring of rings) strokeCircle(pen, ring * radius)
+  }
+
+  #drawMeter({ accent }: Frame): void {
+    const pen = this.#meter?.getContext('2d')
+    if (!pen || pen.canvas.clientWidth === 0) return
+    const { canvas } = pen
+    const width = Math.round(canvas.clientWidth * this.#pixelRatio)
+    const height = Math.round(canvas.clientHeight * this.#pixelRatio)
+    if (canvas.width !== width) canvas.width = width
+    if (canvas.height !== height) canvas.height = height
+    pen.clearRect(0, 0, width, height)
+    const slot = width / METER_BARS
+    for (let bar = 0; bar < METER_BARS; bar++) {
+      const level = Math.min(1, Math.max(0, this.#levels[bar] ?? 0))
+      const tall = Math.max(2 * this.#pixelRatio, level * height)
+      pen.fillStyle = accent(0.25 + 0.5 * level)
+      pen.fillRect((bar + 0.2) * slot, height - tall, 0.6 * slot, tall)
+    }
   }
 }
 

@@ -15,6 +15,16 @@ const MODES: Readonly<Record<ChiefState, OrbMode>> = {
 
 export const chiefStateToOrbMode = (state: ChiefState): OrbMode => MODES[state]
 
+/** What a mode is called, and in which colour; without one, in the user's accent. */
+export const MODE_INFO: Readonly<Record<OrbMode, { readonly label: string; readonly color?: string }>> = {
+  idle: { label: 'AMBIENT' },
+  thinking: { label: 'PROCESSING' },
+  speaking: { label: 'RESPONDING' },
+  ptt: { label: 'MIC HOT', color: '#FF9100' },
+  engaged: { label: 'ATTENDING', color: '#00E676' },
+  meeting: { label: 'MEETING', color: '#FF3D00' },
+}
+
 /** How lively the orb is: half as much while the user is elsewhere. */
 export const focusK = ({ animationIntensity }: OverlayPrefs, focused: boolean): number =>
   animationIntensity * (focused ? 1 : 0.5)
