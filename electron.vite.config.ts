@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { globSync, readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'electron-vite'
@@ -38,8 +38,12 @@ const DETECTOR = [
 const detectorFiles: Plugin = {
   name: 'detector-files',
   generateBundle() {
-    for (const path of DETECTOR) {
-      const source = readFileSync(`node_modules/${path}`)
+    const files = [
+      ...DETECTOR.map(path => `node_modules/${path}`),
+      ...globSync('resources/wakePhrase/*.onnx'),
+    ]
+    for (const path of files) {
+      const source = readFileSync(path)
       this.emitFile({ type: 'asset', fileName: `detector/${basename(path)}`, source })
     }
   },

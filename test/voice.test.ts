@@ -168,4 +168,8 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   await open.waitFor({ state: 'detached' })
   await main.control('chief.stop').waitFor({ state: 'detached' })
   expect(await main.page.evaluate(() => window.tavik.conversation.phase())).toBe('closed')
+
+  await main.click('chief.arm-wake')
+  await main.page.getByText('its files are missing').waitFor()
+  expect(await open.count()).toBe(0)
 })

@@ -18,6 +18,7 @@ import {
   startStream,
 } from './replies.ts'
 import { transcribe, transcriberKey } from './transcription.ts'
+import { setWakeArmed } from './wake.ts'
 
 export function registerVoiceHandlers(): void {
   doubtEarlierMode()
@@ -69,7 +70,10 @@ function applyVoiceConfigChange(patch: Partial<VoiceConfig>): VoiceConfig {
   const config = getVoiceConfig()
   if (patch.voiceMode !== undefined) {
     setAppPref(EARLIER_MODE, '')
-    if (config.voiceMode !== 'conversational') dispatch({ type: 'doorClose' })
+    if (config.voiceMode !== 'conversational') {
+      setWakeArmed(false)
+      dispatch({ type: 'doorClose' })
+    }
     if (!config.voiceEnabled) silence()
     broadcastToRenderer('voice:modeChanged', { voiceMode: config.voiceMode })
   }

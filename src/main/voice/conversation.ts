@@ -27,6 +27,12 @@ let state = initialState
 /** Nobody says anything, or somebody has begun to speak during a reply. */
 let timer: ReturnType<typeof setTimeout> | undefined
 
+let followers: readonly (() => void)[] = []
+
+export function whenPhaseChanges(follow: () => void): void {
+  followers = [...followers, follow]
+}
+
 export const conversationPhase = (): ConversationPhase => state.phase
 
 /** The main window hears and transcribes; what follows from that is decided here. */
@@ -70,6 +76,7 @@ function enter(phase: ConversationPhase): void {
   broadcastChiefState(PRESENCE[phase], { context: 'conversation' })
   if (phase === 'open') push(getMainWindow(), 'conversation:opened')
   if (phase === 'closed') push(getMainWindow(), 'conversation:closed')
+  for (const follow of followers) follow()
 }
 
 function perform(effect: ConversationEffect): void {

@@ -1,8 +1,8 @@
-import { ExplainedError } from '../errors/index.ts'
 import { broadcastChiefState, setOverlayState } from '../orb/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 import { conversationPhase } from './conversation.ts'
 import { isSpeaking } from './replies.ts'
+import { setWakeArmed } from './wake.ts'
 
 export { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../orb/index.ts'
 export { registerVoiceHandlers } from './channels.ts'
@@ -12,7 +12,8 @@ export const hasVoice = (): boolean => getVoiceConfig().voiceEnabled
 
 /** Switches wake-phrase listening off until the application is started again. */
 export function disarmWakeForCapability(): { readonly armed: false } {
-  throw new ExplainedError('Wake-phrase listening is not available yet, so there is nothing to switch off.')
+  setWakeArmed(false)
+  return { armed: false }
 }
 
 /** Brings the orb to rest after a turn, unless its answer is still being spoken, or a conversation is open. */

@@ -5,6 +5,7 @@ import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow, openMainWindow } from '../window/index.ts'
 import { conversationPhase, dispatch, registerConversationIpc } from './conversation.ts'
 import { silence } from './replies.ts'
+import { registerWakeIpc, setWakeArmed } from './wake.ts'
 
 let refusal: string | null = null
 /** Whether the main window is past its sign-in: its page has the microphone. */
@@ -20,6 +21,7 @@ export function answerPresses(): void {
     else if (isPressed) openWith(reason)
   })
   registerConversationIpc()
+  registerWakeIpc()
   onReport('conversation:doorToggle', toggleConversation)
   handle('conversation:refusal', () => {
     const reason = refusal
@@ -31,6 +33,7 @@ export function answerPresses(): void {
 /** What the page before had read aloud and recorded has gone with it. */
 export function followPage(isThere: boolean): void {
   hasPage = isThere
+  setWakeArmed(false)
   dispatch({ type: 'doorClose' })
   silence()
   microphone(false)

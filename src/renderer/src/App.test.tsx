@@ -67,6 +67,7 @@ beforeEach(() => {
       onDiscardCapture() {},
       onSay() {},
     },
+    wake: { disarm: later, onArmedChanged() {}, onRun() {}, onStop() {} },
     voice: {
       getConfig: later,
       earlierMode: later,

@@ -10,7 +10,6 @@ const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
   ['Computer use', /^cuTask\b/],
   ['Reading the calendar', /^calendarMeetings$/],
   ['Meeting Mode', /^chief\.meeting-start$|^meeting(ArmJoin|CancelJoin)$/],
-  ['Wake-phrase listening', /^wakeDisarm$/],
 ]
 
 /** What a control, or an executor by its kind, waits for; nothing when it can be there. */

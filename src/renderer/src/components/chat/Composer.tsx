@@ -3,9 +3,10 @@ import { Icon } from '../../../shared/icons.tsx'
 import { RegButton, RegField } from '../../../shared/index.ts'
 import { keepLongPasteOut } from '../../lib/longText.ts'
 import { heard } from '../voice/aloud.ts'
-import { openMicrophone } from '../voice/microphone.ts'
+import { useIsHeard } from '../voice/microphone.ts'
 import { inTranscription } from '../voice/pushToTalk.ts'
 import { TalkButton } from '../voice/TalkButton.tsx'
+import { WakeButton } from '../voice/WakeButton.tsx'
 import styles from './Composer.module.css'
 import { conversations, drafts, lives, newConversation, underWayIn } from './talk/conversations.ts'
 import { send, stop, write } from './talk/turn.ts'
@@ -27,7 +28,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
   const { turns } = conversation
   const live = lives.useRecord(turns.at(-1) ?? null)
   const underWay = underWayIn(conversation)
-  const isListening = openMicrophone.useValue() !== null
+  const isListening = useIsHeard()
   const isUnderstanding = inTranscription.useValue() > 0
   const placeholder = isListening
     ? 'Kaelo listens …'
@@ -57,6 +58,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
     <div className={styles.composer} inert={isCovered} data-acting={isActing || undefined}>
       <div className={`field ${styles.message}`}>
         <TalkButton />
+        <WakeButton />
         <RegField
           ref={field}
           multiline

@@ -6,8 +6,9 @@ import styles from './Voice.module.css'
 
 /** Says in every view that the microphone is open, and closes it. */
 export function OpenMicrophone() {
-  const word = openMicrophone.useValue()
-  if (word === null) return null
+  const use = openMicrophone.useValue()
+  if (!use) return null
+  const { word } = use
   return (
     <RegButton
       regId="chief.mic-off"

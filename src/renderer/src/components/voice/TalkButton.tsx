@@ -1,7 +1,7 @@
 import type { KeyboardEvent, PointerEvent } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
-import { openMicrophone, voiceMode } from './microphone.ts'
+import { useIsHeard, voiceMode } from './microphone.ts'
 import { beginTalk, endTalk } from './pushToTalk.ts'
 import styles from './Voice.module.css'
 
@@ -23,7 +23,7 @@ function holdKey(event: KeyboardEvent): void {
 
 /** Records for as long as it is held, by pointer or by key. */
 export function TalkButton() {
-  const isOpen = openMicrophone.useValue() !== null
+  const isOpen = useIsHeard()
   const mode = voiceMode.useValue()
   if (mode === 'off') return null
   const label = mode === 'ptt' ? 'Hold to talk' : 'Hold to talk, click for a conversation'

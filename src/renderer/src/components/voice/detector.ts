@@ -1,4 +1,6 @@
-import { MicVAD, NonRealTimeVAD, type RealTimeVADOptions, utils } from '@ricky0123/vad-web'
+import { MicVAD, NonRealTimeVAD, utils } from '@ricky0123/vad-web'
+import * as ort from 'onnxruntime-web/wasm'
+import { hearPhrase } from './wakePhrase.ts'
 
 /** The build puts the detector's own files there. */
 const FILES = new URL('./detector/', document.baseURI).href
@@ -7,10 +9,10 @@ export const SAMPLE_RATE = 16_000
 /** The shortest "no" takes longer. */
 const SHORTEST_WORD_MS = 96
 
-const ortConfig: RealTimeVADOptions['ortConfig'] = ort => {
-  ort.env.wasm.wasmPaths = FILES
+function ortConfig({ env }: typeof ort): void {
+  env.wasm.wasmPaths = FILES
   // More would need workers, which only isolated pages get.
-  ort.env.wasm.numThreads = 1
+  env.wasm.numThreads = 1
 }
 
 let detector: Promise<NonRealTimeVAD> | undefined
@@ -60,6 +62,11 @@ export const hearSteps = (
     getStream: async () => stream,
     onFrameProcessed: ({ isSpeech }, samples) => tell(samples, isSpeech),
   })
+
+export function listenForPhrase(models: readonly Uint8Array[], tell: () => void) {
+  ortConfig(ort)
+  return hearPhrase(ort, models, tell)
+}
 
 export const asWav = (samples: Float32Array): Blob =>
   new Blob([utils.encodeWAV(samples, 1, SAMPLE_RATE, 1, 16)], { type: 'audio/wav' })

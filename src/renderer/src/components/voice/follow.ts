@@ -3,11 +3,17 @@ import { followReplies, hush } from './aloud.ts'
 import { followConversation } from './handsFree.ts'
 import { voiceMode } from './microphone.ts'
 import { beginTalk, dropTalk, endTalk, followShortcut } from './pushToTalk.ts'
+import { followWake } from './wakeWord.ts'
 
-/** Nothing of what it hears is sent. */
-export function closeMicrophone(): void {
+/** Ends a recording and a conversation; nothing that they still hold is sent. */
+function stopHearing(): void {
   dropTalk()
   window.tavik.conversation.doorClose()
+}
+
+export function closeMicrophone(): void {
+  stopHearing()
+  void window.tavik.wake.disarm()
 }
 
 function enter(mode: VoiceMode): void {
@@ -23,7 +29,7 @@ export function followVoice(): () => void {
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     hush()
-    closeMicrophone()
+    stopHearing()
   }
   voice.sessionState(true)
   voice.getConfig().then(
@@ -34,6 +40,7 @@ export function followVoice(): () => void {
   voice.onOrbPtt(isPressed => (isPressed ? void beginTalk() : endTalk()))
   voice.onPttTrigger(followShortcut())
   followConversation()
+  followWake()
   const unfollow = followReplies()
   window.addEventListener('pagehide', leave)
   // On the window, so that a layer on the page takes the key first.

@@ -4,17 +4,27 @@ import { createValue } from '../../lib/value.ts'
 /** What the user wants the microphone for. */
 export const voiceMode = createValue<VoiceMode>('off')
 
-/** What the microphone is open for, as the title bar says it; null while it is closed. */
-export const openMicrophone = createValue<string | null>(null)
+interface Use {
+  /** As the title bar says it. */
+  readonly word: string
+  /** For the wake phrase alone: nothing else is heard. */
+  readonly isWaiting: boolean
+}
 
-let uses: readonly { readonly word: string }[] = []
+/** What the microphone is open for; null while it is closed. */
+export const openMicrophone = createValue<Use | null>(null)
+
+/** Whether Kaelo gets what the user says now. */
+export const useIsHeard = (): boolean => openMicrophone.useValue()?.isWaiting === false
+
+let uses: readonly Use[] = []
 
 /** Shows that the microphone is open, until the answer is called. */
-export function showOpen(word: string): () => void {
-  const use = { word }
+export function showOpen(word: string, isWaiting = false): () => void {
+  const use = { word, isWaiting }
   const show = (next: typeof uses) => {
     uses = next
-    openMicrophone.set(next.at(-1)?.word ?? null)
+    openMicrophone.set(next.at(-1) ?? null)
   }
   show([...uses, use])
   return () => show(uses.filter(other => other !== use))

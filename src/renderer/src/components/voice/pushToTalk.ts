@@ -29,6 +29,8 @@ export function hearFor(next: Ears): void {
 /** Sends what was said in a conversation without the button. */
 export const sayToKaelo = (text: string): void => ears.say(text)
 
+export const tellUser = (notice: string): void => ears.tell(notice)
+
 /** How many recordings are being turned into text. */
 export const inTranscription = createValue(0)
 

@@ -23,7 +23,7 @@ const MODES: readonly Mode[] = [
   {
     id: 'conversational',
     label: 'Conversational',
-    text: 'Click the orb to open a hands-free conversation. Replies stream — Chief starts speaking as the reply is generated.',
+    text: 'Click the orb to open a hands-free conversation. Replies stream — Chief starts speaking as the reply is generated. Optional wake phrase: arm it from the chat bar — per session only, detected on-device, off again at every launch.',
   },
 ]
 

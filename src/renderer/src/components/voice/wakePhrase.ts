@@ -1,0 +1,68 @@
+import type { InferenceSession, Tensor } from 'onnxruntime-web/wasm'
+
+/** The models that follow one another: sound to spectrum, spectrum to traits, traits to the phrase. */
+export const WAKE_FILES = ['melspectrogram.onnx', 'embedding_model.onnx', 'hey_kaelo.onnx'] as const
+
+type Runtime = Pick<typeof import('onnxruntime-web/wasm'), 'InferenceSession' | 'Tensor'>
+
+const STEP = 1280
+/** The first model looks back by so much. */
+const BEFORE = 480
+const BANDS = 32
+const ROWS = 76
+const TRAITS = 96
+const THRESHOLD = 0.5
+
+/** Listens for a phrase in sound at 16 kHz, given in pieces of any length. Each time that it is said is told once. */
+export async function hearPhrase(
+  { InferenceSession, Tensor }: Runtime,
+  models: readonly Uint8Array[],
+  tell: () => void,
+) {
+  const sessions = await Promise.all(models.map(model => InferenceSession.create(model)))
+  const [spectrum, embedding, phrase] = sessions as [InferenceSession, InferenceSession, InferenceSession]
+  const [shape] = phrase.inputMetadata
+  const needed = Number((shape?.isTensor && shape.shape[1]) || 16)
+
+  let sound: number[] = new Array(BEFORE).fill(0)
+  let rows: number[] = []
+  let traits: number[] = []
+  let work = Promise.resolve()
+
+  async function run(model: InferenceSession, values: number[], ...size: number[]): Promise<number[]> {
+    const [input = ''] = model.inputNames
+    const [output = ''] = model.outputNames
+    const answer = await model.run({ [input]: new Tensor('float32', Float32Array.from(values), size) })
+    const { data } = answer[output] as Tensor
+    return [...(data as Float32Array)]
+  }
+
+  async function step(): Promise<void> {
+    const heard = sound.slice(0, BEFORE + STEP)
+    sound = sound.slice(STEP)
+    const next = await run(spectrum, heard, 1, heard.length)
+    rows = [...rows, ...next.map(value => value / 10 + 2)].slice(-ROWS * BANDS)
+    if (rows.length < ROWS * BANDS) return
+    traits = [...traits, ...(await run(embedding, rows, 1, ROWS, BANDS, 1))].slice(-needed * TRAITS)
+    if (traits.length < needed * TRAITS) return
+    const [score = 0] = await run(phrase, traits, 1, needed, TRAITS)
+    if (score < THRESHOLD) return
+    traits = []
+    tell()
+  }
+
+  return {
+    hear(samples: Float32Array): Promise<void> {
+      work = work.then(async () => {
+        // The models know whole numbers, as sound files hold them.
+        for (const sample of samples) sound.push(sample * 32_767)
+        while (sound.length >= BEFORE + STEP) await step()
+      })
+      return work
+    },
+    async release(): Promise<void> {
+      await work
+      for (const session of sessions) await session.release()
+    },
+  }
+}

@@ -1,0 +1,73 @@
+import { messageOf, WAKE_PHRASE } from '../../../shared/index.ts'
+import { createValue } from '../../lib/value.ts'
+import { listen, release, showOpen, whenLost } from './microphone.ts'
+import { tellUser } from './pushToTalk.ts'
+import { WAKE_FILES } from './wakePhrase.ts'
+
+export const wakeArmed = createValue(false)
+
+const MISSING = `DuvevOV can’t listen for “${WAKE_PHRASE}”: its files are missing (${WAKE_FILES.join(', ')}). The README says where they belong.`
+
+async function read(file: string): Promise<Uint8Array> {
+  const answer = await fetch(new URL(`./detector/${file}`, document.baseURI)).catch(() => null)
+  if (!answer?.ok) throw new Error(MISSING)
+  return new Uint8Array(await answer.arrayBuffer())
+}
+
+/** Has the phrase open a conversation, or no longer. */
+export async function flipWake(): Promise<void> {
+  const { wake } = window.tavik
+  try {
+    if (wakeArmed.get()) {
+      await wake.disarm()
+      return
+    }
+    await Promise.all(WAKE_FILES.map(read))
+    const answer = await wake.arm()
+    if (!answer.ok) throw new Error(answer.error)
+  } catch (error) {
+    tellUser(messageOf(error))
+  }
+}
+
+/** Listens for the phrase whenever the main process wants it. */
+export function followWake(): void {
+  const { wake } = window.tavik
+  let listening: Promise<() => Promise<void>> | null = null
+
+  async function open(): Promise<() => Promise<void>> {
+    const models = await Promise.all(WAKE_FILES.map(read))
+    const { hearSteps, listenForPhrase } = await import('./detector.ts')
+    const phrase = await listenForPhrase(models, wake.detected)
+    const stream = await listen()
+    whenLost(stream, () => void wake.disarm())
+    const steps = await hearSteps(stream, samples => void phrase.hear(samples)).catch(error => {
+      release(stream)
+      throw error
+    })
+    const hide = showOpen(`Waits for “${WAKE_PHRASE}”`, true)
+    return async () => {
+      hide()
+      await steps.destroy()
+      await phrase.release()
+    }
+  }
+
+  wake.onArmedChanged(({ armed }) => wakeArmed.set(armed))
+  wake.onRun(() => {
+    listening = open()
+    listening.catch(error => {
+      listening = null
+      tellUser(messageOf(error))
+      void wake.disarm()
+    })
+  })
+  wake.onStop(() => {
+    const closing = listening
+    listening = null
+    closing?.then(
+      close => close(),
+      () => {},
+    )
+  })
+}
