@@ -82,7 +82,8 @@ story('Kaelo reads its replies aloud, and falls silent when it is told to', asyn
 })
 
 story('who holds the button and speaks is heard, and answered aloud', async ({ start }) => {
-  const main = await (await start({ addresses, args: microphone('request.wav') })).window()
+  const app = await start({ addresses, args: microphone('request.wav') })
+  const main = await app.window()
   await meetKaelo(main)
   await connectVoice(main)
   await main.click('settings.voice-mode.ptt')
@@ -106,6 +107,15 @@ story('who holds the button and speaks is heard, and answered aloud', async ({ s
   await open.waitFor({ state: 'detached' })
   await talk(main).getByText('Create a project named Lamps.').waitFor({ timeout: 20_000 })
   await expect.poll(spoken, { timeout: 15_000 }).toContain('The project is there.')
+
+  // A spoken "yes" is a message like any other.
+  serveTranscripts(openai, 'Delete it.', 'Yes.')
+  ollama.next(action('project.delete', { project: 'Lamps' }), 'Please press the button.')
+  await hold(main, 3000)
+  await main.page.getByLabel('Proposal: Delete a project').waitFor({ timeout: 20_000 })
+  await hold(main, 3000)
+  await talk(main).getByText('Please press the button.').waitFor({ timeout: 20_000 })
+  expect(app.home.query('SELECT name, archived FROM projects')).toEqual([{ name: 'Lamps', archived: 0 }])
 
   const entries = talk(main).locator('> li')
   const before = await entries.count()
@@ -155,7 +165,7 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   const sentences = Array.from({ length: 60 }, (_, index) => `Lamp number ${index} is lit.`)
   serveTranscripts(openai, 'Tell me of all lamps.', '', 'And the first one?')
   ollama.next(sentences.join(' '), 'It is lit.')
-  await main.click('chief.talk')
+  await main.control('chief.talk').dblclick()
   const open = main.control('chief.mic-off')
   await open.waitFor({ timeout: 20_000 })
   await talk(main).getByText('Tell me of all lamps.').waitFor({ timeout: 20_000 })
@@ -163,6 +173,8 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   // The recording is heard again during the answer, which would go on for a minute.
   await talk(main).getByText('And the first one?').waitFor({ timeout: 40_000 })
   await expect.poll(spoken, { timeout: 10_000 }).toContain('It is lit.')
+  // It is heard at once, not after what was left of the long one.
+  await main.control('chief.stop').waitFor({ state: 'detached', timeout: 5000 })
 
   await main.page.keyboard.press('Escape')
   await open.waitFor({ state: 'detached' })

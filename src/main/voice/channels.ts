@@ -1,5 +1,6 @@
 import { app, type BrowserWindow } from 'electron'
 import type { VoiceConfig, VoiceMode } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { broadcastToRenderer, handle, handleOk, handleSuccess, onReport } from '../messages/index.ts'
 import { isOrbWindow } from '../orb/index.ts'
 import { getVoiceConfig, setVoiceConfig } from '../settings/index.ts'
@@ -25,7 +26,10 @@ export function registerVoiceHandlers(): void {
   handle('voice:getConfig', getVoiceConfig)
   handle('voice:setConfig', applyVoiceConfigChange)
   handleSuccess('voice:testTTS', speakSample)
-  handleOk('voice:canHear', () => void transcriberKey())
+  handleOk('voice:canHear', () => {
+    if (!getVoiceConfig().voiceEnabled) throw new ExplainedError(OFF)
+    transcriberKey()
+  })
   handleSuccess('voice:stt', transcribe)
   handle('voice:earlierMode', earlierMode)
   handleSuccess('voice:speak', speakWhole)
@@ -50,6 +54,8 @@ function silenceWithPageOf(window: BrowserWindow): void {
   window.webContents.on('did-navigate', isGone)
   window.webContents.on('render-process-gone', isGone)
 }
+
+const OFF = 'Voice is off, so Kaelo can’t hear you. Switch it on in Settings → Sound.'
 
 /** Empty once there is nothing to ask. */
 const EARLIER_MODE = 'voice_earlier_mode'

@@ -30,6 +30,7 @@ export function createReplyPlayer(
   const sounding = new Set<AudioBufferSourceNode>()
   const meter = createMeter(() => sounding.size === 0, report)
   let nextStart = 0
+  let ending: ReturnType<typeof setTimeout> | undefined
   let current = -1
   let work = Promise.resolve()
 
@@ -40,6 +41,7 @@ export function createReplyPlayer(
       source.disconnect()
     }
     sounding.clear()
+    clearTimeout(ending)
     nextStart = 0
   }
 
@@ -75,12 +77,17 @@ export function createReplyPlayer(
     nextStart = start + buffer.duration
   }
 
-  async function finish(seq: number): Promise<void> {
-    const left = output ? nextStart - output.context.currentTime : 0
-    if (left > 0) await new Promise(resolve => setTimeout(resolve, left * 1000))
+  /** Nothing waits for it: the next reply can begin before this one has been heard to its end. */
+  function finish(seq: number): void {
     if (seq !== current) return
-    rest()
-    ended(seq)
+    const left = output ? nextStart - output.context.currentTime : 0
+    ending = setTimeout(
+      () => {
+        rest()
+        ended(seq)
+      },
+      Math.max(0, left * 1000),
+    )
   }
 
   /** An open output costs time even in silence, and keeps the computer awake. */

@@ -18,6 +18,7 @@ export function closeMicrophone(): void {
 
 function enter(mode: VoiceMode): void {
   voiceMode.set(mode)
+  if (mode === 'off') dropTalk()
   // The first word of a conversation would otherwise be over before the detector is there.
   if (mode === 'conversational') void import('./detector.ts').then(({ loadDetector }) => loadDetector())
 }

@@ -4,6 +4,7 @@ import { LOST, listen, release, showOpen, voiceMode, whenLost } from './micropho
 
 /** Whoever lets go earlier has clicked. */
 const CLICK_MS = 250
+const DOUBLE_CLICK_MS = 300
 const LONGEST_MS = 5 * 60_000
 /** A shortcut that is held down repeats; its next press within this time is the same. */
 const REPEAT_MS = 1000
@@ -74,8 +75,17 @@ export function endTalk(): void {
   const isClick = performance.now() - talk.since < CLICK_MS
   end(!isClick)
   if (!isClick) return
-  if (voiceMode.get() === 'conversational') window.tavik.conversation.doorToggle()
-  else ears.tell(HOLD)
+  if (voiceMode.get() !== 'conversational') ears.tell(HOLD)
+  else if (!isDoubleClick()) window.tavik.conversation.doorToggle()
+}
+
+let lastClick = Number.NEGATIVE_INFINITY
+
+/** Its second half would close what the first has opened. */
+function isDoubleClick(): boolean {
+  const since = performance.now() - lastClick
+  lastClick = performance.now()
+  return since < DOUBLE_CLICK_MS
 }
 
 /** Closes the microphone, and nothing is sent. */
