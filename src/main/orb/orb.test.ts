@@ -62,6 +62,7 @@ const {
   restoreOrbPosition,
   setOverlayCuActive,
   setOverlayState,
+  showMicrophone,
 } = await import('./index.ts')
 const { setOverlayFocused } = await import('./window.ts')
 const { report, request } = await import('../../../test/request.ts')
@@ -118,6 +119,18 @@ test('in the background it steps back, but never with an open microphone', async
   await request('overlay:setPrefs', { pinned: true })
   expect(opacities()).toBe(1)
   await request('overlay:setPrefs', { pinned: false })
+})
+
+test('an open microphone shows, whatever the chief does meanwhile', () => {
+  const last = () => states.at(-1)
+  showMicrophone('talk', true)
+  broadcastChiefState('thinking')
+  expect(last()).toMatchObject({ state: 'thinking', isHearing: true })
+  showMicrophone('conversation', true)
+  showMicrophone('talk', false)
+  expect(last()).toMatchObject({ isHearing: true })
+  showMicrophone('conversation', false)
+  expect(last()).toMatchObject({ state: 'thinking', isHearing: false })
 })
 
 test('a preview claims no open microphone, and gives way after five seconds or to the chief', async () => {
