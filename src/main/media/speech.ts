@@ -49,6 +49,7 @@ export async function generateChiefAudio(
     const { bytes, model } = await withCurrentModel('tts', order, made => speak(made, text, known))
     return { success: true, audioBuffer: bytes, provider: vendor, model }
   } catch (error) {
+    if (signal?.aborted) return { success: false, error: 'The speech was stopped.' }
     const isGone = isModelGone(error)
     if (!elevenlabs && isGone) return { success: false, error: noLongerSpeaks(vendor) }
     return { success: false, error: forUser(error, 'speech'), ...(isGone && { isVoiceGone: true }) }
