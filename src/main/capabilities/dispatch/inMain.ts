@@ -1,16 +1,9 @@
 import { forUser } from '../../errors/index.ts'
+import { unlessAborted } from '../../work/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { MaybeDoneError, runEmitter } from '../emitters/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
-
-const STOPPED = Symbol('stopped')
-
-/** Settles once the user wants it to stop. */
-const stopped = (signal?: AbortSignal) =>
-  new Promise<typeof STOPPED>(resolve => {
-    signal?.addEventListener('abort', () => resolve(STOPPED), { once: true })
-  })
 
 /** Runs a capability that needs no screen. */
 export async function runInMain(
@@ -19,17 +12,19 @@ export async function runInMain(
   params: CapabilityParams,
   context: DispatchContext,
 ): Promise<DispatchOutcome> {
+  const { signal } = context
   try {
-    const result = await Promise.race([runEmitter(emit, params, context), stopped(context.signal)])
-    if (result === STOPPED) {
-      const message = `The user stopped '${id}' while it was under way — treating as NOT done.`
-      const evidence = read ? 'nothing was read' : 'it may still take effect'
-      return { status: 'failed', ending: 'stopped', id, message, evidence }
-    }
+    const running = runEmitter(emit, params, context)
+    const result = await (signal ? unlessAborted(running, signal) : running)
     const [did, ended] = whatHappened(emit, read)
     const evidence = `${emit} ${did} in the main process (no UI flow)`
     return { status: 'done', ending: 'done', id, result, evidence, message: `${title} — ${ended}` }
   } catch (error) {
+    if (signal?.aborted) {
+      const message = `The user stopped '${id}' while it was under way — treating as NOT done.`
+      const evidence = read ? 'nothing was read' : 'it may still take effect'
+      return { status: 'failed', ending: 'stopped', id, message, evidence }
+    }
     if (!(error instanceof MaybeDoneError)) return refused(id, forUser(error, title))
     return { status: 'failed', ending: 'failed', id, message: error.sentence, evidence: '' }
   }
