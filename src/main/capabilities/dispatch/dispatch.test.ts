@@ -32,6 +32,17 @@ test('an action of the main process says that it is done, and the chief remember
   expect(log().slice(before.length)).toMatch(/^\s*- \d{4}-\d\d-\d\d \d\d:\d\d — .+: fact=Likes tea\n$/)
 })
 
+test('an action that the user stops says so, and not that it has failed', async () => {
+  const stop = new AbortController()
+  const reading = dispatchDescriptor(
+    'web.read',
+    { urls: 'http://10.0.0.1/' },
+    { ...context, signal: stop.signal },
+  )
+  stop.abort()
+  expect(await reading).toMatchObject({ status: 'failed', ending: 'stopped', evidence: 'nothing was read' })
+})
+
 test('what can’t be done says why, changes nothing and isn’t remembered', async () => {
   const remembered = log()
   const { platform } = process
