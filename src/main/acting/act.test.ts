@@ -194,14 +194,16 @@ test('without a model that can choose, the words decide', async () => {
   ] as const) {
     expect(await task(platform, instruction, account)).toMatchObject({
       success: false,
-      result: expect.stringMatching(/^No connected provider can choose what to do in a service/),
+      result: expect.stringMatching(/^The model couldn't choose what to do in (Gmail|GitHub)/),
     })
   }
   expect(await task('gmail', 'Find mails that Ann will send')).toMatchObject({ success: true })
 })
 
 test('a model that knows nothing of tools writes down what it takes, in whatever language it was asked', async () => {
-  setProviders({ vendor: 'ollama', baseUrl: vendors.ollama.baseUrl })
+  const [local, paid] = [vendors.ollama, vendors.openai].map(({ baseUrl }) => baseUrl)
+  // It comes first, so nothing goes to the paid one, which would choose better.
+  setProviders({ vendor: 'ollama', baseUrl: local }, { vendor: 'openai', baseUrl: paid })
   const taking = (tool: string, input: object) => JSON.stringify({ tool, input })
   const draft = taking('create_draft', { to: 'ann@example.org', body: 'Bis Freitag' })
   vendors.ollama.next(`Gern! ${draft}`)
@@ -215,6 +217,7 @@ test('a model that knows nothing of tools writes down what it takes, in whatever
     success: false,
     result: 'Mira found nothing to do in Gmail: Wohin?',
   })
+  expect(vendors.openai.asked).toEqual([])
 })
 
 test('money reads as what it is', async () => {
@@ -359,7 +362,7 @@ test('without a model that can choose, a service that has only a server says so'
   permit(id, 'write')
   setProviders({ vendor: 'ollama' })
   const { result } = await task('custom_mcp', 'Delete it', { platformCredentialId: id })
-  expect(result).toMatch(/^No connected provider can choose what to do/)
+  expect(result).toMatch(/^The model couldn't choose what to do/)
 })
 
 const listRunning = () =>

@@ -61,8 +61,9 @@ export async function choose<T extends Offer>(
       prefersDefaultModel: true,
       onProvider: ({ vendor }) => (provider = vendor),
     }
-    const named = canChoose(job) ? null : await nameTool(tools, task, options)
-    const choice = named ?? (await chooseTool(tools, task, options))
+    const choice = canChoose(job)
+      ? await chooseTool(tools, task, options)
+      : await nameTool(tools, task, job.platformId, options)
     if (choice && choice.toolName !== NOTHING.name) return choice
     throw nothingChosen(job, choice?.toolInput.reason)
   }
@@ -79,12 +80,20 @@ export async function choose<T extends Offer>(
   return { offer, input: withInput(toolInput, offer, job), provider }
 }
 
-/** Whether a model that is made for it is there. */
+/**
+ * Whether the model that does the agent's other work is made for it. Otherwise that one still chooses: what stays on this
+ * computer isn't shown to a paid provider because that would choose better.
+ */
 export const canChoose = ({ agent }: Pick<Job, 'agent'>): boolean =>
-  resolveProvider('tool-choice', { caller: 'acting', agent }) !== null
+  resolveProvider('text', { caller: 'acting', agent })?.adapter.selectTool !== undefined
 
-/** Has a model that knows nothing of tools write down which one it takes; null when it names none of them. */
-async function nameTool(tools: readonly MCPTool[], task: string, options: CallOptions) {
+/** Has a model that knows nothing of tools write down which one it takes. */
+async function nameTool(
+  tools: readonly MCPTool[],
+  task: string,
+  platformId: string,
+  options: CallOptions,
+) {
   const content = [
     'Choose the one tool that does the task below, whatever language it is in. Answer with ONLY a JSON object:',
     '{"tool": "its name, exactly as listed", "input": {"field": "value"}}',
@@ -99,9 +108,13 @@ async function nameTool(tools: readonly MCPTool[], task: string, options: CallOp
   ].join('\n')
   const request = { messages: [{ role: 'user' as const, content }], maxTokens: 1024 }
   const answer = objectIn(await answerWithFailover('text', request, options))
-  if (typeof answer === 'string') return null
-  const toolName = tools.find(({ name }) => name === answer.tool)?.name
-  return toolName ? { toolName, toolInput: isObject(answer.input) ? answer.input : {} } : null
+  const toolName = typeof answer !== 'string' && tools.find(({ name }) => name === answer.tool)?.name
+  if (toolName) return { toolName, toolInput: isObject(answer.input) ? answer.input : {} }
+  throw new ExplainedError(
+    'Model named no tool',
+    `The model couldn't choose what to do in ${nameOfService(platformId)}. Say it in other words, or move another ` +
+      'provider than Ollama to the top in Settings → Providers.',
+  )
 }
 
 const byName = ({ name, description }: Offer): MCPTool => ({

@@ -124,8 +124,6 @@ const NONE_FOR: Readonly<Partial<Record<Capability, string>>> = {
     'No connected provider supports image generation yet. Add an OpenAI or Google AI key with image access in ' +
     'Settings → Providers to enable this.',
   tts: 'No connected provider supports audio generation. Add an OpenAI or OpenRouter key in Settings → Providers.',
-  'tool-choice':
-    'No connected provider can choose what to do in a service. Add one other than Ollama in Settings → Providers.',
   'video-gen': 'Video generation requires a Google AI (Gemini) API key. Add it in Settings → Providers.',
 }
 
