@@ -88,12 +88,7 @@ export const canChoose = ({ agent }: Pick<Job, 'agent'>): boolean =>
   resolveProvider('text', { caller: 'acting', agent })?.adapter.selectTool !== undefined
 
 /** Has a model that knows nothing of tools write down which one it takes. */
-async function nameTool(
-  tools: readonly MCPTool[],
-  task: string,
-  platformId: string,
-  options: CallOptions,
-) {
+async function nameTool(tools: readonly MCPTool[], task: string, platformId: string, options: CallOptions) {
   const content = [
     'Choose the one tool that does the task below, whatever language it is in. Answer with ONLY a JSON object:',
     '{"tool": "its name, exactly as listed", "input": {"field": "value"}}',

@@ -38,11 +38,15 @@ export const idsFrom = (beginning: string, ids: readonly string[]): readonly str
 export const severalIds = (value: string, ids: readonly string[], kind: string): string =>
   `'${quoted(value)}' is the beginning of more than one ${kind} id: ${ids.slice(0, MOST_NAMED).join(', ')}. Give the whole id.`
 
+/** A generated name that ends in "…" is hardly ever repeated to its last letter. */
+const isCutBegun = (name: string, beginning: string) => name.endsWith('...') && name.startsWith(beginning)
+
 /** Two records can have the very same name, and the first of them is as good as the other. */
 function rowNamed<Row>(wanted: string, rows: readonly Row[], nameOf: (row: Row) => string | null) {
   const exact = rows.find(row => nameOf(row) === wanted)
   if (exact) return exact
   const plain = fold(wanted)
-  const alike = rows.filter(row => fold(nameOf(row) ?? '') === plain)
+  const isMeant = (name: string) => name === plain || (plain.length >= ID_LIKE && isCutBegun(name, plain))
+  const alike = rows.filter(row => isMeant(fold(nameOf(row) ?? '')))
   return new Set(alike.map(nameOf)).size === 1 ? alike[0] : undefined
 }

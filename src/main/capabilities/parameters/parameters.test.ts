@@ -63,6 +63,7 @@ const rows = [
   { id: 'abcdef-22', name: 'Lea' },
   { id: 'b7', name: 'abcdef-1' },
   { id: 'x_1', name: '<b>100%</b>' },
+  { id: 'cut', name: 'Write a letter to e…' },
 ]
 
 test.for([
@@ -72,6 +73,8 @@ test.for([
   [' LEA ', 'abcdef-22'],
   ['b', 'b7'],
   ['<b>100%</b>', 'x_1'],
+  ['write a letter', 'cut'],
+  ['write', /^No agent/],
   ['SAM', /^No agent named 'SAM' exists\. Known agents: Sam, sam, Lea, /],
   ['abcdef', /more than one agent id: abcdef-1, abcdef-2, abcdef-22\./],
   ['%', /^No agent/],

@@ -3,7 +3,7 @@ import { listAgents } from '../../agents/index.ts'
 import { listNamedConnections } from '../../connections/index.ts'
 import { getActiveContext, getProject } from '../../organisation/index.ts'
 import { listProviders } from '../../providers/index.ts'
-import { getChiefConfig, getComputerUseEnabled } from '../../settings/index.ts'
+import { getChiefConfig, getComputerUseEnabled, getMemoryManagerConfig } from '../../settings/index.ts'
 import { listInstalledSkills } from '../../skills/index.ts'
 import { activeRoot } from '../../storage/index.ts'
 import { listTasks } from '../../tasks/index.ts'
@@ -22,6 +22,7 @@ type Block = (workspaceId: string) => readonly string[]
 /** Each is read on its own: one that can't be read is missing, and the chief still knows the rest. */
 const BLOCKS: readonly Block[] = [
   roster,
+  memoryManager,
   workspace,
   project,
   providers,
@@ -29,6 +30,7 @@ const BLOCKS: readonly Block[] = [
   connections,
   skills,
   runningTasks,
+  waitingTasks,
   endedTasks,
   consent,
 ]
@@ -64,6 +66,14 @@ function roster(workspaceId: string): readonly string[] {
   } catch (error) {
     return ['### Agent roster', `(roster read failed: ${(error as Error).message})`]
   }
+}
+
+/** The user has named it, but it isn't one of the agents. */
+function memoryManager(): readonly string[] {
+  const { agentName, onboardingComplete } = getMemoryManagerConfig()
+  if (!onboardingComplete || !agentName) return []
+  const about = 'writes notes on finished tasks. It is no agent, and takes no tasks.'
+  return ['### Memory Manager', `- ${agentName} ${about}`]
 }
 
 function workspace(): readonly string[] {
@@ -120,6 +130,13 @@ function runningTasks(workspaceId: string): readonly string[] {
     task => `- ${shortId(task.id)}: ${firstWords(requestOf(task), 80)}`,
   )
   return lines.length > 0 ? ['### Currently running tasks', ...lines] : []
+}
+
+function waitingTasks(workspaceId: string): readonly string[] {
+  const lines = (['paused_approval', 'paused_decision'] as const)
+    .flatMap(status => listTasks(workspaceId, { status, limit: SHOWN_TASKS }))
+    .map(task => `- ${shortId(task.id)}: ${firstWords(requestOf(task), 80)} (${task.agentName})`)
+  return lines.length > 0 ? ['### Workflow steps that wait for the user', ...lines] : []
 }
 
 /** The user speaks of a result as soon as it is there. */

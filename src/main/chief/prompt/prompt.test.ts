@@ -2,8 +2,9 @@ import '../../storage/testing.ts'
 import { expect, test } from 'vitest'
 import { createAgent, deleteAgent } from '../../agents/index.ts'
 import { addEvent } from '../../events/index.ts'
+import { saveMemoryManagerConfig } from '../../settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../../storage/index.ts'
-import { createTask } from '../../tasks/index.ts'
+import { createTask, updateTask } from '../../tasks/index.ts'
 import { insertAnomalyFlag } from '../../trust/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from './index.ts'
 
@@ -45,6 +46,16 @@ test('with in-app control off the model never sees what it could do', () => {
   const text = prompt(false)
   expect(text).toContain('## In-app control is DISABLED')
   expect(text).not.toMatch(/capability_action>|project\.delete/)
+})
+
+test('the chief knows which steps wait for the user, and who writes the notes', () => {
+  saveMemoryManagerConfig({ agentName: 'Lumen', onboardingComplete: true })
+  const waiting = { workspaceId, agentId: 'a', agentName: 'Ana', agentColor: '' }
+  const { id } = createTask({ ...waiting, text: 'Write it', status: 'paused_approval' })
+  const text = prompt()
+  expect(part(text, '### Memory Manager')).toMatch(/^- Lumen writes notes/)
+  expect(part(text, '### Workflow steps that wait for the user')).toBe(`- ${id.slice(0, 8)}: Write it (Ana)`)
+  updateTask(id, { status: 'done' })
 })
 
 test('of 300 agents and 10,000 tasks only the roster makes the prompt longer', () => {

@@ -17,6 +17,10 @@ const MOST_WORKFLOWS = 50
 const workflowsOf = ({ workflowNames }: GeneratorContext) =>
   lines(workflowNames.slice(0, MOST_WORKFLOWS).map(name => `- ${name}`))
 
+/** Otherwise an agent gets a step in which it approves for the user. */
+const APPROVAL =
+  "The user's own approval is never a step: the user is asked before an agent's step begins, unless they trust that agent to work alone."
+
 export const sufficiencyPrompt = (context: GeneratorContext): string => `\
 You judge whether a description of a workflow is complete enough to build the workflow from it.
 
@@ -62,6 +66,7 @@ RULES:
 - triggerDisplay reads "Manual", "Scheduled: daily 09:00" or "When 'WorkflowName' completes".
 - agentName is an available agent's exact name, or null. capabilityName is an available tool's exact name, or null.
 - toolsUsed lists every capabilityName once.
+- ${APPROVAL}
 - Maximum 12 steps.
 
 OUTPUT schema (valid JSON only):
@@ -110,6 +115,7 @@ const RULES = [
   'A "workflow" trigger has targetWorkflowId: exactly one of the existing workflow names. If none fits, the trigger is "manual".',
   'agentId is exactly one of the available ids, or null.',
   'Maximum 12 steps. Consolidate micro-steps.',
+  APPROVAL,
   'instructionTemplate tells the agent in whole sentences what to do. Beside it, the agent gets only the result of the step before; a decision also hands on what it was given.',
   'A "decision" step only chooses one of its branches: 2 to 4, each with a short label and the targetStepIndex of the step that it leads to, counted from 1. Each leads to a different step; 0 means that nothing follows.',
   'An "action" step is followed by the next one in the list. If another step follows, nextStepIndex is its number, and 0 if none does: so the last step of a branch skips the other branches.',

@@ -4,6 +4,9 @@ import { RegClickable } from '../../../../shared/index.ts'
 import { shortTitle, when } from '../../../lib/wording.ts'
 import rows from '../rows.module.css'
 
+/** A project's folder is called by its id, which tells nobody anything. */
+const fileName = (id: string) => id.slice(id.lastIndexOf('/') + 1)
+
 interface NoteRowProps {
   note: NoteSummary
   onOpen(note: NoteSummary): unknown
@@ -24,7 +27,8 @@ export const NoteRow = memo(function NoteRow({ note, onOpen }: NoteRowProps) {
       </span>
       <span className={rows.word}>{when(note.createdAt)}</span>
       <span className={rows.line}>
-        <bdi className={rows.who}>{note.agentName}</bdi> · <span className={rows.id}>{note.id}</span>
+        <bdi className={rows.who}>{note.agentName}</bdi> ·{' '}
+        <span className={rows.id}>{fileName(note.id)}</span>
       </span>
     </RegClickable>
   )
