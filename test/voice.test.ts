@@ -131,6 +131,14 @@ story('who holds the button and speaks is heard, and answered aloud', async ({ s
   serveTranscripts(openai, new Response('<html>Bad gateway</html>'))
   await hold(main, 2000)
   await main.page.getByText("sent an answer that can't be read").waitFor({ timeout: 20_000 })
+  // A service that doesn't answer isn't waited for.
+  openai.on('/audio/transcriptions', () => new Promise(() => {}))
+  for (const stop of [() => main.click('chief.stop'), () => main.page.keyboard.press('Escape')]) {
+    await hold(main, 2000)
+    await main.waitForControl('chief.stop')
+    await stop()
+    await main.control('chief.stop').waitFor({ state: 'detached' })
+  }
   expect(await entries.count()).toBe(before)
 })
 
@@ -151,6 +159,11 @@ story('nothing is sent when nobody speaks, and voice of an earlier version asks 
   await hold(main, 1000)
   await main.page.getByText('No speech was heard, so nothing was sent.').waitFor({ timeout: 20_000 })
   expect(openai.asked.filter(({ path }) => path.includes('audio'))).toEqual([])
+
+  await main.page.evaluate(() => window.tavik.voice.setConfig({ speakAllReplies: true }))
+  ollama.next('Yes.')
+  await say(main, 'Are you there?')
+  await main.page.getByText('no voice is connected').waitFor()
 })
 
 story('a conversation needs no hands, and a long answer can be cut short', async ({ start }) => {

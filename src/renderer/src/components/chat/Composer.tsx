@@ -74,7 +74,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
           onKeyDown={handleKey}
           onPaste={event => keepLongPasteOut(event, text => write(id, text))}
         />
-        {(underWay.length > 0 || isHeard) && (
+        {(underWay.length > 0 || isHeard || isUnderstanding) && (
           <RegButton
             regId="chief.stop"
             surface="chief"

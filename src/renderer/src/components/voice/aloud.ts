@@ -84,9 +84,9 @@ export async function endReading(
   return failure
 }
 
-async function endStream({ stream, failure }: Reading, hasFailed: boolean): Promise<string | undefined> {
-  const id = await stream
-  if (!id) return failure
+async function endStream(reading: Reading, hasFailed: boolean): Promise<string | undefined> {
+  const id = await reading.stream
+  if (!id) return reading.failure
   if (hasFailed) {
     await window.tavik.voice.speakStreamCancel(id)
     return undefined

@@ -28,7 +28,7 @@ export function followConversation(): void {
     const stream = await listen()
     whenLost(stream, () => conversation.failed(LOST))
     const detector = await hearSteps(stream, (samples, score) => {
-      if (isTalking()) speech.take()
+      if (isTalking()) speech.drop()
       else speech.hear(samples, score, heard.get() ? COUGH_MS : PATIENCE_MS)
     }).catch(error => {
       release(stream)
@@ -38,7 +38,7 @@ export function followConversation(): void {
     return {
       async close() {
         hide()
-        speech.take()
+        speech.drop()
         await detector.destroy()
       },
     }

@@ -58,12 +58,15 @@ export async function beginTalk(): Promise<void> {
   const { promise: ended, resolve } = Promise.withResolvers<boolean>()
   const mine: Talk = { since: performance.now(), ended, end: resolve }
   talk = mine
-  ears.tell(null)
+  // The user can turn to another conversation before there is a text.
+  const { say, tell } = ears
+  tell(null)
   try {
     const recording = await record(mine)
-    if (recording) await understand(recording)
+    const words = recording && (await understand(recording))
+    if (words) say(words)
   } catch (error) {
-    ears.tell(messageOf(error))
+    tell(messageOf(error))
   } finally {
     if (talk === mine) talk = null
   }
@@ -88,8 +91,15 @@ function isDoubleClick(): boolean {
   return since < DOUBLE_CLICK_MS
 }
 
-/** Closes the microphone, and nothing is sent. */
-export const dropTalk = (): void => end(false)
+/** Aborted when what is being turned into text isn't to be sent any more. */
+let understanding = new AbortController()
+
+/** Closes the microphone, and nothing is sent, nor what was recorded before and isn't text yet. */
+export function dropTalk(): void {
+  end(false)
+  understanding.abort()
+  understanding = new AbortController()
+}
 
 /** The system reports that its shortcut is pressed, and never that it is let go: the next press sends. */
 export function followShortcut(): () => void {
@@ -149,18 +159,28 @@ export const inBase64 = (recording: Blob) =>
     reader.readAsDataURL(recording)
   })
 
-async function understand(recording: Blob): Promise<void> {
+/** Its words; null once they aren't wanted any more. */
+async function understand(recording: Blob): Promise<string | null> {
+  const { signal } = understanding
+  const dropped = new Promise<null>(resolve => signal.addEventListener('abort', () => resolve(null)))
   inTranscription.set(inTranscription.get() + 1)
   try {
-    const { hasSpeech, SAMPLE_RATE } = await import('./detector.ts')
-    const bytes = await recording.arrayBuffer()
-    const sound = await new OfflineAudioContext(1, 1, SAMPLE_RATE).decodeAudioData(bytes)
-    if (!(await hasSpeech(sound.getChannelData(0)))) throw new Error(SILENCE)
-    const answer = await window.tavik.voice.stt(await inBase64(recording), recording.type)
-    if (!answer.success) throw new Error(answer.error)
-    if (!answer.transcript) throw new Error(SILENCE)
-    ears.say(answer.transcript)
+    return await Promise.race([wordsOf(recording), dropped])
   } finally {
     inTranscription.set(inTranscription.get() - 1)
   }
+}
+
+async function wordsOf(recording: Blob): Promise<string> {
+  const { hasSpeech, SAMPLE_RATE } = await import('./detector.ts')
+  const bytes = await recording.arrayBuffer()
+  const sound = await new OfflineAudioContext(1, 1, SAMPLE_RATE).decodeAudioData(bytes).catch(cause => {
+    // The recorder was stopped before it had written any sound.
+    throw new Error(TOO_EARLY, { cause })
+  })
+  if (!(await hasSpeech(sound.getChannelData(0)))) throw new Error(SILENCE)
+  const answer = await window.tavik.voice.stt(await inBase64(recording), recording.type)
+  if (!answer.success) throw new Error(answer.error)
+  if (!answer.transcript) throw new Error(SILENCE)
+  return answer.transcript
 }

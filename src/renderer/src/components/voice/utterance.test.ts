@@ -28,4 +28,12 @@ test('speech is kept from half a second before, and its length is that of the wo
   hear(0.9, 2, 192)
   hear(0, 2, 192)
   expect(told.slice(2)).toEqual(['speaks', '192'])
+
+  // Whoever goes on with the button held has ended here, and the quiet after it isn't sent.
+  speech.take()
+  hear(0.9, 6)
+  speech.drop()
+  speech.drop()
+  hear(0, 20)
+  expect(told.slice(4)).toEqual(['speaks', '0'])
 })

@@ -49,5 +49,13 @@ export function followSpeech({ speaks, ended }: Told) {
       isKept = false
       return samples
     },
+    /** What was said until now is for somebody else. */
+    drop(): void {
+      if (length > 0) ended(0)
+      steps = []
+      isKept = false
+      length = 0
+      quiet = 0
+    },
   }
 }

@@ -2,6 +2,7 @@ import type { ChiefAnswer } from '../../../../../contract/index.ts'
 import { messageOf } from '../../../../shared/index.ts'
 import { tooLongFor } from '../../../lib/longText.ts'
 import { answerNothing, endReading, hush, readAloud } from '../../voice/aloud.ts'
+import { dropTalk } from '../../voice/pushToTalk.ts'
 import {
   add,
   beginReply,
@@ -125,6 +126,7 @@ function refuse(id: string, why: string, said: { turnId: string; text: string } 
 /** Ends what is under way in a conversation, and silences Kaelo there. */
 export async function stop(id: string): Promise<void> {
   hush(id)
+  dropTalk()
   for (const each of underWayIn(conversations.get(id) ?? newConversation))
     await window.tavik.chief.stopTurn(each)
 }
