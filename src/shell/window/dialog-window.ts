@@ -41,6 +41,8 @@ export async function showQuestion(
   parent?.once('closed', dismiss)
   signal?.addEventListener('abort', dismiss)
   whenClosed(targetId, dismiss)
+  // Its window may have closed, or the application changed its mind, while the page opened.
+  if (parent?.isDestroyed() || signal?.aborted) dismiss()
 
   const requests: DialogRequests = {
     question: () => question,
