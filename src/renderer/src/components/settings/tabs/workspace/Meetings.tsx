@@ -54,7 +54,7 @@ export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
           REFRESH
         </RegButton>
       </header>
-      {meetings.value?.length === 0 && <p className="empty">No meetings recorded yet.</p>}
+      {!meetings.value?.length && <p className="empty">No meetings recorded yet.</p>}
       <ul className={styles.list}>
         {meetings.value?.map(meeting => (
           <li key={meeting.id} className={styles.entry}>
@@ -96,7 +96,7 @@ export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
           </li>
         ))}
       </ul>
-      <ErrorLine>{open.error ?? meetings.error}</ErrorLine>
+      <ErrorLine>{open.error}</ErrorLine>
     </section>
   )
 }
