@@ -42,7 +42,7 @@ const TARGET_MODES = [
 ] as const
 
 export function ActionConfig(props: StepConfigProps) {
-  const { step, edges, agents, tools, onDeleted } = props
+  const { step, edges, agents, tools } = props
   const governed = edges.find(edge => edge.fromStepId === step.id)
   const incoming = edges.filter(edge => edge.toStepId === step.id).length
   const stored = { ...fieldsOf(step), target: targetOf(governed) }
@@ -168,19 +168,7 @@ export function ActionConfig(props: StepConfigProps) {
         nothing={['Select a step…', 'Select a workflow…']}
         onChange={target => edit({ target })}
       />
-      <SaveRow
-        step={step}
-        regIds={['workflows.btn-4', 'workflows.delete']}
-        onSave={save}
-        onDelete={async () => {
-          const deleted = await tools.deleteStep(step.id)
-          if (deleted.ok) {
-            forget()
-            onDeleted()
-          }
-          return deleted
-        }}
-      />
+      <SaveRow {...props} regIds={['workflows.btn-4', 'workflows.delete']} onSave={save} />
     </>
   )
 }

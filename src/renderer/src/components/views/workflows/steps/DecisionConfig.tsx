@@ -28,7 +28,7 @@ const NEW: readonly Branch[] = ['Yes', 'No'].map(label => ({
 }))
 
 export function DecisionConfig(props: StepConfigProps) {
-  const { step, edges, agents, tools, onDeleted } = props
+  const { step, edges, agents, tools } = props
   const leaving = edges.filter(edge => edge.fromStepId === step.id)
   const drawn = leaving.map(edge => ({
     key: edge.id,
@@ -142,19 +142,7 @@ export function DecisionConfig(props: StepConfigProps) {
           </li>
         ))}
       </ul>
-      <SaveRow
-        step={step}
-        regIds={['workflows.btn-5', 'workflows.delete-2']}
-        onSave={save}
-        onDelete={async () => {
-          const deleted = await tools.deleteStep(step.id)
-          if (deleted.ok) {
-            forget()
-            onDeleted()
-          }
-          return deleted
-        }}
-      />
+      <SaveRow {...props} regIds={['workflows.btn-5', 'workflows.delete-2']} onSave={save} />
     </>
   )
 }

@@ -1,8 +1,10 @@
-import type { Agent, WorkflowStep } from '../../../../../../contract/index.ts'
+import type { Agent } from '../../../../../../contract/index.ts'
 import { useAction } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { Btn } from '../form/Btn.tsx'
 import { Sel } from '../form/fields.tsx'
+import { useEdits } from './edits.ts'
+import type { StepConfigProps } from './StepConfig.tsx'
 import styles from './steps.module.css'
 
 interface AgentSelectProps {
@@ -25,17 +27,23 @@ export const AgentSelect = ({ agents, ...select }: AgentSelectProps) => (
   </Sel>
 )
 
-interface SaveRowProps {
-  step: WorkflowStep
+interface SaveRowProps extends Pick<StepConfigProps, 'step' | 'tools' | 'onDeleted'> {
   regIds: readonly [save: string, remove: string]
   /** `isUser`: pressed by the user, not by the chief. */
   onSave(isUser: boolean): unknown
-  onDelete(): unknown
 }
 
-export function SaveRow({ step, regIds, onSave, onDelete }: SaveRowProps) {
+export function SaveRow({ step, tools, regIds, onSave, onDeleted }: SaveRowProps) {
+  const { forget } = useEdits(step.id)
   const saving = useAction(async (isUser: boolean) => onSave(isUser))
-  const deleting = useAction(async () => onDelete())
+  const deleting = useAction(async () => {
+    const deleted = await tools.deleteStep(step.id)
+    if (deleted.ok) {
+      forget()
+      onDeleted()
+    }
+    return deleted
+  })
   return (
     <>
       {(step.agentSuggested || step.capabilitySuggested) && (
