@@ -31,7 +31,8 @@ export const talk = ({ page }: AppWindow) => page.locator('main ol:visible')
 /** A button whose control ends in something that the story doesn't know, such as a token. */
 export const button = ({ page }: AppWindow, name: string) => page.locator(`[data-tvk-control^="${name}."]`)
 
-const context: DispatchContext = {
+/** What a turn of the chief hands on with an action. */
+export const context: DispatchContext = {
   workspaceId: 'ws-default',
   chiefAgentId: '',
   sessionId: 'a-conversation',

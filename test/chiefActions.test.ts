@@ -1,18 +1,11 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { expect } from 'vitest'
-import type { DispatchContext, DispatchOutcome } from '../src/main/capabilities/index.ts'
+import type { DispatchOutcome } from '../src/main/capabilities/index.ts'
 import type { App } from './app.ts'
+import { context } from './chief.ts'
 import { storyWith } from './story.ts'
 
 const story = storyWith(() => ({ fromSources: true }))
-
-const context: DispatchContext = {
-  workspaceId: 'ws-default',
-  chiefAgentId: '',
-  sessionId: 'a-conversation',
-  approved: false,
-  triggeringMessage: '',
-}
 
 /** The window, on which actions then run without pauses. */
 async function quickWindow(app: App) {

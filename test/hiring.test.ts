@@ -1,20 +1,12 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { expect } from 'vitest'
-import type { DispatchContext } from '../src/main/capabilities/index.ts'
 import type { App } from './app.ts'
+import { context } from './chief.ts'
 import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
 import type { AppWindow } from './window.ts'
 
 const story = storyWith(() => ({ fromSources: true }))
-
-const context: DispatchContext = {
-  workspaceId: 'ws-default',
-  chiefAgentId: '',
-  sessionId: 'a-conversation',
-  approved: false,
-  triggeringMessage: '',
-}
 
 async function hireByHand(app: App, name: string) {
   const main = await app.window()

@@ -1,18 +1,11 @@
 import { readFileSync } from 'node:fs'
 import { expect } from 'vitest'
-import type { DispatchContext, DispatchOutcome } from '../src/main/capabilities/index.ts'
+import type { DispatchOutcome } from '../src/main/capabilities/index.ts'
 import type { App } from './app.ts'
+import { context } from './chief.ts'
 import { storyWith } from './story.ts'
 
 const story = storyWith(() => ({ fromSources: true }))
-
-const context: DispatchContext = {
-  workspaceId: 'ws-default',
-  chiefAgentId: '',
-  sessionId: 'a-conversation',
-  approved: false,
-  triggeringMessage: '',
-}
 
 const act = (app: App, id: string, params: object = {}) =>
   app.call('capabilities', 'dispatchDescriptor', id, params, context) as Promise<DispatchOutcome>
