@@ -64,9 +64,20 @@ export function dispatch(event: ConversationEvent): void {
   for (const effect of effects) perform(effect)
   if (next === before || state !== next) return
   clearTimeout(timer)
-  if (next.phase === 'open') timer = setTimeout(dispatch, WINDOW_IDLE_MS, { type: 'idleTimeout' })
+  if (next.phase === 'open') awaitWords()
   if (next.bargeInArmed) timer = setTimeout(dispatch, BARGE_IN_SUSTAIN_MS, { type: 'bargeInSustained' })
   if (next.phase !== before.phase) enter(next.phase)
+}
+
+function awaitWords(): void {
+  timer = setTimeout(dispatch, WINDOW_IDLE_MS, { type: 'idleTimeout' })
+}
+
+/** While the user speaks with the button held, an open conversation hears nothing, and has to wait. */
+export function pauseForTalk(isTalking: boolean): void {
+  if (state.phase !== 'open') return
+  clearTimeout(timer)
+  if (!isTalking) awaitWords()
 }
 
 function enter(phase: ConversationPhase): void {

@@ -3,7 +3,7 @@ import { handle, onReport, push } from '../messages/index.ts'
 import { broadcastChiefState, chiefState, setOverlayState, showMicrophone } from '../orb/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow, openMainWindow } from '../window/index.ts'
-import { conversationPhase, dispatch, registerConversationIpc } from './conversation.ts'
+import { conversationPhase, dispatch, pauseForTalk, registerConversationIpc } from './conversation.ts'
 import { silence } from './replies.ts'
 import { registerWakeIpc, setWakeArmed } from './wake.ts'
 
@@ -68,6 +68,7 @@ function microphone(isOpen: boolean): void {
     if (before && chiefState() === 'listening') broadcastChiefState(before, { context: 'ptt-release' })
     before = null
   }
+  pauseForTalk(isOpen)
   showMicrophone('talk', isOpen)
 }
 

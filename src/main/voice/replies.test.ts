@@ -54,7 +54,8 @@ test('a reply is spoken sentence by sentence while it is written, and a correcte
   await tell('', 'anew')
   await tell('Good morning. I have changed noth')
   await tell('ing. Good morning.')
-  await tell('I have changed nothing. Shall I delete it?', 'aside')
+  await tell('Good morning. I have changed nothing. Good morning.', 'aside')
+  await tell('Shall I delete it?', 'aside')
   expect(await request('voice:speakStreamEnd', id)).toBeUndefined()
   expect(said()).toEqual(['Good morning.', 'I have changed nothing.', 'Good morning.', 'Shall I delete it?'])
 

@@ -5,7 +5,7 @@ import { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../orb/i
 import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { buildTTSProviders, speakSentence } from './provider.ts'
-import { cutAsWritten, sanitizeForSpeech, splitSentences } from './sentences.ts'
+import { cutAsWritten, cutWhole, sanitizeForSpeech, splitSentences } from './sentences.ts'
 
 /** The same reply within this time is one that was asked for twice. */
 const SPEECH_DEDUPE_MS = 3000
@@ -190,7 +190,7 @@ export async function addToStream(streamId: string, text: string, telling?: Tell
   if (!reply) return
   if (telling === 'aside') {
     const written = new Map<string, number>()
-    for (const sentence of splitSentences(text)) queue(reply, sentence, written)
+    for (const sentence of cutWhole(text)) queue(reply, sentence, written)
   } else {
     if (telling === 'anew') {
       reply.cut = cutAsWritten()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cutAsWritten, sanitizeForSpeech, splitSentences } from './sentences.ts'
+import { cutAsWritten, cutWhole, sanitizeForSpeech, splitSentences } from './sentences.ts'
 
 test.each([
   ['**Bold**, *soft* and `code`.', 'Bold, soft and code.'],
@@ -25,4 +25,22 @@ test.each([
   const cut = cutAsWritten()
   const heard = [...pieces.split('|').flatMap(cut.add), ...cut.end()]
   expect(heard.map(each => each.trim())).toEqual(sentences)
+})
+
+test.each([
+  ['Wait... Really?! Yes.', ['Wait... Really?!', 'Yes.']],
+  [
+    'It is in notes.v2.pdf now. See a.example/b?c=d. ',
+    ['It is in notes.v2.pdf now.', 'See a.example/b?c=d.'],
+  ],
+  ['So. \n```js\nf(1. + 2.)\n```\nDone.', ['So.', 'Done.']],
+  ['你好。他说：“走吧！”好的。', ['你好。', '他说：“走吧！”', '好的。']],
+])('%j is cut in the same places however it comes', (text, sentences) => {
+  const trimmed = (cut: string[]) => cut.map(each => each.trim())
+  expect(trimmed(cutWhole(text))).toEqual(sentences)
+  for (const size of [1, 2, 3, 5]) {
+    const cut = cutAsWritten()
+    const pieces = text.match(new RegExp(`[^]{1,${size}}`, 'g')) ?? []
+    expect(trimmed([...pieces.flatMap(cut.add), ...cut.end()])).toEqual(sentences)
+  }
 })

@@ -32,8 +32,11 @@ async function withAppNames(text: string): Promise<string> {
   return text.replace(APP_ID, id => targets.find(({ appId, name }) => appId === id && name)?.name ?? id)
 }
 
-/** White space after a full stop that isn't the last of three, or an empty line. */
-const BREAK = /(?<=[!?]|(?<!\.\.)\.)\s+|\n\s*\n\s*/
+/**
+ * White space after a full stop that isn't the last of three, or an empty line. Some scripts write no white space there; a
+ * closing mark still belongs to the sentence.
+ */
+const BREAK = /(?<=[!?।؟]|(?<!\.\.)\.)\s+|(?<=[。！？][」』”’）]*)(?=[^。！？」』”’）])|\n\s*\n\s*/
 
 export const splitSentences = (text: string): string[] =>
   text
@@ -41,7 +44,10 @@ export const splitSentences = (text: string): string[] =>
     .map(sentence => sentence.trim())
     .filter(Boolean)
 
-/** Cuts a text into sentences while it is being written. Code in it is passed over. */
+/**
+ * Cuts a text into sentences while it is being written, in the same places however it comes. What follows a full stop
+ * decides whether it is one: it can stand in a number, a file's name or an address. Code is passed over.
+ */
 export function cutAsWritten() {
   let tail = ''
   return {
@@ -51,9 +57,7 @@ export function cutAsWritten() {
       const code = tail.search(/```|`{1,2}$/)
       const words = code < 0 ? tail : tail.slice(0, code)
       const sentences = words.split(BREAK)
-      // After a digit it can be a decimal point.
-      const isComplete = /[.!?…]\s*$/.test(words) && !/\d\.$/.test(words)
-      const unfinished = isComplete ? '' : (sentences.pop() ?? '')
+      const unfinished = sentences.pop() ?? ''
       tail = unfinished + tail.slice(words.length)
       return sentences.filter(sentence => sentence.trim())
     },
@@ -64,4 +68,10 @@ export function cutAsWritten() {
       return splitSentences(rest)
     },
   }
+}
+
+/** The sentences of a whole text, as they are cut while it is written. */
+export function cutWhole(text: string): string[] {
+  const { add, end } = cutAsWritten()
+  return [...add(text), ...end()]
 }

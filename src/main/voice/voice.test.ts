@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { enterEmptyHome, startStorage } from '../storage/testingHome.ts'
 
 enterEmptyHome()
@@ -6,6 +6,7 @@ const { runMigrations, initWorkspace, setAppPref } = await startStorage()
 runMigrations()
 initWorkspace()
 const { registerVoiceHandlers } = await import('./index.ts')
+const { conversationPhase, dispatch, pauseForTalk } = await import('./conversation.ts')
 const { request } = await import('../../../test/request.ts')
 setAppPref('voice_config', '{"voiceMode":"conversational","voiceCharacterId":"echo"}')
 registerVoiceHandlers()
@@ -37,4 +38,16 @@ test('the voice settings take what they know, and nothing else', async () => {
     success: false,
     error: 'NO_TTS_PROVIDER',
   })
+})
+
+test('a conversation in which nobody speaks ends by itself, but not while the button is held', () => {
+  vi.useFakeTimers()
+  dispatch({ type: 'doorOpen' })
+  pauseForTalk(true)
+  vi.advanceTimersByTime(60_000)
+  expect(conversationPhase()).toBe('open')
+  pauseForTalk(false)
+  vi.advanceTimersByTime(12_000)
+  expect(conversationPhase()).toBe('closed')
+  vi.useRealTimers()
 })
