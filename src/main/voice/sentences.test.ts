@@ -8,6 +8,7 @@ test.each([
   ['- 2 * 3 * 4 is 24 🎉', '2 * 3 * 4 is 24'],
   ['It is version 1.2.3.', 'It is version 1.2.3.'],
   ['→ …', ''],
+  ['| Name | Price |\n|---|--:|\n| Lamp | 3 |', 'Name, Price Lamp, 3'],
 ])('%j is heard as %j', async (written, heard) => expect(await sanitizeForSpeech(written)).toBe(heard))
 
 test('sentences end at a full stop and white space, not within three stops', () => {
@@ -34,6 +35,11 @@ test.each([
     ['It is in notes.v2.pdf now.', 'See a.example/b?c=d.'],
   ],
   ['So. \n```js\nf(1. + 2.)\n```\nDone.', ['So.', 'Done.']],
+  [
+    'Two:\n1. Buy milk\n2. Call Ada. Or Bo.\n- Lamps',
+    ['Two:', '1. Buy milk', '2. Call Ada.', 'Or Bo.', '- Lamps'],
+  ],
+  ['How many? 5. Or 6. Good.', ['How many?', '5. Or 6.', 'Good.']],
   ['你好。他说：“走吧！”好的。', ['你好。', '他说：“走吧！”', '好的。']],
 ])('%j is cut in the same places however it comes', (text, sentences) => {
   const trimmed = (cut: string[]) => cut.map(each => each.trim())

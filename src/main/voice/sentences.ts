@@ -9,6 +9,10 @@ const MARKS: readonly (readonly [written: RegExp, heard: string])[] = [
   [/\*\*([\s\S]+?)\*\*/g, '$1'],
   [/\*(\S(?:[^*]*\S)?)\*/g, '$1'],
   [/^#{1,6}\s+/gm, ''],
+  // The rule below a table's head, the edges of its rows, and what divides their cells.
+  [/^\s*\|[\s:|-]+\|\s*$/gm, ' '],
+  [/^\s*\||\|\s*$/gm, ' '],
+  [/\s*\|\s*/g, ', '],
   [/\[([^\]]*)\]\([^)]*\)/g, '$1'],
   [/[\u{1F000}-\u{1FAFF}\u2600-\u27BF\u2B00-\u2BFF\u2190-\u21FF\u2300-\u23FF]|[\uFE00-\uFE0F]|\u200D/gu, ' '],
 ]
@@ -32,11 +36,16 @@ async function withAppNames(text: string): Promise<string> {
   return text.replace(APP_ID, id => targets.find(({ appId, name }) => appId === id && name)?.name ?? id)
 }
 
-/**
- * White space after a full stop that isn't the last of three, or an empty line. Some scripts write no white space there; a
- * closing mark still belongs to the sentence.
- */
-const BREAK = /(?<=[!?।؟]|(?<!\.\.)\.)\s+|(?<=[。！？][」』”’）]*)(?=[^。！？」』”’）])|\n\s*\n\s*/
+const BREAKS = [
+  // White space after a full stop that isn't the last of three, and doesn't belong to the number of a list's item.
+  /(?<=[!?।؟]|(?<!\.\.|(?:^|[.!?।؟]\s+|[。！？」』”’）]|\n\s*)\d+)\.)\s+/,
+  // Some scripts write no white space there; a closing mark still belongs to the sentence.
+  /(?<=[。！？][」』”’）]*)(?=[^。！？」』”’）])/,
+  // An empty line, and the next item of a list.
+  /\n\s*\n\s*/,
+  /\n\s*(?=(?:[-*•]|\d+\.)\s)/,
+]
+const BREAK = new RegExp(BREAKS.map(({ source }) => source).join('|'))
 
 export const splitSentences = (text: string): string[] =>
   text
