@@ -52,5 +52,5 @@ test('a recording becomes its words, and silence none; every refusal is a senten
   expect(await write()).toEqual({ success: true, transcript: '' })
   const failed = (reason: string) => ({ success: false, error: expect.stringContaining(reason) })
   expect(await write()).toEqual(failed("can't be read"))
-  expect(await write()).toEqual(failed('Incorrect API key provided'))
+  expect(await write()).toEqual(failed('Settings → Providers'))
 })

@@ -1,8 +1,9 @@
 import type { ProviderConfig, VoiceConfig } from '../../contract/index.ts'
 import { address } from '../addresses/index.ts'
 import { ExplainedError } from '../errors/index.ts'
-import { getJson } from '../http/index.ts'
+import { getJson, HttpError } from '../http/index.ts'
 import { getApiKey, getKeyFailureReason } from '../keys/index.ts'
+import { explained } from '../models/index.ts'
 import { listProviders, PROVIDER_DISPLAY_NAMES } from '../providers/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 
@@ -87,6 +88,8 @@ export async function transcribe(audioB64: string, mimeType: string): Promise<{ 
     headers: { authorization },
     body: form,
     timeoutMs: TRANSCRIBE_MS,
+  }).catch(error => {
+    throw error instanceof HttpError && error.status ? explained(service, error) : error
   })
   if (typeof text === 'string') return { transcript: text.trim() }
   throw new ExplainedError(`${service} sent an answer without text. Try again later.`)
