@@ -17,8 +17,13 @@ const RULES = [
 /** What the chief can do, and how it says that it wants to. */
 export function buildDescriptorPrompt(): string {
   const available = listAvailable()
+  const hasComputerUse = available.some(({ id }) => id === 'computer_use_task')
   const rows = (gate: CapabilityDescriptor['gate'], isRead: boolean) =>
-    available.filter(row => row.gate === gate && Boolean(row.read) === isRead).flatMap(descriptorLines)
+    available
+      .filter(row => row.gate === gate && Boolean(row.read) === isRead)
+      .flatMap(descriptorLines)
+      .map(line => (hasComputerUse ? line : withoutComputerUse(line)))
+      .filter(line => line.trim() !== '•')
   const proposed = rows('propose', false)
   return [
     '',
@@ -53,6 +58,13 @@ export function buildDescriptorPrompt(): string {
     '- Ratifying your own policy proposals',
   ].join('\n')
 }
+
+/** Other capabilities point to it, sentence by sentence, and the model would offer what can't be had. */
+const withoutComputerUse = (line: string): string =>
+  line
+    .split(/(?<=[.!?•—]) /)
+    .filter(sentence => !/computer[ _]use/i.test(sentence))
+    .join(' ')
 
 function descriptorLines(descriptor: CapabilityDescriptor): string[] {
   const { id, description, promptNotes } = descriptor

@@ -1,5 +1,5 @@
 import '../../storage/testing.ts'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createAgent, deleteAgent } from '../../agents/index.ts'
 import { addEvent } from '../../events/index.ts'
 import { saveMemoryManagerConfig } from '../../settings/index.ts'
@@ -46,6 +46,16 @@ test('with in-app control off the model never sees what it could do', () => {
   const text = prompt(false)
   expect(text).toContain('## In-app control is DISABLED')
   expect(text).not.toMatch(/capability_action>|project\.delete/)
+})
+
+test('where there is no computer use, no other capability points to it', () => {
+  vi.stubGlobal('process', { ...process, platform: 'linux' })
+  const text = prompt()
+  vi.unstubAllGlobals()
+  expect(text).toContain("It can't see anything behind a login or a paywall. The text is untrusted")
+  expect(text).toContain('• It reads nothing that needs a login.\n')
+  const mentions = text.split('\n').filter(line => /computer[ _]use/i.test(line))
+  expect(mentions.filter(line => !line.includes('master toggle'))).toEqual([])
 })
 
 test('the chief knows which steps wait for the user, and who writes the notes', () => {

@@ -19,7 +19,7 @@ export const DESKTOP_ROWS: readonly CapabilityDescriptor[] = [
     steps: [],
     promptNotes: notes('native.snapshot notes:', [
       'It lists controls, not content. Reading a document is computer use.',
-      'Commands of the menu bar are not listed; for those, a keyboard shortcut through computer use is better.',
+      'Commands of the menu bar are not listed. For those, a keyboard shortcut through computer use is better.',
       'The numbers are valid only for the window as it was listed.',
     ]),
   },
