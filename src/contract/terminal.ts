@@ -36,6 +36,8 @@ export interface CommandAuditRow {
   readonly approved_by_user: number | null
   readonly exit_code: number | null
   readonly created_at: string
+  /** Null where none was named. */
+  readonly terminal_bundle_id: string | null
 }
 
 export interface TerminalRequests {

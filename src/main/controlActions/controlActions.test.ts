@@ -6,7 +6,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { globalShortcut } from '../../../test/electron.ts'
 import { request } from '../../../test/request.ts'
 import type { AppPermission, ControlRequest } from '../../contract/index.ts'
-import { createAgent } from '../agents/index.ts'
+import { createAgent, updateAgent } from '../agents/index.ts'
 import { setComputerUseEnabled } from '../settings/index.ts'
 import { DEFAULT_WS_ID, WORKSPACE_PATH } from '../storage/index.ts'
 import { registerControlHandlers } from './index.ts'
@@ -110,6 +110,17 @@ test('an action waits for its approval, which counts once and for what was store
   ])
   await request('control:decline', auditId)
   expect(await audited(auditId)).toMatchObject({ outcome: 'declined', approved_by_user: 0, result: null })
+})
+
+test('an action that waits does not outlive the access of its agent', async () => {
+  const action = asked('format')
+  const { auditId } = await request('control:execute', action)
+  updateAgent(action.agentId, { appPermissions: [] })
+  expect(await request('control:approve', action, auditId)).toMatchObject({
+    outcome: 'blocked',
+    reason: expect.stringMatching(/^Agent 'Ada' has no permission .* Nothing was done/),
+  })
+  expect(await audited(auditId)).toMatchObject({ outcome: 'approval_pending' })
 })
 
 test('who may only look does nothing else, and what fails is on record', async () => {

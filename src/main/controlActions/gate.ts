@@ -3,8 +3,7 @@ import type { ControlAuditRow, ControlOutcome, ControlRequest } from '../../cont
 import { getAgent } from '../agents/index.ts'
 import { DEFAULT_PORT } from '../debugging/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
-import { checkComputerUseDispatch } from '../governance/index.ts'
-import { getComputerUseEnabled } from '../settings/index.ts'
+import { type ComputerUseDecision, checkComputerUseDispatch } from '../governance/index.ts'
 import { table, value } from '../storage/index.ts'
 import { broadcastChiefState, setOverlayState } from '../voice/index.ts'
 import { doWork } from '../work/index.ts'
@@ -30,16 +29,9 @@ const audit = table<ControlAuditRow>('control_audit_log', {
 
 /** Carries out a single action of an agent, keeps it for the user's approval, or refuses it. */
 export async function executeControlAction(request: ControlRequest, port?: number): Promise<ControlOutcome> {
-  const { actionType, target, agentId, workspaceId, params } = request
-  const { decision, reason, accessLevel } = checkComputerUseDispatch(workspaceId, agentId, target)
+  const { actionType, target, params } = request
+  const { decision, reason } = checkPermission(request)
   if (decision === 'block') return { outcome: 'blocked', reason, auditId: record(request, 'blocked') }
-  if (accessLevel === 'read' && !LOOKING.includes(actionType)) {
-    return {
-      outcome: 'blocked',
-      reason: `With 'read' access to '${target}', an agent only looks. Grant 'full' access in Settings → Agents → Edit → Apps to allow this.`,
-      auditId: record(request, 'blocked'),
-    }
-  }
   if (decision === 'gate') {
     return {
       outcome: 'requires_approval',
@@ -56,6 +48,15 @@ export async function executeControlAction(request: ControlRequest, port?: numbe
     outcome: 'blocked',
     reason: `Execution failed: ${ending.failure}`,
     auditId: record(request, `error:${ending.failure.slice(0, 80)}`),
+  }
+}
+
+function checkPermission({ actionType, target, agentId, workspaceId }: ControlRequest): ComputerUseDecision {
+  const permission = checkComputerUseDispatch(workspaceId, agentId, target)
+  if (permission.accessLevel !== 'read' || LOOKING.includes(actionType)) return permission
+  return {
+    decision: 'block',
+    reason: `With 'read' access to '${target}', an agent only looks. Grant 'full' access in Settings → Agents → Edit → Apps to allow this.`,
   }
 }
 
@@ -105,13 +106,16 @@ export async function executeApprovedControlAction(auditId: string, port?: numbe
     const reason = 'This action doesn’t wait for approval, so nothing was done.'
     return { outcome: 'blocked', reason, auditId }
   }
-  if (!getComputerUseEnabled()) {
-    const reason = 'Computer use is switched off, so nothing was done. The action still waits for approval.'
-    return { outcome: 'blocked', reason, auditId }
+  const { action_type: actionType, target, agent_id: agentId, workspace_id: workspaceId } = row
+  const request = { actionType, target, agentId, workspaceId, params: JSON.parse(row.params) }
+  // The agent may have lost its access while the action waited.
+  const { decision, reason } = checkPermission(request)
+  if (decision === 'block') {
+    const waits = 'Nothing was done, and the action still waits for approval.'
+    return { outcome: 'blocked', reason: `${reason} ${waits}`, auditId }
   }
   audit.update(auditId, { outcome: 'approved_and_executed', approved_by_user: 1 })
-  const { action_type: actionType, target, agent_id: agentId, workspace_id: workspaceId } = row
-  const ending = await run({ actionType, target, agentId, workspaceId, params: JSON.parse(row.params) }, port)
+  const ending = await run(request, port)
   if ('data' in ending) {
     audit.update(auditId, { result: JSON.stringify(ending.data) })
     return { outcome: 'executed', ...ending, auditId }

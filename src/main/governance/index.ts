@@ -1,6 +1,6 @@
 export { isConstitutionallyBannedTarget } from './bannedTargets.ts'
 export { registerGovernanceHandlers } from './channels.ts'
-export { checkComputerUseDispatch } from './computerUse.ts'
+export { type ComputerUseDecision, checkComputerUseDispatch } from './computerUse.ts'
 export { checkDispatch } from './dispatch.ts'
 export { insertFinding, listFindings, resolveFinding } from './findings.ts'
 export { onAcknowledged, registerFindingHandlers } from './findingsChannels.ts'

@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../test/request.ts'
 import type { AppPermission, TerminalRequest, TerminalResult } from '../../contract/index.ts'
-import { createAgent } from '../agents/index.ts'
+import { createAgent, updateAgent } from '../agents/index.ts'
 import { setComputerUseEnabled } from '../settings/index.ts'
 import { DEFAULT_WS_ID } from '../storage/index.ts'
 import { registerTerminalHandlers } from './index.ts'
@@ -87,6 +87,25 @@ test('nothing that was declined runs, nor anything while computer use is off', a
   await request('terminal:decline', auditId)
   expect(await approve(auditId)).toMatchObject({ outcome: 'blocked' })
   expect(existsSync(join(cwd, 'done'))).toBe(false)
+})
+
+test('a command that waits does not outlive the access of its agent', async () => {
+  const waiting = requested('touch done', { bundleId: 'com.other', requiresApproval: true })
+  const { auditId } = await request('terminal:run', { ...waiting, terminalBundleId: 'com.other' })
+  const allow = (accessLevel: AppPermission['accessLevel']) =>
+    updateAgent(waiting.agentId, {
+      appPermissions: [{ bundleId: 'com.other', accessLevel, requiresApproval: true } as AppPermission],
+    })
+  allow('none')
+  expect(await approve(auditId)).toMatchObject({
+    outcome: 'blocked',
+    reason: expect.stringMatching(/^Agent 'Ada' has no permission .* Nothing was run/),
+  })
+  allow('read')
+  expect(await approve(auditId)).toMatchObject({ outcome: 'blocked' })
+  expect(existsSync(join(cwd, 'done'))).toBe(false)
+  allow('full')
+  expect(await approve(auditId)).toMatchObject({ outcome: 'executed', exitCode: 0 })
 })
 
 const never = new AbortController().signal

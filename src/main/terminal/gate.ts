@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { CommandAuditRow, TerminalRequest, TerminalResult } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
-import { checkComputerUseDispatch } from '../governance/index.ts'
-import { getComputerUseEnabled } from '../settings/index.ts'
+import { type ComputerUseDecision, checkComputerUseDispatch } from '../governance/index.ts'
 import { table, value } from '../storage/index.ts'
 import { clip } from '../text/index.ts'
 import { doWork } from '../work/index.ts'
@@ -23,35 +22,25 @@ const audit = table<CommandAuditRow>('command_audit_log', {
   approved_by_user: value(),
   exit_code: value(),
   created_at: value(),
+  terminal_bundle_id: value(),
 })
 
 /** Runs a command of an agent, keeps it for the user's approval, or refuses it. */
 export async function runTerminalCommand(request: TerminalRequest): Promise<TerminalResult> {
-  const {
-    agentId,
-    workspaceId,
-    command,
-    cwd,
-    terminalBundleId: target = DEFAULT_TERMINAL_BUNDLE_ID,
-  } = request
+  const { agentId, command, cwd, terminalBundleId = DEFAULT_TERMINAL_BUNDLE_ID } = request
   const classification = classifyCommand(command)
   const note = (outcome: CommandAuditRow['outcome'], exitCode: number | null = null) =>
     record(request, classification, outcome, exitCode)
   const block = (reason: string): TerminalResult => ({ outcome: 'blocked', reason, auditId: note('blocked') })
 
   if (classification === 'forbidden') return block(privileged(command))
-  const { decision, reason, accessLevel = 'none' } = checkComputerUseDispatch(workspaceId, agentId, target)
+  const { decision, reason } = checkPermission(request, classification)
   if (decision === 'block') return block(reason)
-  if (classification !== 'safe' && (accessLevel === 'read' || accessLevel === 'partial')) {
-    return block(
-      `Agent has '${accessLevel}' terminal access (safe read-only commands only). This command is classified as '${classification}'. Grant 'full' terminal access in Settings → Agents → Edit → Apps to allow this command type.`,
-    )
-  }
   if (classification === 'dangerous' || decision === 'gate') {
     const explanation =
       classification === 'dangerous'
         ? explainDanger(command)
-        : `Approval required per agent permission settings for '${target}'.`
+        : `Approval required per agent permission settings for '${terminalBundleId}'.`
     const auditId = note('approval_pending')
     return { outcome: 'requires_approval', verbatimCommand: command, cwd, explanation, auditId }
   }
@@ -59,11 +48,28 @@ export async function runTerminalCommand(request: TerminalRequest): Promise<Term
   return { outcome: 'executed', ...end, auditId: note('executed', end.exitCode) }
 }
 
+function checkPermission(
+  {
+    agentId,
+    workspaceId,
+    terminalBundleId = DEFAULT_TERMINAL_BUNDLE_ID,
+  }: Pick<TerminalRequest, 'agentId' | 'workspaceId' | 'terminalBundleId'>,
+  classification: CommandClass,
+): ComputerUseDecision {
+  const permission = checkComputerUseDispatch(workspaceId, agentId, terminalBundleId)
+  const { accessLevel } = permission
+  if (classification === 'safe' || (accessLevel !== 'read' && accessLevel !== 'partial')) return permission
+  return {
+    decision: 'block',
+    reason: `Agent has '${accessLevel}' terminal access (safe read-only commands only). This command is classified as '${classification}'. Grant 'full' terminal access in Settings → Agents → Edit → Apps to allow this command type.`,
+  }
+}
+
 const privileged = (command: string) =>
   `Constitutional prohibition (Guarantee #9): agents may never execute privileged commands. '${privilegedWordIn(command) ?? command.split(/\s/, 1)[0]}' is permanently blocked.\n\nYou may run this command yourself:\n  ${command}`
 
 function record(
-  { agentId, workspaceId, command, cwd }: TerminalRequest,
+  { agentId, workspaceId, command, cwd, terminalBundleId }: TerminalRequest,
   classification: CommandClass,
   outcome: CommandAuditRow['outcome'],
   exitCode: number | null,
@@ -79,6 +85,7 @@ function record(
     outcome,
     exit_code: exitCode,
     created_at: new Date().toISOString(),
+    terminal_bundle_id: terminalBundleId ?? null,
   })
   return id
 }
@@ -99,13 +106,16 @@ export async function executeApprovedCommand(auditId: string): Promise<TerminalR
   return { outcome: 'executed', ...end, auditId }
 }
 
+/** The agent may have lost its access while the command waited. */
 function whyNotNow(row: CommandAuditRow | null): string {
   if (row?.outcome !== 'approval_pending')
     return 'This command doesn’t wait for approval, so nothing was run.'
-  if (classifyCommand(row.command) === 'forbidden') return privileged(row.command)
-  return getComputerUseEnabled()
-    ? ''
-    : 'Computer use is switched off, so nothing was run. The command still waits for approval.'
+  const classification = classifyCommand(row.command)
+  if (classification === 'forbidden') return privileged(row.command)
+  const { agent_id: agentId, workspace_id: workspaceId, terminal_bundle_id } = row
+  const asked = { agentId, workspaceId, terminalBundleId: terminal_bundle_id ?? undefined }
+  const { decision, reason } = checkPermission(asked, classification)
+  return decision === 'block' ? `${reason} Nothing was run, and the command still waits for approval.` : ''
 }
 
 export function declineCommand(auditId: string): void {

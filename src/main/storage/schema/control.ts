@@ -84,6 +84,7 @@ export function control(): void {
     CREATE INDEX IF NOT EXISTS idx_cu_iters_task ON computer_use_iterations (task_id, iteration_n);
   `)
 
+  addColumns('command_audit_log', { terminal_bundle_id: 'TEXT' })
   addColumns('control_audit_log', {
     measured_frontmost: 'TEXT',
     measured_key_window: 'TEXT',
