@@ -80,12 +80,23 @@ test('as long as a page shows a message, nobody knows whether a click was carrie
 })
 
 test('a page can be read and seen as soon as it was opened', async () => {
+  await page.route('http://pages.test/*', route =>
+    route.fulfill({ contentType: 'text/html', body: `<h1>${route.request().url().slice(-3)}</h1>` }),
+  )
   for (const title of ['one', 'two']) {
-    await cdpNavigate(address, `data:text/html,<h1>${title}</h1>`)
+    await cdpNavigate(address, `http://pages.test/${title}`)
     expect(await cdpQuerySelector(address, 'h1')).toMatchObject([{ text: title }])
     expect(await cdpScreenshot(address)).toBeTruthy()
   }
 })
+
+test.each(['file:///etc/passwd', ' FILE:/etc/passwd', 'view-source:file:///etc/passwd', '/etc/passwd'])(
+  'no file of this computer is opened: %s',
+  async url => {
+    await expect(cdpNavigate(address, url)).rejects.toThrow('begin with http:// or https://')
+    expect(page.url()).toBe('about:blank')
+  },
+)
 
 test('what can’t be opened or is gone is a failure', async () => {
   await expect(cdpNavigate(address, 'http://127.0.0.1:1/')).rejects.toThrow('ERR_')

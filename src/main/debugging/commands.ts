@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ScreenRect } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
+import { clip } from '../text/index.ts'
 
 const TIMEOUT_MS = 10_000
 const LOADING_MS = 5000
@@ -89,13 +90,22 @@ async function evaluate(send: Send, expression: string): Promise<unknown> {
   throw new ExplainedError((exception?.description ?? text).split('\n', 1)[0] ?? text)
 }
 
-/** Done when the page can be read; a slow one goes on loading after a while. */
-export const cdpNavigate = (address: string, url: string): Promise<void> =>
-  withTab(address, async send => {
+/**
+ * Done when the page can be read; a slow one goes on loading after a while. Only pages of the web are opened: agents
+ * would otherwise read any file of this computer here.
+ */
+export async function cdpNavigate(address: string, url: string): Promise<void> {
+  if (!['http:', 'https:'].includes(URL.parse(url)?.protocol ?? '')) {
+    throw new ExplainedError(
+      `Agents open only addresses that begin with http:// or https://, so “${clip(url, 100)}” was not opened.`,
+    )
+  }
+  await withTab(address, async send => {
     const { errorText } = await send<{ errorText?: string }>('Page.navigate', { url })
     if (errorText) throw new ExplainedError(`The browser could not open ${url} (${errorText}).`)
     for (const end = Date.now() + LOADING_MS; Date.now() < end && (await isLoading(send)); await sleep(50));
   })
+}
 
 /** Also while the browser hands the tab over to the new page. One that shows a message of its own doesn't answer. */
 const isLoading = (send: Send): Promise<unknown> =>
