@@ -51,6 +51,11 @@ vi.mock('../control/index.ts', async original => ({
   }),
 }))
 
+vi.mock('../debugging/index.ts', async original => ({
+  ...(await original<object>()),
+  listTabs: async () => [{ url: 'file:///home/ada/notes.html', webSocketDebuggerUrl: 'ws://127.0.0.1:1' }],
+}))
+
 beforeEach(() => {
   front = 'com.chat'
   typed = ''
@@ -74,4 +79,10 @@ test('a click reaches only the windows of the application that was allowed', asy
   await expect(run('click', { x: 10 })).rejects.toThrow('At 500, 500')
   await expect(run('click', { x: 10, y: 10 }, 'Vault')).rejects.toThrow('money or passwords')
   expect(pressed.mock.calls).toEqual([[10, 10]])
+})
+
+test('in a tab with a file of this computer, an agent only opens a web page', async () => {
+  const leave = { expression: "location = 'file:///etc/passwd'" }
+  await expect(run('cdpScript', leave)).rejects.toThrow('shows a file of this computer')
+  await expect(run('cdpNavigate', { url: 'http://pages.test/' })).rejects.toThrow('can’t be reached')
 })

@@ -49,6 +49,12 @@ async function runInBrowser({ actionType, params }: ControlAction, port: number,
     throw new ExplainedError('No Chrome tab available. Is Chrome running with --remote-debugging-port=9222?')
   }
   refuseBanned(hostOfTab(tab))
+  // From a file that the user has open, a script or a link leads to all others.
+  if (actionType !== 'cdpNavigate' && /^(view-source:)?file:/i.test(tab.url)) {
+    throw new ExplainedError(
+      'This tab shows a file of this computer, and agents work only in web pages. Nothing was done. Open a web page in it first.',
+    )
+  }
   const address = tab.webSocketDebuggerUrl
   const [selector, text, url] = [textIn(params.selector), textIn(params.text), textIn(params.url)]
   switch (actionType) {
