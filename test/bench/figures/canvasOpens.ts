@@ -2,31 +2,35 @@ import { appWithManySteps } from '../canvas.ts'
 import type { Figure } from '../figure.ts'
 
 export default {
-  name: 'Opening a workflow of 200 steps, against as many nodes in the bare graph library',
+  name: 'Opening a workflow of 200 steps, against reading it and showing it in the bare graph library',
   limit: 1.5,
   rounds: 15,
   async prepare() {
     const { page, large, small, end } = await appWithManySteps()
     return {
-      ours: () => page.evaluate(timeToOpen, [large, small] as const),
-      bare: () => page.evaluate(timeToOpen, null),
+      ours: () => page.evaluate(timeToOpen, { large, small }),
+      bare: () => page.evaluate(timeToOpen, { large }),
       end,
     }
   },
 } satisfies Figure
 
-/** Runs in the page: until the last node and the last way are painted. Then the graph is closed again. */
-async function timeToOpen(workflows: readonly [large: string, small: string] | null): Promise<number> {
-  const press = (id = '') => window.__tvkControls.get(`workflows.selected.${id}`)?.invoke()
-  const within = workflows ? 'section' : '#bare-graph'
+/**
+ * Runs in the page: until the last node and the last way are painted. Then the graph is closed again, ours by opening
+ * the small workflow. The bare one has to read the workflow, too: that takes time however it is shown.
+ */
+async function timeToOpen({ large, small }: { large: string; small?: string }): Promise<number> {
+  const press = (id: string) => window.__tvkControls.get(`workflows.selected.${id}`)?.invoke()
+  const within = small ? 'section' : '#bare-graph'
   const count = (what: string) => document.querySelectorAll(`${within} .react-flow__${what}`).length
   const isShown = () => {
     const last = [...document.querySelectorAll<HTMLElement>(`${within} .react-flow__node`)].at(-1)
     return count('node') > 200 && count('edge') >= 200 && last?.style.visibility === 'visible'
   }
   const begin = performance.now()
-  const close = workflows ? () => void press(workflows[1]) : window.bareGraph.openBareGraph()
-  if (workflows) await press(workflows[0])
+  if (small) await press(large)
+  else await Promise.all([window.tavik.workflows.listSteps(large), window.tavik.workflows.listEdges(large)])
+  const close = small ? () => void press(small) : window.bareGraph.openBareGraph()
   while (!isShown()) await new Promise(resolve => setTimeout(resolve))
   const painted = await new Promise<number>(requestAnimationFrame)
   const time = Math.max(painted, performance.now()) - begin
