@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
 import { resolve } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
@@ -44,7 +45,7 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           // After the quick ones. Each file starts applications of its own, and their browsers are heavy.
           sequence: { groupOrder: 1 },
-          maxWorkers: 3,
+          maxWorkers: Math.max(3, Math.floor(availableParallelism() * 0.7)),
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

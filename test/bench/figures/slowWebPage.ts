@@ -1,5 +1,7 @@
+import { emptyHome } from '../../home.ts'
 import { startSites } from '../../sites.ts'
 import { type Figure, timed } from '../figure.ts'
+import { mainModules } from '../mainModules.ts'
 
 const pageOf = (part: string) => part.repeat(7_900_000 / part.length)
 
@@ -18,11 +20,18 @@ export default {
       'slow.example': { '/': pageOf('<svg>x</svg><a <!-- <title &#11;<article>\t</p><script') },
     })
     Object.assign(process.env, env)
-    const { fetchOneRaw } = await import('../../../src/main/browser/public/fetchPage.ts')
+    const home = emptyHome()
+    const { load, end } = await mainModules(home)
+    const { fetchOneRaw } = await load<typeof import('../../../src/main/browser/public/fetchPage.ts')>(
+      'browser/public/fetchPage.ts',
+    )
     return {
       ours: () => timed(() => fetchOneRaw('http://slow.example/')),
       bare: () => timed(() => fetchOneRaw('http://ordinary.example/')),
-      end: async () => {},
+      async end() {
+        await end()
+        home.remove()
+      },
     }
   },
 } satisfies Figure

@@ -1,6 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { emptyHome } from '../../home.ts'
 import { type Site, startSites } from '../../sites.ts'
 import { type Figure, timed } from '../figure.ts'
+import { mainModules } from '../mainModules.ts'
 
 const PAGES = 10
 const AT_ONCE = 6
@@ -20,7 +22,11 @@ export default {
     }
     const { env, port } = await startSites({ 'news.example': site, '127.0.0.1': site })
     Object.assign(process.env, env)
-    const { readSources } = await import('../../../src/main/browser/public/readSources.ts')
+    const home = emptyHome()
+    const { load, end } = await mainModules(home)
+    const { readSources } = await load<typeof import('../../../src/main/browser/public/readSources.ts')>(
+      'browser/public/readSources.ts',
+    )
     return {
       ours: () => timed(() => readSources(Array(PAGES).fill('http://news.example/'))),
       bare: () =>
@@ -31,7 +37,10 @@ export default {
           }
           await Promise.all(Array.from({ length: AT_ONCE }, work))
         }),
-      end: async () => {},
+      async end() {
+        await end()
+        home.remove()
+      },
     }
   },
 } satisfies Figure
