@@ -1,9 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { InstalledSkill } from '../../contract/index.ts'
 import { oneLine } from '../storage/index.ts'
 import { listInstalledSkills } from './installed.ts'
-import { parseFrontmatter } from './skillText.ts'
+import { parseFrontmatter, type SkillText } from './skillText.ts'
 
 /** What an agent's skills add to its system prompt for a task. */
 export interface SkillPromptLayers {
@@ -18,7 +18,7 @@ export interface SkillPromptLayers {
 const INSTALLED = `## Installed skills
 This agent has the following installed skills. When a task relates to one, its full guidance is provided under "Active skill guidance" and MUST be followed.`
 
-/** The files are read anew for each task, so that a change in them holds from the next one on. */
+/** A change in a skill's file holds from the next task on. */
 export function buildSkillPromptLayers(agentId: string, taskText: string): SkillPromptLayers {
   const skills = listInstalledSkills(agentId)
   if (skills.length === 0) return { alwaysLayer: '', injectedBodies: '', matchedSlugs: [], installedCount: 0 }
@@ -28,10 +28,10 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
   const bodies: string[] = []
   const matchedSlugs: string[] = []
   for (const skill of skills) {
-    const text = readGuidance(skill)
-    if (text === null) continue
+    const guidance = readGuidance(skill)
+    if (guidance === null) continue
     const { slug } = skill
-    const { name, description = '(no description)', body } = parseFrontmatter(text)
+    const { name, description = '(no description)', body } = guidance
     lines.push(`- ${name ?? slug}: ${oneLine(description)}`)
     if (!tellingWords(`${name ?? ''} ${slug}`).some(word => words.includes(word))) continue
     matchedSlugs.push(slug)
@@ -57,10 +57,19 @@ function tellingWords(name: string): readonly string[] {
   return long.length > 0 ? long : allWords(name)
 }
 
+/** By path. Reading 50 files for each task would delay its request. */
+const readings = new Map<string, { size: number; mtimeMs: number; ctimeMs: number; text: SkillText }>()
+
 /** Null for a skill whose file is gone: the task is done without it. */
-function readGuidance({ installDir, skillId }: InstalledSkill): string | null {
+function readGuidance({ installDir, skillId }: InstalledSkill): SkillText | null {
+  const path = join(installDir, 'SKILL.md')
   try {
-    return readFileSync(join(installDir, 'SKILL.md'), 'utf8')
+    const { size, mtimeMs, ctimeMs } = statSync(path)
+    const last = readings.get(path)
+    if (last?.size === size && last.mtimeMs === mtimeMs && last.ctimeMs === ctimeMs) return last.text
+    const text = parseFrontmatter(readFileSync(path, 'utf8'))
+    readings.set(path, { size, mtimeMs, ctimeMs, text })
+    return text
   } catch (error) {
     console.warn(`[Skills] ${skillId} can't be read:`, error)
     return null

@@ -77,6 +77,13 @@ test('a task gets the guidance that it is about, and hears of the rest', () => {
   expect(buildSkillPromptLayers(hire('Otto'), 'Fill in these forms')).toMatchObject({ alwaysLayer: '' })
 })
 
+test('a changed skill counts from the next task on', () => {
+  const { installDir } = installSkill(mira, 'local-folder', skill('pdf', { 'SKILL.md': 'Be short.' }), [])
+  expect(buildSkillPromptLayers(mira, 'This PDF').injectedBodies).toContain('Be short.')
+  writeFileSync(join(installDir, 'SKILL.md'), 'Be exact, and long.')
+  expect(buildSkillPromptLayers(mira, 'This PDF').injectedBodies).toContain('Be exact, and long.')
+})
+
 test.each([
   ['pdf', 'Fill in this PDF.', true],
   ['счета', 'Проверь счета за май', true],
