@@ -45,7 +45,7 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           // After the quick ones. Each file starts applications of its own, and their browsers are heavy.
           sequence: { groupOrder: 1 },
-          maxWorkers: Math.max(3, Math.floor(availableParallelism() * 0.7)),
+          maxWorkers: Math.max(3, Math.floor(availableParallelism() / 2)),
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

@@ -105,6 +105,7 @@ story('what a control refuses, or a window that goes away, is not reported as do
   // The control that it waits for is switched off.
   await main.page.evaluate(() => localStorage.setItem('tavik:wandEnabled', 'false'))
   const wand = 'app.optimize-prompt-with-ai-magic-wand'
+  await main.control(wand).waitFor({ state: 'detached' })
   const waiting = act(app, wand)
   await main.page.waitForTimeout(500)
   await main.page.close()

@@ -29,7 +29,7 @@ story('what the user has always approved earns a rule, which holds until they re
     const { agents, platforms, providers } = window.tavik
     const workspaceId = 'ws-default'
     const cloud = { vendor: 'openai', name: 'OpenAI', type: 'cloud', defaultModel: '' } as const
-    await providers.add({ ...cloud, enabled: true }, 'key')
+    const { id: openai } = await providers.add({ ...cloud, enabled: true }, 'key')
     const names = { platformId: 'google_workspace', platformName: 'Google', platformIcon: '', category: '' }
     const added = await platforms.add(
       { workspaceId, authType: 'oauth2', alias: 'Ann', ...names },
@@ -40,7 +40,10 @@ story('what the user has always approved earns a rule, which holds until they re
     const { id: credentialId } = added.credential
     const mira = (await agents.list(workspaceId)).find(({ name }) => name === 'Mira')
     const access = { accessLevel: 'write', requiresApproval: true, allowedActions: [] } as const
-    await agents.update(mira?.id ?? '', { webPlatformPermissions: [{ ...names, ...access, credentialId }] })
+    await agents.update(mira?.id ?? '', {
+      aiPermissions: { allowedTools: [], allowedProviderIds: [openai], maxTokensPerTask: 1000 },
+      webPlatformPermissions: [{ ...names, ...access, credentialId }],
+    })
     return { agentId: mira?.id ?? '', platformCredentialId: credentialId, platformId: 'google_sheets' }
   }, token)
 
