@@ -76,6 +76,23 @@ export type MeetingDone =
     }
   | { readonly meetingId: string; readonly status: 'error' | 'aborted' }
 
+export interface TranscriptLine {
+  /** From the start of the meeting. */
+  readonly offsetMs: number
+  readonly line: string
+}
+
+/** The speech model on this computer, and the program that uses it. */
+export interface SpeechModelStatus {
+  readonly binary: boolean
+  readonly model: boolean
+  readonly ready: boolean
+  /** Of the whole model, be it there or still to be fetched. */
+  readonly bytes: number
+  /** While it is fetched: how much of it is there. */
+  readonly receivedBytes: number | null
+}
+
 /** A meeting read from a connected calendar. */
 export interface CalendarMeeting {
   readonly eventId: string
@@ -115,7 +132,13 @@ export interface MeetingRequests {
     meetingId: string,
     items: readonly ApprovedActionItem[],
   ) => OkResult<{ created: { taskId: string; text: string; agentName: string | null }[] }>
-  'meeting:modelStatus': () => { binary: boolean; model: boolean; ready: boolean }
+  /** What the meeting under way has until now, for a page that was loaded during it. */
+  'meeting:transcript': () => TranscriptLine[]
+  /** Who would write the minutes now; null without a provider. */
+  'meeting:minutesWriter': () => { name: string; isLocal: boolean } | null
+  /** The meetings that have ended and of which the user hasn't said yet what becomes work. */
+  'meeting:unsettled': () => MeetingDone[]
+  'meeting:modelStatus': () => SpeechModelStatus
   'meeting:modelDownload': () => OkResult
   'meeting:modelDelete': () => { ok: true }
   'meeting:probeScreenPermission': () => 'granted' | 'denied' | 'no-helper'
@@ -127,6 +150,8 @@ export interface MeetingReports {
   'meeting:speechStart': () => void
   'meeting:speechEnd': () => void
   'meeting:replyPlaybackFailed': () => void
+  /** The user has seen how the meeting ended, and chosen what becomes work. */
+  'meeting:settle': (meetingId: string) => void
 }
 
 export interface MeetingPushes {
@@ -136,7 +161,7 @@ export interface MeetingPushes {
   'meeting:captureRestart': (capture: { echoCancellation: false }) => void
   'meeting:windowClosed': () => void
   'meeting:windowRestored': () => void
-  'meeting:transcriptLine': (line: { offsetMs: number; line: string }) => void
+  'meeting:transcriptLine': (line: TranscriptLine) => void
   'meeting:invoked': (call: { question: string }) => void
   'meeting:invokedReply': (reply: { question: string; text: string; spoken: boolean }) => void
   'meeting:announce': (announcement: { reason: string }) => void
