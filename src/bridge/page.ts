@@ -162,10 +162,6 @@ export const page = {
     start: requestWithOptions('meeting:start'),
     stop: request('meeting:stop'),
     state: request('meeting:state'),
-    transcript: request('meeting:transcript'),
-    minutesWriter: request('meeting:minutesWriter'),
-    unsettled: request('meeting:unsettled'),
-    settle: report('meeting:settle'),
     getConfig: request('meeting:getConfig'),
     setConfig: request('meeting:setConfig'),
     segment: packedReport('meeting:segment', 'wavB64', 'startOffsetMs', 'endOffsetMs'),
@@ -177,6 +173,9 @@ export const page = {
     reveal: request('meeting:reveal'),
     openMinutes: request('meeting:openMinutes'),
     approveActionItems: request('meeting:approveActionItems'),
+    lines: request('meeting:lines'),
+    unshown: request('meeting:unshown'),
+    shown: report('meeting:shown'),
     onStateChanged: latest('meeting:stateChanged'),
     onCaptureStart: latest('meeting:captureStart'),
     onCaptureStop: latest('meeting:captureStop'),
@@ -196,6 +195,7 @@ export const page = {
     onModelProgress: latest('meeting:modelProgress'),
     probeScreenPermission: request('meeting:probeScreenPermission'),
     openScreenSettings: request('meeting:openScreenSettings'),
+    minutesWriter: request('meeting:minutesWriter'),
   },
 
   webSearch: {

@@ -74,23 +74,40 @@ export type MeetingDone =
       readonly summaryLine: string
       readonly actionItems: readonly ActionItem[]
     }
-  | { readonly meetingId: string; readonly status: 'error' | 'aborted' }
+  | {
+      readonly meetingId: string
+      readonly status: 'error' | 'aborted'
+      readonly title: string
+      /** Why there are no minutes, as a sentence for the user. */
+      readonly error?: string
+    }
 
+/** What was said from this moment of the meeting on. */
 export interface TranscriptLine {
-  /** From the start of the meeting. */
+  /** Milliseconds since its start. */
   readonly offsetMs: number
   readonly line: string
 }
 
-/** The speech model on this computer, and the program that uses it. */
+/** What the user is told in the middle of a meeting. After a colon stands a sentence for them. */
+export type MeetingAnnouncement =
+  | 'meeting-cap-warning'
+  /** Once, until something is understood again. */
+  | `transcription-failed: ${string}`
+  /** What is understood is kept in memory until it can be written. */
+  | `transcript-unsaved: ${string}`
+  | `minutes-failed: ${string}`
+
 export interface SpeechModelStatus {
+  /** The program that writes down what is said. */
   readonly binary: boolean
   readonly model: boolean
+  /** Whether a meeting can begin. */
   readonly ready: boolean
-  /** Of the whole model, be it there or still to be fetched. */
-  readonly bytes: number
-  /** While it is fetched: how much of it is there. */
-  readonly receivedBytes: number | null
+  /** What the model takes on the disk, or will take. */
+  readonly sizeBytes: number
+  /** How far a download under way has come. */
+  readonly download: { readonly receivedBytes: number; readonly totalBytes: number | null } | null
 }
 
 /** A meeting read from a connected calendar. */
@@ -132,17 +149,17 @@ export interface MeetingRequests {
     meetingId: string,
     items: readonly ApprovedActionItem[],
   ) => OkResult<{ created: { taskId: string; text: string; agentName: string | null }[] }>
-  /** What the meeting under way has until now, for a page that was loaded during it. */
-  'meeting:transcript': () => TranscriptLine[]
-  /** Who would write the minutes now; null without a provider. */
-  'meeting:minutesWriter': () => { name: string; isLocal: boolean } | null
-  /** The meetings that have ended and of which the user hasn't said yet what becomes work. */
-  'meeting:unsettled': () => MeetingDone[]
+  /** All lines of the meeting of this moment so far. */
+  'meeting:lines': () => TranscriptLine[]
+  /** The ended meetings that no chat has shown yet, the oldest first. */
+  'meeting:unshown': () => MeetingDone[]
   'meeting:modelStatus': () => SpeechModelStatus
   'meeting:modelDownload': () => OkResult
   'meeting:modelDelete': () => { ok: true }
   'meeting:probeScreenPermission': () => 'granted' | 'denied' | 'no-helper'
   'meeting:openScreenSettings': () => OkResult
+  /** Who would write the minutes now; null without a provider. */
+  'meeting:minutesWriter': () => { name: string; isLocal: boolean } | null
 }
 
 export interface MeetingReports {
@@ -150,8 +167,8 @@ export interface MeetingReports {
   'meeting:speechStart': () => void
   'meeting:speechEnd': () => void
   'meeting:replyPlaybackFailed': () => void
-  /** The user has seen how the meeting ended, and chosen what becomes work. */
-  'meeting:settle': (meetingId: string) => void
+  /** The chat shows how this meeting ended. */
+  'meeting:shown': (meetingId: string) => void
 }
 
 export interface MeetingPushes {
@@ -164,7 +181,7 @@ export interface MeetingPushes {
   'meeting:transcriptLine': (line: TranscriptLine) => void
   'meeting:invoked': (call: { question: string }) => void
   'meeting:invokedReply': (reply: { question: string; text: string; spoken: boolean }) => void
-  'meeting:announce': (announcement: { reason: string }) => void
+  'meeting:announce': (announcement: { reason: MeetingAnnouncement }) => void
   'meeting:done': (end: MeetingDone) => void
   'meeting:brief': (brief: { text: string; meetings: CalendarMeeting[] }) => void
   'meeting:joinCard': (card: JoinCard) => void
