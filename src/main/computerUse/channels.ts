@@ -1,5 +1,6 @@
 import { handle } from '../messages/index.ts'
 import { getCuIterationCap, getCuModelId, setCuIterationCap, setCuModelId } from '../settings/index.ts'
+import { listClassGrants, revokeClassGrant } from './grants.ts'
 import { availableCuModels, DEFAULT_CU_MODEL_ID } from './models.ts'
 
 const chosenModel = () => getCuModelId() ?? DEFAULT_CU_MODEL_ID
@@ -13,4 +14,6 @@ export function registerComputerUseHandlers(): void {
   })
   handle('cu:getCap', getCuIterationCap)
   handle('cu:setCap', setCuIterationCap)
+  handle('governance:cuGrants:list', listClassGrants)
+  handle('governance:cuGrants:revoke', revokeClassGrant)
 }

@@ -1,28 +1,39 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { actionClassOf, computeGateDecision, effectViolation, flaggedClassesFor } from './rules.ts'
 
 const press = (key: string) => ({ type: 'key', key })
 
+const on = (platform: NodeJS.Platform) => vi.spyOn(process, 'platform', 'get').mockReturnValue(platform)
+
 test.each([
-  ['read-only', press('Page_Down'), null],
-  ['read-only', press('Command + Up'), null],
-  ['read-only', press('a'), "key 'a' is not in the read-only allowlist"],
-  ['read-only', { type: 'left_click' }, expect.stringContaining('read-only allowlist')],
-  ['read-only', { type: 'scroll' }, null],
-  ['reversible', { type: 'left_click' }, null],
-  ['reversible', press('cmd+s'), null],
-  ...['cmd+q', 'shift+cmd+q', 'Meta+Q', 'command+tab', 'super+w'].map(
-    key => ['reversible', press(key), expect.stringContaining(`key '${key}' is app-switching`)] as const,
+  ['darwin', 'read-only', press('Page_Down'), null],
+  ['darwin', 'read-only', press('Command + Up'), null],
+  ['win32', 'read-only', press('Command + Up'), expect.stringContaining("key 'Command + Up' is not")],
+  ['win32', 'read-only', press('ctrl+End'), null],
+  ['darwin', 'read-only', press('a'), "key 'a' is not in the read-only allowlist"],
+  ['darwin', 'read-only', { type: 'left_click' }, expect.stringContaining('read-only allowlist')],
+  ['darwin', 'read-only', { type: 'scroll' }, null],
+  ['darwin', 'reversible', { type: 'left_click' }, null],
+  ['darwin', 'reversible', press('cmd+s'), null],
+  ...[
+    ...['cmd+q', 'shift+cmd+q', 'Meta+Q', 'command+tab', 'super+w'].map(key => ['darwin', key] as const),
+    ...['alt+F4', 'alt+tab', 'super+r', 'super', 'ctrl+w'].map(key => ['win32', key] as const),
+  ].map(
+    ([platform, key]) =>
+      [platform, 'reversible', press(key), expect.stringContaining(`key '${key}' is app-switching`)] as const,
   ),
-  ['destructive', press('cmd+q'), null],
-  [null, press('cmd+q'), null],
-  ['destructive', { type: 'format' }, expect.stringContaining("'format'")],
-] as const)('declared %s, %j gives %s', (effect, action, violation) => {
+  ['darwin', 'destructive', press('cmd+q'), null],
+  ['darwin', null, press('cmd+q'), null],
+  ['darwin', 'destructive', { type: 'format' }, expect.stringContaining("'format'")],
+] as const)('on %s, declared %s, %j gives %s', (platform, effect, action, violation) => {
+  on(platform)
   expect(effectViolation(effect, action)).toEqual(violation)
 })
 
 test('what closes or deletes is flagged, however it is written', () => {
+  on('win32')
   const flags = (key: string, modalPresent = false) => flaggedClassesFor(press(key), { modalPresent })
+  expect(flags('Alt+F4')).toEqual(['destructive-key'])
   expect(flags('Meta+w')).toEqual(['destructive-key'])
   expect(flags('ctrl+shift+Q', true)).toEqual(['destructive-key', 'modal-present'])
   expect(flags('cmd+BackSpace')).toEqual(['delete-key'])

@@ -16,16 +16,26 @@ const ACTION_MIN_EFFECT: ReadonlyMap<string, CuEffect> = new Map([
 
 const combos = (...keys: readonly string[]) => new Set(keys.map(canonicalCombo))
 
-/** They only move the view. */
-const READ_ONLY_ALLOWED_KEYS = combos(
-  ...['up', 'down', 'left', 'right', 'pageup', 'pagedown', 'home', 'end'],
-  ...['cmd+up', 'cmd+down', 'cmd+left', 'cmd+right'],
-)
+const MOVING = ['up', 'down', 'left', 'right', 'pageup', 'pagedown', 'home', 'end']
 
-/** They switch, hide or close applications and windows. */
-export const REVERSIBLE_FORBIDDEN_KEYS = combos(
-  ...['cmd+tab', 'cmd+`', 'cmd+q', 'cmd+w', 'cmd+shift+q', 'cmd+h', 'cmd+m'],
-)
+/** On each system, keys that only move the view, and keys that switch, hide or close applications and windows. */
+const MAC_KEYS = {
+  moving: combos(...MOVING, 'cmd+up', 'cmd+down', 'cmd+left', 'cmd+right'),
+  leaving: combos('cmd+tab', 'cmd+`', 'cmd+q', 'cmd+w', 'cmd+shift+q', 'cmd+h', 'cmd+m'),
+}
+const WINDOWS_KEYS = {
+  moving: combos(...MOVING, 'ctrl+home', 'ctrl+end'),
+  leaving: combos('alt+tab', 'alt+shift+tab', 'alt+escape', 'alt+f4', 'alt+space', 'ctrl+w', 'ctrl+f4'),
+}
+
+const isMac = () => process.platform === 'darwin'
+const keysHere = () => (isMac() ? MAC_KEYS : WINDOWS_KEYS)
+
+/** Whether a combination goes beyond the window in front. All with Windows' own key do. */
+export function leavesWindow(combo: string): boolean {
+  const canonical = canonicalCombo(combo)
+  return keysHere().leaving.has(canonical) || (!isMac() && canonical.split('+').includes('cmd'))
+}
 
 type Acting = Pick<CuAction, 'type' | 'key'>
 
@@ -40,14 +50,14 @@ export function effectViolation(effect: CuEffect | null, { type, key = '' }: Act
   const least = ACTION_MIN_EFFECT.get(type)
   if (!least) return `'${type}' is not an action that can be classified`
   if (effect === 'read-only' && type === 'key') {
-    return READ_ONLY_ALLOWED_KEYS.has(canonicalCombo(key))
+    return keysHere().moving.has(canonicalCombo(key))
       ? null
       : `key '${key}' is not in the read-only allowlist`
   }
   if (effect && RANKS[least] > RANKS[effect]) {
     return `'${type}' is not in the read-only allowlist (screenshot/scroll/wait/navigation keys only)`
   }
-  if (effect === 'reversible' && type === 'key' && REVERSIBLE_FORBIDDEN_KEYS.has(canonicalCombo(key))) {
+  if (effect === 'reversible' && type === 'key' && leavesWindow(key)) {
     return `key '${key}' is app-switching or destructive-class — beyond the declared reversible scope`
   }
   return null
@@ -56,7 +66,9 @@ export function effectViolation(effect: CuEffect | null, { type, key = '' }: Act
 /** Why an action asks even where most don't. */
 export function flaggedClassesFor({ type, key = '' }: Acting, { modalPresent }: { modalPresent: boolean }) {
   const tokens = type === 'key' ? canonicalCombo(key).split('+') : []
-  const closes = tokens.some(each => each === 'cmd' || each === 'ctrl') && /^[qw]$/.test(tokens.at(-1) ?? '')
+  const closes =
+    (tokens.some(each => each === 'cmd' || each === 'ctrl') && /^[qw]$/.test(tokens.at(-1) ?? '')) ||
+    (!isMac() && tokens.join('+') === 'alt+f4')
   const deletes = tokens.includes('delete') || tokens.includes('backspace')
   return [closes && 'destructive-key', deletes && 'delete-key', modalPresent && 'modal-present'].filter(
     flag => flag !== false,

@@ -1,5 +1,4 @@
 import { shell } from 'electron'
-import { listClassGrants, revokeClassGrant } from '../computerUse/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { handle } from '../messages/index.ts'
 import { getComputerUseEnabled, setComputerUseEnabled } from '../settings/index.ts'
@@ -36,8 +35,6 @@ export function registerGovernanceHandlers(): void {
     return getComputerUseEnabled()
   })
   handle('governance:computerUse:openPermissionSettings', openPermissionSettings)
-  handle('governance:cuGrants:list', listClassGrants)
-  handle('governance:cuGrants:revoke', revokeClassGrant)
 }
 
 /** Shows where the user lets DuvevOV control the computer or see its screen. */
