@@ -1,5 +1,5 @@
 import type { AnomalyFlag } from './agents.ts'
-import type { CuTaskProposal } from './computerUse.ts'
+import type { CuTaskEnded, CuTaskProposal } from './computerUse.ts'
 import type { SkillAcquisitionResult } from './skills.ts'
 import type { ShortText } from './texts.ts'
 
@@ -52,7 +52,21 @@ export type ChiefFact =
       readonly detail: string
     }
   | { readonly type: 'declined' }
-  | { readonly type: 'task'; readonly goal: string }
+  /** A task on the screen was proposed. Earlier versions kept only its goal. */
+  | {
+      readonly type: 'task'
+      readonly goal: string
+      readonly proposal?: CuTaskProposal
+      /** Once it has been started. */
+      readonly taskId?: string
+    }
+  /** It has ended, or couldn't begin. */
+  | {
+      readonly type: 'taskEnded'
+      readonly goal: string
+      readonly targetApp: string
+      readonly end: Omit<CuTaskEnded, 'sessionId'>
+    }
   /** What kept the chief from answering. */
   | { readonly type: 'failure'; readonly reason: string; readonly isTooLong?: boolean }
   /** The answer ends in the middle, since it may not grow longer or the model declined to go on. */
@@ -210,7 +224,13 @@ export interface ChiefRequests {
 }
 
 export interface ChiefPushes {
-  'chief:cuResult': (result: { sessionId: string; taskId: string; content: string }) => void
+  /** The conversation has been told how a task on the screen ended. */
+  'chief:cuResult': (result: {
+    sessionId: string
+    taskId: string
+    content: string
+    event: ChiefEvent
+  }) => void
   /** `reset` withdraws what the turn has shown so far. */
   'chief:delta': (piece: ChiefTurnText & { reset?: true }) => void
   'chief:prose': (stretch: ChiefTurnText) => void

@@ -5,6 +5,7 @@ export type CuExpectation = 'exists' | 'modified-after-start'
 
 /** A task as the chief proposes it. */
 export interface CuTaskProposal {
+  readonly id: string
   readonly goal: string
   readonly targetApp: string
   readonly consent: CuConsent
@@ -20,6 +21,8 @@ export interface CuStartRequest {
   readonly agentId: string
   /** The conversation that receives the result. */
   readonly sessionId?: string
+  /** The proposal that stands there. */
+  readonly proposalId?: string
   readonly goal: string
   readonly targetApp: string
   readonly mode: CuMode

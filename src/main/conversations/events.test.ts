@@ -8,6 +8,13 @@ const proposal = (title: string, paramsSummary: string, gate: 'propose' | 'destr
   ({ type: 'proposal', proposal: { id: 'a.b', gate, title, paramsSummary } }) as const
 const approved = { type: 'approved', id: 'a.b' } as const
 
+const ended = {
+  taskId: '',
+  detail: 'Two\nletters',
+  expectationResult: null,
+  cost: { iterations: 3, tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreation: 0 },
+}
+
 const SAID = 'First.\n\n[With brackets](x)'
 
 test.each<[fact: ChiefFact, said: string, sentence: string]>([
@@ -32,6 +39,21 @@ test.each<[fact: ChiefFact, said: string, sentence: string]>([
   [{ ...approved, ending: 'error', detail: 'Expired.' }, '', '[Approved but ERROR: a.b — Expired.]'],
   [{ type: 'declined' }, '', '[Proposal declined — nothing was executed.]'],
   [{ type: 'task', goal: 'Open Mail' }, '', '[Computer-use task: Open Mail]'],
+  [
+    { type: 'taskEnded', goal: 'Open Mail\nand read', targetApp: 'Mail', end: { ...ended, state: 'DONE' } },
+    '',
+    '[Computer-use task completed]\nGoal: Open Mail\nand read\nTarget app: Mail\nIterations: 3\nResult: Two\nletters',
+  ],
+  [
+    {
+      type: 'taskEnded',
+      goal: 'Save',
+      targetApp: 'Notes',
+      end: { ...ended, state: 'FAILED-EXPECTATION', expectationResult: 'MISSING' },
+    },
+    '',
+    '[Computer-use task FAILED-EXPECTATION]\nGoal: Save\nTarget app: Notes\nIterations: 3\nFilesystem expectation: MISSING\nReason it ended as FAILED-EXPECTATION: Two\nletters',
+  ],
   [{ type: 'acquisition', id: 'set-1' }, SAID, '[[approval:set-1]]'],
   [{ type: 'cutOff' }, SAID, 'This answer reached its length limit and ends here.'],
   [

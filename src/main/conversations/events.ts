@@ -1,4 +1,4 @@
-import type { ActionEnding, ChiefEvent, ChiefFact, ChiefMessage } from '../../contract/index.ts'
+import type { ActionEnding, ChiefEvent, ChiefFact, ChiefMessage, CuTaskEnded } from '../../contract/index.ts'
 
 /**
  * A message that stands for something. It ends with a sentence that says so: the chief's model reads conversations as
@@ -33,6 +33,8 @@ function sentenceOf(fact: ChiefFact): string {
       return DECLINED
     case 'task':
       return `[Computer-use task: ${fact.goal}]`
+    case 'taskEnded':
+      return reportOf(fact)
     case 'failure':
       return FAILED + fact.reason
     case 'cutOff':
@@ -42,8 +44,22 @@ function sentenceOf(fact: ChiefFact): string {
   }
 }
 
+function reportOf({ goal, targetApp, end }: Extract<ChiefFact, { type: 'taskEnded' }>): string {
+  const { state, detail, expectationResult, cost } = end
+  return [
+    `[Computer-use task ${state === 'DONE' ? 'completed' : state}]`,
+    `Goal: ${goal}`,
+    `Target app: ${targetApp}`,
+    `Iterations: ${cost?.iterations ?? 0}`,
+    ...(expectationResult ? [`Filesystem expectation: ${expectationResult}`] : []),
+    state === 'DONE' ? `Result: ${detail}` : `Reason it ended as ${state}: ${detail}`,
+  ].join('\n')
+}
+
 const APPROVED = /^\[Approved (?:& executed|but (\w+)): (\S+) — ([\s\S]*)\]$/
 const TASK = /^\[Computer-use task: ([\s\S]*)\]$/
+const TASK_ENDED =
+  /^\[Computer-use task ([\w-]+)\]\nGoal: ([\s\S]*?)\nTarget app: (.*)\nIterations: (\d+)\n(?:Filesystem expectation: (.*)\n)?(?:Result|Reason it ended as [\w-]+): ([\s\S]*)$/
 const ACQUISITION = /(?<!\s)\s*\[\[approval:([^\][]+)\]\]\s*$/
 const FAILURE = /(?:^|\n\n)Something went wrong on my end: ([\s\S]*)$/
 const PROPOSAL = /(?:^|\n\n)(I'd like to run: |This is a destructive action — please confirm: )([\s\S]*)$/
@@ -60,6 +76,8 @@ export function eventIn(content: string): ChiefEvent | undefined {
   if (content === DECLINED) return { type: 'declined', textEnd: 0 }
   const goal = TASK.exec(content)?.[1]
   if (goal !== undefined) return { type: 'task', goal, textEnd: 0 }
+  const ended = TASK_ENDED.exec(content)
+  if (ended) return endedTask(ended)
 
   if (content.endsWith(CUT_OFF)) {
     return { type: 'cutOff', textEnd: content.slice(0, -CUT_OFF.length).trimEnd().length }
@@ -73,6 +91,21 @@ export function eventIn(content: string): ChiefEvent | undefined {
   if (!proposal || !title) return undefined
   const gate = proposal[1] === DESTRUCTIVE ? 'destructive' : 'propose'
   return { type: 'proposal', proposal: { id: '', gate, title, paramsSummary }, textEnd: proposal.index }
+}
+
+function endedTask([
+  ,
+  outcome,
+  goal = '',
+  targetApp = '',
+  iterations,
+  expectation,
+  detail = '',
+]: RegExpExecArray) {
+  const state = outcome === 'completed' ? 'DONE' : (outcome as CuTaskEnded['state'])
+  const cost = { iterations: Number(iterations), tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreation: 0 }
+  const end = { taskId: '', state, detail, expectationResult: expectation ?? null, cost }
+  return { type: 'taskEnded', goal, targetApp, end, textEnd: 0 } as const
 }
 
 const isHandoff = (evidence: string) => evidence.includes('(handoff)')

@@ -74,6 +74,15 @@ export function noteDecision(sessionId: string, token: string): void {
   )
 }
 
+/** Notes beside a proposed task on the screen that it was started: it isn't offered again. */
+export function noteTaskStart(sessionId: string, proposalId: string, taskId: string): void {
+  db.run(
+    `UPDATE chief_conversations SET event_json = json_set(event_json, '$.taskId', ?)
+     WHERE session_id = ? AND json_extract(event_json, '$.proposal.id') = ?`,
+    [taskId, sessionId, proposalId],
+  )
+}
+
 function messageOf({ event: stored, ...message }: Row): ChiefMessage {
   const isOld = stored === undefined && message.role === 'assistant'
   const event = isOld ? eventIn(message.content) : stored

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { CuConsent, CuEffect, CuExpectation, CuTaskProposal } from '../../../contract/index.ts'
 import { isPureOpenSiteGoal } from '../../browser/index.ts'
 import { computeGateDecision } from '../../computerUse/index.ts'
@@ -28,6 +29,7 @@ export async function cuTask(
   const consent = params.consent as CuConsent
   const effect = params.effect as CuEffect
   return {
+    id: randomUUID(),
     goal,
     targetApp,
     consent,

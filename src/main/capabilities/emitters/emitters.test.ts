@@ -144,6 +144,7 @@ test('a computer-use task is proposed only where the user allows it', async () =
   setComputerUseEnabled(true)
   const system = vi.spyOn(process, 'platform', 'get').mockReturnValue('linux')
   expect(await run('cuTask', { ...task, filesystemExpectation: '/path/to/note.txt' })).toEqual({
+    id: expect.any(String),
     ...task,
     computedGateDecision: 'would-start-ungated',
     filesystemExpectation: null,

@@ -44,7 +44,7 @@ function store(sessionId: string, result: ChiefTurnResult): void {
       add(result.content, result.event, result.actions.map(stored))
       break
     case 'cu_task': {
-      const { content, event } = tell({ type: 'task', goal: result.cuTask.goal })
+      const { content, event } = tell({ type: 'task', goal: result.cuTask.goal, proposal: result.cuTask })
       add(content, event)
       break
     }

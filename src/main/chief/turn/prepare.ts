@@ -42,7 +42,10 @@ export function prepareTurn(chiefAgentId: string, userMessage: string, history: 
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? content : [])),
     heard: {
       fromUser: [...history.flatMap(({ role, content }) => (role === 'user' ? content : [])), userMessage],
-      fromOutside: history.flatMap(({ actions = [] }) => actions.flatMap(action => action.readExcerpt ?? [])),
+      fromOutside: history.flatMap(({ actions = [], event, content }) => [
+        ...actions.flatMap(action => action.readExcerpt ?? []),
+        ...(event?.type === 'taskEnded' ? [content] : []),
+      ]),
     },
   }
 }

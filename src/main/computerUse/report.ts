@@ -1,0 +1,20 @@
+import type { ChiefFact } from '../../contract/index.ts'
+import { insertChiefMessage, tell } from '../conversations/index.ts'
+import { broadcastToRenderer } from '../messages/index.ts'
+
+type Ended = Omit<Extract<ChiefFact, { type: 'taskEnded' }>, 'type'>
+
+/** The conversation learns how its task ended, or why it couldn't begin. That it can't be told changes no end. */
+export function tellConversation(sessionId: string, ended: Ended): void {
+  const { taskId, state } = ended.end
+  try {
+    const { content, event } = tell({ type: 'taskEnded', ...ended })
+    insertChiefMessage(sessionId, 'assistant', content, 'text', [], event)
+    broadcastToRenderer('chief:cuResult', { sessionId, taskId, content, event })
+    console.log(
+      `[CU:result] injected into Chief session ${sessionId} (${content.length} chars, state=${state})`,
+    )
+  } catch (error) {
+    console.error(`[CU:result] FAILED to inject into Chief context: ${(error as Error).message}`)
+  }
+}
