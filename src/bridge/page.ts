@@ -415,6 +415,7 @@ export const page = {
     onDelta: subscription('chief:delta'),
     onProse: subscription('chief:prose'),
     onUserTurn: subscription('chief:userTurn'),
+    onStored: subscription('chief:stored'),
     onActivity: subscription('chief:activity'),
     renameNotice: request('chief:renameNotice'),
     getHistory: request('chief:getHistory'),

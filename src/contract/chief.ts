@@ -235,6 +235,8 @@ export interface ChiefPushes {
   'chief:delta': (piece: ChiefTurnText & { reset?: true }) => void
   'chief:prose': (stretch: ChiefTurnText) => void
   'chief:userTurn': (turn: ChiefTurnText) => void
+  /** A message was added to a conversation, or a question in it decided. */
+  'chief:stored': (change: { sessionId: string }) => void
   'chief:activity': (activity: ChiefActivity) => void
   'chief:navigateTo': (target: AcknowledgedPush) => void
   'ui:stateChanged': (change: AcknowledgedPush & { domain: string }) => void

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ChiefActionRecord, ChiefEvent, ChiefMessage } from '../../contract/index.ts'
+import { broadcastToRenderer } from '../messages/index.ts'
 import { db, type SqlValue, table, value } from '../storage/index.ts'
 import { eventIn } from './events.ts'
 import { touchChiefSession } from './sessions.ts'
@@ -40,12 +41,13 @@ export function insertChiefMessage(
   actions?: readonly ChiefActionRecord[],
   event: ChiefEvent | null = null,
 ): string {
-  return db.transaction(() => {
-    const id = randomUUID()
+  const id = randomUUID()
+  db.transaction(() => {
     const createdAt = touchChiefSession(sessionId)
     messages.insert({ id, sessionId, role, content, inputMode, createdAt, actions, event })
-    return id
   })
+  broadcastToRenderer('chief:stored', { sessionId })
+  return id
 }
 
 /** The latest messages, oldest first. */
@@ -72,6 +74,7 @@ export function noteDecision(sessionId: string, token: string): void {
      WHERE session_id = ? AND json_extract(event_json, '$.proposal.token') = ?`,
     [sessionId, token],
   )
+  broadcastToRenderer('chief:stored', { sessionId })
 }
 
 /** Notes beside a proposed task on the screen that it was started: it isn't offered again. */

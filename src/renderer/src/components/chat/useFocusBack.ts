@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react'
+import { isLeftToUser } from '../../../shared/conversation/entry.ts'
 import { conversations } from './talk/conversations.ts'
-import { isLeftToUser } from './talk/entry.ts'
 
 /** The chief takes the focus to what it presses. When the reply ends, who was writing can go on. */
 export function useFocusBack(field: RefObject<HTMLElement | null>, id: string, isLive: boolean): void {

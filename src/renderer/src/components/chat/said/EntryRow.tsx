@@ -1,6 +1,6 @@
 import { memo } from 'react'
+import type { Entry } from '../../../../shared/conversation/entry.ts'
 import { dayOf, isSameDay } from '../../../lib/wording.ts'
-import type { Entry } from '../talk/entry.ts'
 import { EventRow } from './EventRow.tsx'
 import styles from './Said.module.css'
 import { SaidRow } from './SaidRow.tsx'

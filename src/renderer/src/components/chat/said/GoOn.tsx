@@ -1,5 +1,5 @@
+import type { Entry } from '../../../../shared/conversation/entry.ts'
 import { RegButton } from '../../../../shared/index.ts'
-import type { Entry } from '../talk/entry.ts'
 import { sendText } from '../talk/turn.ts'
 import styles from './Said.module.css'
 

@@ -1,10 +1,10 @@
 import { useEffect, useRef } from 'react'
+import type { Proposal } from '../../../../shared/conversation/entry.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton, useAction } from '../../../../shared/index.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { uncover } from '../../layers/useLayer.ts'
 import { approve, decline, expire } from '../talk/decide.ts'
-import type { Proposal } from '../talk/entry.ts'
 import styles from './ProposalCard.module.css'
 import { ProposalDetails } from './ProposalDetails.tsx'
 

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { ProposalDetail } from '../../../../../contract/index.ts'
+import type { Proposal } from '../../../../shared/conversation/entry.ts'
 import { RegButton } from '../../../../shared/index.ts'
 import { counted } from '../../../lib/wording.ts'
-import type { Proposal } from '../talk/entry.ts'
 import styles from './ProposalCard.module.css'
 
 /** What exactly would be done: each thing beside its name, so that none can pass for another. */

@@ -1,8 +1,8 @@
+import { isWaiting } from '../../../../shared/conversation/entry.ts'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
 import { TabRow } from '../../controls/TabRow.tsx'
 import { conversations } from '../talk/conversations.ts'
-import { isWaiting } from '../talk/entry.ts'
 import styles from './ChiefTabs.module.css'
 import type { Tab } from './useTabs.ts'
 

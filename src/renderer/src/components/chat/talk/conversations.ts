@@ -1,5 +1,5 @@
 import type { ChiefLive } from '../../../../../contract/index.ts'
-import type { Entry, Said } from './entry.ts'
+import type { Entry, Said } from '../../../../shared/conversation/entry.ts'
 import { createRecords } from './records.ts'
 import { keepUnsent } from './unsent.ts'
 

@@ -1,6 +1,6 @@
+import { decided, declined, type Event, type Proposal } from '../../../../shared/conversation/entry.ts'
 import { messageOf } from '../../../../shared/index.ts'
 import { add, changeSaid } from './conversations.ts'
-import { decided, declined, type Event, type Proposal } from './entry.ts'
 
 /** Carries out what the chief proposed, and says below what came of it. */
 export async function approve(id: string, entryId: string, proposal: Proposal): Promise<void> {

@@ -1,7 +1,7 @@
 import type { ChiefActivity, ChiefLive, ChiefTurnText } from '../../../../../contract/index.ts'
+import { entryOf } from '../../../../shared/conversation/entry.ts'
 import { sleep } from '../../../lib/sleep.ts'
 import { add, beginReply, conversations, endReply, lives } from './conversations.ts'
-import { entryOf } from './entry.ts'
 import { openConversation } from './history.ts'
 import { answeredTurns, saidBefore, sendNext } from './turn.ts'
 

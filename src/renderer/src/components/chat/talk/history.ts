@@ -1,6 +1,6 @@
+import { entryOf, isWaiting } from '../../../../shared/conversation/entry.ts'
 import { messageOf } from '../../../../shared/index.ts'
 import { type Conversation, conversations, drafts, newConversation } from './conversations.ts'
-import { entryOf, isWaiting } from './entry.ts'
 
 /** As many messages come at a time. */
 const PAGE = 40

@@ -1,4 +1,5 @@
 import type { ChiefAnswer } from '../../../../../contract/index.ts'
+import { type Said, saidIn } from '../../../../shared/conversation/entry.ts'
 import { messageOf } from '../../../../shared/index.ts'
 import { tooLongFor } from '../../../lib/longText.ts'
 import { answerNothing, endReading, hush, readAloud } from '../../voice/aloud.ts'
@@ -13,7 +14,6 @@ import {
   newConversation,
   underWayIn,
 } from './conversations.ts'
-import { type Said, saidIn } from './entry.ts'
 import { forgetEarlier } from './history.ts'
 
 /** Turns whose answer comes to this page by itself, or has come already. */

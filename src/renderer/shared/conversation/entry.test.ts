@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ChiefEvent, ChiefFact } from '../../../../../contract/index.ts'
+import type { ChiefEvent, ChiefFact } from '../../../contract/index.ts'
 import { entryOf, saidIn } from './entry.ts'
 
 const WORDS = 'I can [do](a) that.'

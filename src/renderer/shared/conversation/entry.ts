@@ -5,8 +5,8 @@ import type {
   ChiefEvent,
   ChiefMessage,
   ToldProposal,
-} from '../../../../../contract/index.ts'
-import type { WorkState } from '../../../../shared/icons.tsx'
+} from '../../../contract/index.ts'
+import type { WorkState } from '../icons.tsx'
 
 /** One thing in a conversation, in the order in which they happened. */
 export type Entry = Said | Event

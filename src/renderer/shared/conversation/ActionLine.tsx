@@ -1,5 +1,5 @@
-import { Icon, StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
-import styles from './Said.module.css'
+import { Icon, StateGlyph, type WorkState } from '../icons.tsx'
+import styles from './Conversation.module.css'
 
 interface ActionLineProps {
   id: string
