@@ -53,7 +53,7 @@ export interface CuAction {
 export interface CuIterationFeed {
   readonly taskId: string
   readonly iterationN: number
-  /** The first part of the screenshot's base64 text. */
+  /** A small picture of the whole screenshot, as a PNG's base64 text; empty if there is none. */
   readonly thumbB64: string
   readonly action: Pick<CuAction, 'type' | 'x' | 'y' | 'text' | 'key'> | null
   readonly rationale: string | null
@@ -95,7 +95,7 @@ export interface CuCapReached {
   readonly kind: 'iteration' | 'wallclock'
   readonly detail: string
   readonly iterations: number
-  /** How many further iterations a continue adds. */
+  /** What a continue adds: iterations, or minutes at the wall clock. */
   readonly grant: number
 }
 

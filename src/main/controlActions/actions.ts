@@ -84,9 +84,27 @@ export function refuseBanned(target: string | null): void {
   )
 }
 
+let isTaken = false
+
+/** For work of minutes. Nobody is made to wait that long: whoever else wants pointer and keys is refused. */
+export const withInputAlone = <Result>(work: () => Promise<Result>): Promise<Result> =>
+  withInput(async () => {
+    isTaken = true
+    try {
+      return await work()
+    } finally {
+      isTaken = false
+    }
+  })
+
 /** Has pointer and keys made ready for some work. There is one of each for all. */
-export const withInput = <Result>(work: () => Promise<Result>): Promise<Result> =>
-  inLine('pointer and keys', async () => {
+export async function withInput<Result>(work: () => Promise<Result>): Promise<Result> {
+  if (isTaken) {
+    throw new ExplainedError(
+      'A task is working on the screen, with pointer and keys. Stop it, or try again once it has ended.',
+    )
+  }
+  return inLine('pointer and keys', async () => {
     const adapter = getPlatformAdapter()
     await adapter.startDispatcher()
     try {
@@ -95,6 +113,7 @@ export const withInput = <Result>(work: () => Promise<Result>): Promise<Result> 
       await adapter.stopDispatcher()
     }
   })
+}
 
 async function runOnDesktop(action: ControlAction, signal: AbortSignal): Promise<unknown> {
   const { actionType, target, params } = action
@@ -193,7 +212,7 @@ const INPUT = {
 }
 
 /** Plus is right and up. */
-const DIRECTIONS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
+export const DIRECTIONS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
   left: [-1, 0],
   right: [1, 0],
   up: [0, 1],
@@ -225,7 +244,7 @@ async function placeOf({ appId, params }: Input): Promise<ScreenPoint> {
 const LOOK_EVERY_MS = 200
 
 /** Ends the work as soon as another application is in front: the rest would go there. */
-async function whileInFront(
+export async function whileInFront(
   appId: string | null,
   signal: AbortSignal,
   work: (until: AbortSignal) => Promise<void>,

@@ -28,6 +28,9 @@ import {
   startControlTask,
 } from './tasks.ts'
 
+export { DIRECTIONS, whileInFront, withInputAlone } from './actions.ts'
+export { endWithEscape, withFreeEscape } from './escape.ts'
+
 const SUCCESS = { success: true } as const
 
 export function registerControlHandlers(): void {

@@ -16,16 +16,29 @@ export const getPauseState = (): PauseState => (getAppPref(PAUSED) ?? '') as Pau
 
 export const isMemoryManagerPaused = (): boolean => getPauseState() === 'all'
 
+const listeners = new Set<() => void>()
+
+/** Runs as soon as the user pauses system agents or switches computer use, until the function returned is called. */
+export function onSwitched(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+function switchTo(key: string, state: string): void {
+  setAppPref(key, state)
+  for (const listener of [...listeners]) listener()
+}
+
 export function registerPauseHandlers(): void {
   handle('system:getPauseState', getPauseState)
   handle('system:setPauseState', state => {
-    setAppPref(PAUSED, state)
+    switchTo(PAUSED, state)
     console.log(`[System] Pause state set to: "${state}"`)
   })
 }
 
 export const getComputerUseEnabled = (): boolean => getAppPref(COMPUTER_USE) === 'true'
-export const setComputerUseEnabled = (enabled: boolean): void => setAppPref(COMPUTER_USE, String(enabled))
+export const setComputerUseEnabled = (enabled: boolean): void => switchTo(COMPUTER_USE, String(enabled))
 
 /** Null until one is chosen: the caller has its own default. */
 export const getCuModelId = (): string | null => getAppPref(MODEL)
