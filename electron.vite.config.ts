@@ -19,7 +19,11 @@ const programs = {
 }
 
 /** The pages of src/renderer, and the objects installed into them before their own scripts run. */
-const pages = { index: 'src/renderer/index.html', overlay: 'src/renderer/overlay/index.html' }
+const pages = {
+  index: 'src/renderer/index.html',
+  overlay: 'src/renderer/overlay/index.html',
+  cockpit: 'src/renderer/cockpit/index.html',
+}
 const preloads = { index: 'src/bridge/index.ts', overlay: 'src/bridge/overlay.ts' }
 
 const contentPolicy: Plugin = {

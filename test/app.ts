@@ -50,10 +50,11 @@ export async function startApp(options: Options = {}) {
   const signsIn = !options.signedOut && !options.moving && !options.main
   const pages = () => browser.contexts().flatMap(context => context.pages())
 
-  /** The window that shows this page of the page bundle. */
+  /** The window that shows this page of the page bundle, such as `cockpit/index`. */
   async function window(name = 'index'): Promise<AppWindow> {
+    const path = new RegExp(`(?<!/cockpit)/${name}\\.html$`)
     for (const end = Date.now() + 15_000; Date.now() < end; await sleep(20)) {
-      const page = pages().find(each => new URL(each.url()).pathname.endsWith(`/${name}.html`))
+      const page = pages().find(each => path.test(new URL(each.url()).pathname))
       if (!page) continue
       const found = drive(page)
       if (name === 'index' && signsIn) await signIn(found, options)

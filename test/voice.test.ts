@@ -178,7 +178,7 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   const sentences = Array.from({ length: 60 }, (_, index) => `Lamp number ${index} is lit.`)
   serveTranscripts(openai, 'Tell me of all lamps.', '', 'And the first one?')
   ollama.next(sentences.join(' '), 'It is lit.')
-  await main.control('chief.talk').dblclick()
+  await main.click('chief.talk')
   const open = main.control('chief.mic-off')
   await open.waitFor({ timeout: 20_000 })
   await talk(main).getByText('Tell me of all lamps.').waitFor({ timeout: 20_000 })

@@ -467,12 +467,15 @@ export const page = {
     resetPosition: request('overlay:resetPosition'),
     requestResize: request('overlay:requestResize'),
     getWindowState: request('overlay:getWindowState'),
+    getState: request('overlay:getState'),
     onStateChange: subscription('chief:stateChange'),
     onMicLevels: subscription('chief:micLevels'),
     onTtsLevels: subscription('chief:ttsLevels'),
+    onNotice: subscription('chief:notice'),
     onConsoleInfo: subscription('overlay:consoleInfo'),
     getConsoleInfo: request('overlay:getConsoleInfo'),
     onPrefsChange: subscription('overlay:prefsChange'),
+    toggleCockpit: report('cockpit:toggle'),
   },
 
   onboarding: {
@@ -524,6 +527,7 @@ export const page = {
     onOrbPtt: latest('chief:orbPtt'),
     orbPtt: report('voice:orbPtt'),
     micLevels: report('voice:micLevels'),
+    notice: report('voice:notice'),
     activeSession: report('chief:activeSession'),
     connectProvider: request('voice:connectProvider'),
     fetchVoices: request('voice:fetchVoices'),

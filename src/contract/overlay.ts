@@ -57,6 +57,7 @@ export interface ChiefStateChange {
 }
 
 export interface ConsoleInfo {
+  /** The conversation that the main window shows. */
   readonly sessionId: string | null
   readonly userName: string
 }
@@ -72,6 +73,8 @@ export interface OverlayRequests {
   'overlay:requestResize': (size: ShortText) => void
   /** Null where nobody can see it. */
   'overlay:getWindowState': () => { bounds: ScreenRect; opacity: number; focusable: boolean } | null
+  /** What the chief is doing now, for a page that has just been opened. */
+  'overlay:getState': () => ChiefStateChange
   'overlay:getConsoleInfo': () => ConsoleInfo
   /** The upper left corner of the orb's window. */
   'overlay:getPosition': () => [x: number, y: number]
@@ -88,6 +91,7 @@ export interface OverlayReports {
   'overlay:ensureOnScreen': () => void
   /** How loud the chief speaks, while it does. */
   'overlay:ttsLevels': (levels: LevelEvent) => void
+  /** Opens the cockpit, brings it back when it is minimised, or closes it. */
   'cockpit:toggle': () => void
 }
 
@@ -99,6 +103,8 @@ export interface OverlayPushes {
   'chief:ttsAudio': (chunk: TtsAudioChunk) => void
   'chief:micLevels': (levels: LevelEvent) => void
   'chief:ttsLevels': (levels: LevelEvent) => void
+  /** Why the user wasn't heard, or can't hear the reply. Null once they try again. */
+  'chief:notice': (notice: string | null) => void
   'overlay:consoleInfo': (info: ConsoleInfo) => void
   'overlay:prefsChange': (prefs: OverlayPrefs) => void
 }

@@ -19,6 +19,16 @@ export interface VoiceConfig {
   readonly bargeInEnabled: boolean
 }
 
+/** Why a press on an orb wasn't heard, as the user reads it. */
+export const REFUSALS = {
+  'voice-mode-off': 'Voice is off, so Kaelo can’t hear you. Switch it on in Settings → Sound.',
+  'voice-mode-ptt':
+    'Hold the orb while you speak to Kaelo. For a conversation without holding it, choose “Conversational” in Settings → Sound.',
+  'no-page': 'Kaelo can hear you now. Hold the orb again while you speak.',
+} as const
+
+export type Refusal = keyof typeof REFUSALS
+
 export interface VoiceOption {
   readonly voice_id: string
   readonly name: string
@@ -92,7 +102,11 @@ export interface VoiceReports {
   /** A spoken request has led to a question that only the main window can answer. */
   'voice:needsUser': () => void
   'voice:orbPtt': (active: boolean) => void
+  /** How loud the user speaks, while the microphone is open for it. */
   'voice:micLevels': (data: LevelEvent) => void
+  /** Why the user wasn't heard, or can't hear the reply. Null once they try again. */
+  'voice:notice': (notice: string | null) => void
+  /** Which conversation the main window shows. */
   'chief:activeSession': (sessionId: string) => void
   'wake:detected': () => void
   'conversation:speechStart': () => void

@@ -4,6 +4,7 @@ import { registerAppHandlers } from '../apps/index.ts'
 import { registerArtifactHandlers } from '../artifacts/index.ts'
 import { registerBackupHandlers } from '../backup/index.ts'
 import { registerPlayerBridge } from '../capabilities/index.ts'
+import { registerCockpitHandlers } from '../cockpit/index.ts'
 import { registerConnectionHandlers } from '../connections/index.ts'
 import { registerDispatchHandlers } from '../dispatch/index.ts'
 import { registerEventHandlers } from '../events/index.ts'
@@ -64,6 +65,7 @@ export function registerHandlers(): void {
   registerWorkflowHandlers()
   registerAppHandlers()
   registerOverlayIpcHandlers()
+  registerCockpitHandlers()
   registerConnectionHandlers()
   registerActingHandlers()
   registerSystemHandlers()

@@ -1,6 +1,6 @@
 export { handleOk, handleSuccess } from './outcomes.ts'
 export { broadcastToRenderer, push } from './pushes.ts'
-export { onReport } from './reports.ts'
+export { onReport, onReportWithWindow } from './reports.ts'
 export {
   handle,
   handleOr,

@@ -1,4 +1,4 @@
-import { ipcMain } from 'electron'
+import { BrowserWindow, ipcMain } from 'electron'
 import type { Reports } from '../../contract/index.ts'
 import { received } from './received.ts'
 import { isOwnPage } from './senders.ts'
@@ -8,10 +8,19 @@ export function onReport<C extends keyof Reports>(
   channel: C,
   listener: (...args: Parameters<Reports[C]>) => void,
 ): void {
+  onReportWithWindow(channel, (_window, ...args) => listener(...args))
+}
+
+/** For what concerns the reporting page's window, which is null once it is gone. */
+export function onReportWithWindow<C extends keyof Reports>(
+  channel: C,
+  listener: (window: BrowserWindow | null, ...args: Parameters<Reports[C]>) => void,
+): void {
   ipcMain.on(channel, (event, ...args) => {
     if (!isOwnPage(event)) return
     try {
-      listener(...(received(channel, args) as Parameters<Reports[C]>))
+      const window = BrowserWindow.fromWebContents(event.sender)
+      listener(window, ...(received(channel, args) as Parameters<Reports[C]>))
     } catch (error) {
       console.error(`[Report] ${channel}:`, error)
     }

@@ -2,7 +2,7 @@ import type { ChiefState } from '../../contract/index.ts'
 import { handle, onReport } from '../messages/index.ts'
 import { getOverlayPrefs, setOverlayPrefs } from '../settings/index.ts'
 import { isOrbHiddenOrParked } from './aside.ts'
-import { previewState } from './presence.ts'
+import { previewState, shownState } from './presence.ts'
 import {
   chosenClicks,
   keepOnScreen,
@@ -22,6 +22,7 @@ export function registerOverlayIpcHandlers(): void {
     sendOverlayEvent('overlay:prefsChange', prefs)
     return prefs
   })
+  handle('overlay:getState', shownState)
   handle('overlay:requestResize', size => previewState(stateOfSize(size)))
   handle('overlay:resetPosition', resetOverlayPosition)
   handle('overlay:getWindowState', () => {

@@ -16,6 +16,8 @@ const listening = new Set<string>()
 
 export const chiefState = (): ChiefState => current.state
 
+export const shownState = (): ChiefStateChange => current
+
 export function showMicrophone(use: 'talk' | 'conversation', isOpen: boolean): void {
   if (isOpen) listening.add(use)
   else listening.delete(use)

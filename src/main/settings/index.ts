@@ -1,9 +1,11 @@
 export { registerSettingsHandlers } from './channels.ts'
 export {
+  getCockpitPlace,
   getControlConfig,
   getMeetingConfig,
   getOverlayPrefs,
   getSearchConfig,
+  setCockpitPlace,
   setControlConfig,
   setMeetingConfig,
   setOverlayPrefs,

@@ -1,4 +1,4 @@
-import type { ControlConfig, MeetingConfig, OverlayPrefs } from '../../contract/index.ts'
+import type { ControlConfig, MeetingConfig, OverlayPrefs, ScreenRect } from '../../contract/index.ts'
 import { ACCENT_SWATCHES, DEFAULT_PREFS } from '../../contract/overlay.ts'
 import { jsonPref } from './jsonPref.ts'
 
@@ -15,6 +15,12 @@ export const { get: getMeetingConfig, set: setMeetingConfig } = jsonPref<Meeting
 export const { get: getSearchConfig, set: setSearchConfig } = jsonPref<SearchConfig>(
   'search_config',
   ({ searchProviderId: id }) => ({ searchProviderId: typeof id === 'string' ? id : null }),
+)
+
+/** Where the user has left the cockpit's window, if that is known. */
+export const { get: getCockpitPlace, set: setCockpitPlace } = jsonPref<Partial<ScreenRect>>(
+  'chief_cockpit_placement',
+  ({ x, y, width, height }) => ({ x, y, width, height }),
 )
 
 export const { get: getControlConfig, set: setControlConfig } = jsonPref<ControlConfig>(

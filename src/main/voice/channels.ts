@@ -1,13 +1,15 @@
 import { app, type BrowserWindow } from 'electron'
 import type { VoiceConfig, VoiceMode } from '../../contract/index.ts'
+import { REFUSALS } from '../../contract/voice.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { broadcastToRenderer, handle, handleOk, handleSuccess, onReport } from '../messages/index.ts'
-import { isOrbWindow } from '../orb/index.ts'
+import { isOrbWindow, sendOverlayEvent } from '../orb/index.ts'
 import { getVoiceConfig, setVoiceConfig } from '../settings/index.ts'
 import { getAppPref, setAppPref } from '../storage/index.ts'
 import { getMainWindow, openMainWindow } from '../window/index.ts'
+import { registerSessionIpc } from './activeSession.ts'
 import { dispatch } from './conversation.ts'
-import { answerPresses, followPage } from './presses.ts'
+import { answerPresses, endHold, followPage } from './presses.ts'
 import { connectProvider, fetchVoices, speakSample } from './provider.ts'
 import {
   addToStream,
@@ -27,7 +29,7 @@ export function registerVoiceHandlers(): void {
   handle('voice:setConfig', applyVoiceConfigChange)
   handleSuccess('voice:testTTS', speakSample)
   handleOk('voice:canHear', () => {
-    if (!getVoiceConfig().voiceEnabled) throw new ExplainedError(OFF)
+    if (!getVoiceConfig().voiceEnabled) throw new ExplainedError(REFUSALS['voice-mode-off'])
     transcriberKey()
   })
   handleSuccess('voice:stt', transcribe)
@@ -41,21 +43,27 @@ export function registerVoiceHandlers(): void {
   onReport('voice:needsUser', openMainWindow)
   handleSuccess('voice:connectProvider', connectProvider)
   handleSuccess('voice:fetchVoices', fetchVoices)
+  onReport('voice:micLevels', levels => sendOverlayEvent('chief:micLevels', levels))
+  onReport('voice:notice', notice => sendOverlayEvent('chief:notice', notice))
+  registerSessionIpc()
   answerPresses()
   app.on('browser-window-created', (_event, window) => silenceWithPageOf(window))
 }
 
 /** A page that is gone, or loaded anew, neither has a reply read aloud any more nor plays one. It can't always say so. */
 function silenceWithPageOf(window: BrowserWindow): void {
+  const letGo = () => endHold(window)
   const isGone = () => {
+    letGo()
     if (window === getMainWindow()) followPage(false)
     else if (isOrbWindow(window)) silence()
   }
   window.webContents.on('did-navigate', isGone)
   window.webContents.on('render-process-gone', isGone)
+  // The button may be let go where the page can't notice, such as behind a locked screen.
+  window.on('blur', letGo)
+  window.on('closed', letGo)
 }
-
-const OFF = 'Voice is off, so Kaelo can’t hear you. Switch it on in Settings → Sound.'
 
 /** Empty once there is nothing to ask. */
 const EARLIER_MODE = 'voice_earlier_mode'

@@ -1,6 +1,6 @@
 import type { ChiefState, ConversationPhase } from '../../contract/index.ts'
 import { handle, onReport, push } from '../messages/index.ts'
-import { broadcastChiefState, setOverlayState, showMicrophone } from '../orb/index.ts'
+import { broadcastChiefState, sendOverlayEvent, setOverlayState, showMicrophone } from '../orb/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import {
@@ -94,6 +94,11 @@ function perform(effect: ConversationEffect): void {
   const window = getMainWindow()
   if (effect.kind === 'cancelSpeech') silence()
   else if (effect.kind === 'say') push(window, 'conversation:say', { text: effect.text })
-  else if (effect.kind === 'announce') push(window, 'conversation:announce', { reason: effect.reason })
+  else if (effect.kind === 'announce') announce(effect.reason)
   else push(window, `conversation:${effect.kind}`)
+}
+
+function announce(reason: string): void {
+  push(getMainWindow(), 'conversation:announce', { reason })
+  sendOverlayEvent('chief:notice', reason)
 }

@@ -1,13 +1,22 @@
-import { app } from 'electron'
-import { handle, onReport, push } from '../messages/index.ts'
-import { broadcastChiefState, chiefState, setOverlayState, showMicrophone } from '../orb/index.ts'
+import { app, type BrowserWindow } from 'electron'
+import { REFUSALS, type Refusal } from '../../contract/voice.ts'
+import { handle, onReport, onReportWithWindow, push } from '../messages/index.ts'
+import {
+  broadcastChiefState,
+  chiefState,
+  isOrbWindow,
+  sendOverlayEvent,
+  setOverlayState,
+  showMicrophone,
+} from '../orb/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow, openMainWindow } from '../window/index.ts'
+import { setActiveSession } from './activeSession.ts'
 import { conversationPhase, dispatch, pauseForTalk, registerConversationIpc } from './conversation.ts'
 import { silence } from './replies.ts'
 import { registerWakeIpc, setWakeArmed } from './wake.ts'
 
-let refusal: string | null = null
+let refusal: Refusal | null = null
 /** Whether the main window is past its sign-in: its page has the microphone. */
 let hasPage = false
 
@@ -15,14 +24,13 @@ let hasPage = false
 export function answerPresses(): void {
   onReport('voice:sessionState', followPage)
   onReport('voice:pttState', microphone)
-  onReport('voice:orbPtt', isPressed => {
-    const reason = whyDeaf()
-    if (!reason) push(getMainWindow(), 'chief:orbPtt', isPressed)
-    else if (isPressed) openWith(reason)
+  onReportWithWindow('voice:orbPtt', (window, isPressed) => {
+    if (isPressed) hold(window)
+    else endHold(window)
   })
   registerConversationIpc()
   registerWakeIpc()
-  onReport('conversation:doorToggle', toggleConversation)
+  onReportWithWindow('conversation:doorToggle', toggleConversation)
   handle('conversation:refusal', () => {
     const reason = refusal
     refusal = null
@@ -33,22 +41,43 @@ export function answerPresses(): void {
 /** What the page before had read aloud and recorded has gone with it. */
 export function followPage(isThere: boolean): void {
   hasPage = isThere
+  if (!isThere) setActiveSession(null)
   setWakeArmed(false)
   dispatch({ type: 'doorClose' })
   silence()
   microphone(false)
 }
 
-function toggleConversation(): void {
+/** The window whose orb or button the user holds to talk. */
+let holder: BrowserWindow | null = null
+
+function hold(window: BrowserWindow | null): void {
+  const reason = whyDeaf()
+  if (reason) {
+    refuse(window, reason)
+    return
+  }
+  holder = window
+  push(getMainWindow(), 'chief:orbPtt', true)
+}
+
+/** However it comes that the user doesn't hold it any more. What was begun elsewhere goes on. */
+export function endHold(window: BrowserWindow | null): void {
+  if (!holder || holder !== window) return
+  holder = null
+  push(getMainWindow(), 'chief:orbPtt', false)
+}
+
+function toggleConversation(window: BrowserWindow | null): void {
   const isOpen = conversationPhase() !== 'closed'
   const reason = isOpen ? null : (whyDeaf() ?? (isHandsFree() ? null : 'voice-mode-ptt'))
-  if (reason) openWith(reason)
+  if (reason) refuse(window, reason)
   else dispatch({ type: isOpen ? 'doorClose' : 'doorOpen' })
 }
 
 const isHandsFree = () => getVoiceConfig().voiceMode === 'conversational'
 
-function whyDeaf(): string | null {
+function whyDeaf(): Refusal | null {
   if (!getVoiceConfig().voiceEnabled) return 'voice-mode-off'
   return hasPage && getMainWindow() ? null : 'no-page'
 }
@@ -72,8 +101,14 @@ function microphone(isOpen: boolean): void {
   showMicrophone('talk', isOpen)
 }
 
-/** Brings up the main window, which says why nobody listens. It may have to open and see to the sign-in first. */
-function openWith(reason: string): void {
+/**
+ * Says why nobody listens: the cockpit by itself, an orb by the main window. That may have to open and see to the sign-in
+ * first, and without it nobody hears.
+ */
+function refuse(window: BrowserWindow | null, reason: Refusal): void {
+  sendOverlayEvent('chief:notice', REFUSALS[reason])
+  const hasWords = window && !isOrbWindow(window)
+  if (hasWords && reason !== 'no-page') return
   refusal = reason
   openMainWindow()
   // A press on the orb leaves another application active, whose windows would stay in front.

@@ -29,7 +29,7 @@ beforeEach(async () => {
   const isDestroyed = () => false
   const send = (channel: string) => channel === 'chief:ttsDone' && played.push('done')
   page = Object.assign(new EventEmitter(), { isDestroyed, send })
-  const window = { isDestroyed, webContents: page } as never
+  const window = Object.assign(new EventEmitter(), { isDestroyed, webContents: page }) as never
   app.emit('browser-window-created', {}, window)
   setMainWindow(window)
   serveVoices(elevenlabs, { voices: ['Ada', 'Bo'], key: 'mine', mayOnlySpeak: true })

@@ -25,7 +25,7 @@ test('the phrase opens a conversation while it is armed, and only in that mode',
   report('wake:detected')
   expect(await phase()).toBe('open')
   report('conversation:doorClose')
-  expect(told).toEqual(['wake:armedChanged', 'wake:run', 'wake:stop', 'wake:run'])
+  expect(told).toEqual(['wake:run', 'wake:stop', 'wake:run'])
 
   disarmWakeForCapability()
   report('wake:detected')

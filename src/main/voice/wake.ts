@@ -1,5 +1,5 @@
 import { ExplainedError } from '../errors/index.ts'
-import { handle, handleOk, onReport, push } from '../messages/index.ts'
+import { broadcastToRenderer, handle, handleOk, onReport, push } from '../messages/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { conversationPhase, dispatch, whenPhaseChanges } from './conversation.ts'
@@ -32,7 +32,7 @@ export function setWakeArmed(next: boolean): void {
   if (next === isArmed) return
   isArmed = next
   console.log(next ? '[Wake] ARMED for this session' : '[Wake] disarmed')
-  push(getMainWindow(), 'wake:armedChanged', { armed: next })
+  broadcastToRenderer('wake:armedChanged', { armed: next })
   sync()
 }
 

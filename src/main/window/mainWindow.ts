@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import { attachWindowDiagnostics } from './diagnostics.ts'
 import { endWithMessage } from './endWithMessage.ts'
-import { openPageWindow } from './pageWindow.ts'
+import { OWN_TITLE_BAR, openPageWindow } from './pageWindow.ts'
 import { attachRendererLogForwarder } from './rendererLogs.ts'
 import { keepTextSize } from './textSize.ts'
 import { attachWindowControlEvents } from './windowControls.ts'
@@ -19,15 +19,11 @@ export function setMainWindow(window: BrowserWindow | null): void {
 }
 
 export function createWindow(): void {
-  const frame =
-    process.platform === 'darwin'
-      ? ({ titleBarStyle: 'hidden', trafficLightPosition: { x: 16, y: 14 } } as const)
-      : { frame: false }
   const window = openPageWindow({
     page: 'index.html',
     bridge: 'index.cjs',
     options: {
-      ...frame,
+      ...OWN_TITLE_BAR,
       width: 1280,
       height: 800,
       minWidth: 960,

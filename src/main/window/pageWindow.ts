@@ -11,6 +11,12 @@ export interface PageWindow {
   readonly options: BrowserWindowConstructorOptions
 }
 
+/** For a page that draws its title bar itself. On macOS the system's buttons stand in it. */
+export const OWN_TITLE_BAR: BrowserWindowConstructorOptions =
+  process.platform === 'darwin'
+    ? { titleBarStyle: 'hidden', trafficLightPosition: { x: 16, y: 14 } }
+    : { frame: false }
+
 const bundle = (...path: string[]) => join(app.getAppPath(), 'out', ...path)
 
 /**

@@ -1,5 +1,5 @@
 import type { LevelEvent, TtsAudioChunk } from '../../contract/index.ts'
-import { createMeter } from './meter.ts'
+import { createMeter, SPECTRUM_SIZE } from '../shared/meter.ts'
 
 /** A clock that stands still for so long while something plays belongs to an output that is gone. */
 const CLOCK_STALL_MS = 300
@@ -11,8 +11,6 @@ interface Output {
   /** When its clock was last looked at, by its own time and by the page's. */
   seen: { readonly clock: number; readonly at: number } | null
 }
-
-const SPECTRUM_SIZE = 256
 
 function openOutput(): Output {
   const context = new AudioContext()

@@ -48,6 +48,7 @@ type Served = Pick<
   | 'unmaximize'
   | 'isMaximized'
   | 'getBounds'
+  | 'getNormalBounds'
   | 'setBounds'
   | 'setOpacity'
   | 'getOpacity'
@@ -210,6 +211,8 @@ export class BrowserWindow extends EventEmitter implements Served {
   isDestroyed = (): boolean => this.#destroyed
 
   getBounds = (): Rectangle => ({ ...this.#bounds })
+
+  getNormalBounds = (): Rectangle => ({ ...(this.#beforeMaximized ?? this.#bounds) })
 
   setBounds(bounds: Partial<Rectangle>): void {
     const { minWidth = 0, minHeight = 0 } = this.#options

@@ -36,6 +36,7 @@ export function Chat({ lying }: { lying: boolean }) {
   useEffect(followChief, [])
   useEffect(() => {
     if (!active) return
+    window.tavik.voice.activeSession(active)
     hearFor({
       say(text) {
         answerAloud(active)

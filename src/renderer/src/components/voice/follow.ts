@@ -2,7 +2,7 @@ import type { VoiceMode } from '../../../../contract/index.ts'
 import { followReplies, hush } from './aloud.ts'
 import { followConversation } from './handsFree.ts'
 import { voiceMode } from './microphone.ts'
-import { beginTalk, dropTalk, endTalk, followShortcut } from './pushToTalk.ts'
+import { dropTalk, followHolds, followShortcut } from './pushToTalk.ts'
 import { followWake } from './wakeWord.ts'
 
 /** Ends a recording and a conversation; nothing that they still hold is sent. */
@@ -38,7 +38,7 @@ export function followVoice(): () => void {
     error => console.error('[Voice] The settings could not be read:', error),
   )
   voice.onModeChanged(change => enter(change.voiceMode))
-  voice.onOrbPtt(isPressed => (isPressed ? void beginTalk() : endTalk()))
+  voice.onOrbPtt(followHolds())
   voice.onPttTrigger(followShortcut())
   followConversation()
   followWake()

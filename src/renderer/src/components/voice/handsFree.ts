@@ -1,6 +1,6 @@
 import { messageOf } from '../../../shared/index.ts'
 import { heard } from './aloud.ts'
-import { LOST, listen, release, showOpen, whenLost } from './microphone.ts'
+import { LOST, listen, release, showOpen, tellLevels, whenLost } from './microphone.ts'
 import { inBase64, isTalking, sayToKaelo } from './pushToTalk.ts'
 import { followSpeech } from './utterance.ts'
 
@@ -35,9 +35,12 @@ export function followConversation(): void {
       throw error
     })
     const hide = showOpen('Listening')
+    // What it hears of a reply isn't the user.
+    const endLevels = tellLevels(stream, () => heard.get() !== null)
     return {
       async close() {
         hide()
+        endLevels()
         speech.drop()
         await detector.destroy()
       },

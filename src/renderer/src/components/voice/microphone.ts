@@ -1,4 +1,5 @@
 import type { VoiceMode } from '../../../../contract/index.ts'
+import { createMeter, SPECTRUM_SIZE } from '../../../shared/meter.ts'
 import { createValue } from '../../lib/value.ts'
 
 /** What the user wants the microphone for. */
@@ -50,6 +51,19 @@ export async function listen(): Promise<MediaStream> {
   } catch (error) {
     const { name, message } = error as DOMException
     throw new Error(REASONS[name] ?? `The microphone can’t be opened (${message}).`)
+  }
+}
+
+/** Reports how loud the user is, until the answer is called. */
+export function tellLevels(stream: MediaStream, isOther = () => false): () => void {
+  const context = new AudioContext()
+  const analyser = new AnalyserNode(context, { fftSize: SPECTRUM_SIZE })
+  new MediaStreamAudioSourceNode(context, { mediaStream: stream }).connect(analyser)
+  let isOpen = true
+  createMeter(() => !isOpen, window.tavik.voice.micLevels, isOther).start(analyser)
+  return () => {
+    isOpen = false
+    void context.close()
   }
 }
 

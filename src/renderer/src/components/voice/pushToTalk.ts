@@ -1,10 +1,10 @@
 import { messageOf } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
-import { LOST, listen, release, showOpen, voiceMode, whenLost } from './microphone.ts'
+import { LOST, listen, release, showOpen, tellLevels, voiceMode, whenLost } from './microphone.ts'
 
 /** Whoever lets go earlier has clicked. */
 const CLICK_MS = 250
-const DOUBLE_CLICK_MS = 300
+const DOUBLE_CLICK_MS = 350
 const LONGEST_MS = 5 * 60_000
 /** A shortcut that is held down repeats; its next press within this time is the same. */
 const REPEAT_MS = 1000
@@ -31,6 +31,12 @@ export function hearFor(next: Ears): void {
 export const sayToKaelo = (text: string): void => ears.say(text)
 
 export const tellUser = (notice: string): void => ears.tell(notice)
+
+/** In the conversation that is shown and, as long as it is open, in the cockpit. */
+function tellEverywhere(tell: Ears['tell'], notice: string | null): void {
+  tell(notice)
+  window.tavik.voice.notice(notice)
+}
 
 /** How many recordings are being turned into text. */
 export const inTranscription = createValue(0)
@@ -60,13 +66,13 @@ export async function beginTalk(): Promise<void> {
   talk = mine
   // The user can turn to another conversation before there is a text.
   const { say, tell } = ears
-  tell(null)
+  tellEverywhere(tell, null)
   try {
     const recording = await record(mine)
     const words = recording && (await understand(recording))
     if (words) say(words)
   } catch (error) {
-    tell(messageOf(error))
+    tellEverywhere(tell, messageOf(error))
   } finally {
     if (talk === mine) talk = null
   }
@@ -77,18 +83,39 @@ export function endTalk(): void {
   if (!talk) return
   const isClick = performance.now() - talk.since < CLICK_MS
   end(!isClick)
-  if (!isClick) return
-  if (voiceMode.get() !== 'conversational') ears.tell(HOLD)
-  else if (!isDoubleClick()) window.tavik.conversation.doorToggle()
+  if (isClick) countClick()
 }
 
-let lastClick = Number.NEGATIVE_INFINITY
+let click: ReturnType<typeof setTimeout> | undefined
 
-/** Its second half would close what the first has opened. */
-function isDoubleClick(): boolean {
-  const since = performance.now() - lastClick
-  lastClick = performance.now()
-  return since < DOUBLE_CLICK_MS
+/** As on the orb: one click is for a conversation, a second one makes it the cockpit's. */
+function countClick(): void {
+  const isSecond = click !== undefined
+  clearTimeout(click)
+  click = undefined
+  if (isSecond) {
+    window.tavik.overlay.toggleCockpit()
+    return
+  }
+  click = setTimeout(() => {
+    click = undefined
+    if (voiceMode.get() === 'conversational') window.tavik.conversation.doorToggle()
+    else ears.tell(HOLD)
+  }, DOUBLE_CLICK_MS)
+}
+
+/** Follows an orb or a button in another window. Letting go there ends nothing that was begun elsewhere. */
+export function followHolds(): (isHeld: boolean) => void {
+  let held: Talk | null = null
+  return isHeld => {
+    if (!isHeld) {
+      if (held === talk) end(true)
+      held = null
+    } else if (!talk) {
+      void beginTalk()
+      held = talk
+    }
+  }
 }
 
 /** Aborted when what is being turned into text isn't to be sent any more. */
@@ -126,6 +153,7 @@ async function record(mine: Talk): Promise<Blob | null> {
   }
   const timer = setTimeout(() => end(true), LONGEST_MS)
   const hide = showOpen('Recording')
+  const endLevels = tellLevels(stream)
   voice.pttState(true)
   // While the user speaks, there is time for it.
   void import('./detector.ts').then(({ loadDetector }) => loadDetector())
@@ -144,6 +172,7 @@ async function record(mine: Talk): Promise<Blob | null> {
     return isWanted ? new Blob(pieces, { type: recorder.mimeType }) : null
   } finally {
     clearTimeout(timer)
+    endLevels()
     release(stream)
     hide()
     // The next one may be open already.

@@ -4,6 +4,8 @@ const BANDS = 18
 /** What is quieter counts as silence. */
 const SILENCE_RMS = 0.01
 const EVERY_MS = 100
+/** Of the analysers that it reads. */
+export const SPECTRUM_SIZE = 256
 
 const SILENT: LevelEvent = { active: false, bands: [], freqHz: 0, gainDb: Number.NEGATIVE_INFINITY }
 
@@ -26,8 +28,15 @@ export function levelsOf(spectrum: Uint8Array, sampleRate: number): LevelEvent {
   }
 }
 
-/** Reports ten times a second how loud it is, from `start` on until `isOver`; of a silence only its beginning. */
-export function createMeter(isOver: () => boolean, report: (levels: LevelEvent) => void) {
+/**
+ * Reports ten times a second how loud it is, from `start` on until `isOver`; of a silence only its beginning. While it
+ * `isOther`, what sounds isn't meant, and counts as silence.
+ */
+export function createMeter(
+  isOver: () => boolean,
+  report: (levels: LevelEvent) => void,
+  isOther = () => false,
+) {
   let timer: ReturnType<typeof setInterval> | undefined
   let wasActive = false
   return {
@@ -36,7 +45,7 @@ export function createMeter(isOver: () => boolean, report: (levels: LevelEvent) 
       const spectrum = new Uint8Array(analyser.frequencyBinCount)
       timer = setInterval(() => {
         analyser.getByteFrequencyData(spectrum)
-        const levels = isOver() ? SILENT : levelsOf(spectrum, analyser.context.sampleRate)
+        const levels = isOver() || isOther() ? SILENT : levelsOf(spectrum, analyser.context.sampleRate)
         if (levels.active || wasActive) report(levels)
         wasActive = levels.active
         if (!isOver()) return

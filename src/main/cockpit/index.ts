@@ -1,0 +1,1 @@
+export { registerCockpitHandlers } from './window.ts'

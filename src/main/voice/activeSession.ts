@@ -1,0 +1,30 @@
+import { userInfo } from 'node:os'
+import type { ConsoleInfo } from '../../contract/index.ts'
+import { handle, onReport } from '../messages/index.ts'
+import { sendOverlayEvent } from '../orb/index.ts'
+
+/** The conversation that the main window shows. */
+let sessionId: string | null = null
+
+export function registerSessionIpc(): void {
+  onReport('chief:activeSession', setActiveSession)
+  handle('overlay:getConsoleInfo', consoleInfo)
+}
+
+/** Null once the page that showed it is gone: nobody else may read on in its place. */
+export function setActiveSession(next: string | null): void {
+  if (next === sessionId) return
+  sessionId = next
+  sendOverlayEvent('overlay:consoleInfo', consoleInfo())
+}
+
+const consoleInfo = (): ConsoleInfo => ({ sessionId, userName: accountName() })
+
+function accountName(): string {
+  try {
+    return userInfo().username
+  } catch {
+    // The system knows it by a number only.
+    return ''
+  }
+}

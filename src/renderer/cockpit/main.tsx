@@ -1,0 +1,7 @@
+import '../shared/tokens.css'
+import '../shared/recipes.css'
+import { createRoot } from 'react-dom/client'
+
+const root = document.getElementById('cockpit-root')
+if (!root) throw new Error('The page has no #cockpit-root element.')
+createRoot(root).render(null)
