@@ -30,6 +30,7 @@ import {
 
 export { DIRECTIONS, whileInFront, withInputAlone } from './actions.ts'
 export { endWithEscape, withFreeEscape } from './escape.ts'
+export { getRecordingSession, RECORDINGS_DIR, writeRecordingSession } from './recordings.ts'
 
 const SUCCESS = { success: true } as const
 

@@ -2,11 +2,11 @@ import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RecordingSession } from '../../contract/index.ts'
 import { getControlConfig } from '../settings/index.ts'
-import { isPlainName, realPathInside, WORKSPACE_PATH } from '../storage/index.ts'
+import { isPlainName, realPathInside, replaceFile, WORKSPACE_PATH } from '../storage/index.ts'
 
 /** One file for each session, with its pictures anywhere below. */
 const FOLDER = 'control-recordings'
-const RECORDINGS_DIR = join(WORKSPACE_PATH, FOLDER)
+export const RECORDINGS_DIR = join(WORKSPACE_PATH, FOLDER)
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
 
@@ -25,6 +25,9 @@ export async function getRecordingSession(sessionId: string): Promise<RecordingS
   const { startedAt = '', screenshots = [] } = session
   return { ...session, sessionId, startedAt, screenshots: screenshots.map(placeHere) }
 }
+
+export const writeRecordingSession = (session: RecordingSession): void =>
+  replaceFile(fileOf(session.sessionId), JSON.stringify(session))
 
 /** The workspace may have been in another folder when the picture was taken. */
 function placeHere(path: string): string {

@@ -58,5 +58,5 @@ function unusable(error: Error): Database {
   const fail = () => {
     throw error
   }
-  return { run: fail, get: fail, all: fail, exec: fail, transaction: fail, close() {} }
+  return { run: fail, get: fail, all: fail, exec: fail, check: fail, transaction: fail, close() {} }
 }

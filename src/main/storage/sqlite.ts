@@ -11,6 +11,8 @@ export interface Database {
   all<Row>(sql: string, values?: readonly SqlValue[]): Row[]
   /** Several statements at once, without values. */
   exec(sql: string): void
+  /** Fails if a statement doesn't fit the tables; doesn't run it. */
+  check(sql: string): void
   /** All of the work or nothing; inside another transaction a part of it. The work can't wait for anything. */
   transaction<T>(work: () => T extends PromiseLike<unknown> ? never : T): T
   close(): void
@@ -100,6 +102,7 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
       return explained(() => timed(sql, () => statement.all(...bound)), isWriting).map(withNumbers) as Row[]
     },
     exec,
+    check: sql => void explained(() => connection.prepare(sql)),
     transaction<T>(work: () => T extends PromiseLike<unknown> ? never : T): T {
       const [begin, commit, rollback] = connection.isTransaction
         ? ['SAVEPOINT part', 'RELEASE part', 'ROLLBACK TO part; RELEASE part']

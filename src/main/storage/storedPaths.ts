@@ -4,7 +4,14 @@ import { realPathInside } from './realPathInside.ts'
 import { WORKSPACE_DIR, WORKSPACE_PATH } from './root.ts'
 
 /** Each column that holds paths of files in the workspace, and the folder in which these lie. */
-const COLUMNS = [{ table: 'tasks', column: 'artifact_path', folder: 'workspace/artifacts' }] as const
+const COLUMNS = [
+  { table: 'tasks', column: 'artifact_path', folder: 'workspace/artifacts' },
+  {
+    table: 'computer_use_iterations',
+    column: 'screenshot_path',
+    folder: 'workspace/control-recordings',
+  },
+] as const
 
 /**
  * Stored paths follow the workspace, whoever has moved it, and from whatever system. One whose file isn't here either

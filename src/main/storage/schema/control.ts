@@ -97,6 +97,7 @@ export function control(): void {
     effect: 'TEXT',
     computed_gate_decision: 'TEXT',
     actual_gate_applied: 'TEXT',
+    session_id: 'TEXT',
   })
   addColumns('computer_use_iterations', {
     cache_read_tokens: 'INTEGER',
