@@ -23,8 +23,14 @@ const pages = {
   index: 'src/renderer/index.html',
   overlay: 'src/renderer/overlay/index.html',
   cockpit: 'src/renderer/cockpit/index.html',
+  approval: 'src/renderer/beside/approval.html',
+  acting: 'src/renderer/beside/acting.html',
 }
-const preloads = { index: 'src/bridge/index.ts', overlay: 'src/bridge/overlay.ts' }
+const preloads = {
+  index: 'src/bridge/index.ts',
+  overlay: 'src/bridge/overlay.ts',
+  approval: 'src/bridge/approval.ts',
+}
 
 const contentPolicy: Plugin = {
   name: 'content-policy',

@@ -1,5 +1,6 @@
 import { expect, expectTypeOf, test } from 'vitest'
 import type { Agent, OkResult, Pushes, Reports, Requests, WorkspaceProgress } from '../contract/index.ts'
+import type { approval } from './approval.ts'
 import type { Member, Table } from './members.ts'
 import type { orb } from './orb.ts'
 import { type Bridge, page } from './page.ts'
@@ -22,7 +23,9 @@ test('no two members share a channel', () => {
 
 test('every channel of the contract has a member', () => {
   type Channel = keyof Requests | keyof Reports | keyof Pushes
-  expectTypeOf<Exclude<Channel, ChannelsIn<typeof page | typeof orb> | 'renderer:ack'>>().toBeNever()
+  expectTypeOf<
+    Exclude<Channel, ChannelsIn<typeof page | typeof orb | typeof approval> | 'renderer:ack'>
+  >().toBeNever()
 })
 
 test('pages see the signatures of the channels', () => {

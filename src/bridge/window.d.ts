@@ -1,3 +1,4 @@
+import type { ApprovalBridge } from './approval.ts'
 import type { OrbBridge } from './orb.ts'
 import type { Bridge } from './page.ts'
 
@@ -6,5 +7,7 @@ declare global {
     readonly tavik: Bridge
     /** In the orb's page, instead. */
     readonly overlayBridge: OrbBridge
+    /** In the window that asks about an action on the screen. */
+    readonly tavikApproval: ApprovalBridge
   }
 }

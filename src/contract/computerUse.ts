@@ -109,6 +109,36 @@ export interface CuTaskEnded {
   readonly cost: (CuTokens & { readonly iterations: number }) | null
 }
 
+export type ApprovalDecision =
+  | 'approve'
+  | 'decline'
+  | 'approve-all'
+  /** Nobody has answered, and nobody will. */
+  | 'cancelled'
+
+/** What the window beside the target asks. */
+export interface CuQuestion {
+  readonly title: string
+  /** All that is done once the user approves, in this order. */
+  readonly steps: readonly string[]
+  readonly reason: string
+  readonly flags: readonly string[]
+  readonly allLabel: string
+  readonly isEscalation: boolean
+  /** Those that answer it, as the system writes them. */
+  readonly shortcuts: { readonly approve?: string; readonly decline?: string }
+}
+
+/** What the line at the screen's edge says. */
+export interface CuActingLine {
+  readonly targetName: string
+  readonly endsWithEscape: boolean
+}
+
+export interface ComputerUseReports {
+  'cu:approvalDecision': (decision: ApprovalDecision) => void
+}
+
 export interface ComputerUseRequests {
   'cu:availableModels': () => { id: string; label: string }[]
   'cu:getModel': () => string

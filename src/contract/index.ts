@@ -6,7 +6,7 @@ import type { AppsRequests } from './apps.ts'
 import type { AuthRequests } from './auth.ts'
 import type { BootPushes, BootRequests } from './boot.ts'
 import type { ChiefPushes, ChiefRequests } from './chief.ts'
-import type { ComputerUsePushes, ComputerUseRequests } from './computerUse.ts'
+import type { ComputerUsePushes, ComputerUseReports, ComputerUseRequests } from './computerUse.ts'
 import type { ControlPushes, ControlRequests } from './control.ts'
 import type { EducationRequests } from './education.ts'
 import type { GovernanceRequests } from './governance.ts'
@@ -66,7 +66,8 @@ export interface Requests
 
 /** Every one-way report from a page. */
 export interface Reports
-  extends MeetingReports,
+  extends ComputerUseReports,
+    MeetingReports,
     OverlayReports,
     PlayerReports,
     ProviderReports,

@@ -1,11 +1,13 @@
 import { handle } from '../messages/index.ts'
 import { getCuIterationCap, getCuModelId, setCuIterationCap, setCuModelId } from '../settings/index.ts'
+import { registerApprovalAnswers } from './approval.ts'
 import { listClassGrants, revokeClassGrant } from './grants.ts'
 import { availableCuModels, DEFAULT_CU_MODEL_ID } from './models.ts'
 
 const chosenModel = () => getCuModelId() ?? DEFAULT_CU_MODEL_ID
 
 export function registerComputerUseHandlers(): void {
+  registerApprovalAnswers()
   handle('cu:availableModels', availableCuModels)
   handle('cu:getModel', chosenModel)
   handle('cu:setModel', id => {

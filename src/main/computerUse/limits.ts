@@ -33,10 +33,3 @@ export const CU_LIMITS = {
 
 /** How long each step of a task took goes to the log. */
 export const CU_DEBUG_TIMINGS = process.env.TAVIK_CU_DEBUG === '1'
-
-/** Of the window that asks for approval, which shows the hints. */
-export const APPROVAL_HOTKEYS = {
-  approve: 'CommandOrControl+Shift+Return',
-  decline: 'CommandOrControl+Shift+Escape',
-} as const
-export const APPROVAL_HOTKEY_HINTS = { approve: '⌘⇧⏎', decline: '⌘⇧⎋' } as const

@@ -1,6 +1,8 @@
 import type { CuAction, CuTokens } from '../../contract/index.ts'
 import type { AddressableElement } from '../control/index.ts'
 
+export type { ApprovalDecision } from '../../contract/index.ts'
+
 // What a task has in common with the model that looks at the screen, and with the question to the user.
 
 /** One for each task: it keeps the conversation. */
@@ -68,10 +70,3 @@ export interface ApprovalPayload {
   /** Where the action goes beyond what the task has declared. */
   readonly escalation?: { readonly header: string; readonly allLabel: string }
 }
-
-export type ApprovalDecision =
-  | 'approve'
-  | 'decline'
-  | 'approve-all'
-  /** Nobody has answered, and nobody will. */
-  | 'cancelled'

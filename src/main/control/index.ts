@@ -20,11 +20,12 @@ export {
   modelToGlobal,
 } from './capture.ts'
 export { companionPath } from './companion.ts'
-export { contains, registerDisplayChangeListener } from './displays.ts'
+export { centreOf, contains, registerDisplayChangeListener } from './displays.ts'
 export { canonicalCombo } from './keys/combination.ts'
 export { normalizeKeyCode } from './keys/library.ts'
 export { DISPATCH_READBACK_SETTLE_MS, dCursor, dTopology } from './mac/dispatch.ts'
 export { runAppleScript, type ScriptLimits, type ScriptResult } from './osascript.ts'
+export { letClicksThrough } from './ownWindows.ts'
 export { isSupportedHere, macOnlyGuard, unsupportedMessage } from './platforms.ts'
 export { type AppTargetResolution, resolveAppTarget } from './resolveTarget.ts'
 export { locateWindow, type WindowInfo, type WindowLocation } from './windowList.ts'

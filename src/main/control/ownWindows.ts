@@ -32,6 +32,14 @@ export async function typeElsewhere<Result>(
   }
 }
 
+/** Windows of ours that are only there to be looked at. */
+const untouchable = new WeakSet<BrowserWindow>()
+
+export function letClicksThrough(window: BrowserWindow): void {
+  window.setIgnoreMouseEvents(true)
+  untouchable.add(window)
+}
+
 /** Where windows overlap, `isCovered` tells whether another application's is on top there. */
 export async function refuseOwnWindowAt(
   point: ScreenPoint,
@@ -40,7 +48,7 @@ export async function refuseOwnWindowAt(
   const isAt = (window: BrowserWindow) =>
     isOrbWindow(window) ? isOnOrb(point) : contains(window.getBounds(), point)
   const ours = BrowserWindow.getAllWindows().filter(
-    window => window.isVisible() && !window.isMinimized() && isAt(window),
+    window => window.isVisible() && !window.isMinimized() && !untouchable.has(window) && isAt(window),
   )
   if (ours.length === 0 || (!ours.some(window => window.isFocused()) && (await isCovered()))) return
   throw new ExplainedError(

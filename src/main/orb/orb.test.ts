@@ -22,8 +22,7 @@ let page: EventEmitter
 
 vi.mock(import('../window/index.ts'), async original => ({
   ...(await original()),
-  attachRendererLogForwarder: () => {},
-  openPageWindow: ({ options }) => {
+  openFloatingWindow: ({ options }) => {
     const { x = 0, y = 0, width = 0, height = 0 } = options
     shown = { x, y, width, height, opacity: 1, isClickedThrough: false, isVisible: true }
     const send = (channel: string, payload: ChiefStateChange) =>

@@ -4,12 +4,7 @@ import { ORB_CANVAS_SIZE, ORB_CORE_HIT_FRACTION } from '../../contract/overlay.t
 import { push } from '../messages/index.ts'
 import { getOverlayPrefs } from '../settings/index.ts'
 import { getAppPref, logToDisk, setAppPref } from '../storage/index.ts'
-import {
-  attachRendererLogForwarder,
-  attachWindowDiagnostics,
-  openPageWindow,
-  reviveOnce,
-} from '../window/index.ts'
+import { attachWindowDiagnostics, openFloatingWindow, reviveOnce } from '../window/index.ts'
 import {
   centreOf,
   defaultPlace,
@@ -55,17 +50,10 @@ export function openOrb(ready: () => void): void {
   size = windowSize(getOverlayPrefs().sizeScale)
   const areas = screen.getAllDisplays().map(({ workArea }) => workArea)
   const place = storedPlace(getAppPref(PLACE), size, areas) ?? usualPlace()
-  const window = openPageWindow({
-    page: 'overlay/index.html',
-    bridge: 'overlay.cjs',
-    options: { ...LOOK, ...size, ...place },
-  })
+  const options = { ...LOOK, ...size, ...place }
+  const window = openFloatingWindow({ page: 'overlay/index.html', bridge: 'overlay.cjs', options }, 'overlay')
   orb = window
-  attachRendererLogForwarder(window, 'overlay')
   attachWindowDiagnostics(window, 'OverlayWindow')
-  window.setAlwaysOnTop(true, 'screen-saver')
-  // Otherwise macOS would take the whole application out of its dock.
-  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true })
   if (process.platform === 'linux') window.setShape(disc(size))
   window.webContents.on('did-finish-load', ready)
   reviveOnce(window)
@@ -79,17 +67,9 @@ export function openOrb(ready: () => void): void {
 
 const LOOK: BrowserWindowConstructorOptions = {
   title: 'Kaelo',
-  show: false,
-  frame: false,
-  transparent: true,
-  backgroundColor: '#00000000',
-  hasShadow: false,
-  resizable: false,
-  skipTaskbar: true,
   // The orb can lie in a corner, and its window then reaches past the edges.
   enableLargerThanScreen: true,
   focusable: process.platform === 'darwin',
-  ...(process.platform === 'darwin' && { type: 'panel' }),
   webPreferences: { autoplayPolicy: 'no-user-gesture-required' },
 }
 

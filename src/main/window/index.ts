@@ -1,6 +1,7 @@
 export { markPendingClose } from './closeReasons.ts'
 export { attachWindowDiagnostics } from './diagnostics.ts'
 export { endWithMessage } from './endWithMessage.ts'
+export { openFloatingWindow } from './floatingWindow.ts'
 export { createWindow, getMainWindow, openMainWindow, reviveOnce, setMainWindow } from './mainWindow.ts'
 export { OWN_TITLE_BAR, openPageWindow } from './pageWindow.ts'
 export { attachRendererLogForwarder } from './rendererLogs.ts'

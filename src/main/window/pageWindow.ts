@@ -6,8 +6,10 @@ import { openAddress } from './openAddress.ts'
 export interface PageWindow {
   /** The page's file in the page bundle. */
   readonly page: string
-  /** The script that installs the page's bridge. */
-  readonly bridge: string
+  /** The script that installs the page's bridge. One that only shows something has none. */
+  readonly bridge?: string
+  /** What the page has to show, for one that shows the same as long as it is open. */
+  readonly content?: object
   readonly options: BrowserWindowConstructorOptions
 }
 
@@ -23,12 +25,12 @@ const bundle = (...path: string[]) => join(app.getAppPath(), 'out', ...path)
  * Opens a window with a page of our own and its bridge. Such a page never leaves its place: whatever it wants to
  * open goes to the system's browser.
  */
-export function openPageWindow({ page, bridge, options }: PageWindow): BrowserWindow {
+export function openPageWindow({ page, bridge, content, options }: PageWindow): BrowserWindow {
   const window = new BrowserWindow({
     ...options,
     webPreferences: {
       ...options.webPreferences,
-      preload: bundle('preload', bridge),
+      ...(bridge && { preload: bundle('preload', bridge) }),
       contextIsolation: true,
       sandbox: true,
       nodeIntegration: false,
@@ -44,7 +46,7 @@ export function openPageWindow({ page, bridge, options }: PageWindow): BrowserWi
     return { action: 'deny' }
   })
   window
-    .loadFile(bundle('renderer', page))
+    .loadFile(bundle('renderer', page), content && { hash: encodeURIComponent(JSON.stringify(content)) })
     .catch(error => console.error(`[Window] ${page} could not be loaded:`, error))
   return window
 }

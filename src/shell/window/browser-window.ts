@@ -56,6 +56,7 @@ type Served = Pick<
   | 'isFocusable'
   | 'setShape'
   | 'setIgnoreMouseEvents'
+  | 'setContentProtection'
   | 'setAlwaysOnTop'
   | 'setVisibleOnAllWorkspaces'
   | 'setTitle'
@@ -76,7 +77,10 @@ export class BrowserWindow extends EventEmitter implements Served {
   #bounds: Rectangle
   #beforeMaximized: Rectangle | undefined
   #title: string
-  /** A browser has no window that one could see through, so the page of such a one runs unseen. */
+  /**
+   * A browser has no window that one could see through. One without a shadow is no more than its drawing, and its page
+   * runs unseen; with a shadow it is a thing of its own, and stands as any other window.
+   */
   readonly #isUnseen: boolean
   #opacity: number
   #visible = false
@@ -88,7 +92,7 @@ export class BrowserWindow extends EventEmitter implements Served {
     super()
     this.#options = options
     this.#title = options.title ?? ''
-    this.#isUnseen = options.transparent ?? false
+    this.#isUnseen = options.transparent === true && options.hasShadow === false
     this.#opacity = options.opacity ?? 1
     this.#bounds = startingBounds(options)
     const other = options.webPreferences?.session as unknown as OtherSession | undefined
@@ -162,7 +166,7 @@ export class BrowserWindow extends EventEmitter implements Served {
   }
 
   focus(): void {
-    if (!this.#visible) return
+    if (!this.#visible || !this.isFocusable()) return
     this.#tell(raisePage)
     moveFocus(this)
   }
@@ -238,7 +242,7 @@ export class BrowserWindow extends EventEmitter implements Served {
 
   /** Takes over what the person at the display did to the window. */
   async #follow(by: 'focus' | 'blur' | 'resize'): Promise<void> {
-    if (by === 'focus') moveFocus(this)
+    if (by === 'focus' && this.isFocusable()) moveFocus(this)
     if (by === 'blur') this.blur()
     const { state, ...bounds } = await readWindow(await this.#page)
     const wasMinimized = this.#minimized
@@ -264,6 +268,7 @@ export class BrowserWindow extends EventEmitter implements Served {
   setMovable(): void {}
   setShape(): void {}
   setIgnoreMouseEvents(): void {}
+  setContentProtection(): void {}
   setAlwaysOnTop(): void {}
   setVisibleOnAllWorkspaces(): void {}
 

@@ -1,0 +1,56 @@
+import '../shared/tokens.css'
+import '../shared/recipes.css'
+import './beside.css'
+import { useState } from 'react'
+import { createRoot } from 'react-dom/client'
+import type { ApprovalDecision, CuQuestion } from '../../contract/index.ts'
+import { RegButton } from '../shared/index.ts'
+import styles from './approval.module.css'
+import { shownHere } from './content.ts'
+
+/** The second half of a double click would otherwise press what lies beneath this window. */
+const CLOSING_MS = 300
+
+function Question({ title, steps, reason, flags, allLabel, isEscalation, shortcuts }: CuQuestion) {
+  const [answer, setAnswer] = useState<ApprovalDecision | null>(null)
+  const decide = (decision: ApprovalDecision) => {
+    setAnswer(decision)
+    setTimeout(window.tavikApproval.send, CLOSING_MS, decision)
+  }
+  const button = (decision: ApprovalDecision, words: string) => (
+    <RegButton
+      regId={`cuApproval.${decision}`}
+      surface="cuApproval"
+      className={`button ${styles[decision]}`}
+      disabled={answer !== null}
+      onClick={() => decide(decision)}
+    >
+      {words}
+    </RegButton>
+  )
+  const hints = Object.entries(shortcuts).map(([what, keys]) => `${what} ${keys}`)
+
+  return (
+    <main className={styles.question} data-escalation={isEscalation || undefined}>
+      <h1 className={`caption ${styles.title}`}>{title}</h1>
+      <div className={styles.about}>
+        <ol className={styles.steps}>
+          {steps.map((step, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: they never change
+            <li key={index}>{step}</li>
+          ))}
+        </ol>
+        <p className={`second ${styles.reason}`}>{reason}</p>
+        {flags.length > 0 && <p className={`value ${styles.flags}`}>flagged: {flags.join(', ')}</p>}
+      </div>
+      <div className={styles.answers}>
+        {button('approve', 'APPROVE')}
+        {button('decline', 'DECLINE')}
+        {button('approve-all', allLabel)}
+      </div>
+      {hints.length > 0 && <p className={styles.hints}>{hints.join(' · ')}</p>}
+    </main>
+  )
+}
+
+createRoot(document.getElementById('root') as HTMLElement).render(<Question {...shownHere<CuQuestion>()} />)
