@@ -22,9 +22,10 @@ vi.mock(import('../window/index.ts'), async original => ({
   },
 }))
 const { isApprovalOpen, placement, registerApprovalAnswers, showApproval } = await import('./approval.ts')
-const { listApprovals } = await import('../approvals/list.ts')
-const { report } = await import('../../../test/request.ts')
+const { registerApprovalHandlers } = await import('../approvals/index.ts')
+const { report, request } = await import('../../../test/request.ts')
 registerApprovalAnswers()
+registerApprovalHandlers()
 afterEach(() => vi.restoreAllMocks())
 
 test.each([
@@ -76,10 +77,10 @@ test('only the window that asks, and the shortcuts that could be had, answer a q
   report('cu:approvalDecision', 'approve')
   sender.mockImplementation(() => window)
   report('cu:approvalDecision', 'yes' as never)
-  expect([isApprovalOpen(), listApprovals().length]).toEqual([true, 1])
+  expect([isApprovalOpen(), await request('approvals:pendingCount')]).toEqual([true, 1])
   report('cu:approvalDecision', 'decline')
   expect(await second.decision).toBe('decline')
-  expect([isApprovalOpen(), listApprovals(), [...held]]).toEqual([false, [], []])
+  expect([isApprovalOpen(), await request('approvals:pendingCount'), held.size]).toEqual([false, 0, 0])
 
   const third = showApproval(payload, target)
   held.get('CommandOrControl+Shift+Return')?.()
