@@ -1,9 +1,8 @@
 import type { ScreenPoint } from '../../contract/index.ts'
 import { ORB_CORE_HIT_FRACTION } from '../../contract/overlay.ts'
+import { QUICK_CLICK_MS } from '../shared/orb/modes.ts'
 
 const DRAG_THRESHOLD_PX = 4
-/** A press that lasts so long is one to speak during. */
-const QUICK_CLICK_MS = 250
 const DOUBLE_CLICK_MS = 350
 
 type Bridge = Pick<

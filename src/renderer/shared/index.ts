@@ -11,6 +11,7 @@ export {
   toggled,
   useChangeHandler,
 } from './controls/answers.ts'
+export { holdKey } from './controls/holdKey.ts'
 export { RegButton, type RegButtonProps } from './controls/RegButton.tsx'
 export { RegClickable } from './controls/RegClickable.tsx'
 export { RegField, type RegFieldProps } from './controls/RegField.tsx'
@@ -19,6 +20,7 @@ export { RegToggle } from './controls/RegToggle.tsx'
 export * from './controls/registry.ts'
 export { isStrayClick } from './controls/strayPress.ts'
 export { type ControlProps, useControl } from './controls/useControl.ts'
+export { ErrorLine } from './ErrorLine.tsx'
 export * from './failure.ts'
 export { useLatest } from './useLatest.ts'
 export * from './useRequest.ts'

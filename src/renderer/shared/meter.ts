@@ -7,7 +7,7 @@ const EVERY_MS = 100
 /** Of the analysers that it reads. */
 export const SPECTRUM_SIZE = 256
 
-const SILENT: LevelEvent = { active: false, bands: [], freqHz: 0, gainDb: Number.NEGATIVE_INFINITY }
+export const SILENT: LevelEvent = { active: false, bands: [], freqHz: 0, gainDb: Number.NEGATIVE_INFINITY }
 
 /** How loud a spectrum is, given as an analyser gives it: a byte for each frequency, the lowest first. */
 export function levelsOf(spectrum: Uint8Array, sampleRate: number): LevelEvent {

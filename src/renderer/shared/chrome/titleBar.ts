@@ -9,4 +9,11 @@ export const shouldHandleDoubleClickToMaximize = (platform: string) => platform 
 export const isDirectBarDoubleClick = (target: EventTarget | null, currentTarget: EventTarget | null) =>
   target === currentTarget
 
+/** A double click on the bar does what one does on the system's own. */
+export function toggleMaximized(event: Pick<Event, 'target' | 'currentTarget'>): void {
+  if (!shouldHandleDoubleClickToMaximize(window.tavik.platform)) return
+  if (isDirectBarDoubleClick(event.target, event.currentTarget))
+    window.tavik.window.maximizeToggle().catch(() => {})
+}
+
 export const formatVersionLabel = (version: string) => `v${version}`

@@ -10,10 +10,12 @@ interface ChiefWordsProps {
   said: Pick<Said, 'text' | 'actions' | 'cutOff' | 'failure' | 'acquisition' | 'answer'>
   /** What there is of it while it is being written. */
   live?: ChiefLive
+  /** It was being written until now. */
+  isFresh?: boolean
 }
 
 /** What the chief has done and said in a turn; not what waits for the user. */
-export function ChiefWords({ said, live }: ChiefWordsProps) {
+export function ChiefWords({ said, live, isFresh = live !== undefined }: ChiefWordsProps) {
   const { text, actions = [], cutOff, failure, acquisition, answer } = said
   return (
     <>
@@ -32,7 +34,7 @@ export function ChiefWords({ said, live }: ChiefWordsProps) {
           isLeft={action.ending === 'handoff'}
         />
       ))}
-      {(live || text) && <Markdown text={live ? live.text : text} live={live !== undefined} />}
+      {(live || text) && <Markdown text={live ? live.text : text} live={isFresh} />}
       {cutOff && <p className={`second ${styles.note} ${styles.cutOff}`}>{cutOff.why}</p>}
       <ErrorLine quiet>{failure}</ErrorLine>
       {acquisition && !answer && <p className={`second ${styles.note}`}>What it found is in Approvals.</p>}

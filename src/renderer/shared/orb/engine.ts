@@ -184,6 +184,8 @@ export class OrbEngine {
     this.#pixelRatio = Math.min(devicePixelRatio || 1, 2)
     this.#canvas.width = Math.round(width * this.#pixelRatio)
     this.#canvas.height = Math.round(height * this.#pixelRatio)
+    // Which has emptied it, and the next frame may come after this one is shown.
+    if (this.#request !== undefined) this.#draw(performance.now())
   }
 
   #frameRate(): number {

@@ -13,6 +13,9 @@ const MODES: Readonly<Record<ChiefState, OrbMode>> = {
   acting: 'idle',
 }
 
+/** A press on the orb that lasts so long is one to speak during. */
+export const QUICK_CLICK_MS = 250
+
 export const chiefStateToOrbMode = (state: ChiefState): OrbMode => MODES[state]
 
 /** What a mode is called, and in which colour; without one, in the user's accent. */

@@ -1,11 +1,4 @@
-import type { MouseEvent } from 'react'
-import {
-  BrandMark,
-  formatVersionLabel,
-  isDirectBarDoubleClick,
-  shouldHandleDoubleClickToMaximize,
-  WindowControls,
-} from '../../../shared/index.ts'
+import { BrandMark, formatVersionLabel, toggleMaximized, WindowControls } from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
 import { Slot } from '../slots.tsx'
 import { UpdateAvailablePill } from '../update/UpdateAvailablePill.tsx'
@@ -18,12 +11,6 @@ declare const __APP_VERSION__: string
 /** Everything stands in the bar directly, so that the bar itself is what one drags and double-clicks. */
 export function TitleBar({ onOpenSettings }: { onOpenSettings(): void }) {
   const { platform } = window.tavik
-
-  function toggleMaximized(event: MouseEvent) {
-    if (!shouldHandleDoubleClickToMaximize(platform)) return
-    if (!isDirectBarDoubleClick(event.target, event.currentTarget)) return
-    window.tavik.window.maximizeToggle().catch(() => {})
-  }
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: as on the system's own title bars

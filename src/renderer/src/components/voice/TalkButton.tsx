@@ -1,25 +1,9 @@
 import type { KeyboardEvent, PointerEvent } from 'react'
 import { Icon } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { holdKey, RegButton } from '../../../shared/index.ts'
 import { useIsHeard, voiceMode } from './microphone.ts'
 import { beginTalk, endTalk } from './pushToTalk.ts'
 import styles from './Voice.module.css'
-
-/** The focus can have moved until the key is let go, and another application can have come to the front. */
-function holdKey(event: KeyboardEvent): void {
-  if (event.key !== ' ' && event.key !== 'Enter') return
-  event.preventDefault()
-  if (event.repeat) return
-  void beginTalk()
-  const held = new AbortController()
-  for (const end of ['keyup', 'blur']) {
-    const letGo = () => {
-      held.abort()
-      endTalk()
-    }
-    window.addEventListener(end, letGo, held)
-  }
-}
 
 /** Records for as long as it is held, by pointer or by key. */
 export function TalkButton() {
@@ -42,7 +26,7 @@ export function TalkButton() {
         void beginTalk()
       }}
       onLostPointerCapture={endTalk}
-      onKeyDown={holdKey}
+      onKeyDown={(event: KeyboardEvent) => holdKey(event, beginTalk, endTalk)}
     >
       <Icon name="microphone" />
     </RegButton>

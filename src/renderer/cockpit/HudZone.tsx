@@ -1,0 +1,94 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import type { ChiefStateChange, OverlayPrefs } from '../../contract/index.ts'
+import { RegButton } from '../shared/index.ts'
+import { createLiveOrb } from '../shared/orb/liveOrb.ts'
+import { QUICK_CLICK_MS } from '../shared/orb/modes.ts'
+import styles from './HudZone.module.css'
+import { useMeterSource } from './meterSource.ts'
+import type { Talk } from './useTalk.ts'
+
+interface HudZoneProps {
+  presence: ChiefStateChange
+  /** Undefined as long as nobody knows. */
+  prefs: OverlayPrefs | undefined
+  talk: Talk
+}
+
+/** The orb, which is held to talk and clicked for a conversation, above what is heard. */
+export function HudZone({ presence, prefs, talk }: HudZoneProps) {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const [orb, setOrb] = useState<ReturnType<typeof createLiveOrb>>()
+  /** Its end is also a click, which means nothing. */
+  const hasTalked = useRef(false)
+
+  useLayoutEffect(() => {
+    if (!canvas.current) return
+    const live = createLiveOrb(canvas.current)
+    const observer = new ResizeObserver(live.resize)
+    observer.observe(canvas.current)
+    setOrb(live)
+    return () => {
+      observer.disconnect()
+      live.end()
+    }
+  }, [])
+  useEffect(() => orb?.showState(presence), [orb, presence])
+  useEffect(() => {
+    if (prefs) orb?.setPrefs(prefs)
+  }, [orb, prefs])
+
+  function drop() {
+    talk.end()
+    hasTalked.current = false
+  }
+
+  function click() {
+    if (!hasTalked.current) window.tavik.conversation.doorToggle()
+    hasTalked.current = false
+  }
+
+  return (
+    <div className={styles.zone}>
+      <div className={styles.room}>
+        <RegButton
+          regId="cockpit.orb"
+          surface="cockpit"
+          label="Kaelo"
+          title="Click to open or close the conversation · hold to talk"
+          className={styles.orb}
+          onPointerDown={event => {
+            if (event.button !== 0) return
+            event.preventDefault()
+            hasTalked.current = false
+            talk.begin(QUICK_CLICK_MS, () => {
+              hasTalked.current = true
+            })
+          }}
+          onPointerUp={talk.end}
+          onPointerLeave={drop}
+          onPointerCancel={drop}
+          onClick={click}
+        >
+          <canvas ref={canvas} className={styles.canvas} />
+        </RegButton>
+      </div>
+      <MeterBars />
+    </div>
+  )
+}
+
+const NUM_BARS = 18
+
+/** How loud the user speaks, or the chief. */
+function MeterBars() {
+  const { bands } = useMeterSource().levels
+  return (
+    <div className={styles.meter} aria-hidden="true">
+      {Array.from({ length: NUM_BARS }, (_, bar) => {
+        const level = Math.min(1, Math.max(0, bands[bar] ?? 0))
+        // biome-ignore lint/suspicious/noArrayIndexKey: a bar is its place
+        return <span key={bar} style={{ height: `${level * 100}%`, opacity: 0.35 + 0.55 * level }} />
+      })}
+    </div>
+  )
+}

@@ -1,0 +1,86 @@
+import { memo, type ReactNode, useRef } from 'react'
+import { ChiefWords } from '../../shared/conversation/ChiefWords.tsx'
+import type { Entry, Proposal } from '../../shared/conversation/entry.ts'
+import { Outcome } from '../../shared/conversation/Outcome.tsx'
+import styles from './TranscriptZone.module.css'
+import { useEnd } from './useEnd.ts'
+import { type Transcript, useTranscript } from './useTranscript.ts'
+
+/** The conversation of the main window, to be read along. */
+export function TranscriptZone({ sessionId }: { sessionId: string | null }) {
+  const { entries, live, fresh } = useTranscript(sessionId)
+  const scroller = useRef<HTMLElement>(null)
+  const followEnd = useEnd(scroller)
+  const isWriting = Boolean(live?.text.trim())
+  return (
+    <section ref={scroller} className={styles.transcript} aria-label="Transcript" onScroll={followEnd}>
+      <ol>
+        <Entries entries={entries} fresh={fresh} />
+        {live && isWriting && (
+          <Line who="KAELO" isLive>
+            <ChiefWords said={live} live={{ text: live.text, actions: [] }} />
+          </Line>
+        )}
+      </ol>
+      {entries.length === 0 && !isWriting && <p className="empty">Waiting for the next exchange…</p>}
+    </section>
+  )
+}
+
+/** By itself, so that a reply that is being written draws none of them again. */
+const Entries = memo(function Entries({ entries, fresh }: Pick<Transcript, 'entries' | 'fresh'>) {
+  const last = entries.at(-1)?.id
+  return entries.map(entry => (
+    <EntryLine key={entry.id} entry={entry} isFresh={entry.id === fresh && fresh === last} />
+  ))
+})
+
+function EntryLine({ entry, isFresh }: { entry: Entry; isFresh: boolean }) {
+  if (entry.by === null) {
+    return (
+      <li className={styles.event}>
+        <Outcome {...entry} />
+      </li>
+    )
+  }
+  if (entry.by === 'user') {
+    return (
+      <Line who="YOU">
+        <p className={styles.own} dir="auto">
+          {entry.text}
+        </p>
+      </Line>
+    )
+  }
+  return (
+    <Line who="KAELO">
+      <ChiefWords said={entry} isFresh={isFresh} />
+      {entry.proposal && <Question proposal={entry.proposal} />}
+    </Line>
+  )
+}
+
+function Line({ who, isLive, children }: { who: string; isLive?: boolean; children: ReactNode }) {
+  return (
+    <li className={styles.line} data-live={isLive} aria-live={isLive ? 'polite' : undefined}>
+      <span className={`caption ${styles.who}`}>{who}</span>
+      {children}
+    </li>
+  )
+}
+
+/** What the chief may do only once the user has said so. That needs the main window. */
+function Question({ proposal }: { proposal: Proposal }) {
+  const { title, details, token } = proposal
+  return (
+    <div className={styles.question} data-open={token !== undefined || undefined}>
+      <p className="title">{title}</p>
+      {details?.map(({ label, value }) => (
+        <p key={label} className={`second ${styles.detail}`} dir="auto">
+          {label}: {value}
+        </p>
+      ))}
+      {token !== undefined && <p className="second">Waits for your answer in the main window.</p>}
+    </div>
+  )
+}

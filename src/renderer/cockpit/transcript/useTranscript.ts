@@ -1,0 +1,66 @@
+import { useEffect, useState } from 'react'
+import type { ChiefTurnText } from '../../../contract/index.ts'
+import { type Entry, entryOf } from '../../shared/conversation/entry.ts'
+import { withLatest } from './transcript.ts'
+
+interface Live {
+  readonly turnId: string
+  readonly text: string
+}
+
+export type Transcript = ReturnType<typeof useTranscript>
+
+/** What is said in a conversation: as it is stored, and before that as it is written. */
+export function useTranscript(sessionId: string | null) {
+  const [entries, setEntries] = useState<readonly Entry[]>([])
+  const [live, setLive] = useState<Live | null>(null)
+  /** The last reply that was read along. */
+  const [fresh, setFresh] = useState<string>()
+
+  useEffect(() => {
+    if (!sessionId) return
+    const { chief } = window.tavik
+    let newest = 0
+    let written: Live | null = null
+    let frame = 0
+
+    function show(next: Live | null): void {
+      written = next
+      // All that comes until then is drawn at once.
+      frame ||= requestAnimationFrame(() => {
+        frame = 0
+        setLive(written)
+      })
+    }
+
+    async function read(id: string): Promise<void> {
+      const mine = ++newest
+      const messages = await chief.getHistory(id)
+      const turn = await chief.getTurn(id)
+      if (mine !== newest) return
+      setEntries(shown => withLatest(shown, messages.map(entryOf)))
+      if (written && !turn) setFresh(messages.at(-1)?.id)
+      written = turn
+      setLive(turn)
+    }
+    const readAgain = () => read(sessionId).catch(error => console.error('[Cockpit] Not read:', error))
+
+    function write({ turnId, text, reset }: ChiefTurnText & { reset?: true }): void {
+      const before = written?.turnId === turnId && !reset ? written.text : ''
+      show({ turnId, text: before + text })
+    }
+
+    const leave = [
+      chief.onStored(change => change.sessionId === sessionId && void readAgain()),
+      chief.onDelta(piece => piece.sessionId === sessionId && write(piece)),
+    ]
+    void readAgain()
+    return () => {
+      newest++
+      cancelAnimationFrame(frame)
+      for (const unsubscribe of leave) unsubscribe()
+    }
+  }, [sessionId])
+
+  return { entries, live, fresh }
+}

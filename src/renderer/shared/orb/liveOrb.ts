@@ -1,0 +1,56 @@
+import type { ChiefStateChange, OverlayPrefs } from '../../../contract/index.ts'
+import { OrbEngine } from './engine.ts'
+import { chiefStateToOrbMode, enginePropsFrom, focusK } from './modes.ts'
+
+/** Where no graphics card helps, drawing takes a tenth of a processor's core. At rest there is nothing new to see. */
+const REST_MS = 60_000
+
+/** An orb that shows what the chief is doing, in the look that the user has chosen. Without one nothing is drawn. */
+export function createLiveOrb(canvas: HTMLCanvasElement) {
+  const engine = new OrbEngine(canvas)
+  let prefs: OverlayPrefs | undefined
+  let isFocused = true
+  let change: ChiefStateChange = { state: 'idle' }
+  let resting: ReturnType<typeof setTimeout> | undefined
+
+  /** Something may look different from now on. */
+  function draw(): void {
+    clearTimeout(resting)
+    if (!prefs || document.hidden) {
+      engine.stop()
+      return
+    }
+    const rings = change.state === 'meeting' ? 2 : 1
+    engine.setMode(chiefStateToOrbMode(change.state))
+    engine.setProps({ ...enginePropsFrom(prefs, isFocused), closedRings: change.isHearing ? rings : 0 })
+    engine.setRateScale(focusK(prefs, isFocused))
+    engine.start()
+    if (change.state === 'idle') resting = setTimeout(() => engine.stop(), REST_MS)
+  }
+  document.addEventListener('visibilitychange', draw)
+
+  return {
+    showState(next: ChiefStateChange): void {
+      change = next
+      draw()
+    },
+    setPrefs(next: OverlayPrefs): void {
+      prefs = next
+      draw()
+    },
+    setFocused(next: boolean): void {
+      isFocused = next
+      draw()
+    },
+    /** The canvas is shown at another size. */
+    resize(): void {
+      engine.resize()
+      draw()
+    },
+    end(): void {
+      document.removeEventListener('visibilitychange', draw)
+      clearTimeout(resting)
+      engine.stop()
+    },
+  }
+}
