@@ -632,6 +632,8 @@ export const page = {
     onTaskEnded: standing('cu:taskEnded'),
     getCap: request('cu:getCap'),
     setCap: request('cu:setCap'),
+    getNews: request('cu:getNews'),
+    onActing: standing('cu:acting'),
   },
 
   control: {

@@ -155,9 +155,21 @@ export interface ComputerUseRequests {
   }
   'cu:getCap': () => number
   'cu:setCap': (n: number) => number
+  /** What pages have heard of the latest task, for one that wasn't there yet. */
+  'cu:getNews': () => readonly CuNews[]
 }
 
+/** One push about a task. */
+export type CuNews = {
+  [C in keyof ComputerUsePushes]: {
+    readonly channel: C
+    readonly payload: Parameters<ComputerUsePushes[C]>[0]
+  }
+}[keyof ComputerUsePushes]
+
 export interface ComputerUsePushes {
+  /** Whether the task acts right now, and not waits for the user; and whether Escape would stop it. */
+  'cu:acting': (acting: { taskId: string; isActing: boolean; endsWithEscape: boolean }) => void
   'cu:taskStarted': (start: CuTaskStarted) => void
   'cu:iteration': (iteration: CuIterationFeed) => void
   'cu:actionPending': (pending: CuActionPending) => void

@@ -3,6 +3,7 @@ import { getCuIterationCap, getCuModelId, setCuIterationCap, setCuModelId } from
 import { registerApprovalAnswers } from './approval.ts'
 import { listClassGrants, revokeClassGrant } from './grants.ts'
 import { availableCuModels, DEFAULT_CU_MODEL_ID } from './models.ts'
+import { latestNews } from './news.ts'
 
 const chosenModel = () => getCuModelId() ?? DEFAULT_CU_MODEL_ID
 
@@ -16,6 +17,7 @@ export function registerComputerUseHandlers(): void {
   })
   handle('cu:getCap', getCuIterationCap)
   handle('cu:setCap', setCuIterationCap)
+  handle('cu:getNews', latestNews)
   handle('governance:cuGrants:list', listClassGrants)
   handle('governance:cuGrants:revoke', revokeClassGrant)
 }
