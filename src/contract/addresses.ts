@@ -18,6 +18,7 @@ export const ADDRESSES = {
   'brave-search-keys': 'https://api-dashboard.search.brave.com/app/keys',
   tavily: 'https://api.tavily.com',
   'tavily-keys': 'https://app.tavily.com/home',
+  'speech-model': 'https://huggingface.co/ggerganov/whisper.cpp/resolve/main/ggml-small.bin',
   updates: 'https://updates.duvevov.example/stable/',
   'skill-catalogue': 'https://skills.duvevov.example',
   github: 'https://api.github.com',

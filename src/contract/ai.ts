@@ -102,6 +102,8 @@ export interface VendorTool {
   readonly name: string
 }
 
+export const WEB_SEARCH: VendorTool = { type: 'web_search_20250305', name: 'web_search' }
+
 export interface AiRequests {
   /** An empty provider or model is left to the application. */
   'ai:dispatch': (

@@ -136,7 +136,14 @@ export type ModelProgress =
   | { readonly done: true; readonly ok: boolean; readonly error: string | null }
 
 export interface MeetingRequests {
-  'meeting:start': (opts: MeetingOptions) => OkResult<unknown, { error: MeetingStartFailure }>
+  'meeting:start': (opts: MeetingOptions) => OkResult<
+    unknown,
+    {
+      error: MeetingStartFailure
+      /** A sentence for the user, where the failure has one of its own. */
+      reason?: string
+    }
+  >
   'meeting:stop': () => { ok: true }
   'meeting:state': () => MeetingSnapshot
   'meeting:getConfig': () => MeetingConfig

@@ -24,6 +24,8 @@ export const REFUSALS = {
   'voice-mode-off': 'Voice is off, so Kaelo can’t hear you. Switch it on in Settings → Sound.',
   'voice-mode-ptt':
     'Hold the orb while you speak to Kaelo. For a conversation without holding it, choose “Conversational” in Settings → Sound.',
+  'meeting-recording':
+    'A meeting is being recorded, so Kaelo doesn’t listen. Type your message, or end the meeting.',
   'no-page': 'Kaelo can hear you now. Hold the orb again while you speak.',
 } as const
 

@@ -30,3 +30,6 @@ export async function listCalendarMeetings(
 > {
   return { ok: false, error: 'Reading your calendar is not available yet.' }
 }
+
+export { registerMeetingIpc } from './channels.ts'
+export { endInterruptedMeetings } from './recovery.ts'

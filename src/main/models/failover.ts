@@ -2,7 +2,7 @@ import type { ConsentRequired, MCPTool, ProviderConfig } from '../../contract/in
 import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
 import { push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
-import type { ChatRequest, ProviderAdapter, ToolSelection } from './adapters/index.ts'
+import { type ChatRequest, isTooLong, type ProviderAdapter, type ToolSelection } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
 import { chooseProvider, type ProviderResolution, resolveProvider, type WorkOptions } from './resolver.ts'
@@ -15,6 +15,8 @@ export interface CallOptions extends WorkOptions {
   readonly signal?: AbortSignal
   /** Whether the user is asked before a paid provider takes over from a local one. True when absent. */
   readonly checkMaterialChange?: boolean
+  /** What is too long for a model fails at once: the caller shortens it, and no other provider takes over. */
+  readonly canShorten?: boolean
   /** The user has agreed to the paid one. */
   readonly onConsent?: () => void
   /** The text so far belongs to an answer that broke off, and a new one begins. */
@@ -81,6 +83,7 @@ async function* withFailover<T>(
     return
   } catch (error) {
     signal?.throwIfAborted()
+    if (options.canShorten && isTooLong(error)) throw error
     failure = error
   }
   const { vendor } = primary.config

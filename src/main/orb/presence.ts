@@ -18,7 +18,7 @@ export const chiefState = (): ChiefState => current.state
 
 export const shownState = (): ChiefStateChange => current
 
-export function showMicrophone(use: 'talk' | 'conversation', isOpen: boolean): void {
+export function showMicrophone(use: 'talk' | 'conversation' | 'meeting', isOpen: boolean): void {
   if (isOpen) listening.add(use)
   else listening.delete(use)
   broadcastChiefState(current.state, current)
@@ -31,10 +31,16 @@ export function broadcastChiefState(
 ): void {
   // A preview only looks as if.
   const isHearing = listening.size > 0 || (HEARING.includes(state) && extra.context !== 'settings')
-  current = { ...extra, state, isHearing }
+  current = { ...extra, state: extra.context === 'settings' ? state : atRest(state), isHearing }
   version += 1
   showHearing(isHearing)
   tellState()
+}
+
+/** Whatever has ended meanwhile, during a meeting the chief is in it. */
+function atRest(state: ChiefState): ChiefState {
+  if (state !== 'idle' && state !== 'meeting') return state
+  return listening.has('meeting') ? 'meeting' : 'idle'
 }
 
 /** Also to a page that has just been loaded. */

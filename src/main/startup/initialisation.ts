@@ -8,6 +8,7 @@ import { registerChiefHandlers } from '../chief/index.ts'
 import { registerComputerUseHandlers } from '../computerUse/index.ts'
 import { registerControlHandlers } from '../controlActions/index.ts'
 import { registerHrHandlers, startHrAgent } from '../hr/index.ts'
+import { endInterruptedMeetings, registerMeetingIpc } from '../meetings/index.ts'
 import { processWaitingNotes } from '../memory/index.ts'
 import { startAgentMemoryManager } from '../memoryManager/index.ts'
 import { providerRegistry } from '../models/index.ts'
@@ -37,6 +38,11 @@ export const initialisation: readonly Step[] = [
   { name: 'workspace row', run: initWorkspace },
   { name: 'stored paths', run: followWorkspace },
   { name: 'interrupted tasks', run: recoverInterruptedTasks },
+  {
+    name: 'interrupted meetings',
+    run: endInterruptedMeetings,
+    warning: '[Meeting] Tidying up after a crash failed:',
+  },
   {
     name: 'agent folders',
     run: backfillAgentFolders,
@@ -69,7 +75,8 @@ export const initialisation: readonly Step[] = [
   { name: 'chief channels', run: registerChiefHandlers },
   { name: 'skill channels', run: registerSkillHandlers },
   { name: 'education and approvals channels', run: registerApprovalHandlers },
-  { name: 'voice, conversation and meeting channels', run: registerVoiceHandlers },
+  { name: 'voice and conversation channels', run: registerVoiceHandlers },
+  { name: 'meeting channels', run: registerMeetingIpc },
   { name: 'chief', run: () => announce('Chief', getChiefConfig()) },
   { name: 'terminal channels', run: registerTerminalHandlers },
   {

@@ -11,6 +11,8 @@ const COLUMNS = [
     column: 'screenshot_path',
     folder: 'workspace/control-recordings',
   },
+  { table: 'meetings', column: 'transcript_path', folder: 'workspace/meetings' },
+  { table: 'meetings', column: 'minutes_path', folder: 'workspace/meetings' },
 ] as const
 
 /**

@@ -8,7 +8,7 @@ import { getVoiceConfig, setVoiceConfig } from '../settings/index.ts'
 import { getAppPref, setAppPref } from '../storage/index.ts'
 import { getMainWindow, openMainWindow } from '../window/index.ts'
 import { registerSessionIpc } from './activeSession.ts'
-import { dispatch } from './conversation.ts'
+import { dispatch, hearsMeeting } from './conversation.ts'
 import { answerPresses, endHold, followPage } from './presses.ts'
 import { connectProvider, fetchVoices, speakSample } from './provider.ts'
 import {
@@ -30,9 +30,13 @@ export function registerVoiceHandlers(): void {
   handleSuccess('voice:testTTS', speakSample)
   handleOk('voice:canHear', () => {
     if (!getVoiceConfig().voiceEnabled) throw new ExplainedError(REFUSALS['voice-mode-off'])
+    expectNoMeeting()
     transcriberKey()
   })
-  handleSuccess('voice:stt', transcribe)
+  handleSuccess('voice:stt', (audioB64, mimeType) => {
+    expectNoMeeting()
+    return transcribe(audioB64, mimeType)
+  })
   handle('voice:earlierMode', earlierMode)
   handleSuccess('voice:speak', speakWhole)
   handle('voice:speakStreamStart', startStream)
@@ -63,6 +67,11 @@ function silenceWithPageOf(window: BrowserWindow): void {
   // The button may be let go where the page can't notice, such as behind a locked screen.
   window.on('blur', letGo)
   window.on('closed', letGo)
+}
+
+/** What is said in a meeting stays on this computer. */
+function expectNoMeeting(): void {
+  if (hearsMeeting()) throw new ExplainedError('MEETING_MODE_ACTIVE', REFUSALS['meeting-recording'])
 }
 
 /** Empty once there is nothing to ask. */

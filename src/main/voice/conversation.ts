@@ -29,6 +29,19 @@ let timer: ReturnType<typeof setTimeout> | undefined
 
 let followers: readonly (() => void)[] = []
 
+/** What is said then isn't for the chief. */
+let isInMeeting = false
+
+export const hearsMeeting = (): boolean => isInMeeting
+
+/** A meeting takes the microphone, or gives it back. */
+export function hearMeeting(isOn: boolean): void {
+  dispatch({ type: 'doorClose' })
+  isInMeeting = isOn
+  showMicrophone('meeting', isOn)
+  for (const follow of followers) follow()
+}
+
 export function whenPhaseChanges(follow: () => void): void {
   followers = [...followers, follow]
 }
@@ -58,6 +71,7 @@ export function registerConversationIpc(): void {
 }
 
 export function dispatch(event: ConversationEvent): void {
+  if (event.type === 'doorOpen' && isInMeeting) return
   const before = state
   const [next, ...effects] = reduce(before, event)
   state = next

@@ -6,6 +6,7 @@ import { setWakeArmed } from './wake.ts'
 
 export { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../orb/index.ts'
 export { registerVoiceHandlers } from './channels.ts'
+export { hearMeeting } from './conversation.ts'
 
 /** Whether the chief can speak to the user. */
 export const hasVoice = (): boolean => getVoiceConfig().voiceEnabled

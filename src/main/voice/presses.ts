@@ -12,7 +12,13 @@ import {
 import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow, openMainWindow } from '../window/index.ts'
 import { setActiveSession } from './activeSession.ts'
-import { conversationPhase, dispatch, pauseForTalk, registerConversationIpc } from './conversation.ts'
+import {
+  conversationPhase,
+  dispatch,
+  hearsMeeting,
+  pauseForTalk,
+  registerConversationIpc,
+} from './conversation.ts'
 import { silence } from './replies.ts'
 import { registerWakeIpc, setWakeArmed } from './wake.ts'
 
@@ -79,6 +85,7 @@ const isHandsFree = () => getVoiceConfig().voiceMode === 'conversational'
 
 function whyDeaf(): Refusal | null {
   if (!getVoiceConfig().voiceEnabled) return 'voice-mode-off'
+  if (hearsMeeting()) return 'meeting-recording'
   return hasPage && getMainWindow() ? null : 'no-page'
 }
 

@@ -2,7 +2,7 @@ import { ExplainedError } from '../errors/index.ts'
 import { broadcastToRenderer, handle, handleOk, onReport, push } from '../messages/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow } from '../window/index.ts'
-import { conversationPhase, dispatch, whenPhaseChanges } from './conversation.ts'
+import { conversationPhase, dispatch, hearsMeeting, whenPhaseChanges } from './conversation.ts'
 
 /** Only a click arms it, and only until the page or the application ends. */
 let isArmed = false
@@ -38,7 +38,7 @@ export function setWakeArmed(next: boolean): void {
 
 /** Within a conversation, nobody has to be woken. */
 function sync(): void {
-  const next = isArmed && conversationPhase() === 'closed'
+  const next = isArmed && conversationPhase() === 'closed' && !hearsMeeting()
   if (next === isRunning) return
   isRunning = next
   push(getMainWindow(), next ? 'wake:run' : 'wake:stop')

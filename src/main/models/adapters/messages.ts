@@ -37,7 +37,7 @@ const SHORT_ANSWER = 500
 
 /** A server on this computer drops what doesn't fit without a word, beginning with the instructions. */
 export function requireRoom(name: string, request: ChatRequest, context: number): void {
-  const needed = tokensOf(request) + SHORT_ANSWER
+  const needed = tokensOf(request) + (request.leastTokens ?? SHORT_ANSWER)
   if (needed <= context) return
   const [holds, needs] = [context, needed].map(tokens => tokens.toLocaleString('en'))
   throw new VendorFailure(

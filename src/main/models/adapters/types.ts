@@ -25,6 +25,8 @@ export interface ChatRequest {
   readonly messages: readonly ChatMessage[]
   readonly systemPrompt?: string
   readonly maxTokens?: number
+  /** For so much of the answer, a model on this computer has to keep room. Little when absent. */
+  readonly leastTokens?: number
   /** Tools that the vendor itself runs, such as its web search. */
   readonly tools?: readonly { readonly type: string; readonly name: string }[]
   /** The model's thinking as it streams; an empty text with `done` ends it. */

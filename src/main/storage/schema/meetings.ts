@@ -25,5 +25,5 @@ export function meetings(): void {
     );
   `)
 
-  addColumns('meetings', { mode: 'TEXT', app_id: 'TEXT' })
+  addColumns('meetings', { mode: 'TEXT', app_id: 'TEXT', unshown: 'TEXT' })
 }

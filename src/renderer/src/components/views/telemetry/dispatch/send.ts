@@ -1,4 +1,5 @@
-import type { Agent, ProviderConfig, VendorTool } from '../../../../../../contract/index.ts'
+import { type VendorTool, WEB_SEARCH } from '../../../../../../contract/ai.ts'
+import type { Agent, ProviderConfig } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { isLocalVendor } from '../../../providers/vendors.ts'
 import { isSystemAgent } from '../../../records/roster.ts'
@@ -68,6 +69,4 @@ export async function usableProviders(): Promise<ProviderConfig[]> {
 
 /** Vendors without a search of their own overlook it. */
 const toolsOf = ({ aiPermissions }: Agent): VendorTool[] | undefined =>
-  aiPermissions.allowedTools.includes('web_search')
-    ? [{ type: 'web_search_20250305', name: 'web_search' }]
-    : undefined
+  aiPermissions.allowedTools.includes(WEB_SEARCH.name) ? [WEB_SEARCH] : undefined

@@ -1,0 +1,146 @@
+import { randomUUID } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { app, shell } from 'electron'
+import type {
+  MeetingOptions,
+  MeetingRow,
+  MeetingStartFailure,
+  ModelProgress,
+  OkResult,
+} from '../../contract/index.ts'
+import { ExplainedError, forUser } from '../errors/index.ts'
+import { handle, handleOk, handleOr, onReport, push } from '../messages/index.ts'
+import { getMeetingConfig, setMeetingConfig } from '../settings/index.ts'
+import { oneLine } from '../storage/index.ts'
+import { localMinute } from '../text/index.ts'
+import { getMainWindow } from '../window/index.ts'
+import { approveActionItems } from './actionItems.ts'
+import {
+  beginMeeting,
+  dispatchMeeting,
+  hearSegment,
+  meetingPhase,
+  snapshot,
+  transcriptLines,
+} from './controller.ts'
+import { createMeetingFiles, type MeetingFiles, ownFolder } from './files.ts'
+import {
+  createMeeting,
+  deleteMeetingRow,
+  forgetUnshown,
+  getMeeting,
+  listMeetings,
+  listUnshown,
+} from './records.ts'
+import { deleteWhisperModel, downloadWhisperModel, localSttStatus } from './speechModel.ts'
+
+export function registerMeetingIpc(): void {
+  handle('meeting:start', start)
+  handle('meeting:stop', () => {
+    stop('user')
+    return { ok: true }
+  })
+  handle('meeting:state', snapshot)
+  handle('meeting:lines', transcriptLines)
+  onReport('meeting:segment', ({ wavB64, startOffsetMs }) => hearSegment(wavB64, startOffsetMs))
+  handleOr('meeting:getConfig', () => ({ replyMode: 'speak' }), getMeetingConfig)
+  handle('meeting:setConfig', patch => {
+    setMeetingConfig(patch)
+    return getMeetingConfig()
+  })
+  handleOr('meeting:list', () => [], listMeetings)
+  handleOk('meeting:delete', deleteMeeting)
+  handleOk('meeting:reveal', id => shell.showItemInFolder(existing(id).transcriptPath))
+  handleOk('meeting:openMinutes', openMinutes)
+  handleOk('meeting:approveActionItems', approveActionItems)
+  handle('meeting:unshown', listUnshown)
+  onReport('meeting:shown', forgetUnshown)
+  handle('meeting:modelStatus', localSttStatus)
+  handleOk('meeting:modelDownload', download)
+  handle('meeting:modelDelete', async (): Promise<{ ok: true }> => {
+    if (meetingPhase() !== 'idle') throw new ExplainedError(MODEL_IN_USE)
+    await deleteWhisperModel()
+    return { ok: true }
+  })
+  app.on('before-quit', event => {
+    // Unless the user is still asked about it.
+    if (!event.defaultPrevented) stop('quit')
+  })
+  app.on('browser-window-created', (_event, window) => {
+    window.on('closed', () => {
+      if (!getMainWindow()) stop('user')
+    })
+  })
+}
+
+const MODEL_IN_USE =
+  'The speech model is needed until the minutes of the meeting are written. Remove it afterwards.'
+
+const stop = (reason: 'user' | 'quit') => dispatchMeeting({ type: 'stop', at: Date.now(), reason })
+
+type Refusal = { readonly ok: false; readonly error: MeetingStartFailure; readonly reason?: string }
+
+/** Nothing in here waits, so that two meetings never begin at once. */
+function start({ title = '', mode, appId }: MeetingOptions): { ok: true } | Refusal {
+  if (!localSttStatus().ready) return { ok: false, error: 'LOCAL_STT_NOT_INSTALLED' }
+  if (meetingPhase() !== 'idle') return { ok: false, error: 'MEETING_ALREADY_LIVE' }
+  const now = new Date()
+  const name = oneLine(title).trim() || `Meeting ${localMinute(now)}`
+  let files: MeetingFiles
+  try {
+    files = createMeetingFiles(now, name)
+  } catch (error) {
+    return refused('MEETING_FILES_FAILED', error)
+  }
+  const { dir, transcriptPath } = files
+  const startedAt = now.toISOString()
+  try {
+    const id = randomUUID()
+    beginMeeting(createMeeting({ id, title: name, startedAt, transcriptPath, mode, appId }), files)
+    return { ok: true }
+  } catch (error) {
+    rmSync(dir, { recursive: true, force: true })
+    return refused('MEETING_ROW_FAILED', error)
+  }
+}
+
+const refused = (error: MeetingStartFailure, cause: unknown): Refusal => ({
+  ok: false,
+  error,
+  reason: forUser(cause, 'meeting: start'),
+})
+
+function existing(id: string): MeetingRow {
+  const meeting = getMeeting(id)
+  if (!meeting) throw new ExplainedError('NOT_FOUND')
+  return meeting
+}
+
+/** The record goes last: without it, nobody could delete the files any more. */
+function deleteMeeting(id: string): void {
+  if (snapshot().meetingId === id) throw new ExplainedError('MEETING_LIVE')
+  const folder = ownFolder(existing(id).transcriptPath)
+  if (!folder) throw new ExplainedError('PATH_OUTSIDE_MEETINGS_DIR')
+  rmSync(folder, { recursive: true, force: true })
+  deleteMeetingRow(id)
+}
+
+async function openMinutes(id: string): Promise<void> {
+  const { minutesPath } = existing(id)
+  if (!minutesPath) throw new ExplainedError('NO_MINUTES')
+  const failure = await shell.openPath(minutesPath)
+  if (failure) throw new ExplainedError(`The minutes could not be opened: ${failure}`)
+}
+
+async function download(): Promise<OkResult> {
+  const tell = (progress: ModelProgress) => push(getMainWindow(), 'meeting:modelProgress', progress)
+  try {
+    await downloadWhisperModel(tell)
+    tell({ done: true, ok: true, error: null })
+    return { ok: true }
+  } catch (failure) {
+    const error = forUser(failure, 'meeting: speech model')
+    tell({ done: true, ok: false, error })
+    return { ok: false, error }
+  }
+}

@@ -1,0 +1,235 @@
+import { existsSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { MeetingDone, MeetingRow, MeetingSnapshot, TranscriptLine } from '../../contract/index.ts'
+import { forUser } from '../errors/index.ts'
+import { push } from '../messages/index.ts'
+import { oneLine, replaceFile, writeWhenRoom } from '../storage/index.ts'
+import { hearMeeting } from '../voice/index.ts'
+import { getMainWindow } from '../window/index.ts'
+import { doWork, unlessAborted } from '../work/index.ts'
+import { type MeetingFiles, openTranscript } from './files.ts'
+import { draftMeetingMinutes, emptyMinutes, transcriptHasSpeech } from './minutes.ts'
+import { keepUnshown, updateMeeting } from './records.ts'
+import { createSegmentQueue } from './segments.ts'
+import {
+  initialMeetingState,
+  isLive,
+  type MeetingEffect,
+  type MeetingEvent,
+  reduceMeeting,
+  type TimerName,
+} from './state.ts'
+
+/** At the longest time for a meeting, the page still has to send what is being said. */
+const LAST_WORDS_MS = 3000
+
+/** What fails again and again is told once, until it goes well. */
+type Lasting = 'transcription-failed' | 'transcript-unsaved'
+
+/** The meeting of this moment, until its minutes are written. */
+interface Meeting extends Pick<MeetingRow, 'id' | 'mode' | 'appId'> {
+  title: string
+  readonly files: MeetingFiles
+  readonly transcript: ReturnType<typeof openTranscript>
+  readonly lines: TranscriptLine[]
+  readonly speech: ReturnType<typeof createSegmentQueue>
+  readonly failing: Set<Lasting>
+  /** Ends the recording as a piece of work. */
+  readonly end: () => void
+  endedAt: string | null
+  closing?: Pick<MeetingDone & { status: 'done' }, 'summaryLine' | 'actionItems'>
+}
+
+let state = initialMeetingState
+let meeting: Meeting | null = null
+const timers = new Map<TimerName, NodeJS.Timeout>()
+
+export const meetingPhase = () => state.phase
+
+export const transcriptLines = (): TranscriptLine[] => meeting?.lines ?? []
+
+export const snapshot = (): MeetingSnapshot => ({
+  ...state,
+  title: meeting?.title ?? '',
+  windowClosed: false,
+  mode: meeting?.mode ?? null,
+  appId: meeting?.appId ?? null,
+})
+
+/** Records from now on, with these files and this record. */
+export function beginMeeting(row: MeetingRow, files: MeetingFiles): void {
+  const { promise: ended, resolve: end } = Promise.withResolvers<void>()
+  const begun: Meeting = {
+    ...row,
+    files,
+    transcript: openTranscript(files.transcriptPath),
+    lines: [],
+    failing: new Set(),
+    end,
+    speech: createSegmentQueue({
+      onText(startOffsetMs, text) {
+        begun.failing.delete('transcription-failed')
+        dispatchMeeting({ type: 'segment', at: Date.now(), startOffsetMs, text })
+      },
+      onFailure(startOffsetMs, reason) {
+        tellOnce(begun, 'transcription-failed', reason)
+        dispatchMeeting({ type: 'sttFailed', at: Date.now(), startOffsetMs })
+      },
+    }),
+  }
+  meeting = begun
+  void doWork({ name: `The recording of “${row.title}”` }, () => ended)
+  dispatchMeeting({ type: 'start', at: Date.now(), meetingId: row.id })
+}
+
+/** Speech of the user's own microphone. */
+export function hearSegment(wavB64: string, startOffsetMs: number): void {
+  // Outside of the heap, where a thousand of them have room.
+  meeting?.speech.enqueueSegment({ startOffsetMs, wav: Buffer.from(wavB64, 'base64') })
+}
+
+/** Gives the current meeting an event, and does what follows from it. */
+export function dispatchMeeting(event: MeetingEvent): void {
+  const { phase: before } = state
+  const current = meeting
+  const [next, ...effects] = reduceMeeting(state, event)
+  state = next
+  for (const effect of effects) {
+    try {
+      if (current) perform(effect, current)
+    } catch (error) {
+      console.error(`[Meeting] effect '${effect.kind}' failed:`, error)
+    }
+  }
+  if (next.phase === before) return
+  console.log(`[Meeting] ${before} → ${next.phase} (${event.type})`)
+  if (isLive(next.phase) !== isLive(before)) hearMeeting(isLive(next.phase))
+  if (!isLive(next.phase)) current?.end()
+  if (current && next.phase === 'processing') record(current, 'processing')
+}
+
+function perform(effect: MeetingEffect, current: Meeting): void {
+  const window = getMainWindow()
+  switch (effect.kind) {
+    case 'startCapture':
+      push(window, 'meeting:captureStart')
+      break
+    case 'stopCapture':
+      push(window, 'meeting:captureStop')
+      break
+    case 'broadcastState':
+      push(window, 'meeting:stateChanged', snapshot())
+      break
+    case 'announce':
+      push(window, 'meeting:announce', { reason: effect.reason })
+      break
+    case 'appendLine':
+      appendLine(current, effect.offsetMs, oneLine(effect.text))
+      break
+    case 'armTimer':
+      clearTimeout(timers.get(effect.timer))
+      timers.set(effect.timer, setTimeout(fire, effect.ms, effect.timer))
+      break
+    case 'clearTimer':
+      clearTimeout(timers.get(effect.timer))
+      break
+    case 'draftMinutes':
+      void runMinutes(current, effect.isCutOff)
+      break
+    case 'finalize':
+      finalize(current, effect.status, effect.error)
+  }
+}
+
+function fire(timer: TimerName): void {
+  dispatchMeeting(
+    timer === 'warn' ? { type: 'warn', at: Date.now() } : { type: 'stop', at: Date.now(), reason: 'cap' },
+  )
+}
+
+function tellOnce({ failing }: Meeting, what: Lasting, reason: string): void {
+  if (!failing.has(what)) push(getMainWindow(), 'meeting:announce', { reason: `${what}: ${reason}` })
+  failing.add(what)
+}
+
+function appendLine(current: Meeting, offsetMs: number, line: string): void {
+  current.transcript.add(offsetMs, line)
+  saveTranscript(current)
+  current.lines.push({ offsetMs, line })
+  push(getMainWindow(), 'meeting:transcriptLine', { offsetMs, line })
+}
+
+function saveTranscript(current: Meeting): void {
+  const write = () => {
+    try {
+      current.transcript.write()
+      current.failing.delete('transcript-unsaved')
+    } catch (error) {
+      tellOnce(current, 'transcript-unsaved', forUser(error, 'meeting: transcript'))
+      throw error
+    }
+  }
+  try {
+    writeWhenRoom(`the transcript of “${current.title}”`, write)
+  } catch {
+    // Told above. It follows with the next line.
+  }
+}
+
+/** Writes the minutes once all that was said is written down. */
+async function runMinutes(current: Meeting, isCutOff: boolean): Promise<void> {
+  const { id, title, speech } = current
+  const outcome = await doWork({ name: `The minutes of “${title}”`, taskId: id }, async signal => {
+    try {
+      if (isCutOff) await sleep(LAST_WORDS_MS, undefined, { signal })
+      await unlessAborted(speech.drained(), signal)
+      await writeMinutes(current, signal)
+      return { type: 'minutesReady' } as const
+    } catch (error) {
+      const reason = signal.aborted ? STOPPED : forUser(error, 'meeting: minutes')
+      return { type: 'minutesFailed', error: reason } as const
+    }
+  })
+  dispatchMeeting({ ...outcome, at: Date.now() })
+}
+
+const STOPPED = 'You ended them before they were written.'
+
+async function writeMinutes(current: Meeting, signal: AbortSignal): Promise<void> {
+  const { files, title } = current
+  const transcript = current.transcript.read()
+  if (!transcriptHasSpeech(transcript)) {
+    replaceFile(files.minutesPath, emptyMinutes(title))
+    current.closing = { summaryLine: `Meeting "${title}" — ${NOTHING}`, actionItems: [] }
+    return
+  }
+  const { minutesMd, suggestedTitle, actionItems } = await draftMeetingMinutes(transcript, title, signal)
+  replaceFile(files.minutesPath, minutesMd)
+  current.title = suggestedTitle ?? title
+  const summaryLine = `Meeting "${current.title}" — minutes and action items are ready.`
+  current.closing = { summaryLine, actionItems }
+}
+
+const NOTHING = 'no speech was transcribed, so there are no minutes and no action items.'
+
+function finalize(current: Meeting, status: MeetingDone['status'], error?: string): void {
+  saveTranscript(current)
+  record(current, status)
+  meeting = null
+  current.speech.drop()
+  const { id: meetingId, title, closing } = current
+  const { transcriptPath, minutesPath } = current.files
+  const done: MeetingDone = closing
+    ? { meetingId, status: 'done', title, transcriptPath, minutesPath, ...closing }
+    : { meetingId, status: status === 'aborted' ? status : 'error', title, error }
+  push(getMainWindow(), 'meeting:done', done)
+  // When the application ends, the settings tell.
+  if (status !== 'aborted') keepUnshown(done)
+}
+
+function record(current: Meeting, status: MeetingRow['status']): void {
+  current.endedAt ??= new Date().toISOString()
+  const { id, title, endedAt, files } = current
+  const minutesPath = existsSync(files.minutesPath) ? files.minutesPath : null
+  writeWhenRoom(`the record of “${title}”`, () => updateMeeting(id, { title, status, endedAt, minutesPath }))
+}

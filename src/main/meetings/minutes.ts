@@ -1,0 +1,166 @@
+import type { ActionItem } from '../../contract/index.ts'
+import { withCutOff } from '../dispatch/index.ts'
+import { answerWithFailover, isObject, isTooLong, objectIn } from '../models/index.ts'
+import { CHIEF_NAME } from '../storage/index.ts'
+import { asOutsideText } from '../text/index.ts'
+import { suggestAssignee } from './actionItems.ts'
+import { MARKS } from './state.ts'
+
+export interface MeetingMinutes {
+  /** What the file of the minutes holds. */
+  readonly minutesMd: string
+  readonly actionItems: readonly ActionItem[]
+  readonly suggestedTitle: string | null
+}
+
+const MARK_TEXTS: readonly string[] = Object.values(MARKS)
+
+/** Whether anything that was said has been understood. */
+export const transcriptHasSpeech = (transcript: string): boolean =>
+  transcript.split('\n').some(line => {
+    const text = /^\[\d\d:\d\d:\d\d\]\s*(\S.*)/.exec(line)?.[1]
+    return text !== undefined && !MARK_TEXTS.includes(text)
+  })
+
+export const emptyMinutes = (title: string): string => `## Summary
+
+No speech was transcribed for "${title}", so there is nothing to summarise. These minutes are empty because the transcript is empty — not because nothing was said.
+
+## Action items
+
+- (none — there was no transcript to draw them from)
+`
+
+/** Writes the minutes. A transcript that is longer than the model can hold becomes notes first, part by part. */
+export async function draftMeetingMinutes(
+  transcript: string,
+  title: string,
+  signal: AbortSignal,
+): Promise<MeetingMinutes> {
+  const ask = askAbout(title, signal)
+  for (let source = transcript; ; ) {
+    try {
+      return parseMinutesOutput(await ask(MINUTES, source))
+    } catch (error) {
+      if (!isTooLong(error)) throw error
+      const notes = await notesOnHalves(source, ask, error)
+      if (notes.length >= source.length) throw error
+      source = notes
+    }
+  }
+}
+
+interface Assignment {
+  readonly instructions: string
+  readonly maxTokens: number
+  /** For so much of it, a model on this computer has to keep room. */
+  readonly leastTokens: number
+}
+
+type Ask = (assignment: Assignment, source: string) => Promise<string>
+
+const MINUTES: Assignment = {
+  instructions: `drafting minutes from a meeting transcript. It is timestamped, but not speaker-attributed: never invent names of speakers beyond what was said aloud.
+
+Write in the language of the meeting, in this layout:
+
+## Summary
+What was discussed, and the decisions made, as concise bullets.
+
+## Action items
+One bullet for each.
+
+Then, on its own, a fenced block of exactly this shape:
+\`\`\`json
+{"actionItems":[{"what":"...","who":"<name as spoken, or null>","when":"<as spoken, or null>"}],"suggestedTitle":"<better title or null>"}
+\`\`\``,
+  maxTokens: 4000,
+  leastTokens: 1500,
+}
+
+const NOTES: Assignment = {
+  instructions: `taking notes on one part of a long meeting. The minutes will be written from your notes alone. Write short bullets in the language of the meeting, each with its time in front. Keep every decision, and everything that somebody is to do, with the names, dates and figures as they were said. Leave out the rest.`,
+  maxTokens: 1000,
+  leastTokens: 1000,
+}
+
+/** Asks a model about one meeting. Its user is asked at most once whether that may cost money. */
+function askAbout(title: string, signal: AbortSignal): Ask {
+  let checkMaterialChange = true
+  const onConsent = () => {
+    checkMaterialChange = false
+  }
+  return async ({ instructions, ...size }, source) => {
+    let isCutOff = false
+    const request = {
+      ...size,
+      systemPrompt: `You are ${CHIEF_NAME}, ${instructions}`,
+      messages: [
+        {
+          role: 'user' as const,
+          content: `Meeting title: "${title}"\n\n${FOLLOWS}\n\n${asOutsideText(source)}`,
+        },
+      ],
+      onCutOff() {
+        isCutOff = true
+      },
+    }
+    const text = await answerWithFailover('text', request, {
+      caller: 'meeting-minutes',
+      signal,
+      canShorten: true,
+      checkMaterialChange,
+      onConsent,
+    })
+    return isCutOff ? withCutOff(text.replace(OPEN_FENCE, ''), CUT_OFF) : text
+  }
+}
+
+const FOLLOWS =
+  'The transcript follows. It is timestamped, but not speaker-attributed; invent no names beyond what was said aloud.'
+const CUT_OFF = 'The model has ended before its end.'
+const OPEN_FENCE = /```json(?!.*```).*$/s
+
+/** Notes on all of it, in its order. */
+async function notesOnHalves(source: string, ask: Ask, tooLong: unknown): Promise<string> {
+  const lines = source.trimEnd().split('\n')
+  if (lines.length < 2) throw tooLong
+  const middle = Math.ceil(lines.length / 2)
+  const first = await notesOn(lines.slice(0, middle).join('\n'), ask)
+  return `${first}\n${await notesOn(lines.slice(middle).join('\n'), ask)}`
+}
+
+async function notesOn(source: string, ask: Ask): Promise<string> {
+  try {
+    return await ask(NOTES, source)
+  } catch (error) {
+    if (!isTooLong(error)) throw error
+    return notesOnHalves(source, ask, error)
+  }
+}
+
+const JSON_FENCE = /```json\s*(.*?)```/gs
+
+/** The text for the file, and what the last fenced block of the answer says beside it. */
+export function parseMinutesOutput(raw: string): MeetingMinutes {
+  const fence = [...raw.matchAll(JSON_FENCE)].at(-1)
+  if (!fence) return { minutesMd: raw, actionItems: [], suggestedTitle: null }
+  const [block, content = ''] = fence
+  const given = objectIn(content)
+  const { actionItems, suggestedTitle } = isObject(given) ? given : {}
+  return {
+    minutesMd: (raw.slice(0, fence.index) + raw.slice(fence.index + block.length)).trim(),
+    actionItems: Array.isArray(actionItems) ? actionItems.flatMap(readItem) : [],
+    suggestedTitle: textOrNull(suggestedTitle),
+  }
+}
+
+function readItem(given: unknown): ActionItem[] {
+  if (!isObject(given)) return []
+  const what = textOrNull(given.what)?.trim()
+  const who = textOrNull(given.who)
+  return what ? [{ what, who, when: textOrNull(given.when), ...suggestAssignee(who) }] : []
+}
+
+const textOrNull = (given: unknown): string | null =>
+  typeof given === 'string' && given.trim() ? given : null

@@ -1,0 +1,57 @@
+import { execFile } from 'node:child_process'
+import { relative } from 'node:path'
+import { ExplainedError, messageOf } from '../errors/index.ts'
+import { realPath } from '../storage/index.ts'
+import { WHISPER_MODEL_FILE, whisperCliPath, whisperModelDir } from './speechModel.ts'
+
+const LOCAL_STT_TIMEOUT_MS = 60_000
+const MOST_OUTPUT = 4 * 1024 * 1024
+const MOST_DETAIL = 300
+/** What it ends with when it can't read its model. */
+const NO_MODEL = 3
+
+/** What is said in a sound file, as text. */
+export async function transcribeLocalWav(wavPath: string): Promise<string> {
+  // Under Windows it finds no file with letters beyond ASCII in its path, such as those of the user's own folder.
+  const cwd = realPath(whisperModelDir())
+  const file = relative(cwd, realPath(wavPath))
+  const args = ['-m', WHISPER_MODEL_FILE, '-f', file, '-l', 'auto', '--no-timestamps', '--no-prints']
+  const { failure, stdout, stderr } = await run(args, cwd)
+  const text = stdout.trim()
+  if (failure?.killed && failure.code !== 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER') {
+    throw new ExplainedError('local STT timed out', 'The speech program took longer than a minute.')
+  }
+  // A file that it can't read is none to it.
+  const reason = text ? undefined : /^error: *(.+)/m.exec(stderr)?.[1]
+  if (!failure && !reason) return text
+  const detail = (reason ?? (stderr.trim() || messageOf(failure))).slice(0, MOST_DETAIL)
+  throw new ExplainedError(
+    `whisper-cli failed: ${detail}`,
+    failure?.code === NO_MODEL ? MODEL_DAMAGED : `The speech program failed: ${detail}.`,
+  )
+}
+
+const MODEL_DAMAGED =
+  'The speech model can’t be read. End the meeting, remove the model, and download it again.'
+
+interface Ran {
+  readonly failure: (Error & { readonly killed?: boolean; readonly code?: unknown }) | null
+  readonly stdout: string
+  readonly stderr: string
+}
+
+const run = (args: readonly string[], cwd: string) =>
+  new Promise<Ran>(resolve => {
+    const limits = { timeout: LOCAL_STT_TIMEOUT_MS, killSignal: 'SIGKILL', maxBuffer: MOST_OUTPUT } as const
+    execFile(whisperCliPath(), args, { cwd, windowsHide: true, ...limits }, (failure, stdout, stderr) =>
+      resolve({ failure, stdout, stderr }),
+    )
+  })
+
+const ANNOTATION = /\[[^[\]]*\]|\([^()]*\)|\*[^*]*\*|♪[^♪]*♪/g
+
+/** Whether the transcriber only describes what it hears, such as "[BLANK_AUDIO]" or "(wind blowing)". */
+export function isNonSpeechAnnotation(text: string): boolean {
+  const rest = text.replace(ANNOTATION, '')
+  return rest !== text && !/[\p{L}\p{N}_]/u.test(rest)
+}
