@@ -1,7 +1,9 @@
-import { cpSync, mkdirSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Page } from 'playwright-core'
+import { copyApplication } from '../copyApplication.ts'
 import type { Home } from '../home.ts'
 
 interface Asked {
@@ -40,16 +42,14 @@ export async function installDispatcher(home: Home) {
     })
   })
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
-  cpSync('out', home.inside('app/out'), { recursive: true })
-  cpSync('package.json', home.inside('app/package.json'))
-  mkdirSync(home.inside('app/resources'))
-  const path = home.inside('app/resources/tvk-dispatch')
+  const { main, resources } = copyApplication(home)
+  const path = join(resources, 'tvk-dispatch')
   writeFileSync(path, program((server.address() as AddressInfo).port), { mode: 0o755 })
   return {
     other,
     path,
     pid: () => pid,
-    main: home.inside('app/out/main/index.js'),
+    main,
     end: () => void server.close(),
   }
 }
