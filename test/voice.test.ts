@@ -166,6 +166,24 @@ story('nothing is sent when nobody speaks, and voice of an earlier version asks 
   await main.page.getByText('no voice is connected').waitFor()
 })
 
+story('what is said while Kaelo thinks is answered next', async ({ start }) => {
+  const main = await (await start({ addresses, args: microphone('request.wav') })).window()
+  await meetKaelo(main)
+  await addOpenAI(main)
+  await connectVoice(main)
+  await main.click('settings.voice-mode.conversational')
+  await main.click('settings.close')
+  const field = main.control('chief.input')
+
+  // The recording is heard again while the slow answer is written, which has no whole sentence for ten seconds.
+  serveTranscripts(openai, 'Buy a lamp.', 'And paint it red.', ...Array(20).fill(''))
+  ollama.next({ text: 'I look for a lamp that fits into your small room.', rate: 1 }, 'It will be red.')
+  await main.click('chief.talk')
+  await expect.poll(spoken, { timeout: 60_000 }).toEqual(expect.arrayContaining(['It will be red.']))
+  await expect.poll(() => field.getAttribute('placeholder')).toBe('Kaelo speaks …')
+  expect(ollama.asked.at(-1)?.body.messages.at(-1).content).toContain('And paint it red.')
+})
+
 story('a conversation needs no hands, and a long answer can be cut short', async ({ start }) => {
   const main = await (await start({ addresses, args: microphone('request.wav') })).window()
   await meetKaelo(main)
@@ -175,11 +193,11 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   await main.click('settings.barge-in')
   await main.click('settings.close')
 
+  const open = main.control('chief.mic-off')
   const sentences = Array.from({ length: 60 }, (_, index) => `Lamp number ${index} is lit.`)
   serveTranscripts(openai, 'Tell me of all lamps.', '', 'And the first one?')
   ollama.next(sentences.join(' '), 'It is lit.')
   await main.click('chief.talk')
-  const open = main.control('chief.mic-off')
   await open.waitFor({ timeout: 20_000 })
   await talk(main).getByText('Tell me of all lamps.').waitFor({ timeout: 20_000 })
   await main.picture('voice-conversation')

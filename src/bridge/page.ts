@@ -534,9 +534,11 @@ export const page = {
   },
 
   conversation: {
+    listens: report('conversation:listens'),
     speechStart: report('conversation:speechStart'),
     speechEnd: report('conversation:speechEnd'),
     transcript: report('conversation:transcript'),
+    replyDue: report('conversation:replyDue'),
     replyStart: report('conversation:replyStart'),
     replyEnd: report('conversation:replyEnd'),
     failed: report('conversation:failed'),

@@ -111,9 +111,13 @@ export interface VoiceReports {
   /** Which conversation the main window shows. */
   'chief:activeSession': (sessionId: string) => void
   'wake:detected': () => void
+  /** The microphone is open for a conversation. */
+  'conversation:listens': () => void
   'conversation:speechStart': () => void
   'conversation:speechEnd': (durationMs: number) => void
   'conversation:transcript': (text: string) => void
+  /** Whether the chief has been told something that it will answer aloud. */
+  'conversation:replyDue': (isDue: boolean) => void
   'conversation:replyStart': () => void
   'conversation:replyEnd': () => void
   'conversation:failed': (reason: string) => void

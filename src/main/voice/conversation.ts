@@ -10,7 +10,7 @@ import {
   isLikelySelfEcho,
   reduce,
 } from './door.ts'
-import { hasJustBegun, isSpeaking, recentlySpoken, silence, whenSilent } from './replies.ts'
+import { followSound, hasJustBegun, holdSound, isSpeaking, recentlySpoken, silence } from './replies.ts'
 
 const WINDOW_IDLE_MS = 12_000
 const BARGE_IN_SUSTAIN_MS = 600
@@ -51,6 +51,9 @@ export const conversationPhase = (): ConversationPhase => state.phase
 /** The main window hears and transcribes; what follows from that is decided here. */
 export function registerConversationIpc(): void {
   handle('conversation:phase', conversationPhase)
+  onReport('conversation:listens', () => {
+    if (state.phase === 'open') awaitWords()
+  })
   onReport('conversation:speechStart', () => {
     const isDropped = state.phase === 'speaking' && (!getVoiceConfig().bargeInEnabled || hasJustBegun())
     if (!isDropped) dispatch({ type: 'speechStart' })
@@ -60,6 +63,7 @@ export function registerConversationIpc(): void {
     const selfEcho = Boolean(state.viaBargeIn) && isLikelySelfEcho(text, recentlySpoken())
     dispatch({ type: 'transcript', text, selfEcho })
   })
+  onReport('conversation:replyDue', isDue => dispatch({ type: 'replyDue', isDue }))
   onReport('conversation:replyStart', () => dispatch({ type: 'replyStart' }))
   onReport('conversation:replyEnd', () => {
     // Its text is complete; the user still hears it.
@@ -67,7 +71,10 @@ export function registerConversationIpc(): void {
   })
   onReport('conversation:failed', reason => dispatch({ type: 'failed', reason }))
   onReport('conversation:doorClose', () => dispatch({ type: 'doorClose' }))
-  whenSilent(() => dispatch({ type: 'replyEnd' }))
+  followSound({
+    begins: () => dispatch({ type: 'replyStart' }),
+    ends: () => dispatch({ type: 'replyEnd' }),
+  })
 }
 
 export function dispatch(event: ConversationEvent): void {
@@ -78,12 +85,14 @@ export function dispatch(event: ConversationEvent): void {
   for (const effect of effects) perform(effect)
   if (next === before || state !== next) return
   clearTimeout(timer)
-  if (next.phase === 'open') awaitWords()
+  // The first time, its detector has to be loaded before anybody is heard.
+  if (next.phase === 'open' && before.phase !== 'closed') awaitWords()
   if (next.bargeInArmed) timer = setTimeout(dispatch, BARGE_IN_SUSTAIN_MS, { type: 'bargeInSustained' })
   if (next.phase !== before.phase) enter(next.phase)
 }
 
 function awaitWords(): void {
+  clearTimeout(timer)
   timer = setTimeout(dispatch, WINDOW_IDLE_MS, { type: 'idleTimeout' })
 }
 
@@ -101,6 +110,8 @@ function enter(phase: ConversationPhase): void {
   broadcastChiefState(PRESENCE[phase], { context: 'conversation' })
   if (phase === 'open') push(getMainWindow(), 'conversation:opened')
   if (phase === 'closed') push(getMainWindow(), 'conversation:closed')
+  // Nobody talks on while the user speaks.
+  holdSound(phase === 'capturing')
   for (const follow of followers) follow()
 }
 

@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest'
 import { type ConversationEvent, initialState, isLikelySelfEcho, reduce } from './door.ts'
 
+const due = (isDue: boolean): ConversationEvent => ({ type: 'replyDue', isDue })
 const said = (durationMs: number): ConversationEvent => ({ type: 'speechEnd', durationMs })
 const heard = (text: string, selfEcho = false): ConversationEvent => ({ type: 'transcript', text, selfEcho })
 const asked = ['doorOpen', 'speechStart', said(400), heard(' Hello ')] as const
 const answered = [...asked, 'replyStart'] as const
 
-type Step = ConversationEvent | Exclude<ConversationEvent['type'], 'failed' | 'speechEnd' | 'transcript'>
+type Step =
+  ConversationEvent | Exclude<ConversationEvent['type'], 'failed' | 'replyDue' | 'speechEnd' | 'transcript'>
 
 test.each<readonly [what: string, steps: readonly Step[], phase: string, last: readonly string[]]>([
   ['what is said goes to the chief', asked, 'thinking', ['say']],
@@ -17,6 +19,23 @@ test.each<readonly [what: string, steps: readonly Step[], phase: string, last: r
   ['whoever speaks is not cut off', ['doorOpen', 'speechStart', 'idleTimeout'], 'capturing', []],
   ['after a reply, the user has the word', [...answered, 'replyEnd'], 'open', []],
   ['a typed message is answered aloud', ['doorOpen', 'replyStart'], 'speaking', []],
+  [
+    'what is said while the chief thinks is heard, too',
+    [...asked, due(true), 'speechStart', said(900)],
+    'thinking',
+    ['stopCapture'],
+  ],
+  ['it reaches the chief, whatever that does by then', [...answered, heard('And red.')], 'speaking', ['say']],
+  [
+    'a cough meanwhile changes nothing',
+    [...asked, due(true), 'speechStart', said(300)],
+    'thinking',
+    ['discardCapture'],
+  ],
+  ['nor does silence', [...asked, due(true), heard('')], 'thinking', []],
+  ['the next reply is waited for', [...answered, due(true), 'replyEnd', 'idleTimeout'], 'thinking', []],
+  ['a held message is waited for', ['doorOpen', due(true), 'idleTimeout'], 'thinking', []],
+  ['a reply without words ends', ['doorOpen', due(true), due(false), 'replyEnd'], 'open', []],
   [
     'a short sound lets the reply go on',
     [...answered, 'speechStart', said(300)],

@@ -8,6 +8,8 @@ export interface ConversationState {
   readonly phase: ConversationPhase
   /** The user speaks during a reply, not yet for long enough to end it. */
   readonly bargeInArmed?: boolean
+  /** The chief has been told something, and will answer it aloud. */
+  readonly isReplyDue?: boolean
   /** What is being said has cut a reply short, and may be its echo. */
   readonly viaBargeIn?: boolean
 }
@@ -23,6 +25,7 @@ export type ConversationEvent =
         | 'replyEnd'
         | 'bargeInSustained'
     }
+  | { readonly type: 'replyDue'; readonly isDue: boolean }
   | { readonly type: 'failed'; readonly reason: string }
   | { readonly type: 'speechEnd'; readonly durationMs: number }
   | { readonly type: 'transcript'; readonly text: string; readonly selfEcho: boolean }
@@ -40,7 +43,9 @@ const discard = { kind: 'discardCapture' } as const
 
 /** What follows from an event, and what has to be done for it. An event that doesn't fit changes nothing. */
 export function reduce(state: ConversationState, event: ConversationEvent): Next {
-  const { phase, bargeInArmed, viaBargeIn } = state
+  const { phase, bargeInArmed, isReplyDue, viaBargeIn } = state
+  /** What goes on when nobody speaks. */
+  const waiting: ConversationState = isReplyDue ? { phase: 'thinking', isReplyDue } : open
   switch (event.type) {
     case 'doorOpen':
       return phase === 'closed' ? [open] : [state]
@@ -55,30 +60,43 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
     case 'idleTimeout':
       return phase === 'open' ? [initialState] : [state]
     case 'speechStart':
-      if (phase === 'open') return [{ phase: 'capturing' }, { kind: 'startCapture' }]
+      // Whoever adds something while the chief thinks is heard, too.
+      if (phase === 'open' || phase === 'thinking') {
+        return [{ ...state, phase: 'capturing' }, { kind: 'startCapture' }]
+      }
       return phase === 'speaking' && !bargeInArmed
-        ? [{ phase, bargeInArmed: true }, { kind: 'startCapture' }]
+        ? [{ ...state, bargeInArmed: true }, { kind: 'startCapture' }]
         : [state]
     case 'speechEnd':
-      if (phase === 'speaking' && bargeInArmed) return [{ phase }, discard]
+      if (phase === 'speaking' && bargeInArmed) return [{ phase, isReplyDue }, discard]
       if (phase !== 'capturing') return [state]
       return event.durationMs < MIN_UTTERANCE_MS
-        ? [open, discard]
-        : [{ phase: 'thinking', viaBargeIn }, { kind: 'stopCapture' }]
+        ? [waiting, discard]
+        : [{ phase: 'thinking', isReplyDue, viaBargeIn }, { kind: 'stopCapture' }]
     case 'transcript': {
-      if (phase !== 'thinking') return [state]
+      if (phase === 'closed') return [state]
       const text = event.text.trim()
-      return text && !event.selfEcho ? [state, { kind: 'say', text }] : [open]
+      if (!text || event.selfEcho) return [phase === 'thinking' ? waiting : state]
+      // Much can have happened since it was said.
+      const next = phase === 'open' ? 'thinking' : phase
+      return [
+        { phase: next, bargeInArmed, isReplyDue },
+        { kind: 'say', text },
+      ]
     }
+    case 'replyDue':
+      if (phase === 'closed' || event.isDue === Boolean(isReplyDue)) return [state]
+      return [{ ...state, phase: phase === 'open' ? 'thinking' : phase, isReplyDue: event.isDue }]
     case 'replyStart':
       // Also the reply to a typed message, which the microphone would take for the user's words.
-      return phase === 'thinking' || phase === 'open' ? [{ phase: 'speaking' }] : [state]
+      return phase === 'thinking' || phase === 'open' ? [{ phase: 'speaking', isReplyDue }] : [state]
     case 'replyEnd':
-      if (phase !== 'speaking') return [state]
-      return [bargeInArmed ? { phase: 'capturing' } : open]
+      if (phase === 'speaking') return [bargeInArmed ? { phase: 'capturing', isReplyDue } : waiting]
+      // Nothing of it could be heard.
+      return [phase === 'thinking' ? waiting : state]
     case 'bargeInSustained':
       return phase === 'speaking' && bargeInArmed
-        ? [{ phase: 'capturing', viaBargeIn: true }, { kind: 'cancelSpeech' }]
+        ? [{ phase: 'capturing', isReplyDue, viaBargeIn: true }, { kind: 'cancelSpeech' }]
         : [state]
   }
 }

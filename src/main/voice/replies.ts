@@ -41,7 +41,17 @@ let last = { words: '', at: 0 }
 /** Sentences that were spoken lately: the microphone may hear them, too. */
 let echoes: readonly { readonly words: string; readonly at: number }[] = []
 let begunAt = 0
-let followers: readonly (() => void)[] = []
+
+interface Follower {
+  begins(): void
+  /** It has been heard, or was silenced. */
+  ends(): void
+}
+let follower: Follower = { begins() {}, ends() {} }
+
+/** While the user speaks, what has been synthesised waits here. */
+let quiet = Promise.resolve()
+let release = () => {}
 
 export const isSpeaking = () => current !== null
 
@@ -51,9 +61,17 @@ export const hasJustBegun = () => Date.now() - begunAt < ECHO_LEARNED_MS
 export const recentlySpoken = (): string[] =>
   echoes.filter(({ at }) => Date.now() - at <= ECHO_CORPUS_WINDOW_MS).map(({ words }) => words)
 
-/** Has a function called whenever a reply has been heard, or was silenced. */
-export function whenSilent(follow: () => void): void {
-  followers = [...followers, follow]
+/** Has the sound of every reply followed. */
+export function followSound(next: Follower): void {
+  follower = next
+}
+
+export function holdSound(isHeld: boolean): void {
+  release()
+  if (!isHeld) return
+  quiet = new Promise(resolve => {
+    release = resolve
+  })
 }
 
 /** The orb's page plays it. */
@@ -82,7 +100,7 @@ function settle(context: string): void {
   setOverlayState('idle')
   broadcastChiefState('idle', { intensity: 0, context })
   push(getMainWindow(), 'chief:ttsDone')
-  for (const follow of followers) follow()
+  follower.ends()
 }
 
 function refusal(): Refusal | null {
@@ -125,9 +143,13 @@ async function speak(reply: Reply, sentence: string): Promise<void> {
   reply.characters += words.length
   try {
     const audio = await speakSentence(words, reply.stopped.signal)
+    await quiet
     if (reply !== current) return
-    if (!reply.isAudible) begunAt = Date.now()
-    reply.isAudible = true
+    if (!reply.isAudible) {
+      begunAt = Date.now()
+      reply.isAudible = true
+      follower.begins()
+    }
     const old = Date.now() - ECHO_CORPUS_WINDOW_MS
     echoes = [...echoes.filter(({ at }) => at >= old), { words, at: Date.now() }]
     play({ audioB64: audio.toString('base64'), last: false, seq: reply.seq })

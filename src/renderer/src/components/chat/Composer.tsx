@@ -30,12 +30,14 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
   const underWay = underWayIn(conversation)
   const isListening = useIsHeard()
   const isUnderstanding = inTranscription.useValue() > 0
+  const spoken = heard.useValue()
   const placeholder = isListening
-    ? 'Kaelo listens …'
+    ? `Kaelo ${spoken ? 'speaks' : 'listens'} …`
     : isUnderstanding
       ? 'Kaelo writes down what you said …'
       : 'Message Kaelo'
-  const isHeard = heard.useValue()?.conversation === id
+  const isHeard = spoken?.conversation === id
+  const stops = underWay.length > 0 || isHeard ? 'Stop the answer' : 'Don’t send what you said'
   const isActing = underWay.length > turns.length || live?.actions.some(({ isRunning }) => isRunning)
   useFocusBack(field, id, turns.length > 0)
 
@@ -78,8 +80,8 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
           <RegButton
             regId="chief.stop"
             surface="chief"
-            label="Stop the answer"
-            title="Stop the answer"
+            label={stops}
+            title={stops}
             className="icon-button"
             onClick={() => stop(id)}
           >

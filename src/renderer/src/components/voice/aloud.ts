@@ -19,23 +19,29 @@ export const heard = createValue<{ readonly conversation: string; readonly strea
 /** The conversations whose next message was spoken: its reply is, too. */
 const spokenIn = new Set<string>()
 
-/** Nothing was sent, so no reply comes for which a conversation would wait. */
-export function answerNothing(conversation: string): void {
-  if (spokenIn.delete(conversation)) tellUnheard()
+export function answerAloud(conversation: string): void {
+  spokenIn.add(conversation)
+  tellDue()
 }
 
-function tellUnheard(): void {
-  window.tavik.conversation.replyStart()
+/** Nothing was sent, so no reply comes. */
+export function answerNothing(conversation: string): void {
+  if (!spokenIn.delete(conversation)) return
+  tellDue()
   window.tavik.conversation.replyEnd()
 }
 
-export const answerAloud = (conversation: string) => void spokenIn.add(conversation)
+/** An open conversation waits for a reply, however long the chief thinks. */
+function tellDue(): void {
+  window.tavik.conversation.replyDue(spokenIn.size > 0 || readings.size > 0)
+}
 
 /** Has the reply to a turn read aloud from its first sentence on, if the user wants that. */
 export async function readAloud(turnId: string, conversation: string): Promise<void> {
-  const wasSpoken = spokenIn.delete(conversation)
   const { voiceEnabled, speakAllReplies } = await window.tavik.voice.getConfig()
+  const wasSpoken = spokenIn.delete(conversation)
   if (voiceEnabled && (wasSpoken || speakAllReplies)) readings.set(turnId, { conversation, wasSpoken })
+  tellDue()
 }
 
 function tell({ turnId, text }: ChiefTurnText, telling?: Telling): void {
@@ -50,7 +56,6 @@ function tell({ turnId, text }: ChiefTurnText, telling?: Telling): void {
 const NO_VOICE = 'This reply isn’t read aloud: no voice is connected. Connect one in Settings → Connections.'
 
 async function begin(reading: Reading): Promise<string | null> {
-  window.tavik.conversation.replyStart()
   const answer = await window.tavik.voice.speakStreamStart()
   if (!answer.ok) {
     if (answer.error === 'NO_TTS_PROVIDER') reading.failure = NO_VOICE
@@ -75,10 +80,7 @@ export async function endReading(
   readings.delete(turnId)
   if (asksUser && reading?.wasSpoken) window.tavik.voice.needsUser()
   if (!reading) return undefined
-  if (!reading.stream) {
-    tellUnheard()
-    return undefined
-  }
+  tellDue()
   const failure = await endStream(reading, hasFailed)
   window.tavik.conversation.replyEnd()
   return failure

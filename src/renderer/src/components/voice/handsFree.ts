@@ -20,6 +20,10 @@ let hearing: Promise<Hearing> | null = null
 export function followConversation(): void {
   const { conversation, voice } = window.tavik
   const speech = followSpeech({ speaks: conversation.speechStart, ended: conversation.speechEnd })
+  /** Whoever had the word before a reply began isn't taken for a cough. */
+  let hasWord = false
+  /** One after the other, or what was said later could be answered first. */
+  let transcribing = Promise.resolve()
 
   async function open(): Promise<Hearing> {
     const transcriber = await voice.canHear()
@@ -29,12 +33,13 @@ export function followConversation(): void {
     whenLost(stream, () => conversation.failed(LOST))
     const detector = await hearSteps(stream, (samples, score) => {
       if (isTalking()) speech.drop()
-      else speech.hear(samples, score, heard.get() ? COUGH_MS : PATIENCE_MS)
+      else speech.hear(samples, score, heard.get() && !hasWord ? COUGH_MS : PATIENCE_MS)
     }).catch(error => {
       release(stream)
       throw error
     })
     const hide = showOpen('Listening')
+    conversation.listens()
     // What it hears of a reply isn't the user.
     const endLevels = tellLevels(stream, () => heard.get() !== null)
     return {
@@ -63,18 +68,31 @@ export function followConversation(): void {
       () => {},
     )
   })
-  conversation.onStartCapture(speech.keep)
-  conversation.onDiscardCapture(() => void speech.take())
-  conversation.onStopCapture(async () => {
+  function take(): Float32Array {
+    hasWord = false
+    return speech.take()
+  }
+
+  async function transcribe(samples: Float32Array): Promise<void> {
     try {
       const { asWav } = await import('./detector.ts')
-      const recording = asWav(speech.take())
+      const recording = asWav(samples)
       const answer = await voice.stt(await inBase64(recording), recording.type)
       if (answer.success) conversation.transcript(answer.transcript)
       else conversation.failed(answer.error)
     } catch (error) {
       conversation.failed(messageOf(error))
     }
+  }
+
+  conversation.onStartCapture(() => {
+    hasWord = !heard.get()
+    speech.keep()
+  })
+  conversation.onDiscardCapture(take)
+  conversation.onStopCapture(() => {
+    const samples = take()
+    transcribing = transcribing.then(() => transcribe(samples))
   })
   conversation.onSay(({ text }) => sayToKaelo(text))
 }

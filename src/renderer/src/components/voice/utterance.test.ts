@@ -36,4 +36,8 @@ test('speech is kept from half a second before, and its length is that of the wo
   speech.drop()
   hear(0, 20)
   expect(told.slice(4)).toEqual(['speaks', '0'])
+
+  // A room in which it is never quiet.
+  hear(0.9, 3200)
+  expect(told.slice(6)).toEqual(['speaks', '300000'])
 })

@@ -3,6 +3,8 @@ const STEP_MS = 96
 /** The first sound of a word is quieter than what the detector takes for speech. */
 const STEPS_BEFORE = 6
 const SPEECH = 0.5
+/** A service takes no more at a time. */
+const LONGEST_MS = 5 * 60_000
 
 interface Told {
   /** Somebody speaks. Told again with each step until it is kept. */
@@ -27,7 +29,11 @@ export function followSpeech({ speaks, ended }: Told) {
         length += quiet + 1
         quiet = 0
         if (!isKept) speaks()
-      } else if (length > 0 && ++quiet * STEP_MS >= patienceMs) {
+      } else if (length > 0) {
+        quiet++
+      }
+      const isLongest = (length + quiet) * STEP_MS >= LONGEST_MS
+      if (length > 0 && (quiet * STEP_MS >= patienceMs || isLongest)) {
         const durationMs = length * STEP_MS
         length = 0
         quiet = 0
