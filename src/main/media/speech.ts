@@ -1,7 +1,8 @@
-import type { SuccessResult } from '../../contract/index.ts'
+import type { ProviderFault, SuccessResult } from '../../contract/index.ts'
 import { address } from '../addresses/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
-import { isModelGone, withCurrentModel } from './currentModel.ts'
+import { VendorFailure } from '../models/index.ts'
+import { withCurrentModel } from './currentModel.ts'
 import { isSpeech } from './formats.ts'
 import { fetchBytes, type Order } from './vendors.ts'
 
@@ -21,7 +22,7 @@ export interface KeyedProvider {
 
 type SpeechGenResult = SuccessResult<
   { audioBuffer: Buffer; provider: string; model: string },
-  { isVoiceGone?: boolean }
+  { fault?: ProviderFault }
 >
 
 /** A sentence takes a second or two, and somebody waits for it. */
@@ -50,9 +51,13 @@ export async function generateChiefAudio(
     return { success: true, audioBuffer: bytes, provider: vendor, model }
   } catch (error) {
     if (signal?.aborted) return { success: false, error: 'The speech was stopped.' }
-    const isGone = isModelGone(error)
-    if (!elevenlabs && isGone) return { success: false, error: noLongerSpeaks(vendor) }
-    return { success: false, error: forUser(error, 'speech'), ...(isGone && { isVoiceGone: true }) }
+    const fault = error instanceof VendorFailure ? error.fault : undefined
+    const isWithoutModel = !elevenlabs && fault === 'model'
+    return {
+      success: false,
+      error: isWithoutModel ? noLongerSpeaks(vendor) : forUser(error, 'speech'),
+      fault,
+    }
   }
 }
 

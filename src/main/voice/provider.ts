@@ -1,4 +1,4 @@
-import type { VoiceConfig, VoiceOption } from '../../contract/index.ts'
+import type { ProviderFault, VoiceConfig, VoiceOption } from '../../contract/index.ts'
 import { address } from '../addresses/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { getJson, send } from '../http/index.ts'
@@ -33,17 +33,22 @@ export function buildTTSProviders({ voiceProviderId, voiceApiKeyId }: VoiceConfi
   return apiKey ? [{ id: voiceProviderId, vendor: voiceProviderId, apiKey }] : []
 }
 
+/** Nobody speaks the next sentence either before the user has done something about it. */
+export class SpeechRefused extends ExplainedError {}
+
+const LASTING: readonly (ProviderFault | undefined)[] = ['key', 'model', 'limit']
+
 /** Speaks one sentence. Where the chosen voice has ended, the account's first one takes its place for good. */
 export async function speakSentence(text: string, signal: AbortSignal): Promise<Buffer> {
   const { voiceCharacterId } = getVoiceConfig()
   const providers = buildTTSProviders(getVoiceConfig())
   let speech = await generateChiefAudio(text, voiceCharacterId, providers, signal)
-  if (!speech.success && speech.isVoiceGone) {
+  if (!speech.success && speech.fault === 'model' && providers[0]?.vendor === ELEVENLABS) {
     const first = await chooseKnownVoice(providers[0]?.apiKey ?? '')
     if (first !== voiceCharacterId) speech = await generateChiefAudio(text, first, providers, signal)
   }
-  if (!speech.success) throw new ExplainedError(speech.error)
-  return speech.audioBuffer
+  if (speech.success) return speech.audioBuffer
+  throw new (LASTING.includes(speech.fault) ? SpeechRefused : ExplainedError)(speech.error)
 }
 
 const SAMPLE_LENGTH = 200

@@ -104,8 +104,10 @@ test('a voice that has ended is replaced by the first that there is, and a refus
 
   serveVoices(elevenlabs, { voices: ['Cy'], key: 'another' })
   const id = await start()
-  await request('voice:speakStreamText', id, 'Hello.')
+  elevenlabs.asked.length = 0
+  await request('voice:speakStreamText', id, 'Hello. You. There.')
   expect(await request('voice:speakStreamEnd', id)).toMatch(/^ElevenLabs .*Invalid API key/)
+  expect(said()).toEqual(['Hello.'])
   expect(await request('voice:fetchVoices')).toMatchObject({
     success: false,
     error: expect.stringContaining('Invalid API key'),

@@ -4,7 +4,7 @@ import { push } from '../messages/index.ts'
 import { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../orb/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 import { getMainWindow } from '../window/index.ts'
-import { buildTTSProviders, speakSentence } from './provider.ts'
+import { buildTTSProviders, SpeechRefused, speakSentence } from './provider.ts'
 import { cutAsWritten, cutWhole, sanitizeForSpeech, splitSentences } from './sentences.ts'
 
 /** The same reply within this time is one that was asked for twice. */
@@ -28,6 +28,7 @@ interface Reply {
   work: Promise<void>
   characters: number
   isAudible: boolean
+  isRefused: boolean
   /** Why the first of its sentences that failed did. */
   failure?: string
 }
@@ -119,6 +120,7 @@ function begin(): Reply {
     work: Promise.resolve(),
     characters: 0,
     isAudible: false,
+    isRefused: false,
   }
   current = reply
   broadcastChiefState('speaking', { intensity: 0.9, context: 'voice' })
@@ -137,7 +139,7 @@ function queue(reply: Reply, sentence: string, written: Map<string, number>): vo
 }
 
 async function speak(reply: Reply, sentence: string): Promise<void> {
-  if (reply !== current) return
+  if (reply !== current || reply.isRefused) return
   const words = await sanitizeForSpeech(sentence)
   if (reply !== current || !words) return
   reply.characters += words.length
@@ -157,6 +159,7 @@ async function speak(reply: Reply, sentence: string): Promise<void> {
     if (reply !== current) return
     const failure = forUser(error, 'speech')
     reply.failure ??= failure
+    reply.isRefused = error instanceof SpeechRefused
   }
 }
 

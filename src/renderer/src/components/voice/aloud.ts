@@ -83,6 +83,7 @@ export async function endReading(
   tellDue()
   const failure = await endStream(reading, hasFailed)
   window.tavik.conversation.replyEnd()
+  if (failure) window.tavik.voice.notice(failure)
   return failure
 }
 

@@ -13,6 +13,7 @@ beforeEach(() => {
   vi.stubGlobal('tavik', {
     chief: { getHistory: async () => stored, chat: () => answer() },
     voice: { getConfig: async () => ({ voiceEnabled: false }) },
+    conversation: { replyDue() {} },
   })
 })
 afterEach(() => {

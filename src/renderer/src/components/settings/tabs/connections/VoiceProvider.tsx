@@ -27,6 +27,7 @@ export function VoiceProvider() {
     return answer
   })
   const id = config.value?.voiceProviderId
+  const transcriber = providers.value?.find(({ vendor, enabled }) => enabled && vendor === 'openai')
   const known = (providers.value ?? []).filter(({ vendor }) => vendor.toLowerCase().includes(picked))
 
   return (
@@ -54,7 +55,13 @@ export function VoiceProvider() {
           {id === OWN_KEY ? '🎙' : '🤖'} {providerName(id)} <span className="value">✓ connected</span>
         </p>
       )}
-      {!isOpen && !id && <p className="empty">No voice provider connected — voice features are disabled.</p>}
+      {!isOpen && !id && (
+        <p className="empty">
+          {transcriber
+            ? `No voice provider connected: ${transcriber.name} writes down what you say, but Kaelo’s replies aren’t read aloud.`
+            : 'No voice provider connected — voice features are disabled.'}
+        </p>
+      )}
       {isOpen && (
         <div className={styles.box}>
           <p className="second">Select provider</p>
