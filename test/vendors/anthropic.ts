@@ -1,5 +1,10 @@
 import { chunksOf, endOf, type Reply, textOf, type Wire } from './reply.ts'
 
+/** Of a thought, so that the vendor knows it again. */
+export const signatureOf = (thinking: string) => Buffer.from(`EqQB ${thinking}`).toString('base64')
+
+let calls = 0
+
 const event = (type: string, fields: object = {}) =>
   `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`
 
@@ -15,6 +20,7 @@ const message = ({ usage }: Reply, model: string, content: unknown[], stop_reaso
   content,
   stop_reason,
   stop_sequence: null,
+  stop_details: stop_reason === 'refusal' ? { type: 'refusal', category: null, explanation: null } : null,
   usage: { input_tokens: usage?.input ?? 0, output_tokens: usage?.output ?? 0 },
 })
 
@@ -42,7 +48,7 @@ export const anthropicWire: Wire = {
       ? [
           start(0, { type: 'thinking', thinking: '', signature: '' }),
           ...chunksOf({ text: thinking }).map(text => delta(0, { type: 'thinking_delta', thinking: text })),
-          delta(0, { type: 'signature_delta', signature: 'EqQBCgIYAhIM' }),
+          delta(0, { type: 'signature_delta', signature: signatureOf(thinking) }),
           stop(0),
         ]
       : []
@@ -67,14 +73,16 @@ export const anthropicWire: Wire = {
   },
 
   whole(reply, model) {
-    const { tool, search: state } = reply
+    const { thinking, tool, acts = tool ? [tool] : [], search: state } = reply
     const text = textOf(reply)
     const content = [
+      ...(thinking ? [{ type: 'thinking', thinking, signature: signatureOf(thinking) }] : []),
       ...(state ? search : []),
       ...(text ? [{ type: 'text', text, citations: null }] : []),
-      ...(tool ? [{ type: 'tool_use', id: 'toolu_01', ...tool }] : []),
+      ...acts.map(call => ({ type: 'tool_use', id: `toolu_${++calls}`, ...call })),
     ]
-    const reason = state === 'paused' ? 'pause_turn' : tool ? 'tool_use' : reasonOf(reply)
+    const isActing = acts.length > 0 && !reply.cutOff
+    const reason = state === 'paused' ? 'pause_turn' : isActing ? 'tool_use' : reasonOf(reply)
     return message(reply, model, content, reason)
   },
 

@@ -18,7 +18,10 @@ export function modelOf(offer: Offer): Model {
 
 /** What the real vendors list, in part. Those that come first are no models for a chat. */
 export const OFFERED: Readonly<Record<string, readonly Offer[]>> = {
-  anthropic: ['claude-sonnet-4-6', 'claude-opus-4-6', 'claude-haiku-4-5-20251001', 'claude-opus-4-8'],
+  anthropic: [
+    ...['claude-sonnet-4-6', 'claude-opus-4-6', 'claude-haiku-4-5-20251001', 'claude-opus-4-8'],
+    'claude-sonnet-5',
+  ],
   openai: ['text-embedding-3-small', 'whisper-1', 'tts-1', 'gpt-4o', 'gpt-6-luna', 'gpt-image-2.6-flare'],
   google: ['models/gemini-embedding-001', 'models/gemini-3.8-flash', 'models/gemini-3.1-flash-image'],
   openrouter: ['anthropic/claude-sonnet-4.6', 'openai/gpt-6-luna'],

@@ -11,6 +11,7 @@ const ANTHROPIC_CODES: Readonly<Record<number, string>> = {
   401: 'authentication_error',
   402: 'billing_error',
   404: 'not_found_error',
+  413: 'request_too_large',
   429: 'rate_limit_error',
   529: 'overloaded_error',
 }
@@ -48,7 +49,7 @@ export const wrongKey = (vendor: string): Refusal => [
   'Incorrect API key provided.',
 ]
 
-const invalid = (reason: string): Refusal => [400, 'invalid_request_error', reason]
+export const invalid = (reason: string): Refusal => [400, 'invalid_request_error', reason]
 
 /** How a vendor says that it doesn't have a model. Most say it as OpenAI does. */
 const UNKNOWN_MODEL: Readonly<Record<string, readonly [status: number, code: string]>> = {
@@ -91,7 +92,7 @@ const RULES: Readonly<Record<string, (body: Body, model: Model) => Refusal | nul
     if (messages.some(({ content }: Body) => typeof content === 'string' && !content.trim())) {
       return invalid('messages: text content blocks must contain non-whitespace text')
     }
-    const [, major = 4, minor = 0] = /-(\d)-(\d)(-|$)/.exec(model) ?? []
+    const [, major = 4, minor = 0] = /-(\d)(?:-(\d))?(?:-|$)/.exec(model) ?? []
     const isNewer = Number(major) * 10 + Number(minor) >= 47
     if (thinking && isNewer !== (thinking.type === 'adaptive')) {
       return invalid(`thinking.type: ${thinking.type} is not supported by this model`)

@@ -1,5 +1,10 @@
 import type { Model } from './models.ts'
 
+export interface Call {
+  readonly name: string
+  readonly input: unknown
+}
+
 /** What a fake vendor does with one request for text. */
 export interface Reply {
   /** A text is sent word by word; of a list, each entry is one chunk. */
@@ -8,7 +13,9 @@ export interface Reply {
   readonly thinking?: string
   readonly usage?: { readonly input: number; readonly output: number }
   /** The tool that the model takes. */
-  readonly tool?: { readonly name: string; readonly input: unknown }
+  readonly tool?: Call
+  /** All that it does in one turn of a task on the screen. */
+  readonly acts?: readonly Call[]
   /** Refuses with this status, and `text` as the reason. */
   readonly status?: number
   /**

@@ -1,6 +1,7 @@
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
 import { anthropicWire } from './anthropic.ts'
+import { isOnScreen, refusalOnScreen } from './computerUse.ts'
 import { findModel, loaded, type Model, modelOf, OFFERED, type Offer, shown } from './models.ts'
 import { ollamaWire } from './ollama.ts'
 import { openAIWire } from './openai.ts'
@@ -42,6 +43,7 @@ export function vendorAt(name: string, baseUrl: string) {
   const base = new URL(baseUrl).pathname.slice(1 + name.length).replace(/\/$/, '')
   const asked: Asked[] = []
   const queue: Script[] = []
+  const screenQueue: Script[] = []
   const routes = new Map<string, (asked: Asked) => Response | Promise<Response>>()
   let usual: Script = `Hello from ${name}.`
   let rightKey: string | undefined
@@ -94,12 +96,13 @@ export function vendorAt(name: string, baseUrl: string) {
       const all = wire.models(models)
       return [200, name === 'together' ? (all as { data: unknown }).data : all]
     }
-    const refusal = refusalOf(name, body, models)
+    const refusal =
+      refusalOf(name, body, models) ?? (name === 'anthropic' ? refusalOnScreen(body, headers) : null)
     return refusal ? refuse(refusal) : CHAT
   }
 
   async function answer(one: Asked, response: ServerResponse): Promise<void> {
-    const script = queue.shift() ?? usual
+    const script = (isOnScreen(one.body) ? screenQueue : queue).shift() ?? usual
     const made = typeof script === 'function' ? script(one) : script
     const reply = typeof made === 'string' ? { text: made } : made
     const { model, stream } = one.body
@@ -127,6 +130,8 @@ export function vendorAt(name: string, baseUrl: string) {
     serve,
     /** Replies to the next requests for text, one each. */
     next: (...scripts: Script[]): void => void queue.push(...scripts),
+    /** The same for the turns of tasks on the screen. */
+    nextOnScreen: (...scripts: Script[]): void => void screenQueue.push(...scripts),
     /** The reply whenever no other one is left. */
     always(script: Script): void {
       usual = script
