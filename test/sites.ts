@@ -28,3 +28,15 @@ export async function startSites(sites: Readonly<Record<string, Site>>) {
     },
   }
 }
+
+/** A page with enough to learn from, behind a menu. */
+export const textbook = (subject: string): string => `<!doctype html>
+<title>${subject}</title><nav>${'<a href="/">Menu entry without a lesson.</a>'.repeat(50)}</nav>
+<main><h1>${subject}</h1>${['choose', 'mount', 'clean', 'repair']
+  .map(verb => `<p>Whoever wants to ${verb} a lamp reads about ${subject} first &amp; then begins.</p>`)
+  .join('\n')}</main>`
+
+/** A site for two paths of three modules, with one page each: `/1` to `/6`. */
+export const school = Object.fromEntries(
+  Array.from({ length: 6 }, (_, at) => [`/${at + 1}`, textbook(`lesson ${at + 1}`)]),
+)

@@ -613,6 +613,9 @@ export const page = {
     recomputeEstimate: request('education:recomputeEstimate'),
     diagPersistNoSource: request('education:diagPersistNoSource'),
     diagAssertExecutable: request('education:diagAssertExecutable'),
+    listWork: request('education:listWork'),
+    endWork: request('education:endWork'),
+    onChanged: subscription('education:changed'),
   },
 
   computerUse: {

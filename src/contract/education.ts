@@ -20,6 +20,16 @@ export interface CurriculumRow {
   readonly rejection_reason: string | null
 }
 
+/** What a curriculum lacks: a course that only people may take, or a module without material. */
+export type CurriculumGap =
+  | {
+      readonly kind: 'human-study-recommended'
+      readonly title: string
+      readonly url: string
+      readonly reason: string
+    }
+  | { readonly path: string; readonly module: string; readonly reason: string }
+
 export interface CurriculumModule {
   readonly id: string
   readonly curriculum_id: string
@@ -63,6 +73,25 @@ export interface ModuleRun {
   readonly engineRunStatus: string
   readonly pausedTaskIds: readonly string[]
   readonly pendingDecision: { readonly taskId: string; readonly branch: string } | null
+  /** Why it goes no further, as a sentence. */
+  readonly problem: string | null
+}
+
+/** Teaching that takes a while, or that has failed and not been begun again since. */
+export interface EducationWork {
+  readonly id: string
+  /** Looking for study material, preparing a module, or examining its agent. */
+  readonly kind: 'sourcing' | 'digest' | 'assessment'
+  readonly agentId: string
+  readonly domain: string
+  /** There is none yet while its material is looked for. */
+  readonly curriculumId: string | null
+  readonly moduleOrder: number | null
+  readonly startedAt: string
+  /** What is being done now, such as "Reading pages, module 2 of 6". */
+  readonly step: string
+  /** Why it has failed, as a sentence; null while it is under way. */
+  readonly error: string | null
 }
 
 export interface ModuleRunStart {
@@ -77,6 +106,35 @@ export interface ModuleRunStart {
     readonly verified: true
     readonly bytes: number
   }[]
+}
+
+/** A passage that an agent studies, as it stands in a stored page. */
+export interface DigestSpan {
+  readonly url: string
+  readonly localPath: string
+  /** Where it begins in the page's text, as `normalization` makes it. */
+  readonly start: number
+  readonly end: number
+  readonly quote: string
+  readonly normalization: string
+}
+
+export interface RubricCriterion {
+  readonly name: string
+  readonly description: string
+  readonly maxPoints: number
+}
+
+/** The quiz at the end of a study, as the run keeps it: what was asked, answered and said about it. */
+export interface QuizRecord {
+  readonly questions: string | null
+  readonly answers: string | null
+  readonly grade: string | null
+  readonly verdict: string | null
+  readonly author: string
+  readonly grader: string
+  readonly graderNote: string
+  readonly note: string
 }
 
 export interface CriterionScore {
@@ -172,11 +230,7 @@ export interface SpotCheckPayload {
   readonly learnerAnswer: string
   readonly rubric: {
     readonly version: number
-    readonly criteria: readonly {
-      readonly name: string
-      readonly description: string
-      readonly maxPoints: number
-    }[]
+    readonly criteria: readonly RubricCriterion[]
   }
   readonly blind: boolean
 }
@@ -301,6 +355,10 @@ export interface CostEstimate {
 }
 
 export interface EducationRequests {
+  /** In the order in which they began. */
+  'education:listWork': () => EducationWork[]
+  /** Stops work that is under way, and takes one that has failed off the list. Answers whether there was any. */
+  'education:endWork': (id: string) => boolean
   'education:generate': (agentId: string, domain: string) => Curriculum | { ok: false; reason: string }
   'education:get': (id: string) => Curriculum | null
   'education:list': (agentId?: string) => CurriculumRow[]
@@ -366,4 +424,9 @@ export interface EducationRequests {
   'education:diagAssertExecutable': (
     curriculumId: string,
   ) => { allowed: true } | { allowed: false; reason: string }
+}
+
+export interface EducationPushes {
+  /** Work has begun, gone on or ended, or a curriculum or one of its runs has changed. */
+  'education:changed': () => void
 }

@@ -8,7 +8,7 @@ import type { BootPushes, BootRequests } from './boot.ts'
 import type { ChiefPushes, ChiefRequests } from './chief.ts'
 import type { ComputerUsePushes, ComputerUseReports, ComputerUseRequests } from './computerUse.ts'
 import type { ControlPushes, ControlRequests } from './control.ts'
-import type { EducationRequests } from './education.ts'
+import type { EducationPushes, EducationRequests } from './education.ts'
 import type { GovernanceRequests } from './governance.ts'
 import type { HrRequests } from './hr.ts'
 import type { MeetingPushes, MeetingReports, MeetingRequests } from './meeting.ts'
@@ -85,6 +85,7 @@ export interface Pushes
     ChiefPushes,
     ComputerUsePushes,
     ControlPushes,
+    EducationPushes,
     MeetingPushes,
     OverlayPushes,
     PlatformPushes,

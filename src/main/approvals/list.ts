@@ -73,13 +73,18 @@ const whatWaits = ({ agentName, meta, status }: Task): string =>
     ? `${agentName} has chosen “${meta.step?.branch}”`
     : `step awaiting approval (${agentName})`
 
+type Listing = () => readonly { readonly id: string }[]
+
 /** By kind: the records that still wait. Of any other kind none does. */
-const WAITING: Readonly<Record<string, () => readonly { readonly id: string }[]>> = {
-  'skill-acquisition': listOpenSets,
+const waitingRecords = new Map<string, Listing>([['skill-acquisition', listOpenSets]])
+
+/** For records of other subsystems. */
+export function registerWaiting(kind: string, list: Listing): void {
+  waitingRecords.set(kind, list)
 }
 
 function listDurable(pendingOnly: boolean): ApprovalItem[] {
-  const waiting = Object.entries(WAITING).flatMap(([kind, list]) => list().map(({ id }) => `${kind} ${id}`))
+  const waiting = [...waitingRecords].flatMap(([kind, list]) => list().map(({ id }) => `${kind} ${id}`))
   return db
     .all<Omit<ApprovalItem, 'pending'> & { readonly pending: number }>(
       `SELECT *, kind || ' ' || entity_id IN (SELECT value FROM json_each(?)) AS pending

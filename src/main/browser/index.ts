@@ -4,6 +4,7 @@ export { findElement, formatElements, interactWithElement, snapshotPage } from '
 export { peekActivePageIdentity, readActivePage } from './live/readPage.ts'
 export type { ApprovedPage } from './live/scripts.ts'
 export { evaluateInMatchingTab } from './live/tabs.ts'
+export { fetchOneRaw } from './public/fetchPage.ts'
 export { readSources } from './public/readSources.ts'
 export {
   asAddress,

@@ -6,6 +6,7 @@ import { diagnose } from './diagnose.ts'
 import { claimVault } from './mirror/claimVault.ts'
 import { mirrorVault } from './mirror/mirrorVault.ts'
 import { readManifest } from './readArchive.ts'
+import { readPages } from './readPages.ts'
 import { measure } from './tree.ts'
 import { unpackBackup } from './unpackBackup.ts'
 import { writeArchive } from './writeArchive.ts'
@@ -17,6 +18,7 @@ const jobs = {
   measure,
   mirrorVault,
   readManifest,
+  readPages,
   unpackBackup,
   writeArchive,
 }

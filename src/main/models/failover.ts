@@ -23,6 +23,11 @@ export interface CallOptions extends WorkOptions {
   readonly onNewAnswer?: () => void
   /** Whether the user's own model of a provider comes before the one that is best for this kind of work. */
   readonly prefersDefaultModel?: boolean
+  /**
+   * What to ask instead where a model can't hold the request, before another provider takes over; undefined where it
+   * can't be shorter.
+   */
+  readonly shorten?: (request: ModelRequest) => ModelRequest | undefined
   /** Who is asked, and for which model; a second time when another provider takes over. */
   readonly onProvider?: (provider: ProviderAdapter, model: string) => void
 }
@@ -36,9 +41,22 @@ export async function* callWithFailover(
   request: ModelRequest,
   options: CallOptions = {},
 ): AsyncGenerator<string, void, undefined> {
-  yield* withFailover(capability, options, (adapter, model) =>
-    adapter.chat({ ...request, model }, options.signal),
-  )
+  yield* withFailover(capability, options, (adapter, model) => chat(adapter, model, request, options))
+}
+
+async function* chat(
+  adapter: ProviderAdapter,
+  model: string,
+  request: ModelRequest,
+  options: CallOptions,
+): AsyncGenerator<string, void, undefined> {
+  try {
+    yield* adapter.chat({ ...request, model }, options.signal)
+  } catch (error) {
+    const shorter = isTooLong(error) ? options.shorten?.(request) : undefined
+    if (!shorter) throw error
+    yield* chat(adapter, model, shorter, options)
+  }
 }
 
 /** The tool that a model takes for a task, and with what input; null when it takes none. Nothing is done with it yet. */

@@ -36,6 +36,13 @@ interface Reviewed {
   readonly audits: readonly SkillAudit[]
 }
 
+interface Circumstances {
+  readonly signal?: AbortSignal
+  readonly searchMs?: number
+  /** The curricula that wait for the user's decision: they may teach what no skill covers. */
+  readonly listProposed?: () => SkillAcquisitionResult['proposedCurricula']
+}
+
 /**
  * Looks for skills that bring a missing ability, and tells the conversation what it found. The user decides on them in
  * the approvals.
@@ -44,8 +51,7 @@ export async function runSkillAcquisition(
   sessionId: string,
   query: string,
   agentName: string | null = null,
-  signal?: AbortSignal,
-  searchMs = SEARCH_MS,
+  { signal, searchMs = SEARCH_MS, listProposed = () => [] }: Circumstances = {},
 ): Promise<SkillAcquisitionResult> {
   const limit = AbortSignal.any([AbortSignal.timeout(searchMs), ...(signal ? [signal] : [])])
   const found = await Promise.all(configuredSources().map(source => searchIn(source, query, limit)))
@@ -62,9 +68,9 @@ export async function runSkillAcquisition(
   console.log(
     `[Skills] acquisition triage "${query}" → ${candidates.length} candidate(s), route=${triage.route} (coverage=${triage.coverageScore})`,
   )
-  // What teaching adds.
-  const [proposedCurricula, failedModuleRuns] = [[], []]
-  const result = { query, agentName, candidates, triage, proposedCurricula, failedModuleRuns }
+  const proposedCurricula =
+    triage.route === 'track-a' ? [] : listProposed().map(({ id, domain }) => ({ id, domain }))
+  const result = { query, agentName, candidates, triage, proposedCurricula, failedModuleRuns: [] }
   return { ...result, ...announce(sessionId, result) }
 }
 
@@ -169,6 +175,9 @@ function announce(
     const id = addAcquisitionSet(sessionId, outcome)
     const said = [
       `I've put ${count} skill candidate${count === 1 ? '' : 's'} for "${query}" in Approvals (triage: ${triage.route}).`,
+      triage.route === 'track-b' &&
+        !triage.problem &&
+        'No catalog skill covers this — Track B sourcing is available from the card.',
       "It's waiting on your decision.",
       triage.problem,
     ]

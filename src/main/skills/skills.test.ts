@@ -167,11 +167,11 @@ test('a search that fails says so, and one that is stopped leaves nothing behind
   expect(own.announcement).toContain("can't be read")
 
   skills.now.catalogue = () => new Promise(() => {})
-  const late = await runSkillAcquisition('s', 'slow spreads', null, undefined, 1500)
+  const late = await runSkillAcquisition('s', 'slow spreads', null, { searchMs: 1500 })
   expect(late.triage.problem).toMatch(/^The search has ended after a minute/)
 
   const stop = new AbortController()
-  const search = runSkillAcquisition('s', 'slower spreads', null, stop.signal)
+  const search = runSkillAcquisition('s', 'slower spreads', null, { signal: stop.signal })
   setTimeout(() => stop.abort(), 50)
   await expect(search).rejects.toHaveProperty('name', 'AbortError')
   expect(listChiefMessages('s')).toHaveLength(3)

@@ -7,6 +7,7 @@ import { removeUnfinished } from '../backup/index.ts'
 import { registerChiefHandlers } from '../chief/index.ts'
 import { registerComputerUseHandlers } from '../computerUse/index.ts'
 import { registerControlHandlers } from '../controlActions/index.ts'
+import { registerEducationHandlers } from '../education/index.ts'
 import { registerHrHandlers, startHrAgent } from '../hr/index.ts'
 import { endInterruptedMeetings, registerMeetingIpc } from '../meetings/index.ts'
 import { processWaitingNotes } from '../memory/index.ts'
@@ -74,7 +75,13 @@ export const initialisation: readonly Step[] = [
   { name: 'memory manager', run: startAgentMemoryManager },
   { name: 'chief channels', run: registerChiefHandlers },
   { name: 'skill channels', run: registerSkillHandlers },
-  { name: 'education and approvals channels', run: registerApprovalHandlers },
+  {
+    name: 'education and approvals channels',
+    run: () => {
+      registerEducationHandlers()
+      registerApprovalHandlers()
+    },
+  },
   { name: 'voice and conversation channels', run: registerVoiceHandlers },
   { name: 'meeting channels', run: registerMeetingIpc },
   { name: 'chief', run: () => announce('Chief', getChiefConfig()) },

@@ -13,6 +13,7 @@ const COLUMNS = [
   },
   { table: 'meetings', column: 'transcript_path', folder: 'workspace/meetings' },
   { table: 'meetings', column: 'minutes_path', folder: 'workspace/meetings' },
+  { table: 'curriculum_sources', column: 'local_path', folder: 'memory/agent-self' },
 ] as const
 
 /**

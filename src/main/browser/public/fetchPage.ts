@@ -8,15 +8,24 @@ import { checkAddress, type Way } from './guard.ts'
 import { cut, extractReadable, plainText } from './readable.ts'
 
 export const MAX_EXTRACT_CHARS = 1500
-const FETCH_TIMEOUT_MS = 10_000
 const MAX_REDIRECTS = 20
 const READABLE = /text\/html|text\/plain|application\/xhtml/i
 
 export const NO_TEXT = 'no readable text found on the page'
 export const BOT_CHALLENGE = 'site actively challenges automated access (BOT_CHALLENGE)'
 
+/** As whom sites know the reader, and how long they may take in all. */
+export interface Reader {
+  readonly userAgent: string
+  readonly timeoutMs: number
+}
+
+const READER: Reader = {
+  userAgent: 'DuvevOV/1.0 (+content-channel; respects robots-directed blocks)',
+  timeoutMs: 10_000,
+}
+
 const HEADERS = {
-  'user-agent': 'DuvevOV/1.0 (+content-channel; respects robots-directed blocks)',
   accept: 'text/html,application/xhtml+xml,text/plain;q=0.9,*/*;q=0.1',
   'accept-language': 'en',
   'accept-encoding': 'gzip, br',
@@ -28,26 +37,28 @@ export interface RawRead {
   readonly rawHtml?: string
 }
 
-/** One page as anybody gets it: without cookies or logins, within ten seconds in all. */
+/** One page as anybody gets it, without cookies or logins. */
 export async function fetchOneRaw(
   url: string,
   maxChars = MAX_EXTRACT_CHARS,
   stop?: AbortSignal,
+  { userAgent, timeoutMs } = READER,
 ): Promise<RawRead> {
-  const limit = AbortSignal.timeout(FETCH_TIMEOUT_MS)
+  const limit = AbortSignal.timeout(timeoutMs)
   const signal = stop ? AbortSignal.any([stop, limit]) : limit
-  const visit: Visit = { url, signal }
+  const visit: Visit = { url, userAgent, signal }
   try {
     // The look-up of a name can't be aborted.
     return await unlessAborted(readPage(visit, maxChars), signal)
   } catch (error) {
-    const reason = limit.aborted ? `timed out after ${FETCH_TIMEOUT_MS}ms` : wordsOf(error)
+    const reason = limit.aborted ? `timed out after ${timeoutMs}ms` : wordsOf(error)
     return { read: { ok: false, url, finalUrl: visit.finalUrl, error: reason } }
   }
 }
 
 interface Visit {
   readonly url: string
+  readonly userAgent: string
   readonly signal: AbortSignal
   /** The address that has answered, or that was refused after another had. */
   finalUrl?: string
@@ -96,7 +107,7 @@ async function follow(visit: Visit): Promise<IncomingMessage> {
       visit.finalUrl = address
       throw new ExplainedError(`redirect refused — ${check.refusal}`)
     }
-    const response = await get(address, check.way, visit.signal)
+    const response = await get(address, check.way, visit)
     visit.finalUrl = address
     const { location } = response.headers
     if (![301, 302, 303, 307, 308].includes(response.statusCode ?? 0) || !location) return response
@@ -106,10 +117,11 @@ async function follow(visit: Visit): Promise<IncomingMessage> {
   throw new ExplainedError('redirect count exceeded')
 }
 
-function get(address: string, way: Way, signal: AbortSignal): Promise<IncomingMessage> {
+function get(address: string, way: Way, { userAgent, signal }: Visit): Promise<IncomingMessage> {
+  const headers = { ...HEADERS, 'user-agent': userAgent }
   const request = new URL(address).protocol === 'https:' ? requestSecure : requestPlain
   return new Promise((resolve, reject) => {
-    request(address, { ...way, headers: HEADERS, agent: false, signal, maxHeaderSize: 2 ** 17 }, resolve)
+    request(address, { ...way, headers, agent: false, signal, maxHeaderSize: 2 ** 17 }, resolve)
       .on('error', reject)
       .end()
   })

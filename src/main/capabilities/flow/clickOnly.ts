@@ -16,6 +16,8 @@ const CLICK_ONLY = [
   'skillAcq.ctrl-2',
   'approvals.approve',
   'approvals.skip',
+  'curriculumGate.ratify',
+  'curriculumGate.reject',
   'governance.cuGrant.revoke',
   'governance.policy.ratify',
   'governance.policy.revoke',

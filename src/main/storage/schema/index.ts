@@ -3,6 +3,7 @@ import { agents, setAsideUnfitAgents } from './agents.ts'
 import { chief } from './chief.ts'
 import { connections } from './connections.ts'
 import { control } from './control.ts'
+import { education } from './education.ts'
 import { governance } from './governance.ts'
 import { meetings } from './meetings.ts'
 import { skills } from './skills.ts'
@@ -27,5 +28,6 @@ export function runMigrations(): void {
     control()
     meetings()
     skills()
+    education()
   })
 }

@@ -46,7 +46,7 @@ export function triggerWorkflow(
   workflowId: string,
   triggeredBy: WorkflowRun['triggeredBy'],
   context: string | null = null,
-  record = () => {},
+  record: (runId: string) => void = () => {},
 ): OkResult<{ runId: string }> {
   try {
     const workflow = getWorkflow(workflowId)
@@ -55,8 +55,9 @@ export function triggerWorkflow(
       throw new ExplainedError('Workflow is a draft and cannot be run until promoted to active')
     }
     const stored = db.transaction(() => {
-      record()
-      return createWorkflowRun(workflowId, triggeredBy, context)
+      const run = createWorkflowRun(workflowId, triggeredBy, context)
+      record(run.id)
+      return run
     })
     const run = goLive(stored)
     const { id: runId, plan } = run

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: a call fills the placeholders in
 import type { CapabilityDescriptor } from '../types.ts'
-import { choice, fill, fillIfGiven, optional, param, press } from './parts.ts'
+import { choice, fill, fillIfGiven, leaveToUser, optional, param, press } from './parts.ts'
 
 const curriculum = param('curriculum', 'curriculumRef', 'the curriculum, by its domain or id')
 
@@ -65,11 +65,11 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     id: 'curriculum.runScenarios',
     title: 'Run scenario evaluation',
     description:
-      'Opens the teach view and starts the scenario evaluation of the current module run. It is started, not complete.',
+      'Selects the curriculum in the teach view and has its agent examined on the current module, once it has passed the quiz. It is started, not complete.',
     gate: 'none',
-    params: [],
+    params: [curriculum],
     steps: [
-      press('app.play-click-3.teach', 'teach-open'),
+      ...toCurriculum,
       press('teach.run-scenarios', 'started', 'starts async scenario evaluation on the current module run'),
     ],
   },
@@ -120,21 +120,25 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     id: 'curriculum.ratify',
     title: 'Ratify a curriculum',
     description:
-      "Opens the Approvals view and ratifies the curriculum that waits there. It is recorded as the user's decision, so it runs only once the user has approved it.",
-    gate: 'propose',
+      'Opens the Approvals view and stops at the buttons that ratify a proposed curriculum; the user chooses one of its two paths and presses its button.',
+    gate: 'none',
     params: [],
-    steps: [press('app.play-click-3.approvals', 'approvals'), press('curriculumGate.ratify', 'ratified')],
+    steps: [
+      press('app.play-click-3.approvals', 'approvals'),
+      leaveToUser('curriculumGate.ratify', 'you choose the path that the agent learns on'),
+    ],
   },
   {
     id: 'curriculum.reject',
     title: 'Reject a curriculum',
-    description: 'Opens the Approvals view and rejects the curriculum that waits there.',
+    description:
+      'Opens the Approvals view, writes down the reason and stops at the button that rejects a proposed curriculum; the user presses it.',
     gate: 'none',
     params: [optional(param('reason', 'string', 'why it is rejected'))],
     steps: [
       press('app.play-click-3.approvals', 'approvals'),
       fillIfGiven('curriculumGate.rejection-reason-optional', 'reason'),
-      press('curriculumGate.reject', 'rejected'),
+      leaveToUser('curriculumGate.reject', 'rejects the curriculum — you decide'),
     ],
   },
   {

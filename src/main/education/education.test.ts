@@ -1,0 +1,165 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { request } from '../../../test/request.ts'
+import { school, startSites } from '../../../test/sites.ts'
+import { startVendors } from '../../../test/vendors/index.ts'
+import { lessons } from '../../../test/vendors/teaching.ts'
+import type { Curriculum } from '../../contract/index.ts'
+
+const vendors = await startVendors()
+const { ollama } = vendors
+const silent = vi.fn()
+const sites = await startSites({
+  'school.example': {
+    ...school,
+    '/silent': silent,
+    '/short': '<p>Too short.</p>',
+    '/gone': `<p>Not found</p>${'<br>'.repeat(1000)}`,
+    '/pdf': (_request, response) =>
+      response.writeHead(200, { 'content-type': 'application/pdf' }).end('%PDF'.repeat(1000)),
+    '/private': (_request, response) =>
+      response.writeHead(302, { location: 'http://127.0.0.1:11434/' }).end(),
+  },
+})
+vi.stubEnv('TAVIK_HOSTS', sites.env.TAVIK_HOSTS)
+await import('../storage/testing.ts')
+const { createAgent, createHrAgent } = await import('../agents/index.ts')
+const { registerApprovalHandlers } = await import('../approvals/index.ts')
+const { AGENT_SELF_DIR } = await import('../memory/index.ts')
+const { setProviders } = await import('../models/testing.ts')
+const { saveHrConfig } = await import('../settings/index.ts')
+const { DEFAULT_WS_ID, db } = await import('../storage/index.ts')
+const { listTrustEvidenceForAgent, setTrustMode } = await import('../trust/index.ts')
+const { registerEducationHandlers } = await import('./index.ts')
+const { classifySourceType } = await import('./sources.ts')
+afterAll(vendors.stop)
+registerEducationHandlers()
+registerApprovalHandlers()
+
+const page = (path: string) => `http://school.example${path}`
+const all = [1, 2, 3, 4, 5, 6].map(number => [page(`/${number}`)])
+setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+const hr = createHrAgent('Aria')
+saveHrConfig({ agentId: hr.id, onboardingComplete: true })
+setTrustMode(hr.id, 'autonomous')
+
+let ada: string
+beforeEach(() => {
+  db.exec('DELETE FROM pending_approvals; DELETE FROM education_usage')
+  ada = createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Ada', icon: '', color: '' }).id
+  setTrustMode(ada, 'autonomous')
+  ollama.asked.length = 0
+  ollama.always(lessons({ plan: all, isChatty: true }))
+})
+
+const propose = async (): Promise<Curriculum> => {
+  const answer = await request('education:generate', ada, 'Lamps')
+  if ('ok' in answer) throw new Error(answer.reason)
+  return answer
+}
+
+test('a subject becomes two ways to learn it, of which the user ratifies one', async () => {
+  ollama.always(
+    lessons({
+      plan: [
+        [page('/1'), page('/2')],
+        [page('/short'), page('/gone'), page('/pdf'), page('/private'), page('/3')],
+        ['http://127.0.0.1:11434/', page('/3')],
+        ...all.slice(3),
+      ],
+      isChatty: true,
+    }),
+  )
+  const { id, modules, gaps_json, status } = await propose()
+  expect(status).toBe('proposed')
+  expect(
+    modules.map(({ path_label, module_order, sources }) => `${path_label} ${module_order} ${sources.length}`),
+  ).toEqual(['path-a 1 2', 'path-a 3 1', 'path-b 1 1', 'path-b 2 1', 'path-b 3 1'])
+  expect(JSON.parse(gaps_json)).toEqual([
+    expect.objectContaining({ kind: 'human-study-recommended', title: 'The official course' }),
+    { path: 'path-a', module: 'Daily work', reason: expect.stringMatching(/^NO-SOURCE-NO-SHIP/) },
+  ])
+  expect(modules[0]?.sources[0]).toMatchObject({
+    url: page('/1'),
+    local_path: expect.stringMatching(/path-a-1-basics.source-1\.html$/),
+  })
+
+  const pending = () => request('approvals:list', true)
+  expect(await pending()).toMatchObject([
+    {
+      kind: 'curriculum-ratification',
+      entity_id: id,
+      summary: 'Curriculum ratification: Lamps (5 modules, 2 paths)',
+    },
+  ])
+  await expect(request('education:runModule', id, 1)).rejects.toThrow('RATIFICATION GATE')
+  await expect(request('education:ratify', id, 'path-c')).rejects.toThrow("Unknown path 'path-c'.")
+  const ratified = await request('education:ratify', id, 'path-a', { 'path-a/Basics': 'All' })
+  expect(ratified).toMatchObject({ status: 'ratified', chosen_path: 'path-a' })
+  expect(JSON.parse(ratified.thresholds_json)).toMatchObject({
+    'path-a/Basics': 'All',
+    'path-b/Basics': expect.stringContaining('80%'),
+  })
+  await expect(request('education:reject', id)).rejects.toThrow("Cannot reject from status 'ratified'")
+  expect(await pending()).toEqual([])
+  expect(listTrustEvidenceForAgent(ada)).toMatchObject([
+    {
+      actionCategory: 'curriculum-ratify',
+      decision: 'approved',
+      context: { curriculumId: id, amendedThresholdKeys: ['path-a/Basics'] },
+    },
+  ])
+})
+
+test.each([
+  [
+    'prose',
+    'I know of no documentation for that.',
+    /answered in prose.*"I know of no documentation for that\."$/,
+  ],
+  ['half a plan', '{"paths": [{"label": "path-a", "modules": [', /breaks off/],
+] as const)(
+  '%s in place of a plan leaves nothing behind, and its reason stays until the next try',
+  async (_case, said, reason) => {
+    ollama.next(said)
+    expect(await request('education:generate', ada, 'Secrets')).toEqual({
+      ok: false,
+      reason: expect.stringMatching(reason),
+    })
+    expect(await request('education:list', ada)).toEqual([])
+    expect(await request('approvals:pendingCount')).toBe(0)
+    const [work] = await request('education:listWork')
+    expect(work).toMatchObject({ kind: 'sourcing', domain: 'Secrets', error: expect.stringMatching(reason) })
+    expect(await request('education:endWork', work?.id ?? '')).toBe(true)
+    expect(await request('education:listWork')).toEqual([])
+  },
+)
+
+test('sourcing begins once, for hired agents only, and leaves no file when the user stops it', async () => {
+  await expect(request('education:generate', hr.id, 'Lamps')).rejects.toThrow(
+    'Only agents that you have hired',
+  )
+  const begun = Promise.withResolvers<void>()
+  silent.mockImplementationOnce(begun.resolve)
+  ollama.next(lessons({ plan: [[page('/1')], [page('/silent')]] }))
+  const sourcing = propose()
+  sourcing.catch(() => {})
+  await expect(propose()).rejects.toThrow('under way already')
+  await begun.promise
+  const [work] = await request('education:listWork')
+  expect(work).toMatchObject({ step: 'Reading pages, module 2 of 6', error: null })
+  await request('education:endWork', work?.id ?? '')
+  await expect(sourcing).rejects.toThrow('cancelled')
+  expect(await request('education:listWork')).toEqual([])
+  expect(await request('education:list', ada)).toEqual([])
+  expect(readdirSync(join(AGENT_SELF_DIR, ada, 'curriculum'))).toEqual([])
+})
+
+test.each([
+  ['https://a.example/labs/one', 'workshop'],
+  ['https://collaborate.example/labels', 'reference'],
+  ['https://a.example/tutorial.pdf', 'tutorial'],
+])('%s is a %s', (url, type) => {
+  expect(classifySourceType(url)).toBe(type)
+})

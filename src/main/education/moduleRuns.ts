@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  CurriculumModule,
+  GraduationReadiness,
+  ModuleRun,
+  ModuleStanding,
+  QuizRecord,
+  Task,
+} from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
+import { db, table, value } from '../storage/index.ts'
+import { getWorkflowRunTasks } from '../tasks/index.ts'
+import { getWorkflowRun } from '../workflows/index.ts'
+import { requireCurriculum } from './curricula.ts'
+import { educationChanged } from './work.ts'
+
+type StoredRun = Omit<ModuleRun, 'engineRunStatus' | 'pausedTaskIds' | 'pendingDecision' | 'problem'>
+
+const runs = table<StoredRun>('curriculum_module_runs', {
+  id: value(),
+  curriculum_id: value(),
+  module_id: value(),
+  workflow_id: value(),
+  run_id: value(),
+  learner_agent_id: value(),
+  hr_agent_id: value(),
+  ingestion_json: value(),
+  quiz_json: value(),
+  digest_json: value(),
+  narrow_scope_json: value(),
+  status: value(),
+  created_at: value(),
+  completed_at: value(),
+})
+
+/** The steps of a study by their order. After the verdict, one of the two last ones says what it was. */
+export const STEP = { questions: 2, answers: 3, grade: 4, verdict: 5, pass: 6, fail: 7 } as const
+
+type NewRun = Omit<
+  StoredRun,
+  'id' | 'status' | 'quiz_json' | 'narrow_scope_json' | 'completed_at' | 'created_at'
+>
+
+export const addModuleRun = (run: NewRun): StoredRun =>
+  runs.insert({ ...run, id: randomUUID(), created_at: new Date().toISOString() })
+
+export function setRunStatus(id: string, status: string): void {
+  runs.update(id, { status })
+  educationChanged()
+}
+
+/** A run as it is now, with what it waits for. The first look after the end of its study notes how the quiz went. */
+export function moduleRunStatus(id: string): ModuleRun {
+  const stored = runs.get(id)
+  if (!stored) throw new ExplainedError('Module run not found.')
+  const tasks = getWorkflowRunTasks(stored.run_id)
+  const engine = getWorkflowRun(stored.run_id)
+  const hasEnded = engine?.status === 'completed' || engine?.status === 'failed'
+  const run = hasEnded && stored.status === 'running' ? recordQuiz(stored, tasks) : stored
+  const undecided = tasks.find(({ status }) => status === 'paused_decision')
+  return {
+    ...run,
+    engineRunStatus: engine?.status ?? 'unknown',
+    pausedTaskIds: tasks.filter(({ status }) => status === 'paused_approval').map(({ id }) => id),
+    pendingDecision: undecided ? { taskId: undecided.id, branch: undecided.meta.step?.branch ?? '' } : null,
+    problem: problemOf(run, tasks, engine !== null),
+  }
+}
+
+function recordQuiz(run: StoredRun, tasks: readonly Task[]): StoredRun {
+  const { id, learner_agent_id: author, hr_agent_id: grader } = run
+  const resultOf = (order: number) =>
+    tasks.find(({ workflowStepOrder, status }) => workflowStepOrder === order && status === 'done')?.result ??
+    null
+  const verdict =
+    verdictIn(tasks) ?? resultOf(STEP.verdict)?.trim().split('\n', 1)[0]?.trim().toLowerCase() ?? null
+  const quiz: QuizRecord = {
+    questions: resultOf(STEP.questions),
+    answers: resultOf(STEP.answers),
+    grade: resultOf(STEP.grade),
+    verdict,
+    author,
+    grader,
+    graderNote: `Grader ${grader.slice(0, 8)} (HR) graded learner ${author.slice(0, 8)}'s answers — verdict: ${verdict}`,
+    note: 'hygiene gate only — NOT the graduation criterion',
+  }
+  const status = verdict === 'pass' ? 'quiz-passed' : verdict === 'fail' ? 'quiz-failed' : 'inconclusive'
+  console.log(`[Edu] module run ${id.slice(0, 8)} finalized: ${status}`)
+  const completed_at = new Date().toISOString()
+  return runs.update(id, { quiz_json: JSON.stringify(quiz), status, completed_at }) ?? run
+}
+
+/** The user may have decided otherwise than HR: the run went where they sent it. */
+function verdictIn(tasks: readonly Task[]): 'pass' | 'fail' | undefined {
+  const has = (order: number) => tasks.some(({ workflowStepOrder }) => workflowStepOrder === order)
+  if (has(STEP.pass)) return 'pass'
+  return has(STEP.fail) ? 'fail' : undefined
+}
+
+function problemOf({ status }: StoredRun, tasks: readonly Task[], isThere: boolean): string | null {
+  if (status === 'running' && !isThere) return 'The workflow of this run was deleted. Study the module again.'
+  if (status !== 'inconclusive') return null
+  const failed = tasks.find(task => task.status === 'error')
+  return failed?.error ?? 'The study was cancelled before the quiz was graded. Study the module again.'
+}
+
+const TERMINAL: readonly (readonly [RegExp, ModuleStanding['kind']])[] = [
+  [/^(scenarios|remediated)-passed/, 'passed'],
+  [/^not-run \(/, 'not-run'],
+  [/^graduated-narrowed/, 'narrowed'],
+]
+
+/** How far an agent is with a module: what the newest run says, without those that no longer count. */
+export function moduleState({ id, module_order, title }: CurriculumModule): ModuleStanding {
+  const [newest] = db.all<{ id: string }>(
+    `SELECT id FROM curriculum_module_runs
+     WHERE module_id = ? AND status NOT LIKE 'superseded%' AND status NOT LIKE 'engine-failed%'
+     ORDER BY julianday(created_at) DESC, rowid DESC LIMIT 1`,
+    [id],
+  )
+  const about = { order: module_order, title }
+  if (!newest) return { ...about, state: 'no-run', runId: null, terminal: false, kind: 'missing' }
+  const { status: state } = moduleRunStatus(newest.id)
+  const kind = TERMINAL.find(([pattern]) => pattern.test(state))?.[1]
+  return { ...about, state, runId: newest.id, terminal: kind !== undefined, kind: kind ?? 'in-progress' }
+}
+
+/** What still stands between an agent and the end of its curriculum. */
+export function graduationPreconditions(curriculumId: string): GraduationReadiness {
+  const { status, chosen_path, modules } = requireCurriculum(curriculumId)
+  if (status !== 'ratified') {
+    throw new ExplainedError(`Graduation requires a ratified curriculum — status is '${status}'.`)
+  }
+  const states = modules.filter(({ path_label }) => path_label === chosen_path).map(moduleState)
+  const blocking = states.filter(({ terminal }) => !terminal)
+  return { ok: blocking.length === 0, states, blocking }
+}

@@ -1,0 +1,193 @@
+import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import type { Agent, Curriculum, CurriculumGap } from '../../contract/index.ts'
+import { getAgent } from '../agents/index.ts'
+import { ExplainedError, messageOf } from '../errors/index.ts'
+import { type Given, isObject, objectIn } from '../models/index.ts'
+import { getHrConfig } from '../settings/index.ts'
+import { isPlainName } from '../storage/index.ts'
+import { firstPart } from '../text/index.ts'
+import { proposeCurriculum } from './curricula.ts'
+import { costEstimateFromTelemetry } from './estimate.ts'
+import { llm } from './model.ts'
+import {
+  curriculumDir,
+  type FetchedSource,
+  type NewModule,
+  type PersistedModule,
+  persistModule,
+} from './persistModule.ts'
+import { classifyProvenance, classifySourceType, fetchSource } from './sources.ts'
+import { type Progress, teach } from './work.ts'
+
+const PATHS = ['path-a', 'path-b'] as const
+const MOST_SOURCES = 4
+
+/** The planner has no plan; the message says why, for the user. */
+export class CurriculumSourcingError extends ExplainedError {
+  override readonly name = 'CurriculumSourcingError'
+}
+
+/** Finds public material for a subject, and proposes two ways to learn it. Until all of it is there, nothing is stored. */
+export async function generateCurriculum(agentId: string, named: string): Promise<Curriculum> {
+  const learner = requireLearner(agentId)
+  const domain = named.trim()
+  if (!domain) throw new ExplainedError(`Say what ${learner.name} is to learn.`)
+  return teach(
+    `Finding study material on “${domain}” (${learner.name})`,
+    { kind: 'sourcing', agentId, domain, curriculumId: null, moduleOrder: null },
+    progress => source(agentId, domain, progress),
+  )
+}
+
+/** The system's own agents have their work already, and nobody's tasks. */
+export function requireLearner(agentId: string): Agent {
+  const agent = getAgent(agentId)
+  if (agent?.privilegedRoles.length === 0) return agent
+  throw new ExplainedError('Only agents that you have hired can learn. Choose one of them.')
+}
+
+async function source(agentId: string, domain: string, { signal, tell }: Progress): Promise<Curriculum> {
+  console.log(`[Edu] sourcing curriculum for agent ${agentId.slice(0, 8)} — domain "${domain}"`)
+  tell('Planning two ways to learn it')
+  const plan = planIn(
+    await llm({
+      step: 'sourcing',
+      agent: getAgent(getHrConfig().agentId ?? ''),
+      content: planPrompt(domain),
+      maxTokens: 5000,
+      signal,
+    }),
+    domain,
+  )
+
+  const id = randomUUID()
+  const modules: PersistedModule[] = []
+  const gaps: CurriculumGap[] = recommendationsIn(plan.given)
+  const pages = new Map<string, Promise<string | null>>()
+  const read = (url: string) => pages.get(url) ?? pages.set(url, fetchSource(url, signal)).get(url)
+  try {
+    for (const [index, { urls, ...module }] of plan.modules.entries()) {
+      tell(`Reading pages, module ${index + 1} of ${plan.modules.length}`)
+      const fetched = await Promise.all(
+        urls.map(async (url): Promise<FetchedSource | null> => {
+          const content = await read(url)
+          return content
+            ? {
+                url,
+                content,
+                provenance_class: classifyProvenance(url),
+                source_type: classifySourceType(url),
+              }
+            : null
+        }),
+      )
+      signal.throwIfAborted()
+      const { path_label: path, module_order: order, title } = module
+      const label = `${path}#${order} "${title}"`
+      try {
+        const sources = fetched.filter(source => source !== null)
+        modules.push(await persistModule(agentId, id, module, sources))
+        console.log(`[Edu] module persisted: ${label} with ${sources.length} stored source(s)`)
+      } catch (error) {
+        gaps.push({ path, module: title, reason: messageOf(error) })
+        console.log(`[Edu] module REJECTED: ${label} — ${messageOf(error)}`)
+      }
+    }
+    signal.throwIfAborted()
+    const tier3 = modules.filter(({ practice_tier }) => practice_tier === 3).length
+    const estimate = costEstimateFromTelemetry(tier3, modules.length)
+    return proposeCurriculum({ id, agent_id: agentId, domain, modules, gaps, estimate })
+  } catch (error) {
+    await rm(curriculumDir(agentId, id), { recursive: true, force: true, maxRetries: 3 })
+    throw error
+  }
+}
+
+interface Plan {
+  readonly given: Given
+  readonly modules: readonly (NewModule & { readonly urls: readonly string[] })[]
+}
+
+function planIn(answer: string, domain: string): Plan {
+  const given = objectIn(answer)
+  if (typeof given === 'string') throw noPlan(domain, answer.replace(/```(json)?/g, '').trim())
+  const paths = listIn(given.paths).filter(isObject)
+  if (paths.length < PATHS.length) throw new ExplainedError('HR plan did not contain two learning paths.')
+  const labels = labelsOf(paths)
+  return {
+    given,
+    modules: labels.flatMap((label, index) =>
+      listIn(paths[index]?.modules)
+        .filter(isObject)
+        .map((module, at) => ({
+          path_label: label,
+          module_order: at + 1,
+          title: textIn(module.title) || `Module ${at + 1}`,
+          objectives_json: JSON.stringify(listIn(module.objectives).map(textIn).filter(Boolean)),
+          practice_tier: Number(module.practiceTier),
+          assessment_design: textIn(module.assessmentDesign),
+          threshold: textIn(module.threshold),
+          urls: listIn(module.sourceUrls).map(textIn).slice(0, MOST_SOURCES),
+        })),
+    ),
+  }
+}
+
+function noPlan(domain: string, said: string): CurriculumSourcingError {
+  const beginning = `No curriculum could be sourced for "${domain}".`
+  if (!said) {
+    return new CurriculumSourcingError(
+      `${beginning} The planner returned an empty response — this looks like a truncated or cut-off model stream, not a deliberate decline. Try sourcing the curriculum again; if it keeps happening, check the model provider/connection.`,
+    )
+  }
+  if (said.includes('{')) {
+    return new CurriculumSourcingError(
+      `${beginning} The planner's answer breaks off or can't be read. Try again, or choose a larger model in Settings → Providers.`,
+    )
+  }
+  return new CurriculumSourcingError(
+    `${beginning} The planner answered in prose rather than a plan, which usually means it could not find real, public documentation for this domain. Curricula are built from public sources; for private or in-house knowledge, add it to the agent's Knowledge.md instead. The planner said: "${firstPart(said, 200)}"`,
+  )
+}
+
+/** Folders are named after them, and the user chooses by them. */
+function labelsOf(paths: readonly Given[]): readonly string[] {
+  const labels = paths.slice(0, PATHS.length).map(({ label }) => textIn(label))
+  const areFit = labels.every(label => isPlainName(label) && label.length <= LONGEST_LABEL)
+  return areFit && new Set(labels).size === labels.length ? labels : PATHS
+}
+
+const LONGEST_LABEL = 40
+
+const recommendationsIn = ({ humanStudyRecommendations }: Given): CurriculumGap[] =>
+  listIn(humanStudyRecommendations)
+    .filter(isObject)
+    .map(({ title, url, reason }) => {
+      console.log(`[Edu] human-study recommendation recorded (not ingested): ${textIn(title)}`)
+      return {
+        kind: 'human-study-recommended',
+        title: textIn(title),
+        url: textIn(url),
+        reason: `${textIn(reason)} (behind auth/copyright — cited for HUMAN study, deliberately not ingested)`,
+      }
+    })
+
+const listIn = (given: unknown): readonly unknown[] => (Array.isArray(given) ? given : [])
+const textIn = (given: unknown): string => (typeof given === 'string' ? given.trim() : '')
+
+const planPrompt = (domain: string) => `\
+You are the HR (education) agent, planning a training curriculum for another AI agent.
+
+Domain to master: "${domain}"
+
+Propose EXACTLY TWO alternative learning paths. Return JSON only, without Markdown fences, in this shape:
+{"paths":[{"label":"path-a","rationale":"...","modules":[{"title":"...","objectives":["..."],"practiceTier":1,"assessmentDesign":"...","threshold":"4/5 scenarios at rubric >=80%","sourceUrls":["https://..."]}]},{"label":"path-b","rationale":"...","modules":[]}],"humanStudyRecommendations":[{"title":"...","url":"https://...","reason":"..."}]}
+
+Rules:
+- 3 modules per path, in ascending complexity.
+- practiceTier is 1 (paper design) or 3 (supervised real execution), nothing else: tier 2 does not exist.
+- 2-4 real, currently live addresses per module in "sourceUrls". Strongly prefer official vendor documentation, such as the AWS documentation site, and actively seek variety of type: tutorials, workshops and whitepapers where they exist, not reference pages alone. A reference-only curriculum teaches recall, not practice.
+- Give only exact addresses that you are confident exist. A fabricated address is detected and dropped, and a module whose every address fails is rejected entirely.
+- An official vendor course that needs a sign-in or may not be copied, such as AWS Skill Builder, never goes into "sourceUrls". List it under the top-level "humanStudyRecommendations": it is recorded as a declared gap that recommends human study, and never ingested.
+- Objectives are concrete and testable.`

@@ -1,0 +1,95 @@
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+
+/** A stored page, with the hash that it had when it was stored. */
+export interface StoredPage {
+  readonly path: string
+  readonly hash: string
+}
+
+export interface ReadPage {
+  readonly bytes: number
+  /** Null where the page has been changed since. */
+  readonly text: string | null
+  /** Where its own text begins, behind its menus. */
+  readonly begin: number
+}
+
+/** The text of stored pages. Some are huge, and some built to keep their readers busy. */
+export async function readPages(pages: readonly StoredPage[]): Promise<ReadPage[]> {
+  const read: ReadPage[] = []
+  for (const { path, hash } of pages) {
+    const content = await readFile(path)
+    const isWhole = createHash('sha256').update(content).digest('hex') === hash
+    read.push({ bytes: content.length, ...(isWhole ? textOf(content.toString()) : { text: null, begin: 0 }) })
+  }
+  return read
+}
+
+/** What stands behind the mark may be no more than the page's end. */
+const LEAST_LEFT = 200
+
+function textOf(html: string) {
+  const marked = withoutCode(html)
+  const text = textBetweenTags(marked)
+  const mark = [/<main[\s>]/i, /<[a-z]+\s[^<>]{0,500}role=["']?main\b/i, /<article[\s>]/i]
+    .map(sign => marked.search(sign))
+    .find(at => at >= 0)
+  const before = textBetweenTags(marked.slice(0, mark ?? 0)).length
+  return { text, begin: text.length - before < LEAST_LEFT ? 0 : before }
+}
+
+/** The text of a page without code, tags and named signs, its blanks made one. Passages are found by their place in it. */
+export const htmlToText = (html: string): string => textBetweenTags(withoutCode(html))
+
+const CODE = ['script', 'style'].map(name => ({
+  whole: new RegExp(`<${name}[\\s\\S]*?</${name}>`, 'gi'),
+  toLastEnd: new RegExp(`^[\\s\\S]*</${name}>`, 'i'),
+}))
+
+function withoutCode(html: string): string {
+  return CODE.reduce((left, { whole, toLastEnd }) => {
+    // Behind the last end, each beginning would be followed to the end of the page.
+    const ended = toLastEnd.exec(left)?.[0] ?? ''
+    return ended.replace(whole, ' ') + left.slice(ended.length)
+  }, html)
+}
+
+const NAMED_SIGN = /&[a-z]+;/y
+const [BLANK, AMPERSAND, TAG_START, TAG_END] = [0x20, 0x26, 0x3c, 0x3e]
+/** For each character whether it is a blank. */
+const BLANKS = Uint8Array.from({ length: 2 ** 16 }, (_, code) => Number(/\s/.test(String.fromCharCode(code))))
+
+/** Character by character: replacing takes many times as long where a page consists of nothing but signs. */
+function textBetweenTags(html: string): string {
+  const text = new Uint16Array(html.length)
+  const lastEnd = html.lastIndexOf('>')
+  let length = 0
+  let isGap = false
+  for (let at = 0; at < html.length; at++) {
+    const end = endOfSign(html, at, lastEnd)
+    if (end > at) {
+      isGap = true
+      at = end - 1
+      continue
+    }
+    if (isGap && length > 0) text[length++] = BLANK
+    isGap = false
+    text[length++] = html.charCodeAt(at)
+  }
+  return Buffer.from(text.buffer, 0, length * 2).toString('utf16le')
+}
+
+/** Where the tag, named sign or blank ends that begins here; the same place where none does. */
+function endOfSign(html: string, at: number, lastEnd: number): number {
+  const code = html.charCodeAt(at)
+  if (code === TAG_START) {
+    const isTag = at < lastEnd && html.charCodeAt(at + 1) !== TAG_END
+    return isTag ? html.indexOf('>', at) + 1 : at
+  }
+  if (code === AMPERSAND) {
+    NAMED_SIGN.lastIndex = at
+    return NAMED_SIGN.test(html) ? NAMED_SIGN.lastIndex : at
+  }
+  return at + (BLANKS[code] ?? 0)
+}

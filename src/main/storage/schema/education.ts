@@ -1,0 +1,106 @@
+import { db } from '../db.ts'
+
+/** What agents are to learn, from which pages, and how each pass through it went. Nothing here is ever deleted. */
+export function education(): void {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS curricula (
+      id TEXT PRIMARY KEY,
+      agent_id TEXT NOT NULL,
+      domain TEXT NOT NULL,
+      status TEXT NOT NULL DEFAULT 'proposed',
+      chosen_path TEXT,
+      thresholds_json TEXT NOT NULL DEFAULT '{}',
+      cost_estimate_json TEXT NOT NULL DEFAULT '{}',
+      gaps_json TEXT NOT NULL DEFAULT '[]',
+      created_at TEXT NOT NULL,
+      ratified_at TEXT,
+      rejection_reason TEXT
+    );
+    CREATE TABLE IF NOT EXISTS curriculum_modules (
+      id TEXT PRIMARY KEY,
+      curriculum_id TEXT NOT NULL REFERENCES curricula (id),
+      path_label TEXT NOT NULL,
+      module_order INTEGER NOT NULL,
+      title TEXT NOT NULL,
+      objectives_json TEXT NOT NULL,
+      practice_tier INTEGER NOT NULL,
+      assessment_design TEXT NOT NULL,
+      threshold TEXT NOT NULL,
+      created_at TEXT NOT NULL
+    );
+    CREATE INDEX IF NOT EXISTS idx_curriculum_modules ON curriculum_modules (curriculum_id);
+    CREATE TABLE IF NOT EXISTS curriculum_sources (
+      id TEXT PRIMARY KEY,
+      module_id TEXT NOT NULL REFERENCES curriculum_modules (id),
+      url TEXT NOT NULL,
+      retrieved_at TEXT NOT NULL,
+      provenance_class TEXT NOT NULL,
+      local_path TEXT NOT NULL,
+      hash TEXT NOT NULL,
+      source_type TEXT NOT NULL DEFAULT 'reference'
+    );
+    CREATE INDEX IF NOT EXISTS idx_curriculum_sources ON curriculum_sources (module_id);
+    CREATE TABLE IF NOT EXISTS curriculum_module_runs (
+      id TEXT PRIMARY KEY,
+      curriculum_id TEXT NOT NULL,
+      module_id TEXT NOT NULL,
+      workflow_id TEXT NOT NULL,
+      run_id TEXT NOT NULL,
+      learner_agent_id TEXT NOT NULL,
+      hr_agent_id TEXT NOT NULL,
+      ingestion_json TEXT NOT NULL,
+      quiz_json TEXT,
+      digest_json TEXT,
+      narrow_scope_json TEXT,
+      status TEXT NOT NULL DEFAULT 'running',
+      created_at TEXT NOT NULL,
+      completed_at TEXT
+    );
+    CREATE INDEX IF NOT EXISTS idx_curriculum_runs ON curriculum_module_runs (curriculum_id);
+    CREATE TABLE IF NOT EXISTS curriculum_rubrics (
+      id TEXT PRIMARY KEY,
+      module_id TEXT NOT NULL,
+      version INTEGER NOT NULL,
+      criteria_json TEXT NOT NULL,
+      created_at TEXT NOT NULL
+    );
+    CREATE INDEX IF NOT EXISTS idx_curriculum_rubrics ON curriculum_rubrics (module_id);
+    CREATE TABLE IF NOT EXISTS curriculum_scenario_sets (
+      id TEXT PRIMARY KEY,
+      module_id TEXT NOT NULL,
+      module_run_id TEXT NOT NULL,
+      scenarios_json TEXT NOT NULL,
+      created_at TEXT NOT NULL,
+      -- With which an assessment goes on that has broken off.
+      rubric_id TEXT REFERENCES curriculum_rubrics (id)
+    );
+    CREATE INDEX IF NOT EXISTS idx_curriculum_scenario_sets ON curriculum_scenario_sets (module_run_id);
+    CREATE TABLE IF NOT EXISTS curriculum_scenario_attempts (
+      id TEXT PRIMARY KEY,
+      module_run_id TEXT NOT NULL,
+      rubric_id TEXT NOT NULL REFERENCES curriculum_rubrics (id),
+      rubric_version INTEGER NOT NULL,
+      scenario_n INTEGER NOT NULL,
+      kind TEXT NOT NULL,
+      author_agent_id TEXT NOT NULL,
+      grader_agent_id TEXT NOT NULL,
+      scenario_prompt TEXT NOT NULL,
+      answer TEXT NOT NULL,
+      scores_json TEXT NOT NULL,
+      grader_reasoning TEXT NOT NULL,
+      total REAL NOT NULL,
+      max REAL NOT NULL,
+      passed INTEGER NOT NULL,
+      created_at TEXT NOT NULL
+    );
+    CREATE INDEX IF NOT EXISTS idx_curriculum_attempts ON curriculum_scenario_attempts (module_run_id);
+    CREATE INDEX IF NOT EXISTS idx_curriculum_attempts_rubric ON curriculum_scenario_attempts (rubric_id);
+    CREATE TABLE IF NOT EXISTS education_usage (
+      id TEXT PRIMARY KEY,
+      caller TEXT NOT NULL,
+      tokens_in INTEGER NOT NULL,
+      tokens_out INTEGER NOT NULL,
+      created_at TEXT NOT NULL,
+      module_run_id TEXT
+    )`)
+}

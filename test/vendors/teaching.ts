@@ -1,0 +1,110 @@
+import type { Reply } from './reply.ts'
+import type { Asked } from './vendor.ts'
+
+interface Part {
+  /** What the request says that asks for it. */
+  readonly asked: RegExp
+  readonly answer: (content: string) => string | object
+}
+
+interface Lessons {
+  /** The addresses for each module of both paths, three a path. */
+  readonly plan: readonly (readonly string[])[]
+  /** How many of five points HR gives for a scenario's answer, by the scenario's number. */
+  readonly points?: (scenario: number) => number
+  /** As small models answer: they think first, and say a sentence before their JSON. */
+  readonly isChatty?: boolean
+}
+
+const module = (title: string, sourceUrls: readonly string[]) => ({
+  title,
+  objectives: [`Explains ${title}`],
+  practiceTier: 1,
+  assessmentDesign: 'Four scenarios',
+  threshold: '4/5 scenarios at rubric >=80%',
+  sourceUrls,
+})
+
+const TITLES = ['Basics', 'Daily work', 'Hard cases']
+
+/** The first sentences of the pages in a request, as they stand there. */
+const passagesIn = (content: string) =>
+  [...content.matchAll(/^SOURCE (\d+) \(.*\):\n(.*)$/gm)].flatMap(([, source, text = '']) =>
+    (text.match(/[^.]{20,}\./g) ?? [])
+      .slice(0, 4)
+      .map(quote => ({ sourceIndex: Number(source), quote: quote.trim() })),
+  )
+
+/** A model that plans curricula, studies and examines, for `always` of any vendor. What else it is asked, `otherwise` answers. */
+export function lessons(
+  { plan, points = () => 5, isChatty = false }: Lessons,
+  otherwise: (asked: Asked) => string | Reply = () => 'Fine.',
+) {
+  const parts: readonly Part[] = [
+    {
+      asked: /planning a training curriculum/,
+      answer: () => ({
+        paths: ['path-a', 'path-b'].map((label, path) => ({
+          label,
+          rationale: 'From easy to hard',
+          modules: TITLES.map((title, at) => module(title, plan[path * TITLES.length + at] ?? [])),
+        })),
+        humanStudyRecommendations: [
+          { title: 'The official course', url: 'https://school.example/course', reason: 'Needs a sign-in' },
+        ],
+      }),
+    },
+    { asked: /EXTRACTIVE study digest/, answer: content => ({ spans: passagesIn(content) }) },
+    { asked: /Write concise study notes/, answer: () => 'My notes: lamps need 40 watts.' },
+    { asked: /Write a quiz of exactly 4/, answer: () => '1. Watts?\n2. Volts?\n3. Colour?\n4. Price?' },
+    { asked: /Answer the quiz questions/, answer: () => '1. 40\n2. 230\n3. Warm\n4. Ten' },
+    { asked: /quiz answers \(hygiene gate\)/, answer: () => "HR graded the learner's answers: 4 of 4" },
+    { asked: /the verdict is pass, otherwise fail/, answer: () => 'pass' },
+    { asked: /State in one line/, answer: () => 'Quiz hygiene gate passed.' },
+    {
+      asked: /designing the scenario assessment/,
+      answer: () => ({
+        scenarios: [1, 2, 3, 4].map(n => ({
+          complexity: n,
+          prompt: `Scenario ${n}: a customer asks for light.`,
+        })),
+        criteria: ['Accuracy', 'Completeness', 'Clarity'].map(name => ({
+          name,
+          description: `How it stands with ${name}`,
+          maxPoints: 5,
+        })),
+      }),
+    },
+    { asked: /against a LOCKED rubric/, answer: content => grades(content, points) },
+    {
+      asked: /Scenario assessment for module/,
+      answer: content => `For scenario ${scenarioIn(content)} I would take the lamp with 40 watts.`,
+    },
+  ]
+
+  return (asked: Asked): string | Reply => {
+    const content: string = asked.body.messages.at(-1).content
+    const part = parts.find(each => each.asked.test(content))
+    if (!part) return otherwise(asked)
+    const answer = part.answer(content)
+    if (typeof answer === 'string') return answer
+    const json = JSON.stringify(answer)
+    return isChatty
+      ? {
+          thinking: 'The user wants {JSON}, I suppose.',
+          text: `Here is what you asked for:\n${json}\nGood luck!`,
+        }
+      : json
+  }
+}
+
+const scenarioIn = (content: string) => Number(/Scenario (\d):/.exec(content)?.[1])
+
+function grades(content: string, points: (scenario: number) => number) {
+  const criteria = [...content.matchAll(/^- (.+) \(0-\d+\):/gm)].map(([, name]) => name)
+  return {
+    scores: criteria.map(criterion => ({ criterion, points: points(scenarioIn(content)) })),
+    reasoning: `Scenario ${scenarioIn(content)} is answered from the sources.`,
+    overall: 'pass',
+  }
+}
