@@ -12,6 +12,8 @@ const CLICK_ONLY = [
   'chief.meeting-consent',
   'consent.approve',
   'onboarding.ctrl-2',
+  'cuTask.approve-start',
+  'cuTask.mode',
   'skillAcq.install-all',
   'skillAcq.ctrl-2',
   'approvals.approve',

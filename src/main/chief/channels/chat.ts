@@ -44,8 +44,9 @@ function store(sessionId: string, result: ChiefTurnResult): void {
       add(result.content, result.event, result.actions.map(stored))
       break
     case 'cu_task': {
-      const { content, event } = tell({ type: 'task', goal: result.cuTask.goal, proposal: result.cuTask })
-      add(content, event)
+      const { cuTask: proposal, actions } = result
+      const { content, event } = tell({ type: 'task', goal: proposal.goal, proposal }, result.content)
+      add(content, event, actions.map(stored))
       break
     }
     case 'skill_acquisition':

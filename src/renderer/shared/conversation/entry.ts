@@ -4,6 +4,8 @@ import type {
   ChiefAnswer,
   ChiefEvent,
   ChiefMessage,
+  CuMode,
+  CuTaskProposal,
   ToldProposal,
 } from '../../../contract/index.ts'
 import type { WorkState } from '../icons.tsx'
@@ -27,6 +29,7 @@ export interface Said extends Common {
   readonly cutOff?: { readonly why: string; readonly canGoOn: boolean }
   /** It speaks of skills that wait in the approvals. */
   readonly acquisition?: string
+  readonly task?: ProposedTask
   /** For the cards; only what was said since the conversation was opened still has it. */
   readonly answer?: ChiefAnswer
   readonly isLive?: boolean
@@ -48,8 +51,22 @@ export interface Proposal extends ToldProposal {
   readonly isUnderWay?: boolean
 }
 
+/** A task on the screen of another application. */
+export interface ProposedTask {
+  readonly proposal: CuTaskProposal
+  /** Once it has been started. */
+  readonly taskId?: string
+  /** What the user has chosen. */
+  readonly mode?: CuMode
+  readonly isStarting?: boolean
+  /** Why it couldn't be started or stopped. */
+  readonly error?: string | null
+}
+
 export const isWaiting = (entry: Entry): boolean =>
-  entry.by === 'chief' && entry.proposal?.token !== undefined && !entry.proposal.isUnderWay
+  entry.by === 'chief' &&
+  ((entry.proposal?.token !== undefined && !entry.proposal.isUnderWay) ||
+    (entry.task !== undefined && !entry.task.taskId && !entry.task.isStarting))
 
 /** Whether an action has ended at a control that only the user may press. */
 export const isLeftToUser = (entry: Entry): boolean =>
@@ -67,8 +84,7 @@ export function entryOf({ id, createdAt: at, role, content, actions, event }: Ch
 export function saidIn(answer: Exclude<ChiefAnswer, { error: string }>): Omit<Said, keyof Common | 'by'> {
   const { actions } = answer
   if ('cuTask' in answer) {
-    const goal = `Computer-use task: ${answer.cuTask.goal}`
-    return { answer, actions, text: [answer.response, goal].filter(Boolean).join('\n\n') }
+    return { actions, text: answer.response ?? '', task: { proposal: answer.cuTask } }
   }
   const text = 'announcement' in answer ? answer.announcement : answer.response
   return { answer, actions, ...partsOf(text, answer.event) }
@@ -85,7 +101,24 @@ function outcomeOf(event: ChiefEvent): Outcome | null {
       ? { ...outcome, text: 'You approved. The last step was left to you.' }
       : outcome
   }
-  return event.type === 'task' ? { state: 'queued', text: `Computer-use task: ${event.goal}` } : null
+  if (event.type === 'taskEnded') return endOfTask(event)
+  return event.type === 'task' && !event.proposal
+    ? { state: 'queued', text: `Computer-use task: ${event.goal}` }
+    : null
+}
+
+/** Its card tells the rest, unless there was nothing for it to tell. */
+function endOfTask({ end }: Extract<ChiefEvent, { type: 'taskEnded' }>): Outcome {
+  const { state, detail, taskId, cost } = end
+  const isDone = state === 'DONE'
+  const word = isDone ? 'Done. Kaelo has the report.' : state === 'STOPPED' ? 'Stopped.' : 'Not done.'
+  return {
+    state: isDone ? 'done' : state === 'STOPPED' ? 'cancelled' : 'failed',
+    action: 'Computer-use task',
+    text: taskId && cost ? word : `${word} ${detail}`,
+    detail,
+    ...(isDone && { canGoOn: true }),
+  }
 }
 
 export const declined: Outcome = { state: 'cancelled', text: 'You declined. Nothing was done.' }
@@ -135,7 +168,7 @@ function endingInWords(action: string, ending: ActionEnding, detail = ''): Outco
 function partsOf(
   content: string,
   event?: ChiefEvent,
-): Pick<Said, 'text' | 'failure' | 'proposal' | 'acquisition' | 'cutOff'> {
+): Pick<Said, 'text' | 'failure' | 'proposal' | 'acquisition' | 'cutOff' | 'task'> {
   const text = content.slice(0, event?.textEnd)
   const rest = content.slice(text.length).trim()
   switch (event?.type) {
@@ -147,6 +180,8 @@ function partsOf(
       return { text, failure: rest }
     case 'proposal':
       return { text, proposal: event.proposal }
+    case 'task':
+      return { text, ...(event.proposal && { task: { proposal: event.proposal, taskId: event.taskId } }) }
     default:
       return { text }
   }

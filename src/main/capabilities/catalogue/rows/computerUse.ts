@@ -1,5 +1,5 @@
 import type { CapabilityDescriptor, CapabilityPlatform } from '../types.ts'
-import { fill, param, press } from './parts.ts'
+import { fill, leaveToUser, param, press } from './parts.ts'
 
 const platforms: readonly CapabilityPlatform[] = ['darwin', 'win32']
 
@@ -9,13 +9,11 @@ export const COMPUTER_USE_ROWS: readonly CapabilityDescriptor[] = [
     id: 'cu.approveStart',
     title: 'Approve & start a computer-use task',
     description:
-      'Approves the computer-use task on the card in the conversation and starts it. It runs only once the user has approved it; the task is then running, not complete.',
-    gate: 'propose',
+      'Leads the user to the button that approves and starts the computer-use task on the card in the conversation. Only they can press it; the task is then running, not complete.',
+    gate: 'none',
     platforms,
     params: [],
-    steps: [
-      press('cuTask.approve-start', 'started', 'starts an async computer-use run; not complete this turn'),
-    ],
+    steps: [leaveToUser('cuTask.approve-start', 'what the task may do is yours to approve')],
   },
   {
     id: 'cu.stop',

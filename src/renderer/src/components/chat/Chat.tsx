@@ -11,6 +11,7 @@ import styles from './Chat.module.css'
 import { ChiefOffer } from './ChiefOffer.tsx'
 import { ChiefPanel } from './ChiefPanel.tsx'
 import { Composer } from './Composer.tsx'
+import { followTasks, useTaskState } from './screenTask/runs.ts'
 import { ChiefTabs } from './tabs/ChiefTabs.tsx'
 import { useTabs } from './tabs/useTabs.ts'
 import { useTitles } from './tabs/useTitles.ts'
@@ -29,11 +30,13 @@ export function Chat({ lying }: { lying: boolean }) {
   const { titles, again: readTitles } = useTitles(active)
   const log = useLog()
   const { turns = [], notice = null } = conversations.useRecord(active) ?? {}
+  const task = useTaskState(active)
   const chat = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   useFocusKept(chat, field)
   useRefusals(chief.isMissing === false ? active : null)
   useEffect(followChief, [])
+  useEffect(followTasks, [])
   useEffect(() => {
     if (!active) return
     window.tavik.voice.activeSession(active)
@@ -64,7 +67,7 @@ export function Chat({ lying }: { lying: boolean }) {
       ref={chat}
       className={styles.chat}
       data-lying={lying || undefined}
-      data-live={turns.length > 0 || undefined}
+      data-live={turns.length > 0 || task === 'waiting' || undefined}
     >
       {/* By itself, so that the chief reads the list of conversations and not also this one. */}
       <div className={styles.conversations} data-tvk-read-surface="conversations">

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { ChiefWords } from '../../../../shared/conversation/ChiefWords.tsx'
 import type { Said } from '../../../../shared/conversation/entry.ts'
 import { cards } from '../cards.ts'
+import { CuTaskCard } from '../screenTask/CuTaskCard.tsx'
 import { lives } from '../talk/conversations.ts'
 import { Gutter } from './Gutter.tsx'
 import { ProposalCard } from './ProposalCard.tsx'
@@ -15,7 +16,7 @@ interface SaidRowProps {
 /** What one of the two has said, with all that belongs to it. */
 export function SaidRow({ said, conversation }: SaidRowProps) {
   const live = lives.useRecord(said.isLive ? said.id : null)
-  const { text, proposal, answer } = said
+  const { text, proposal, task, answer } = said
   if (said.by === 'user') {
     return (
       <Row said={said}>
@@ -31,6 +32,7 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
       <ChiefWords said={said} live={live} />
       {live && !live.actions.some(({ isRunning }) => isRunning) && <Silence key={live.text.length} />}
       {proposal && <ProposalCard conversation={conversation} entryId={said.id} proposal={proposal} />}
+      {task && <CuTaskCard conversation={conversation} task={task} />}
       {answer && cards.map(Card => <Card key={Card.name} answer={answer} conversation={conversation} />)}
     </Row>
   )

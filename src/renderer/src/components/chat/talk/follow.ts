@@ -39,9 +39,12 @@ export function followChief(): () => void {
     chief.onDelta(write),
     chief.onActivity(showActivity),
   ]
-  chief.onCuResult(({ sessionId, taskId, content }) =>
-    add(sessionId, { id: `${taskId}-result`, at: new Date().toISOString(), by: 'chief', text: content }),
-  )
+  chief.onCuResult(({ sessionId, taskId, content, event }) => {
+    // Of one that couldn't begin, the card tells why.
+    if (event.type === 'taskEnded' && !event.end.cost) return
+    const message = { id: `${taskId}-result`, sessionId, role: 'assistant', content, event } as const
+    add(sessionId, entryOf({ ...message, inputMode: 'text', createdAt: new Date().toISOString() }))
+  })
   return () => {
     for (const unsubscribe of subscriptions) unsubscribe()
     cancelAnimationFrame(frame)

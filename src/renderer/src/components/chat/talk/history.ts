@@ -1,5 +1,6 @@
 import { entryOf, isWaiting } from '../../../../shared/conversation/entry.ts'
 import { messageOf } from '../../../../shared/index.ts'
+import { learnEnds } from '../screenTask/runs.ts'
 import { type Conversation, conversations, drafts, newConversation } from './conversations.ts'
 
 /** As many messages come at a time. */
@@ -26,6 +27,7 @@ async function read(id: string, ask: () => ReturnType<typeof window.tavik.chief.
   conversations.change(id, last => ({ ...last, isReading: true, error: null }))
   try {
     const messages = await ask()
+    learnEnds(messages)
     conversations.change(id, last => ({
       ...last,
       isReading: false,

@@ -4,6 +4,7 @@ import { messageOf } from '../../../../shared/index.ts'
 import { tooLongFor } from '../../../lib/longText.ts'
 import { answerNothing, endReading, hush, readAloud } from '../../voice/aloud.ts'
 import { dropTalk } from '../../voice/pushToTalk.ts'
+import { startTask } from '../screenTask/start.ts'
 import {
   add,
   beginReply,
@@ -74,6 +75,7 @@ async function say(id: string, text: string, isAgain = false): Promise<void> {
 
   const { refusal, reply = null } = await ask(id, text, turnId)
   endReply(id, turnId, reply)
+  if (reply?.task?.proposal.computedGateDecision === 'would-start-ungated') void startTask(id, reply.task)
   void endReading(turnId, {
     hasFailed: !reply || Boolean(reply.failure),
     asksUser: Boolean(reply?.proposal),

@@ -1,0 +1,111 @@
+import { useEffect, useRef } from 'react'
+import type { ProposedTask } from '../../../../shared/conversation/entry.ts'
+import { StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
+import { useRequest } from '../../../../shared/index.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { uncover } from '../../layers/useLayer.ts'
+import styles from './CuTaskCard.module.css'
+import { Ending } from './Ending.tsx'
+import { Feed } from './Feed.tsx'
+import { Figures } from './Figures.tsx'
+import { Offer } from './Offer.tsx'
+import { type Run, runs } from './runs.ts'
+import { stopTask } from './start.ts'
+import { Checkpoint, Pause } from './Waiting.tsx'
+
+interface CuTaskCardProps {
+  conversation: string
+  task: ProposedTask
+}
+
+/** A task on the screen of another application: the user starts it here, sees what it does, and ends it. */
+export function CuTaskCard({ conversation, task }: CuTaskCardProps) {
+  const run = runs.useRecord(task.taskId ?? null)
+  const card = useRef<HTMLElement>(null)
+  const { goal, targetApp, filesystemExpectation } = task.proposal
+  const isProposed = !run && !task.isStarting && (!task.taskId || Boolean(task.error))
+  const state = stateOf(run, isProposed, task)
+  const stop = () => stopTask(conversation, task)
+
+  // The user was called to this window to answer here.
+  useEffect(() => {
+    if (state === 'waiting' && card.current?.checkVisibility()) uncover(card.current)
+  }, [state])
+
+  return (
+    <section
+      ref={card}
+      className={styles.card}
+      data-wide
+      data-unread
+      data-state={state ?? undefined}
+      aria-label={`Computer-use task: ${goal}`}
+    >
+      <header className={`caption ${styles.head}`}>
+        {state && <StateGlyph state={state} />}
+        <h3 className={styles.name}>Computer-use task</h3>
+        <span className="badge">Tier {run?.start?.tier ?? 1}</span>
+        <ModelBadge started={run?.start?.model} />
+      </header>
+      <p className={styles.goal}>{goal}</p>
+      <p className="second">
+        target: {targetApp}
+        {filesystemExpectation && ` · expects: ${filesystemExpectation}`}
+      </p>
+      <Declaration task={task} isProposed={isProposed} />
+      {isProposed && isOffered(task) && <Offer conversation={conversation} task={task} />}
+      {(run || task.isStarting) && <Figures run={run} onStop={stop} />}
+      <ErrorLine>{task.error}</ErrorLine>
+      {run?.checkpoint && <Checkpoint at={run.checkpoint} onStop={stop} />}
+      {run && run.feed.length > 0 && <Feed steps={run.feed} />}
+      {run?.pause && <Pause after={run.pause} onStop={stop} />}
+      {run?.end && <Ending end={run.end} />}
+    </section>
+  )
+}
+
+function stateOf(run: Run | undefined, isProposed: boolean, task: ProposedTask): WorkState | null {
+  if (isProposed) return isOffered(task) ? 'waiting' : 'failed'
+  if (!run) return task.isStarting ? 'running' : null
+  if (!run.end) return run.pause || run.checkpoint ? 'waiting' : 'running'
+  if (run.end.state === 'DONE') return 'done'
+  return run.end.state === 'STOPPED' ? 'cancelled' : 'failed'
+}
+
+/** One that starts by itself is offered only where nobody was there to start it. */
+const isOffered = ({ proposal, error }: ProposedTask): boolean =>
+  proposal.computedGateDecision !== 'would-start-ungated' || !error
+
+/** What the chief has declared, and what follows from that. */
+function Declaration({ task, isProposed }: { task: ProposedTask; isProposed: boolean }) {
+  const { consent, effect } = task.proposal
+  const [level, verdict] = verdictOf(task, isProposed && isOffered(task))
+  return (
+    <p className={`second ${styles.declared}`} data-level={level}>
+      <span className="caption">{consent && effect ? `${consent} · ${effect}` : 'Undeclared'}</span> —{' '}
+      {verdict}
+    </p>
+  )
+}
+
+function verdictOf({ proposal }: ProposedTask, waits: boolean): readonly [string, string] {
+  const { consent, effect, computedGateDecision } = proposal
+  if (computedGateDecision === 'would-start-ungated' && !waits) {
+    return [
+      'free',
+      'started without approval (Computer Use is ON; actions are enforced to the declared class)',
+    ]
+  }
+  if (effect === 'destructive') return ['never', 'approval always required (Constitution Guarantee 1)']
+  if (consent && effect) return ['asks', 'approval required before start']
+  return ['asks', 'undeclared — fails closed, approval required before start']
+}
+
+function ModelBadge({ started }: { started: string | undefined }) {
+  const chosen = useRequest(async () => {
+    const { getModel, availableModels } = window.tavik.computerUse
+    const id = await getModel()
+    return (await availableModels()).find(model => model.id === id)?.label ?? id
+  })
+  return <span className="badge">{started ?? chosen.value ?? '…'}</span>
+}

@@ -1,0 +1,24 @@
+import { grouped } from '../../../lib/wording.ts'
+import styles from './CuTaskCard.module.css'
+import { cacheShare } from './Figures.tsx'
+import type { Run } from './runs.ts'
+
+/** What came of a task, and what it has used. */
+export function Ending({ end }: { end: NonNullable<Run['end']> }) {
+  const { state, detail, expectationResult, cost } = end
+  return (
+    <div className={styles.ending} data-state={state}>
+      <p className={styles.notice}>
+        <strong className="caption">{state}</strong>
+        {expectationResult && ` · expectation: ${expectationResult}`} — {detail}
+      </p>
+      {cost && (
+        <p className="second">
+          cost: {cost.iterations} iters · uncached input {grouped(cost.tokensIn)} · cache-read{' '}
+          {grouped(cost.cacheRead)} · cache-write {grouped(cost.cacheCreation)} ({cacheShare(cost) ?? 0}%
+          cache) · output {grouped(cost.tokensOut)}
+        </p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,104 @@
+import type {
+  ChiefMessage,
+  ComputerUsePushes,
+  CuCapReached,
+  CuIterationFeed,
+  CuNews,
+  CuTaskEnded,
+  CuTaskStarted,
+} from '../../../../../contract/index.ts'
+import { createValue } from '../../../lib/value.ts'
+import { createRecords } from '../talk/records.ts'
+
+type Payload<C extends keyof ComputerUsePushes> = Parameters<ComputerUsePushes[C]>[0]
+
+/** What is known of a task on the screen, in whatever order it came. */
+export interface Run {
+  readonly start?: CuTaskStarted
+  readonly feed: readonly CuIterationFeed[]
+  readonly progress?: Payload<'cu:progress'>
+  readonly endsWithEscape?: boolean
+  /** After an action that the user has declined, or a change of the displays. */
+  readonly pause?: Payload<'cu:taskPaused'>
+  readonly checkpoint?: CuCapReached
+  readonly end?: Omit<CuTaskEnded, 'sessionId'>
+}
+
+const STEPS = 40
+
+/** By the id of the task. */
+export const runs = createRecords<Run>()
+/** Only one task is under way at a time. */
+const latest = createValue<string | null>(null)
+
+export function after(run: Run, { channel, payload }: CuNews): Run {
+  switch (channel) {
+    case 'cu:taskStarted':
+      return { ...run, start: payload }
+    case 'cu:iteration':
+      return { ...run, feed: [...run.feed, payload].slice(-STEPS) }
+    case 'cu:progress':
+      return { ...run, progress: payload }
+    case 'cu:acting':
+      return { ...run, endsWithEscape: payload.isActing && payload.endsWithEscape }
+    case 'cu:taskPaused':
+      return { ...run, pause: payload }
+    case 'cu:capReached':
+      return { ...run, checkpoint: payload }
+    case 'cu:taskResumed':
+      return { ...run, pause: undefined, checkpoint: undefined }
+    case 'cu:taskEnded':
+      return { ...run, end: payload, pause: undefined, checkpoint: undefined, endsWithEscape: false }
+    case 'cu:actionPending':
+      return run
+  }
+}
+
+const newRun: Run = { feed: [] }
+
+function hear(news: CuNews): void {
+  const { taskId } = news.payload
+  if (news.channel === 'cu:taskStarted') latest.set(taskId)
+  runs.set(taskId, after(runs.get(taskId) ?? newRun, news))
+}
+
+/** The page may have been loaded in the middle of a task. */
+async function catchUp(): Promise<void> {
+  const news = await window.tavik.computerUse.getNews()
+  // All that came meanwhile is among it.
+  for (const { payload } of news) runs.delete(payload.taskId)
+  news.forEach(hear)
+}
+
+let isFollowing = false
+
+/** From the first call on, as long as the page lives. */
+export function followTasks(): void {
+  if (isFollowing) return
+  isFollowing = true
+  const { computerUse } = window.tavik
+  computerUse.onTaskStarted(payload => hear({ channel: 'cu:taskStarted', payload }))
+  computerUse.onIteration(payload => hear({ channel: 'cu:iteration', payload }))
+  computerUse.onProgress(payload => hear({ channel: 'cu:progress', payload }))
+  computerUse.onActing(payload => hear({ channel: 'cu:acting', payload }))
+  computerUse.onTaskPaused(payload => hear({ channel: 'cu:taskPaused', payload }))
+  computerUse.onCapReached(payload => hear({ channel: 'cu:capReached', payload }))
+  computerUse.onTaskResumed(payload => hear({ channel: 'cu:taskResumed', payload }))
+  computerUse.onTaskEnded(payload => hear({ channel: 'cu:taskEnded', payload }))
+  void catchUp()
+}
+
+/** Of tasks from before the application's start, only their conversations know the end. */
+export function learnEnds(messages: readonly ChiefMessage[]): void {
+  for (const { event } of messages) {
+    const end = event?.type === 'taskEnded' ? event.end : null
+    if (end?.taskId && !runs.get(end.taskId)?.end) hear({ channel: 'cu:taskEnded', payload: end })
+  }
+}
+
+/** Whether the task under way belongs to a conversation, and waits for its user there. */
+export function useTaskState(conversation: string | null): 'waiting' | 'running' | null {
+  const { start, end, pause, checkpoint } = runs.useRecord(latest.useValue()) ?? newRun
+  if (!start || end || start.sessionId !== conversation) return null
+  return pause || checkpoint ? 'waiting' : 'running'
+}
