@@ -11,11 +11,11 @@ import styles from './Chat.module.css'
 import { ChiefOffer } from './ChiefOffer.tsx'
 import { ChiefPanel } from './ChiefPanel.tsx'
 import { Composer } from './Composer.tsx'
-import { followTasks, useTaskState } from './screenTask/runs.ts'
+import { followTasks, useTaskUnderWay } from './screenTask/runs.ts'
 import { ChiefTabs } from './tabs/ChiefTabs.tsx'
 import { useTabs } from './tabs/useTabs.ts'
 import { useTitles } from './tabs/useTitles.ts'
-import { conversations } from './talk/conversations.ts'
+import { conversations, drafts } from './talk/conversations.ts'
 import { followChief } from './talk/follow.ts'
 import { sendText } from './talk/turn.ts'
 import { useChief } from './useChief.ts'
@@ -30,7 +30,8 @@ export function Chat({ lying }: { lying: boolean }) {
   const { titles, again: readTitles } = useTitles(active)
   const log = useLog()
   const { turns = [], notice = null } = conversations.useRecord(active) ?? {}
-  const task = useTaskState(active)
+  const task = useTaskUnderWay()
+  const waitsIn = task?.state === 'waiting' ? task.conversation : null
   const chat = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   useFocusKept(chat, field)
@@ -62,12 +63,18 @@ export function Chat({ lying }: { lying: boolean }) {
     log.close()
   }
 
+  // Its user was called to this window, and looks for the card. Who is writing stays where they are.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each time that it waits
+  useEffect(() => {
+    if (waitsIn && !drafts.get(active ?? '')?.trim()) openAndShow(waitsIn)
+  }, [waitsIn])
+
   return (
     <div
       ref={chat}
       className={styles.chat}
       data-lying={lying || undefined}
-      data-live={turns.length > 0 || task === 'waiting' || undefined}
+      data-live={turns.length > 0 || (waitsIn !== null && waitsIn === active) || undefined}
     >
       {/* By itself, so that the chief reads the list of conversations and not also this one. */}
       <div className={styles.conversations} data-tvk-read-surface="conversations">

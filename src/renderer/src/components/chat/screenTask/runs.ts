@@ -96,9 +96,9 @@ export function learnEnds(messages: readonly ChiefMessage[]): void {
   }
 }
 
-/** Whether the task under way belongs to a conversation, and waits for its user there. */
-export function useTaskState(conversation: string | null): 'waiting' | 'running' | null {
+/** The conversation to which the task under way belongs, and whether it waits for its user there. */
+export function useTaskUnderWay(): { conversation: string; state: 'waiting' | 'running' } | null {
   const { start, end, pause, checkpoint } = runs.useRecord(latest.useValue()) ?? newRun
-  if (!start || end || start.sessionId !== conversation) return null
-  return pause || checkpoint ? 'waiting' : 'running'
+  if (!start?.sessionId || end) return null
+  return { conversation: start.sessionId, state: pause || checkpoint ? 'waiting' : 'running' }
 }

@@ -2,7 +2,7 @@ import { isWaiting } from '../../../../shared/conversation/entry.ts'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
 import { TabRow } from '../../controls/TabRow.tsx'
-import { useTaskState } from '../screenTask/runs.ts'
+import { useTaskUnderWay } from '../screenTask/runs.ts'
 import { conversations } from '../talk/conversations.ts'
 import styles from './ChiefTabs.module.css'
 import type { Tab } from './useTabs.ts'
@@ -43,8 +43,10 @@ interface OneTabProps extends Tab {
 function OneTab({ id, conversation, title, isActive, onChoose, onClose }: OneTabProps) {
   const { entries = [], turns = [] } = conversations.useRecord(conversation) ?? {}
   const words = title ?? entries.find(({ by }) => by === 'user')?.text.slice(0, 100) ?? 'New conversation'
-  const task = useTaskState(conversation)
-  const state = entries.some(isWaiting) ? 'waiting' : turns.length > 0 ? 'running' : task
+  const task = useTaskUnderWay()
+  const ofTask = task?.conversation === conversation ? task.state : null
+  const isAsking = entries.some(isWaiting) || ofTask === 'waiting'
+  const state = isAsking ? 'waiting' : turns.length > 0 ? 'running' : ofTask
 
   return (
     <div className={styles.one} data-active={isActive || undefined}>
