@@ -61,11 +61,13 @@ func mouse(_ type: CGEventType, _ at: CGPoint, _ button: CGMouseButton = .left, 
   try post(event)
 }
 
+func windowList(_ which: CGWindowListOption) -> [Fields] {
+  CGWindowListCopyWindowInfo([which, .excludeDesktopElements], kCGNullWindowID) as? [Fields] ?? []
+}
+
 /// Windows are listed from front to back. Those that let the pointer through are passed over where they are invisible.
 func refuseOwnWindow(at: CGPoint) throws {
-  let options: CGWindowListOption = [.optionOnScreenOnly, .excludeDesktopElements]
-  let windows = CGWindowListCopyWindowInfo(options, kCGNullWindowID) as? [Fields] ?? []
-  let top = windows.first { window in
+  let top = windowList(.optionOnScreenOnly).first { window in
     guard let bounds = window[kCGWindowBounds as String] as? NSDictionary,
       let area = CGRect(dictionaryRepresentation: bounds as CFDictionary)
     else { return false }
@@ -222,10 +224,11 @@ func topology() -> Fields {
   return ["displays": displays]
 }
 
+/// Those on the screen from front to back, then the others: only a list of the former has an order.
 func windows() -> Fields {
-  let options: CGWindowListOption = [.optionAll, .excludeDesktopElements]
-  let all = CGWindowListCopyWindowInfo(options, kCGNullWindowID) as? [Fields] ?? []
-  let found = all.compactMap { window -> Fields? in
+  let shown = windowList(.optionOnScreenOnly)
+  let hidden = windowList(.optionAll).filter { $0[kCGWindowIsOnscreen as String] as? Bool != true }
+  let found = (shown + hidden).compactMap { window -> Fields? in
     guard let bounds = window[kCGWindowBounds as String] as? Fields else { return nil }
     let pid = window[kCGWindowOwnerPID as String] as? Int ?? 0
     let bundleId = NSRunningApplication(processIdentifier: pid_t(pid))?.bundleIdentifier
@@ -433,6 +436,7 @@ func answer(_ line: String) {
 // What macOS tells about other applications arrives on the main thread, which therefore may not wait for lines.
 DispatchQueue.global().async {
   while let line = readLine() { DispatchQueue.main.async { answer(line) } }
-  exit(0)
+  // After what is under way: no key stays pressed.
+  DispatchQueue.main.async { exit(0) }
 }
 RunLoop.main.run()

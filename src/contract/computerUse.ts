@@ -103,7 +103,8 @@ export interface CuTaskEnded {
   /** Absent when the task failed before it began. */
   readonly sessionId?: string | null
   readonly taskId: string
-  readonly state: 'DONE' | 'STOPPED' | 'HALTED' | 'FAILED-EXPECTATION'
+  /** The last one is told after a restart. */
+  readonly state: 'DONE' | 'STOPPED' | 'HALTED' | 'FAILED-EXPECTATION' | 'ORPHANED'
   readonly detail: string
   readonly expectationResult: string | null
   readonly cost: (CuTokens & { readonly iterations: number }) | null

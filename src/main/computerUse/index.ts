@@ -1,12 +1,4 @@
 export { registerComputerUseHandlers } from './channels.ts'
+export { checkTasks } from './ending.ts'
 export { computeGateDecision } from './rules.ts'
-
-export interface ActiveTaskInfo {
-  readonly taskId: string
-  readonly goal: string
-  readonly targetApp: string
-}
-
-/** Computer use isn't part of the system yet, so no task of it can be under way. */
-export const isTaskActive = (): boolean => false
-export const getActiveTaskInfo = (): ActiveTaskInfo | null => null
+export { type ActiveTaskInfo, getActiveTaskInfo, initTopologyGuard, isTaskActive } from './task.ts'

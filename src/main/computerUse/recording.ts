@@ -8,11 +8,17 @@ import { db } from '../storage/index.ts'
 /** A folder for each task. */
 const CU_SHOTS_DIR = join(RECORDINGS_DIR, 'cu')
 
-/** Keeps what the model saw in one iteration, and answers the file's path. */
-export function saveScreenshot(taskId: string, iterationN: number, screenshotB64: string): string {
+/** Keeps what the model saw in one iteration, or with a moment what happened after that. Answers the file's path. */
+export function saveScreenshot(
+  taskId: string,
+  iterationN: number,
+  screenshotB64: string,
+  moment?: number,
+): string {
   const folder = join(CU_SHOTS_DIR, taskId)
   mkdirSync(folder, { recursive: true })
-  const path = join(folder, `iter-${String(iterationN).padStart(3, '0')}.png`)
+  const name = `iter-${String(iterationN).padStart(3, '0')}${moment ? `_${moment}` : ''}.png`
+  const path = join(folder, name)
   writeFileSync(path, Buffer.from(screenshotB64, 'base64'))
   return path
 }

@@ -14,6 +14,7 @@ import { captureScript } from './windows/scripts.ts'
 
 /** The widest picture that a model gets; its coordinates are those of this picture. */
 export const MODEL_SPACE_WIDTH = 1280
+const SMALL_WIDTH = 160
 /** Captures differ from the display by as many pixels at times. */
 const MAX_DIFFERENCE = 2
 
@@ -68,6 +69,10 @@ export async function captureForModel(windowBounds: ScreenRect): Promise<ModelCa
     latencyMs: performance.now() - started,
   }
 }
+
+/** One that was saved, small enough to be shown in a list. */
+export const smallPicture = async (path: string): Promise<string> =>
+  (await atDesk('shrink', { from: path, width: SMALL_WIDTH })).b64
 
 /** Without the permission, macOS gives pictures of the bare desktop, and says nothing. */
 export function refuseBlindness(): void {

@@ -43,7 +43,12 @@ test('answers reach whoever asked, in whatever order and pieces they come; nobod
   program.stop()
   await program.start()
   expect(await program.send({ cmd: 'now' })).toMatchObject({ ok: true })
+
+  // Nor does it leave anybody without an answer.
+  const answer = program.send({ cmd: 'now' })
   program.stop()
+  expect(await answer).toMatchObject({ ok: true })
+  expect(program.isRunning()).toBe(false)
 })
 
 test('a program that can’t be started says so', async () => {

@@ -40,6 +40,8 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
   let child: ChildProcessWithoutNullStreams | null = null
   let last = 0
   const pending = new Map<number, (reply: Reply) => void>()
+  /** It ends with the last answer that somebody waits for. */
+  let isUnwanted = false
 
   function completeAll(reply: Reply): void {
     for (const complete of pending.values()) complete(reply)
@@ -50,10 +52,24 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
     const reply = parsed(line)
     const id = Number(reply?.id)
     if (reply) pending.get(id)?.(reply)
+    settle(id)
+  }
+
+  function settle(id: number): void {
     pending.delete(id)
+    if (isUnwanted) stop()
+  }
+
+  function stop(): void {
+    isUnwanted = pending.size > 0
+    if (!child || isUnwanted) return
+    write({ cmd: 'quit' })
+    child.kill()
+    child = null
   }
 
   async function start(): Promise<void> {
+    isUnwanted = false
     if (child) return
     const path = companionPath(name)
     if (!existsSync(path)) {
@@ -97,7 +113,7 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
       const id = last
       return new Promise(resolve => {
         const late = setTimeout(() => {
-          pending.delete(id)
+          settle(id)
           resolve({ ok: false, error: wording.late, mayBeDone: true })
         }, waitMs)
         pending.set(id, reply => {
@@ -106,13 +122,7 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
         })
       })
     },
-    /** Unless somebody else still waits for an answer. */
-    stop(): void {
-      if (!child || pending.size > 0) return
-      write({ cmd: 'quit' })
-      child.kill()
-      child = null
-    },
+    stop,
   }
 }
 

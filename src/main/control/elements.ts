@@ -8,6 +8,9 @@ export const snapshotIn = ({ ok, elements, error }: Reply, failure: string): Ele
     ? { ok, elements: (elements as readonly AddressableElement[] | undefined) ?? [] }
     : { ok, error: error || failure }
 
+/** As people and models read it. */
+export const roleOf = ({ role }: AddressableElement): string => role.replace(/^AX/, '').toLowerCase()
+
 export const actionIn = ({ ok, performed, error, mayBeDone }: Reply): ElementActionResult =>
   ok
     ? { ok, performed: String(performed ?? 'done') }

@@ -10,6 +10,7 @@ export type {
   ActivationResult,
   AddressableElement,
   DispatchReadback,
+  ElementSnapshot,
   PlatformAdapter,
   TypingOptions,
 } from './adapter.ts'
@@ -18,9 +19,11 @@ export {
   captureForModel,
   type ModelCapture,
   modelToGlobal,
+  smallPicture,
 } from './capture.ts'
 export { companionPath } from './companion.ts'
 export { centreOf, contains, registerDisplayChangeListener } from './displays.ts'
+export { roleOf } from './elements.ts'
 export { canonicalCombo } from './keys/combination.ts'
 export { normalizeKeyCode } from './keys/library.ts'
 export { DISPATCH_READBACK_SETTLE_MS, dCursor, dTopology } from './mac/dispatch.ts'

@@ -17,11 +17,17 @@ export const MEDIA_MODELS = {
  * "tools" is open to all vendors, as "text" is: callers cope with answers that use none. "tool-choice" always ends with
  * one, and not every vendor's interface has it.
  */
-export type Capability = 'text' | 'tools' | 'tool-choice' | 'vision' | keyof typeof MEDIA_MODELS
+export type Capability =
+  'text' | 'tools' | 'tool-choice' | 'vision' | 'computer-use' | keyof typeof MEDIA_MODELS
 
-/** The models of a kind of media by vendor, or null for what every provider can do. */
-export const mediaModels = (capability: Capability): Models | null =>
-  capability in MEDIA_MODELS ? MEDIA_MODELS[capability as keyof typeof MEDIA_MODELS] : null
+/** Whoever asks has a list of its own, from which the user chooses. */
+const SCREEN_MODELS: Models = { anthropic: 'claude-sonnet-5' }
+
+/** By vendor, the models of a kind of work that not every provider can do; else null. */
+export function mediaModels(capability: Capability): Models | null {
+  if (capability === 'computer-use') return SCREEN_MODELS
+  return capability in MEDIA_MODELS ? MEDIA_MODELS[capability as keyof typeof MEDIA_MODELS] : null
+}
 
 /** The model that a chosen provider is asked for first; vendors that are missing here use the record's default model. */
 export const CAPABLE_MODELS: Models = {

@@ -124,6 +124,7 @@ const NONE_FOR: Readonly<Partial<Record<Capability, string>>> = {
     'No connected provider supports image generation yet. Add an OpenAI or Google AI key with image access in ' +
     'Settings → Providers to enable this.',
   tts: 'No connected provider supports audio generation. Add an OpenAI or OpenRouter key in Settings → Providers.',
+  'computer-use': 'No Anthropic API key configured — set one in Settings → Providers.',
   'video-gen': 'Video generation requires a Google AI (Gemini) API key. Add it in Settings → Providers.',
 }
 

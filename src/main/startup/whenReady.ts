@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { app, BrowserWindow, globalShortcut, session } from 'electron'
+import { checkTasks, initTopologyGuard } from '../computerUse/index.ts'
 import { disconnectAll } from '../connections/index.ts'
 import { registerDisplayChangeListener } from '../control/index.ts'
 import { messageOf } from '../errors/index.ts'
@@ -65,8 +66,8 @@ export const whenReady: readonly Step[] = [
     name: 'channels',
     run: () => check('ipc-handlers', 'REGISTERING IPC HANDLERS', registerChannels),
   },
-  { name: 'check: computer use' },
-  { name: 'display topology guard' },
+  { name: 'check: computer use', run: checkComputerUse },
+  { name: 'display topology guard', run: initTopologyGuard },
   { name: 'display listener', run: registerDisplayChangeListener },
   { name: 'started', run: () => logToDisk('[App] Started successfully') },
   { name: 'main window', run: createWindow },
@@ -124,6 +125,17 @@ function registerChannels(): string {
   registerBootIpc()
   registerOnboardingIpc()
   return 'all channels registered'
+}
+
+/** Without its tables, tasks on the screen can't begin; all else goes on. */
+function checkComputerUse(): void {
+  const checks = checkTasks()
+  const failed = checks.filter(({ ok }) => !ok).map(({ name }) => name)
+  const detail =
+    failed.length > 0
+      ? `${failed.length}/${checks.length} failed: ${failed.join(', ')}`
+      : `${checks.length} statements prepared`
+  reportBootCheck('cu-selfcheck', 'CU STATEMENT SELF-CHECK', failed.length === 0, detail)
 }
 
 function checkPageLogs(): void {

@@ -68,6 +68,10 @@ function checkPermission(
 const privileged = (command: string) =>
   `Constitutional prohibition (Guarantee #9): agents may never execute privileged commands. '${privilegedWordIn(command) ?? command.split(/\s/, 1)[0]}' is permanently blocked.\n\nYou may run this command yourself:\n  ${command}`
 
+/** Why a line may never run, whoever would type it, or null. */
+export const whyForbidden = (line: string): string | null =>
+  classifyCommand(line) === 'forbidden' ? privileged(line) : null
+
 function record(
   { agentId, workspaceId, command, cwd, terminalBundleId }: TerminalRequest,
   classification: CommandClass,

@@ -1,6 +1,8 @@
 import { handle } from '../messages/index.ts'
 import { declineCommand, executeApprovedCommand, listCommandAudit, runTerminalCommand } from './gate.ts'
 
+export { whyForbidden } from './gate.ts'
+
 export function registerTerminalHandlers(): void {
   handle('terminal:run', runTerminalCommand)
   // What runs is what was stored, whatever a page sends beside its id.

@@ -2,10 +2,14 @@ import type { PageActionResult, PageElement, PageElements, PageSnapshot } from '
 import { actionScript, ENUMERATE_JS, type Found, MAX_ELEMENTS, type Wanted } from './pageElements.ts'
 import { type ApprovedPage, runJs } from './scripts.ts'
 
-export async function snapshotPage(approved: ApprovedPage, signal?: AbortSignal): Promise<PageSnapshot> {
-  const page = await runJs<PageElement[]>(approved, ENUMERATE_JS, 'Nothing was read.', signal)
+/** Of the approved page or, without its address, of the one that the browser has in front. */
+export async function snapshotPage(
+  wanted: Partial<ApprovedPage> & Pick<ApprovedPage, 'browser'>,
+  signal?: AbortSignal,
+): Promise<PageSnapshot> {
+  const page = await runJs<PageElement[]>(wanted, ENUMERATE_JS, 'Nothing was read.', signal)
   if (!page.ok) return page
-  return { ok: true, browser: approved.browser, url: page.url, title: page.title, elements: page.result }
+  return { ok: true, browser: wanted.browser, url: page.url, title: page.title, elements: page.result }
 }
 
 type FoundElement =

@@ -1,6 +1,6 @@
 import type { ProposalDetail } from '../../../contract/index.ts'
 import { findElement, type PageIdentity, peekActivePageIdentity } from '../../browser/index.ts'
-import { getPlatformAdapter } from '../../control/index.ts'
+import { getPlatformAdapter, roleOf } from '../../control/index.ts'
 import { forUser } from '../../errors/index.ts'
 import { clip } from '../../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalogue/index.ts'
@@ -10,7 +10,6 @@ import {
   approvingApp,
   appTarget,
   findControl,
-  roleOf,
   wantedControl,
   wantedElement,
 } from '../emitters/index.ts'

@@ -22,8 +22,6 @@ export async function controlsOf(appId: string): Promise<readonly AddressableEle
   return snapshot.elements
 }
 
-export const roleOf = ({ role }: AddressableElement): string => role.replace(/^AX/, '').toLowerCase()
-
 /** What the user has approved is a control of one application that runs. */
 export const approvingApp = (appId: string): CapabilityParams => ({ __approvedApp: appId })
 

@@ -20,7 +20,7 @@ import { webRead } from './webRead.ts'
 import { webSearch } from './webSearch.ts'
 
 export { approving, wantedElement } from './approvedPage.ts'
-export { approvingApp, appTarget, findControl, roleOf, wantedControl } from './appTarget.ts'
+export { approvingApp, appTarget, findControl, wantedControl } from './appTarget.ts'
 export { MaybeDoneError } from './emitter.ts'
 
 const EMITTERS: Readonly<Record<EmitKind, Emitter>> = {

@@ -1,7 +1,7 @@
-import type { AddressableElement } from '../../control/index.ts'
+import { type AddressableElement, roleOf } from '../../control/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { asControlsEnvelope } from '../envelope.ts'
-import { appTarget, controlsOf, roleOf } from './appTarget.ts'
+import { appTarget, controlsOf } from './appTarget.ts'
 
 export async function nativeSnapshot(params: CapabilityParams) {
   const app = await appTarget(String(params.app))

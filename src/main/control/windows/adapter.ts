@@ -9,7 +9,7 @@ import { readback } from '../readback.ts'
 import { activated, boundsOf, displayInfos, targetsIn } from '../targets.ts'
 import { listWindows } from '../windowList.ts'
 import { FOREGROUND_WINDOW_SCRIPT, SET_FOREGROUND_SCRIPT_TEMPLATE } from './scripts.ts'
-import { uiaPerform, uiaSnapshot } from './uia.ts'
+import { stopUia, uiaPerform, uiaSnapshot } from './uia.ts'
 
 export const makeAppId = (processName: string, pid: number): string => `${processName}:${pid}`
 
@@ -87,7 +87,7 @@ export const windowsAdapter: PlatformAdapter = {
   }),
   windowBounds: async (appId, index) => boundsOf(targetsIn(await listWindows()), appId, index),
   startDispatcher: async () => atDesk('load', undefined),
-  stopDispatcher: async () => {},
+  stopDispatcher: async () => stopUia(),
   async dispatchClick(x, y, button, count) {
     await refuseOwnWindowAt({ x, y }, () => isCovered({ x, y }))
     await moveTo(x, y)

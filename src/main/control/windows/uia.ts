@@ -13,6 +13,9 @@ const helper = companion(
   8000,
 )
 
+/** It is started whenever it is needed. */
+export const stopUia = helper.stop
+
 async function ask(command: Command): Promise<Reply> {
   try {
     await helper.start()

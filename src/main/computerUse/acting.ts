@@ -1,0 +1,93 @@
+import { globalShortcut } from 'electron'
+import { captureForModel } from '../control/index.ts'
+import { endWithEscape } from '../controlActions/index.ts'
+import { getControlConfig } from '../settings/index.ts'
+import { openMainWindow } from '../window/index.ts'
+import { unlessAborted } from '../work/index.ts'
+import { closeActingLine, hideActingLine, showActingLine } from './actingLine.ts'
+import { broadcast } from './news.ts'
+import { saveScreenshot } from './recording.ts'
+import { type ActiveCuTask, type PauseSignal, STOPPED, stopActiveTask } from './task.ts'
+
+// A task either acts, and then Escape ends it from anywhere, or it waits for its user, whose keys are their own.
+
+const FRAME_EVERY_MS = 1000
+
+let acting: { readonly taskId: string; readonly end: () => void } | null = null
+
+/** From now on, or still: the line follows the target's window. */
+export function act(task: ActiveCuTask): void {
+  const { taskId, targetName, window } = task
+  if (!acting) {
+    const giveEscapeBack = endWithEscape(stopActiveTask)
+    const film = getControlConfig().recordingMode === 'video' ? startFilm(task) : undefined
+    const end = () => {
+      giveEscapeBack()
+      clearInterval(film)
+    }
+    acting = { taskId, end }
+    broadcast('cu:acting', { taskId, isActing: true, endsWithEscape: hasEscape() })
+  }
+  showActingLine({ targetName, endsWithEscape: hasEscape() }, window)
+}
+
+/** Another application may have taken the key. */
+const hasEscape = () => globalShortcut.isRegistered('Escape')
+
+function pause(): void {
+  if (!acting) return
+  const { taskId, end } = acting
+  acting = null
+  end()
+  hideActingLine()
+  broadcast('cu:acting', { taskId, isActing: false, endsWithEscape: false })
+}
+
+export function stopActing(): void {
+  pause()
+  closeActingLine()
+}
+
+function startFilm(task: ActiveCuTask): ReturnType<typeof setInterval> {
+  let isBusy = false
+  return setInterval(async () => {
+    if (isBusy) return
+    isBusy = true
+    try {
+      const { screenshotB64 } = await captureForModel(task.window)
+      // The task may have ended meanwhile, and its pictures may be gone.
+      if (!task.signal.aborted) saveScreenshot(task.taskId, task.iteration, screenshotB64, Date.now())
+    } catch (error) {
+      console.warn('[CU:recording] A picture is missing:', error)
+    }
+    isBusy = false
+  }, FRAME_EVERY_MS)
+}
+
+/** Waits for what only the user can give. `stopped` is what a stop is told as meanwhile. */
+export async function awaitUser<T>(task: ActiveCuTask, stopped: string, word: Promise<T>): Promise<T> {
+  task.whenStopped = stopped
+  pause()
+  try {
+    const given = await unlessAborted(word, task.signal)
+    act(task)
+    return given
+  } finally {
+    task.whenStopped = STOPPED
+  }
+}
+
+/** Waits at the task's card, which may lie behind the other application. */
+export async function awaitCard(task: ActiveCuTask, stopped: string): Promise<PauseSignal> {
+  const { promise, resolve } = Promise.withResolvers<PauseSignal>()
+  task.hear = signal => {
+    task.hear = null
+    resolve(signal)
+  }
+  openMainWindow()
+  try {
+    return await awaitUser(task, stopped, promise)
+  } finally {
+    task.hear = null
+  }
+}

@@ -1,0 +1,57 @@
+import { forUser } from '../errors/index.ts'
+import { restoreOrbPosition, setOverlayCuActive } from '../orb/index.ts'
+import { stopActing } from './acting.ts'
+import { stripHarnessCommentary } from './commentary.ts'
+import { broadcast } from './news.ts'
+import { tellConversation } from './report.ts'
+import { finalizeCuTask, runCuSelfCheck } from './store.ts'
+import { type ActiveCuTask, release, TaskEnd } from './task.ts'
+
+/** Ends a task, whatever it ends with. Whichever part of this fails, the others are done, and the next task can start. */
+export function finish(task: ActiveCuTask, error: unknown): void {
+  const { taskId, sessionId, goal, targetName, iteration: iterations } = task
+  const end = endOf(task, error)
+  const { state, message: detail, expectationResult } = end
+  const cost = { iterations, ...task.model.usage() }
+  const hasBegun = iterations > 0 || error instanceof TaskEnd
+  console.log(`[CU:start] terminal: ${state} (${detail})`)
+  const steps = [
+    // Whatever is still under way for it ends here.
+    () => task.end(end),
+    stopActing,
+    () => setOverlayCuActive(false),
+    restoreOrbPosition,
+    () => release(task),
+    () => finalizeCuTask(taskId, hasBegun ? state : 'FAILED', cost, expectationResult),
+    () => broadcast('cu:taskEnded', { sessionId, taskId, state, detail, expectationResult, cost }),
+    () => {
+      const told = state === 'DONE' ? stripHarnessCommentary(detail) : detail
+      const ended = { taskId, state, detail: told, expectationResult, cost }
+      if (sessionId) tellConversation(sessionId, { goal, targetApp: targetName, end: ended })
+    },
+  ]
+  for (const step of steps) {
+    try {
+      step()
+    } catch (failure) {
+      console.error(`[CU:start] The end of task ${taskId} was not completed:`, failure)
+    }
+  }
+}
+
+function endOf(task: ActiveCuTask, error: unknown): TaskEnd {
+  // What was under way when the user stopped it fails in its own way.
+  if (task.signal.aborted) return task.signal.reason
+  if (error instanceof TaskEnd) return error
+  const reason = forUser(error, 'The computer-use task')
+  return new TaskEnd('HALTED', `${task.iteration > 0 ? 'Engine error' : 'Task failed to start'}: ${reason}`)
+}
+
+/** At the start: what the last process has left open is closed, and its conversation hears of it. */
+export const checkTasks = () =>
+  runCuSelfCheck(({ id: taskId, sessionId, goal, targetApp, iterations }) => {
+    const cost = { iterations, tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreation: 0 }
+    const detail = 'DuvevOV ended in the middle of the task. What was done until then stays done.'
+    const end = { taskId, state: 'ORPHANED', detail, expectationResult: null, cost } as const
+    if (sessionId) tellConversation(sessionId, { goal, targetApp, end })
+  })

@@ -1,0 +1,206 @@
+import { randomUUID } from 'node:crypto'
+import { withInputAlone } from '../controlActions/index.ts'
+import { setOverlayCuActive } from '../orb/index.ts'
+import { getComputerUseEnabled, getPauseState, onSwitched } from '../settings/index.ts'
+import { clip } from '../text/index.ts'
+import { doWork } from '../work/index.ts'
+import { act, awaitCard } from './acting.ts'
+import { note, noteTurn, show, type Turn } from './audit.ts'
+import { finish } from './ending.ts'
+import { checkExpectation } from './expectation.ts'
+import { CU_LIMITS } from './limits.ts'
+import { broadcast } from './news.ts'
+import { observe, type Seen } from './observe.ts'
+import { insertCuTask } from './store.ts'
+import { type ActiveCuTask, type CuTaskSpec, guard, setUp, TaskEnd } from './task.ts'
+import { carryOut, type Told } from './turn.ts'
+import type { CuDecision, CuModelAdapter } from './types.ts'
+
+// The course of a task: it looks at the screen, asks the model, and does what that says, until something ends it.
+
+/** Settles once the task has ended, and never fails: how it ended is told where its start was asked for. */
+export async function runComputerUseTask(spec: CuTaskSpec, model: CuModelAdapter): Promise<void> {
+  const task = setUp(spec, model)
+  const stopListening = onSwitched(() => endIfSwitchedOff(task))
+  try {
+    begin(task)
+    const name = `“${clip(task.goal, 60)}” in ${task.targetName}`
+    await doWork({ name }, () => withInputAlone(() => untilEnd(task)))
+  } catch (error) {
+    finish(task, error)
+  } finally {
+    stopListening()
+  }
+}
+
+function begin(task: ActiveCuTask): void {
+  const { tier, modelLabel: model } = task.model.capabilities()
+  insertCuTask({ ...task, id: task.taskId, tier, model })
+  task.model.setAbort(task.signal)
+  setOverlayCuActive(true)
+  const { sessionId = null, taskId, goal, targetApp, mode } = task
+  broadcast('cu:taskStarted', { sessionId, taskId, goal, targetApp, tier, model, mode })
+  endIfSwitchedOff(task)
+}
+
+/** At once, whatever is being done. */
+function endIfSwitchedOff(task: ActiveCuTask): void {
+  const isPaused = ['chief+hr', 'all'].includes(getPauseState())
+  if (isPaused) task.end(new TaskEnd('HALTED', 'Kill switch / system pause engaged.'))
+  else if (!getComputerUseEnabled()) {
+    task.end(new TaskEnd('HALTED', 'Computer Use master toggle turned off.'))
+  }
+}
+
+async function untilEnd(task: ActiveCuTask): Promise<never> {
+  const { targetApp, window } = task
+  act(task)
+  task.model.startTask(
+    task.brief,
+    `Target application: ${targetApp}. Operate only within its window. The window is ${window.width}×${window.height} points on its display.`,
+  )
+  for (let told: Told = { executed: 1 }; ; ) told = await iterate(task, told)
+}
+
+async function iterate(task: ActiveCuTask, told: Told): Promise<Told> {
+  task.signal.throwIfAborted()
+  await passCheckpoints(task)
+  task.iteration += 1
+  const began = performance.now()
+  if (task.topologyChanged) await awaitSettledDisplays(task, task.topologyChanged)
+  const seen = await observe(task)
+  const decision = await askModel(task, seen, told)
+  const turn = await turnOf(task, seen, decision, began)
+  if ('actions' in decision) return carryOut(task, turn)
+  if ('done' in decision) return complete(task, turn, decision.result)
+  turn.events.push('truncated-turn')
+  noteTurn(task, turn, 'truncated')
+  show(task, turn, 'truncated')
+  return { feedback: decision.feedback ?? CUT_OFF, executed: 1 }
+}
+
+const CUT_OFF =
+  'Your previous response was cut off before you finished an action. Take the next single action now.'
+
+const NOT_IN_FRONT =
+  "(assistant's approval UI is frontmost, not the target; the harness restores target focus before your action executes — do not attempt to re-focus the target yourself)"
+
+function askModel(task: ActiveCuTask, seen: Seen, { feedback, executed }: Told): Promise<CuDecision> {
+  const { elements, screenshotB64, transform, ax, isInFront } = seen
+  const notes = [feedback, !isInFront && NOT_IN_FRONT].filter(Boolean)
+  return guard(task, 'modelCall', CU_LIMITS.MODEL_CALL_TIMEOUT_MS, () =>
+    task.model.nextAction({
+      elements,
+      screenshotB64,
+      modelSpaceDims: transform.modelSpaceDims,
+      ax,
+      feedback: notes.join(' ') || undefined,
+      executedCount: executed,
+    }),
+  )
+}
+
+async function turnOf(task: ActiveCuTask, seen: Seen, decision: CuDecision, began: number): Promise<Turn> {
+  const { usedBefore, taskId, iteration: iterations } = task
+  const used = task.model.usage()
+  task.usedBefore = used
+  broadcast('cu:progress', { taskId, iterations, elapsedMs: Date.now() - task.startedAt, ...used })
+  const actions = 'actions' in decision ? decision.actions : []
+  return {
+    began,
+    seen,
+    thumbB64: await seen.thumbB64,
+    used: {
+      tokensIn: used.tokensIn - usedBefore.tokensIn,
+      tokensOut: used.tokensOut - usedBefore.tokensOut,
+      cacheRead: used.cacheRead - usedBefore.cacheRead,
+      cacheCreation: used.cacheCreation - usedBefore.cacheCreation,
+    },
+    rationale: ('rationale' in decision && decision.rationale) || null,
+    actions: actions.map(action => withName(action, seen)),
+    batchId: actions.length > 1 ? randomUUID() : null,
+    events: [],
+  }
+}
+
+/** A control goes by the name under which it was listed, for the user to read and for nothing else to be pressed. */
+const withName = (action: Turn['actions'][number], { elements }: Seen) =>
+  action.ref === undefined
+    ? action
+    : { ...action, expect: action.expect ?? elements?.find(({ ref }) => ref === action.ref)?.name }
+
+/** Both can be reached at once. The user's answer can take hours, so the time is counted from there. */
+async function passCheckpoints(task: ActiveCuTask): Promise<void> {
+  const { CONTINUE_GRANT, WALLCLOCK_CONTINUE_MS } = CU_LIMITS
+  if (task.iteration >= task.mayIterate) {
+    await checkpoint(task, 'iteration', `Iteration cap (${task.mayIterate}) reached.`, CONTINUE_GRANT)
+    task.mayIterate += CONTINUE_GRANT
+  }
+  if (Date.now() >= task.mayRunUntil) {
+    await checkpoint(task, 'wallclock', 'Wall-clock cap reached.', WALLCLOCK_CONTINUE_MS / 60_000)
+    task.mayRunUntil = Date.now() + WALLCLOCK_CONTINUE_MS
+  }
+}
+
+async function checkpoint(
+  task: ActiveCuTask,
+  kind: 'iteration' | 'wallclock',
+  detail: string,
+  grant: number,
+): Promise<void> {
+  const { taskId, iteration: iterations } = task
+  const isTime = kind === 'wallclock'
+  broadcast('cu:capReached', { taskId, kind, detail, iterations, grant })
+  await awaitCard(task, `Stopped at ${isTime ? 'wall-clock' : 'iteration'} checkpoint.`)
+  const granted = `+${grant}${isTime ? ' minutes' : ''}`
+  note(task, {
+    outcome: 'continue',
+    actionType: 'continue',
+    actionParams: { kind, grant },
+    rationale: `CONTINUE from ${kind} checkpoint (${granted})`,
+    guardrailEvents: ['cap-continue'],
+  })
+  broadcast('cu:taskResumed', { taskId, note: `Continued (${granted})` })
+}
+
+async function awaitSettledDisplays(task: ActiveCuTask, event: string): Promise<void> {
+  const { taskId, iteration: iterationN } = task
+  note(task, {
+    outcome: 'paused',
+    actionType: 'topology-pause',
+    actionParams: { event },
+    rationale: `Display configuration changed (${event}) — geometry is stale; paused for re-resolution.`,
+    guardrailEvents: ['topology-change'],
+  })
+  const actionType = 'display configuration changed — resume when settled'
+  broadcast('cu:taskPaused', { taskId, iterationN, actionType })
+  await awaitCard(task, task.whenStopped)
+  task.topologyChanged = null
+  broadcast('cu:taskResumed', { taskId, note: 'Display settled — geometry re-resolved.' })
+}
+
+/** The model says that it is done; where a file has to prove it, it is reminded once. */
+function complete(task: ActiveCuTask, turn: Turn, result: string): Told {
+  const { filesystemExpectation: path, expectationType: type, startedAt } = task
+  const check = path ? checkExpectation(path, type, startedAt) : null
+  if (check) console.log(`[CU:expect] type=${type} path='${path}' pass=${check.pass} detail=${check.detail}`)
+  if (check && !check.pass && !task.nudgeUsed) {
+    task.nudgeUsed = true
+    turn.events.push('nudge')
+    noteTurn(task, turn, 'nudge')
+    show(task, turn, 'nudge')
+    const missing =
+      type === 'modified-after-start'
+        ? `Expected file '${path}' has not been modified since this task started — the save has not landed. Continue the task`
+        : `Expected path '${path}' does not exist yet — the task is not finished. Continue the task`
+    const feedback = `${missing}, or if you cannot complete it, take no action and state exactly why.`
+    return { feedback, executed: 1 }
+  }
+  noteTurn(task, turn, 'done')
+  show(task, turn, 'done')
+  if (check && !check.pass) {
+    const detail = `Model reported done ("${result.slice(0, 120)}") but the filesystem check failed: ${check.detail}`
+    throw new TaskEnd('FAILED-EXPECTATION', detail, check.resultCode)
+  }
+  throw new TaskEnd('DONE', result || 'Task complete.', check?.resultCode)
+}

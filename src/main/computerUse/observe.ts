@@ -1,0 +1,132 @@
+import type { ControlTarget, FrontmostApp, ScreenRect } from '../../contract/index.ts'
+import {
+  type ApprovedPage,
+  browserForBundleId,
+  hostOf,
+  type PageSnapshot,
+  snapshotPage,
+} from '../browser/index.ts'
+import {
+  type CaptureTransform,
+  captureForModel,
+  type ElementSnapshot,
+  getPlatformAdapter,
+  roleOf,
+  smallPicture,
+} from '../control/index.ts'
+import { isConstitutionallyBannedTarget } from '../governance/index.ts'
+import { parkOrbForTask } from '../orb/index.ts'
+import { act } from './acting.ts'
+import { CU_LIMITS } from './limits.ts'
+import { saveScreenshot } from './recording.ts'
+import { type ActiveCuTask, guard, TaskEnd } from './task.ts'
+import type { ListedElement, MeasuredState } from './types.ts'
+
+// What a task sees before each turn.
+
+export type TargetWindow = ControlTarget['windows'][number]
+
+export interface Seen {
+  /** The target's, the front one first. */
+  readonly windows: readonly TargetWindow[]
+  readonly screenshotB64: string
+  readonly screenshotPath: string
+  /** For the task's card. */
+  readonly thumbB64: Promise<string>
+  readonly transform: CaptureTransform
+  readonly isInFront: boolean
+  readonly ax: MeasuredState
+  readonly elements?: readonly ListedElement[]
+  /** Where the target is a browser that tells. */
+  readonly page?: ApprovedPage
+}
+
+const STEP_MS = CU_LIMITS.STARTUP_STEP_TIMEOUT_MS
+
+export async function observe(task: ActiveCuTask): Promise<Seen> {
+  const listWindows = () => guard(task, 'windowBounds', STEP_MS, () => windowsOf(task.targetApp))
+  const [frontmost, found] = await Promise.all([bringToFront(task), listWindows()])
+  // One that was minimised has come back meanwhile.
+  const windows = found.length > 0 ? found : await listWindows()
+  const [front] = windows
+  if (!front) throw new TaskEnd('HALTED', `“${task.targetName}” has no window on the screen any more.`)
+  followWindow(task, front.bounds)
+  const { screenshotB64, transform } = await guard(task, 'capture', CU_LIMITS.CAPTURE_TIMEOUT_MS, () =>
+    captureForModel(front.bounds),
+  )
+  const [ax, listed] = await Promise.all([measure(task, frontmost), gatherElements(task)])
+  const screenshotPath = saveScreenshot(task.taskId, task.iteration, screenshotB64)
+  const thumbB64 = smallPicture(screenshotPath).catch(() => '')
+  const isInFront = isTarget(task, frontmost)
+  return { windows, screenshotB64, screenshotPath, thumbB64, transform, isInFront, ax, ...listed }
+}
+
+/** The target's windows on the screen, from front to back. */
+export async function windowsOf(appId: string): Promise<readonly TargetWindow[]> {
+  const targets = await getPlatformAdapter().listTargets()
+  return targets.find(target => target.appId === appId)?.windows.filter(({ isOnscreen }) => isOnscreen) ?? []
+}
+
+function followWindow(task: ActiveCuTask, window: ScreenRect): void {
+  task.window = window
+  parkOrbForTask(window)
+  act(task)
+}
+
+export const isTarget = ({ targetApp }: ActiveCuTask, front: FrontmostApp | null): boolean =>
+  front !== null && (front.appId === targetApp || front.appName.toLowerCase() === targetApp.toLowerCase())
+
+/** Answers what is measured in front in the end: a system may refuse, and say nothing. */
+export async function bringToFront(task: ActiveCuTask): Promise<FrontmostApp | null> {
+  const adapter = getPlatformAdapter()
+  for (let tries = 0; ; tries++) {
+    const front = await guard(task, 'getFrontmost', STEP_MS, () => adapter.getFrontmost())
+    if (isTarget(task, front) || tries === CU_LIMITS.MAX_ACTIVATION_RETRIES) return front
+    await guard(task, 'activateTarget', STEP_MS, () => adapter.activateTarget(task.targetApp))
+  }
+}
+
+async function measure(task: ActiveCuTask, frontmost: FrontmostApp | null): Promise<MeasuredState> {
+  const adapter = getPlatformAdapter()
+  const step = <T>(name: string, op: () => Promise<T>) => guard(task, name, STEP_MS, op)
+  const [keyWindow, { modal }, focused] = await Promise.all([
+    step('getKeyWindow', () => adapter.getKeyWindow()),
+    step('getModalState', () => adapter.getModalState(task.targetApp)),
+    step('getFocusedElement', () => adapter.getFocusedElement()),
+  ])
+  return {
+    frontmost: frontmost?.appId ?? null,
+    keyWindowTitle: keyWindow?.title ?? null,
+    modalPresent: modal,
+    focusedRole: focused.supported ? focused.role : null,
+    focusedValue: focused.supported ? focused.value : null,
+  }
+}
+
+/** What can be addressed by its number. Many applications list nothing, which leaves the pointer. */
+async function gatherElements(task: ActiveCuTask): Promise<Pick<Seen, 'elements' | 'page'>> {
+  const { targetApp } = task
+  const browser = browserForBundleId(targetApp)?.name
+  const kind = browser ? `page ${browser}` : `native ${targetApp}`
+  const list = (): Promise<PageSnapshot | ElementSnapshot> =>
+    browser ? snapshotPage({ browser }, task.signal) : getPlatformAdapter().snapshotElements(targetApp)
+  const listed = await guard(task, 'elements', STEP_MS, list)
+  if (!listed.ok) {
+    console.log(`[CU:elements] ${kind} can’t be listed: ${listed.error}`)
+    return {}
+  }
+  console.log(`[CU:elements] ${kind} → ${listed.elements.length} element(s)`)
+  if (!('url' in listed)) return { elements: listed.elements.map(each => ({ ...each, role: roleOf(each) })) }
+  refuseBannedSite(listed.url)
+  return { elements: listed.elements, page: { browser: listed.browser, url: listed.url } }
+}
+
+/** Before anything of it reaches the model. */
+function refuseBannedSite(url: string): void {
+  const host = hostOf(url)
+  if (!host || !isConstitutionallyBannedTarget(host)) return
+  throw new TaskEnd(
+    'HALTED',
+    `The browser shows ${host}, which deals with money or passwords. Agents may never look into it or use it.`,
+  )
+}
