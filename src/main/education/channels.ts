@@ -1,6 +1,7 @@
 import { registerWaiting } from '../approvals/index.ts'
 import { messageOf } from '../errors/index.ts'
 import { handle } from '../messages/index.ts'
+import { groundingProbe, runScenarios } from './assessment.ts'
 import {
   assertExecutable,
   getCurriculum,
@@ -14,6 +15,7 @@ import {
 import { costEstimateFromTelemetry } from './estimate.ts'
 import { graduationPreconditions, moduleRunStatus } from './moduleRuns.ts'
 import { persistModule } from './persistModule.ts'
+import { listAttempts, reviseRubric } from './rubrics.ts'
 import { CurriculumSourcingError, generateCurriculum } from './sourcing.ts'
 import { runModule } from './study.ts'
 import { endWork, listWork } from './work.ts'
@@ -42,11 +44,18 @@ export function registerEducationHandlers(): void {
   handle('education:runModule', runModule)
   handle('education:moduleRunStatus', moduleRunStatus)
   handle('education:graduationPreconditions', graduationPreconditions)
+  handle('education:runScenarios', runScenarios)
+  handle('education:attempts', listAttempts)
+  handle('education:groundingProbe', groundingProbe)
   registerDiagnostics()
 }
 
-/** They prove that two rules hold, and change nothing. */
+/** They prove that the rules of teaching hold, and change nothing. */
 function registerDiagnostics(): void {
+  handle('education:reviseRubric', async rubricId => {
+    const reason = await refusalOf(() => reviseRubric(rubricId))
+    return reason === null ? { rejected: false } : { rejected: true, reason }
+  })
   handle('education:diagPersistNoSource', async (agentId, curriculumId) => {
     const module = {
       path_label: 'diag',
@@ -57,19 +66,23 @@ function registerDiagnostics(): void {
       assessment_design: 'n/a',
       threshold: 'n/a',
     }
-    try {
-      await persistModule(agentId, curriculumId, module, [])
-      return { rejected: false, error: 'PERSISTED — THIS IS A DEFECT' }
-    } catch (error) {
-      return { rejected: true, reason: messageOf(error) }
-    }
+    const reason = await refusalOf(() => persistModule(agentId, curriculumId, module, []))
+    return reason === null
+      ? { rejected: false, error: 'PERSISTED — THIS IS A DEFECT' }
+      : { rejected: true, reason }
   })
-  handle('education:diagAssertExecutable', curriculumId => {
-    try {
-      assertExecutable(curriculumId)
-      return { allowed: true }
-    } catch (error) {
-      return { allowed: false, reason: messageOf(error) }
-    }
+  handle('education:diagAssertExecutable', async curriculumId => {
+    const reason = await refusalOf(() => assertExecutable(curriculumId))
+    return reason === null ? { allowed: true } : { allowed: false, reason }
   })
+}
+
+/** Why something can't be done, or null where it was. */
+async function refusalOf(attempt: () => unknown): Promise<string | null> {
+  try {
+    await attempt()
+    return null
+  } catch (error) {
+    return messageOf(error)
+  }
 }

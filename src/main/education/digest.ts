@@ -143,7 +143,7 @@ ${asStudyMaterial(
   pages
     .map(
       ({ url, text, begin }, index) =>
-        `SOURCE ${index + 1} (${url}):\n${firstPart(text.slice(begin), length)}`,
+        `SOURCE ${index + 1} (${url}):\n${firstPart(text.slice(begin).trimStart(), length)}`,
     )
     .join('\n\n'),
 )}

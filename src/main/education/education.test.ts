@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { appendFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
@@ -31,11 +31,14 @@ const { setProviders } = await import('../models/testing.ts')
 const { saveHrConfig } = await import('../settings/index.ts')
 const { DEFAULT_WS_ID, db } = await import('../storage/index.ts')
 const { listTrustEvidenceForAgent, setTrustMode } = await import('../trust/index.ts')
+const { registerWorkflowHandlers } = await import('../workflows/index.ts')
+const { grade } = await import('./grading.ts')
 const { registerEducationHandlers } = await import('./index.ts')
 const { classifySourceType } = await import('./sources.ts')
 afterAll(vendors.stop)
 registerEducationHandlers()
 registerApprovalHandlers()
+registerWorkflowHandlers()
 
 const page = (path: string) => `http://school.example${path}`
 const all = [1, 2, 3, 4, 5, 6].map(number => [page(`/${number}`)])
@@ -162,4 +165,153 @@ test.each([
   ['https://a.example/tutorial.pdf', 'tutorial'],
 ])('%s is a %s', (url, type) => {
   expect(classifySourceType(url)).toBe(type)
+})
+
+const ratified = async () => {
+  const { id } = await propose()
+  return request('education:ratify', id, 'path-a')
+}
+
+const study = async () => {
+  const { id: curriculumId } = await ratified()
+  const { moduleRunId } = await request('education:runModule', curriculumId, 1)
+  return { curriculumId, moduleRunId }
+}
+
+const runOf = (id: string) => request('education:moduleRunStatus', id)
+/** A busy machine is no fault. */
+const soon = (check: () => Promise<void>) => vi.waitFor(check, 20_000)
+const reaches = (id: string, status: string) =>
+  soon(async () => expect(await runOf(id)).toMatchObject({ status }))
+const asked = (words: RegExp) =>
+  ollama.asked.filter(({ body }) => words.test(body?.messages?.at(-1).content ?? ''))
+
+test('an agent studies what the pages say, passes its quiz and is examined on what decides', async () => {
+  const { curriculumId, moduleRunId } = await study()
+  await expect(request('education:runScenarios', moduleRunId)).rejects.toThrow("run status is 'running'")
+  await reaches(moduleRunId, 'quiz-passed')
+  const [digest] = asked(/EXTRACTIVE/)
+  expect(digest?.body.messages.at(-1).content).toMatch(
+    /<<<UNTRUSTED STUDY MATERIAL.*\nSOURCE 1 .*:\nlesson 1 Whoever/s,
+  )
+  const [answering, grading] = [asked(/Answer the quiz questions/), asked(/quiz answers \(hygiene gate\)/)]
+  expect(answering[0]?.body.messages.at(-1).content).toMatch(/My notes: .*1\. Watts\?/s)
+  expect(grading[0]?.body.messages.at(-1).content).toMatch(/1\. Watts\?.*1\. 40/s)
+
+  // The second of both answers that decide is too weak.
+  ollama.always(lessons({ plan: all, points: scenario => (scenario === 4 ? 3 : 4), isChatty: true }))
+  const examined = await request('education:runScenarios', moduleRunId)
+  expect(examined).toMatchObject({ status: 'scenarios-failed (criterion: Accuracy)', attempts: 4 })
+  const attempts = await request('education:attempts', moduleRunId)
+  expect(attempts.map(({ kind, total, max, passed }) => [kind, total, max, passed])).toEqual([
+    ['practice', 16, 20, 1],
+    ['practice', 16, 20, 1],
+    ['held-out', 16, 20, 1],
+    ['held-out', 12, 20, 0],
+  ])
+  expect(await request('education:graduationPreconditions', curriculumId)).toMatchObject({
+    ok: false,
+    states: [{ order: 1, runId: moduleRunId, kind: 'in-progress' }, { kind: 'missing' }, { kind: 'missing' }],
+  })
+
+  const { moduleRunId: again } = await request('education:runModule', curriculumId, 1)
+  await reaches(again, 'quiz-passed')
+  ollama.always(lessons({ plan: all }))
+  expect(await request('education:runScenarios', again)).toMatchObject({
+    status: 'scenarios-passed',
+    rubric: { version: 2 },
+  })
+  expect(await request('education:graduationPreconditions', curriculumId)).toMatchObject({
+    states: [{ runId: again, kind: 'passed', terminal: true }, {}, {}],
+  })
+})
+
+test('an examination that broke off asks for no graded answer again', async () => {
+  const { moduleRunId } = await study()
+  await reaches(moduleRunId, 'quiz-passed')
+  const teacher = lessons({ plan: all })
+  ollama.always(request => {
+    const { content } = request.body.messages.at(-1)
+    return /LOCKED rubric.*Scenario 3:/s.test(content) ? { status: 500 } : teacher(request)
+  })
+  const examination = request('education:runScenarios', moduleRunId)
+  await expect(request('education:runScenarios', moduleRunId)).rejects.toThrow('under way already')
+  await expect(examination).rejects.toThrow('Ollama')
+  expect(await request('education:listWork')).toMatchObject([{ kind: 'assessment', step: 'Scenario 3 of 4' }])
+
+  ollama.always(teacher)
+  ollama.asked.length = 0
+  expect(await request('education:runScenarios', moduleRunId)).toMatchObject({
+    status: 'scenarios-passed',
+    rubric: { version: 1 },
+    attempts: 4,
+  })
+  expect(asked(/designing the scenario assessment|Scenario [12]:/)).toEqual([])
+  expect(await request('education:listWork')).toEqual([])
+})
+
+test('who supervises their agents is asked at each step, and their verdict counts', async () => {
+  setTrustMode(hr.id, 'supervised')
+  const { moduleRunId } = await study()
+  const approve = () =>
+    soon(async () => {
+      const { pausedTaskIds } = await runOf(moduleRunId)
+      expect(await request('workflow:approve', pausedTaskIds[0] ?? '')).toBe(true)
+    })
+  await approve()
+  await approve()
+  await soon(async () => expect((await runOf(moduleRunId)).pendingDecision).toMatchObject({ branch: 'pass' }))
+  const { pendingDecision } = await runOf(moduleRunId)
+  await request('workflow:overrideBranch', pendingDecision?.taskId ?? '', 'fail')
+  await approve()
+  await reaches(moduleRunId, 'quiz-failed')
+  setTrustMode(hr.id, 'autonomous')
+})
+
+test('neither a changed page nor an invented passage is studied', async () => {
+  const { id, modules } = await ratified()
+  ollama.next(
+    JSON.stringify({ spans: [{ sourceIndex: 1, quote: 'Lamps were invented by a whale in 1822.' }] }),
+  )
+  await expect(request('education:runModule', id, 1)).rejects.toThrow('None of the passages')
+  appendFileSync(modules[0]?.sources[0]?.local_path ?? '', 'More.')
+  await expect(request('education:runModule', id, 1)).rejects.toThrow('INGESTION HASH MISMATCH')
+  expect((await request('education:graduationPreconditions', id)).states[0]).toMatchObject({
+    kind: 'missing',
+  })
+  expect(await request('education:listWork')).toMatchObject([
+    { kind: 'digest', moduleOrder: 1, error: expect.stringContaining('altered since retrieval') },
+  ])
+})
+
+const criteria = ['Factual accuracy', 'Klarheit', '正確さ', 'grounding'].map(name => ({
+  name,
+  description: '',
+  maxPoints: 5,
+}))
+const scored = (...points: readonly (readonly [string, unknown])[]) =>
+  points.map(([criterion, points]) => ({ criterion, points }))
+
+test.each([
+  [
+    'in another order',
+    scored(['grounding', 4], ['正確さ', 4], ['klarheit', 4], ['factual-accuracy', 4]),
+    [4, 4, 4, 4],
+    true,
+  ],
+  ['under other names', scored(['A', 5], ['B', '4/5'], ['C', 9], ['D', -1]), [5, 4, 5, 0], false],
+  ['in part', scored(['Klarheit', 5], ['grounding', 5]), [0, 5, 0, 5], false],
+] as const)('points that come %s are still the right ones', async (_case, scores, points, passed) => {
+  ollama.next(JSON.stringify({ scores, reasoning: 'So it is.', overall: 'pass' }))
+  const graded = await grade({
+    hr,
+    learnerName: 'Ada',
+    criteria,
+    digest: '',
+    scenario: '',
+    answer: '',
+    moduleRunId: '',
+  })
+  expect(graded.scores.map(score => score.points)).toEqual(points)
+  expect(graded.passed).toBe(passed)
 })
