@@ -84,8 +84,7 @@ export function beginMeeting(row: MeetingRow, files: MeetingFiles): void {
 
 /** Speech of the user's own microphone. */
 export function hearSegment(wavB64: string, startOffsetMs: number): void {
-  // Outside of the heap, where a thousand of them have room.
-  meeting?.speech.enqueueSegment({ startOffsetMs, wav: Buffer.from(wavB64, 'base64') })
+  meeting?.speech.enqueueSegment(startOffsetMs, wavB64)
 }
 
 /** Gives the current meeting an event, and does what follows from it. */

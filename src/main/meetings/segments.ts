@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readdirSync, rmSync } from 'node:fs'
-import { rm, writeFile } from 'node:fs/promises'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { forUser } from '../errors/index.ts'
@@ -12,11 +11,16 @@ const LONGEST_RUN_MS = 30_000
 /** It gives no text for less. */
 const SHORTEST_RUN_MS = 1100
 
+const SOUND = 'tvk-meeting-seg-'
+
 /** A piece of speech of a meeting. */
 interface Segment {
   /** Milliseconds from the meeting's start. */
   readonly startOffsetMs: number
-  readonly wav: Buffer
+  /** On the disk, since hours of it can wait. */
+  readonly path: string
+  /** How long it is; null where only the transcriber may understand the file. */
+  readonly ms: number | null
 }
 
 interface Listener {
@@ -28,68 +32,88 @@ interface Listener {
 export function createSegmentQueue({ onText, onFailure }: Listener) {
   const waiting: Segment[] = []
   let running: Promise<void> | null = null
+  let isOver = false
 
   async function work(): Promise<void> {
-    for (let next = nextRun(waiting); next; next = nextRun(waiting)) {
+    while (waiting.length > 0) {
+      const run = nextRun(waiting)
+      const [{ startOffsetMs }] = run
       try {
-        const text = await transcribe(next.wav)
+        const text = await transcribe(run)
+        if (isOver) return
         if (isNonSpeechAnnotation(text)) console.log(`[Meeting] dropping non-speech annotation: ${text}`)
-        else if (text) onText(next.startOffsetMs, text)
+        else if (text) onText(startOffsetMs, text)
       } catch (error) {
-        onFailure(next.startOffsetMs, forUser(error, 'meeting: transcribe'))
+        if (!isOver) onFailure(startOffsetMs, forUser(error, 'meeting: transcribe'))
       }
     }
     running = null
   }
 
   return {
-    enqueueSegment(segment: Segment): void {
-      waiting.push(segment)
+    enqueueSegment(startOffsetMs: number, wavB64: string): void {
+      const path = join(tmpdir(), `${SOUND}${randomUUID()}.wav`)
+      const wav = Buffer.from(wavB64, 'base64')
+      const samples = samplesIn(wav)
+      try {
+        writeFileSync(path, wav, { mode: 0o600, flag: 'wx' })
+      } catch (error) {
+        rmSync(path, { force: true })
+        onFailure(startOffsetMs, forUser(error, 'meeting: sound'))
+        return
+      }
+      waiting.push({ startOffsetMs, path, ms: samples && msOf(samples) })
       running ??= work()
     },
     /** What still waits belongs to nobody any more. */
     drop(): void {
-      waiting.length = 0
+      isOver = true
+      waiting.splice(0).forEach(remove)
     },
     /** Ends once all that has come is written down. */
     drained: async (): Promise<void> => running ?? undefined,
   }
 }
 
+type Run = [Segment, ...Segment[]]
+
 /** What waits next to each other shares a run. */
-function nextRun(waiting: Segment[]): Segment | null {
-  const first = waiting.shift()
-  const samples = first && samplesIn(first.wav)
-  if (!samples) return first ?? null
-  const pieces = [samples]
-  let ms = msOf(samples)
-  for (let next = waiting[0]; next; next = waiting[0]) {
-    const more = samplesIn(next.wav)
-    if (!more || ms + msOf(more) > LONGEST_RUN_MS) break
-    ms += msOf(more)
-    pieces.push(more)
-    waiting.shift()
-  }
-  if (ms < SHORTEST_RUN_MS) pieces.push(silence(SHORTEST_RUN_MS - ms))
-  return { startOffsetMs: first.startOffsetMs, wav: wavOf(Buffer.concat(pieces)) }
+function nextRun(waiting: Segment[]): Run {
+  let ms = 0
+  const tooLate = waiting.findIndex(segment => {
+    ms += segment.ms ?? Number.POSITIVE_INFINITY
+    return ms > LONGEST_RUN_MS
+  })
+  return waiting.splice(0, tooLate < 0 ? waiting.length : Math.max(1, tooLate)) as Run
 }
 
-const SOUND = 'tvk-meeting-seg-'
+async function transcribe(run: Run): Promise<string> {
+  const [{ path, ms }] = run
+  try {
+    if (run.length > 1 || (ms !== null && ms < SHORTEST_RUN_MS)) writeFileSync(path, joined(run))
+    return await transcribeLocalWav(path)
+  } finally {
+    run.forEach(remove)
+  }
+}
+
+/** One sound of all, long enough for the transcriber. */
+function joined(run: Run): Buffer {
+  const pieces = run.map(({ path }) => samplesIn(readFileSync(path)) ?? Buffer.alloc(0))
+  const ms = run.reduce((sum, segment) => sum + (segment.ms ?? 0), 0)
+  return wavOf(Buffer.concat([...pieces, silence(Math.max(0, SHORTEST_RUN_MS - ms))]))
+}
+
+function remove({ path }: Segment): void {
+  try {
+    rmSync(path, { force: true })
+  } catch (error) {
+    console.warn('[Meeting] sound could not be removed:', error)
+  }
+}
 
 /** What a crash has left of it. */
 export function removeSound(): void {
   const left = readdirSync(tmpdir()).filter(name => name.startsWith(SOUND))
   for (const name of left) rmSync(join(tmpdir(), name), { force: true })
-}
-
-async function transcribe(wav: Buffer): Promise<string> {
-  const path = join(tmpdir(), `${SOUND}${randomUUID()}.wav`)
-  try {
-    await writeFile(path, wav, { mode: 0o600, flag: 'wx' })
-    return await transcribeLocalWav(path)
-  } finally {
-    await rm(path, { force: true }).catch(error =>
-      console.warn('[Meeting] sound could not be removed:', error),
-    )
-  }
 }
