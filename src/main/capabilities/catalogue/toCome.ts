@@ -9,7 +9,7 @@ const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
   ['Teaching', /^(curriculumGate|failureChoice|spotCheck|trustProposal)\.|^skillAcq\.ctrl$/],
   ['Computer use', /^cuTask\b/],
   ['Reading the calendar', /^calendarMeetings$/],
-  ['Meeting Mode', /^chief\.meeting-start$|^meeting(ArmJoin|CancelJoin)$/],
+  ['Joining meetings of the calendar', /^meeting(ArmJoin|CancelJoin)$/],
 ]
 
 /** What a control, or an executor by its kind, waits for; nothing when it can be there. */
