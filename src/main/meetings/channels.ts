@@ -10,6 +10,7 @@ import type {
 } from '../../contract/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
 import { handle, handleOk, handleOr, onReport, push } from '../messages/index.ts'
+import { resolveProvider } from '../models/index.ts'
 import { getMeetingConfig, setMeetingConfig } from '../settings/index.ts'
 import { oneLine } from '../storage/index.ts'
 import { localMinute } from '../text/index.ts'
@@ -24,6 +25,7 @@ import {
   transcriptLines,
 } from './controller.ts'
 import { createMeetingFiles, type MeetingFiles, ownFolder } from './files.ts'
+import { MINUTES_CALLER } from './minutes.ts'
 import {
   createMeeting,
   deleteMeetingRow,
@@ -55,6 +57,10 @@ export function registerMeetingIpc(): void {
   handleOk('meeting:approveActionItems', approveActionItems)
   handle('meeting:unshown', listUnshown)
   onReport('meeting:shown', forgetUnshown)
+  handle('meeting:minutesWriter', () => {
+    const writer = resolveProvider('text', { caller: MINUTES_CALLER })?.config
+    return writer ? { name: writer.name, isLocal: writer.type === 'local' } : null
+  })
   handle('meeting:modelStatus', localSttStatus)
   handleOk('meeting:modelDownload', download)
   handle('meeting:modelDelete', async (): Promise<{ ok: true }> => {
@@ -132,10 +138,18 @@ async function openMinutes(id: string): Promise<void> {
   if (failure) throw new ExplainedError(`The minutes could not be opened: ${failure}`)
 }
 
+/** Thousands of pieces arrive, and nobody reads faster. */
+const PROGRESS_MS = 250
+
 async function download(): Promise<OkResult> {
   const tell = (progress: ModelProgress) => push(getMainWindow(), 'meeting:modelProgress', progress)
+  let told = 0
   try {
-    await downloadWhisperModel(tell)
+    await downloadWhisperModel(progress => {
+      if (Date.now() - told < PROGRESS_MS) return
+      told = Date.now()
+      tell(progress)
+    })
     tell({ done: true, ok: true, error: null })
     return { ok: true }
   } catch (failure) {

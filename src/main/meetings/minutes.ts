@@ -6,6 +6,9 @@ import { asOutsideText } from '../text/index.ts'
 import { suggestAssignee } from './actionItems.ts'
 import { MARKS } from './state.ts'
 
+/** Who asks the model for them. */
+export const MINUTES_CALLER = 'meeting-minutes'
+
 export interface MeetingMinutes {
   /** What the file of the minutes holds. */
   readonly minutesMd: string
@@ -106,7 +109,7 @@ function askAbout(title: string, signal: AbortSignal): Ask {
       },
     }
     const text = await answerWithFailover('text', request, {
-      caller: 'meeting-minutes',
+      caller: MINUTES_CALLER,
       signal,
       canShorten: true,
       checkMaterialChange,

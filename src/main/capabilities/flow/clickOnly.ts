@@ -10,6 +10,7 @@ const CLICK_ONLY = [
   'chief.talk',
   'chief.voice-on',
   'chief.meeting-consent',
+  'chief.meeting-approve',
   'consent.approve',
   'onboarding.ctrl-2',
   'cuTask.approve-start',

@@ -6,6 +6,7 @@ import type {
   ChiefMessage,
   CuMode,
   CuTaskProposal,
+  MeetingDone,
   ToldProposal,
 } from '../../../contract/index.ts'
 import type { WorkState } from '../icons.tsx'
@@ -30,9 +31,16 @@ export interface Said extends Common {
   /** It speaks of skills that wait in the approvals. */
   readonly acquisition?: string
   readonly task?: ProposedTask
+  readonly meeting?: MeetingEnding
   /** For the cards; only what was said since the conversation was opened still has it. */
   readonly answer?: ChiefAnswer
   readonly isLive?: boolean
+}
+
+/** A meeting that has ended, of which something can still become work. */
+export interface MeetingEnding {
+  readonly end: MeetingDone
+  readonly isSettled: boolean
 }
 
 /** What became of something that the user decided. */
@@ -66,7 +74,8 @@ export interface ProposedTask {
 export const isWaiting = (entry: Entry): boolean =>
   entry.by === 'chief' &&
   ((entry.proposal?.token !== undefined && !entry.proposal.isUnderWay) ||
-    (entry.task !== undefined && !entry.task.taskId && !entry.task.isStarting))
+    (entry.task !== undefined && !entry.task.taskId && !entry.task.isStarting) ||
+    entry.meeting?.isSettled === false)
 
 /** Whether an action has ended at a control that only the user may press. */
 export const isLeftToUser = (entry: Entry): boolean =>

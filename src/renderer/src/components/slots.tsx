@@ -1,6 +1,8 @@
 import type { ComponentType } from 'react'
 import { ArtifactSheet } from './artifact/ArtifactSheet.tsx'
 import { ProviderMissing } from './firstRun/ProviderMissing.tsx'
+import { MeetingSign } from './meeting/MeetingSign.tsx'
+import { MeetingStart } from './meeting/MeetingStart.tsx'
 import { TitleBarSwitcher } from './switcher/TitleBarSwitcher.tsx'
 import { TaskSheet } from './task/sheet/TaskSheet.tsx'
 import { Ticker } from './ticker/Ticker.tsx'
@@ -14,14 +16,14 @@ type SlotName = 'switcher' | 'figures' | 'overView' | 'dialogs'
  * in its list; it reads what it needs with `useRecords` and the bridge, and draws nothing while it has nothing.
  */
 const slots: Readonly<Record<SlotName, readonly ComponentType[]>> = {
-  /** Title bar, after the brand: for whom and on what the user works. */
-  switcher: [TitleBarSwitcher],
+  /** Title bar, after the brand: for whom and on what the user works, and whether a meeting is recorded. */
+  switcher: [TitleBarSwitcher, MeetingSign],
   /** Title bar, before the version: what listens, runs and waits. */
   figures: [OpenMicrophone, ProviderMissing, WorkFigures],
   /** Foot and sheets of the view. Sheets are fixed to the window, and read together with the view. */
   overView: [Ticker, TaskSheet, ArtifactSheet],
   /** Questions to the user over the whole window. */
-  dialogs: [],
+  dialogs: [MeetingStart],
 }
 
 export function Slot({ name }: { name: SlotName }) {

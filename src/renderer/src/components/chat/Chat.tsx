@@ -4,6 +4,9 @@ import { RegButton } from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { ConversationLog } from '../conversations/ConversationLog.tsx'
+import { StartButton } from '../meeting/MeetingStart.tsx'
+import { MeetingFoot, Transcript } from '../meeting/Transcript.tsx'
+import { useTranscript } from '../meeting/useTranscript.ts'
 import { answerAloud } from '../voice/aloud.ts'
 import { EarlierVoice } from '../voice/EarlierVoice.tsx'
 import { hearFor } from '../voice/pushToTalk.ts'
@@ -17,6 +20,7 @@ import { useTabs } from './tabs/useTabs.ts'
 import { useTitles } from './tabs/useTitles.ts'
 import { conversations, drafts } from './talk/conversations.ts'
 import { followChief } from './talk/follow.ts'
+import { useMeetingEnds } from './talk/meetingEnds.ts'
 import { sendText } from './talk/turn.ts'
 import { useChief } from './useChief.ts'
 import { useFocusKept } from './useFocusKept.ts'
@@ -29,13 +33,16 @@ export function Chat({ lying }: { lying: boolean }) {
   const chief = useChief()
   const { titles, again: readTitles } = useTitles(active)
   const log = useLog()
+  const transcript = useTranscript()
   const { turns = [], notice = null } = conversations.useRecord(active) ?? {}
   const task = useTaskUnderWay()
   const waitsIn = task?.state === 'waiting' ? task.conversation : null
   const chat = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   useFocusKept(chat, field)
-  useRefusals(chief.isMissing === false ? active : null)
+  const shown = chief.isMissing === false ? active : null
+  useRefusals(shown)
+  useMeetingEnds(shown)
   useEffect(followChief, [])
   useEffect(followTasks, [])
   useEffect(() => {
@@ -58,8 +65,12 @@ export function Chat({ lying }: { lying: boolean }) {
       conversations.change(conversation, last => ({ ...last, notice: null }))
   }, [chief.isMissing])
 
-  const openAndShow = (id: string) => {
+  const choose = (id: string) => {
+    transcript.close()
     open(id)
+  }
+  const openAndShow = (id: string) => {
+    choose(id)
     log.close()
   }
 
@@ -79,23 +90,35 @@ export function Chat({ lying }: { lying: boolean }) {
       {/* By itself, so that the chief reads the list of conversations and not also this one. */}
       <div className={styles.conversations} data-tvk-read-surface="conversations">
         <div className={`head-row ${styles.head}`}>
-          <ChiefTabs tabs={all} active={active} titles={titles} onChoose={open} onClose={close} />
+          <ChiefTabs
+            tabs={all}
+            active={active}
+            titles={titles}
+            onChoose={choose}
+            onClose={close}
+            transcript={transcript}
+          />
           <RegButton
             regId="chief.new-conversation"
             surface="chief"
             label="New conversation"
             title="New conversation"
             className="icon-button"
-            onClick={begin}
+            onClick={() => {
+              transcript.close()
+              return begin()
+            }}
           >
             <Icon name="plus" size={16} />
           </RegButton>
+          <span className={styles.push} />
+          {chief.isMissing === false && <StartButton />}
           <RegButton
             regId="chief.conversations"
             surface="chief"
             label="All conversations"
             title="All conversations"
-            className={`icon-button ${styles.log}`}
+            className="icon-button"
             aria-expanded={log.isOpen}
             onClick={log.toggle}
           >
@@ -113,7 +136,12 @@ export function Chat({ lying }: { lying: boolean }) {
           />
         )}
       </div>
-      <div className={styles.talk} inert={log.isOpen}>
+      {transcript.isOpen && (
+        <div className={styles.talk} inert={log.isOpen}>
+          <Transcript />
+        </div>
+      )}
+      <div className={styles.talk} inert={log.isOpen} hidden={transcript.isOpen}>
         <ErrorLine>{error ?? chief.error}</ErrorLine>
         {chief.formerName && (
           <p className={`second ${styles.renamed}`}>
@@ -133,8 +161,17 @@ export function Chat({ lying }: { lying: boolean }) {
           </p>
         )}
       </div>
-      {active && (
-        <Composer conversation={active} field={field} openings={openings} isCovered={log.isUsers && !lying} />
+      {transcript.isOpen ? (
+        <MeetingFoot />
+      ) : (
+        active && (
+          <Composer
+            conversation={active}
+            field={field}
+            openings={openings}
+            isCovered={log.isUsers && !lying}
+          />
+        )
       )}
     </div>
   )

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { Agents } from '../agents/Agents.tsx'
 import { Chat } from '../chat/Chat.tsx'
 import { Modal } from '../layers/Modal.tsx'
+import { followMeeting } from '../meeting/meeting.ts'
 import { RecordsContext, useSharedRecords } from '../records/useRecords.ts'
 import { SettingsPanel } from '../settings/SettingsPanel.tsx'
 import { Slot } from '../slots.tsx'
@@ -24,6 +25,7 @@ export function Layout() {
   const narrow = useMedia('(width < 1120px)')
   useRunNotices()
   useEffect(followVoice, [])
+  useEffect(followMeeting, [])
 
   const View = views[shown].component
   // The workflow canvas needs the width: the agents fold, and the chat lies down along the foot.

@@ -68,5 +68,7 @@ export function listenForPhrase(models: readonly Uint8Array[], tell: () => void)
   return hearPhrase(ort, models, tell)
 }
 
-export const asWav = (samples: Float32Array): Blob =>
-  new Blob([utils.encodeWAV(samples, 1, SAMPLE_RATE, 1, 16)], { type: 'audio/wav' })
+export const wavOf = (samples: Float32Array): Uint8Array<ArrayBuffer> =>
+  new Uint8Array(utils.encodeWAV(samples, 1, SAMPLE_RATE, 1, 16))
+
+export const asWav = (samples: Float32Array): Blob => new Blob([wavOf(samples)], { type: 'audio/wav' })

@@ -1,9 +1,11 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { ChiefWords } from '../../../../shared/conversation/ChiefWords.tsx'
 import type { Said } from '../../../../shared/conversation/entry.ts'
+import { MeetingEnd } from '../../meeting/MeetingEnd.tsx'
 import { cards } from '../cards.ts'
 import { CuTaskCard } from '../screenTask/CuTaskCard.tsx'
 import { lives } from '../talk/conversations.ts'
+import { settleMeeting } from '../talk/meetingEnds.ts'
 import { Gutter } from './Gutter.tsx'
 import { ProposalCard } from './ProposalCard.tsx'
 import styles from './Said.module.css'
@@ -16,7 +18,7 @@ interface SaidRowProps {
 /** What one of the two has said, with all that belongs to it. */
 export function SaidRow({ said, conversation }: SaidRowProps) {
   const live = lives.useRecord(said.isLive ? said.id : null)
-  const { text, proposal, task, answer } = said
+  const { text, proposal, task, meeting, answer } = said
   if (said.by === 'user') {
     return (
       <Row said={said}>
@@ -33,6 +35,9 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
       {live && !live.actions.some(({ isRunning }) => isRunning) && <Silence key={live.text.length} />}
       {proposal && <ProposalCard conversation={conversation} entryId={said.id} proposal={proposal} />}
       {task && <CuTaskCard conversation={conversation} task={task} />}
+      {meeting && (
+        <MeetingEnd {...meeting} onSettle={outcome => settleMeeting(conversation, meeting, outcome)} />
+      )}
       {answer && cards.map(Card => <Card key={Card.name} answer={answer} conversation={conversation} />)}
     </Row>
   )

@@ -2,6 +2,8 @@ import { isWaiting } from '../../../../shared/conversation/entry.ts'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
 import { TabRow } from '../../controls/TabRow.tsx'
+import { isRecorded, meeting } from '../../meeting/meeting.ts'
+import type { useTranscript } from '../../meeting/useTranscript.ts'
 import { useTaskUnderWay } from '../screenTask/runs.ts'
 import { conversations } from '../talk/conversations.ts'
 import styles from './ChiefTabs.module.css'
@@ -14,21 +16,29 @@ interface ChiefTabsProps {
   titles: ReadonlyMap<string, string>
   onChoose(conversation: string): void
   onClose(conversation: string): unknown
+  transcript: ReturnType<typeof useTranscript>
 }
 
-export function ChiefTabs({ tabs, active, titles, onChoose, onClose }: ChiefTabsProps) {
+export function ChiefTabs({ tabs, active, titles, onChoose, onClose, transcript }: ChiefTabsProps) {
   return (
-    <TabRow label="Conversations" regId="chief.tabs" surface="chief" chosen={active} className={styles.tabs}>
+    <TabRow
+      label="Conversations"
+      regId="chief.tabs"
+      surface="chief"
+      chosen={transcript.isOpen || active}
+      className={styles.tabs}
+    >
       {tabs.map(tab => (
         <OneTab
           key={tab.id}
           {...tab}
           title={titles.get(tab.conversation)}
-          isActive={tab.conversation === active}
+          isActive={tab.conversation === active && !transcript.isOpen}
           onChoose={() => onChoose(tab.conversation)}
           onClose={() => onClose(tab.conversation)}
         />
       ))}
+      {transcript.isThere && <MeetingTab isActive={transcript.isOpen} onChoose={transcript.open} />}
     </TabRow>
   )
 }
@@ -76,5 +86,24 @@ function OneTab({ id, conversation, title, isActive, onChoose, onClose }: OneTab
         <Icon name="cross" size={12} />
       </RegButton>
     </div>
+  )
+}
+
+/** What is said in the meeting. It can't be closed while there is one. */
+function MeetingTab({ isActive, onChoose }: Pick<OneTabProps, 'isActive' | 'onChoose'>) {
+  const { phase, title } = meeting.useValue()
+  return (
+    <RegButton
+      regId="chief.meeting"
+      surface="chief"
+      role="tab"
+      aria-selected={isActive}
+      title={title}
+      className={`tab ${styles.tab} ${styles.meeting}`}
+      onClick={onChoose}
+    >
+      {isRecorded(phase) && <span className={styles.recording} />}
+      <span className={styles.title}>{title}</span>
+    </RegButton>
   )
 }

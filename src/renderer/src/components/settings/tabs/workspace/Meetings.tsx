@@ -2,24 +2,11 @@ import type { MeetingRow, OkResult } from '../../../../../../contract/index.ts'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { explained } from '../../../meeting/explained.ts'
 import type { useQuestion } from './useQuestion.tsx'
 import styles from './Workspace.module.css'
 
-const FAILURES: Readonly<Record<string, string>> = {
-  MEETING_LIVE: 'That meeting is still recording — stop it before deleting.',
-  PATH_OUTSIDE_MEETINGS_DIR:
-    "This meeting's files live outside the current workspace and can't be removed from here.",
-  NOT_FOUND: 'Meeting not found — refresh the list.',
-  NO_MINUTES: 'No minutes were drafted for this meeting.',
-}
-
 const APPS = { meet: 'Meet', teams: 'Teams', zoom: 'Zoom' } as const
-
-/** The main process answers some failures as a code. */
-async function explained(answer: Promise<OkResult>): Promise<OkResult> {
-  const result = await answer
-  return result.ok ? result : { ok: false, error: FAILURES[result.error] ?? result.error }
-}
 
 export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
   const meetings = useRequest(() => window.tavik.meeting.list())

@@ -1,0 +1,44 @@
+import { useEffect } from 'react'
+import type { MeetingDone } from '../../../../../contract/index.ts'
+import type { MeetingEnding } from '../../../../shared/conversation/entry.ts'
+import { useLatest } from '../../../../shared/index.ts'
+import { add, changeSaid, conversations } from './conversations.ts'
+
+/** Says how a meeting has ended in the conversation that is shown then, or when there is one. */
+export function useMeetingEnds(shown: string | null): void {
+  const latest = useLatest(shown)
+  const isThere = shown !== null
+  useEffect(() => {
+    if (!isThere) return
+    const tell = (end: MeetingDone) => {
+      if (latest.current) tellIn(latest.current, end)
+    }
+    window.tavik.meeting.onDone(tell)
+    void window.tavik.meeting.unshown().then(ends => ends.forEach(tell))
+  }, [isThere, latest])
+}
+
+function tellIn(conversation: string, end: MeetingDone): void {
+  const { meetingId, status, title } = end
+  const isSettled = status !== 'done' || end.actionItems.length === 0
+  const id = `meeting-${meetingId}`
+  if (conversations.get(conversation)?.entries.some(entry => entry.id === id)) return
+  const text = status === 'done' ? end.summaryLine : `Meeting "${title}" has no minutes.`
+  add(conversation, { id, at: new Date().toISOString(), by: 'chief', text, meeting: { end, isSettled } })
+  if (isSettled) window.tavik.meeting.shown(meetingId)
+}
+
+/** The user has chosen what of the meeting becomes work. Until then, every page asks again. */
+export function settleMeeting(conversation: string, { end }: MeetingEnding, outcome?: string): void {
+  const id = `meeting-${end.meetingId}`
+  window.tavik.meeting.shown(end.meetingId)
+  changeSaid(conversation, id, { meeting: { end, isSettled: true } })
+  if (!outcome) return
+  add(conversation, {
+    id: `${id}-settled`,
+    at: new Date().toISOString(),
+    by: null,
+    state: 'done',
+    text: outcome,
+  })
+}

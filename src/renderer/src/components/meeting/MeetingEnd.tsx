@@ -1,0 +1,157 @@
+import { useState } from 'react'
+import type { ActionItem, MeetingDone, OkResult } from '../../../../contract/index.ts'
+import { StateGlyph } from '../../../shared/icons.tsx'
+import { RegButton, RegToggle, useAction, useRequest } from '../../../shared/index.ts'
+import { counted, timeOf } from '../../lib/wording.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
+import { Facts } from '../controls/Facts.tsx'
+import { HudSelect } from '../controls/HudSelect.tsx'
+import { useRecords } from '../records/useRecords.ts'
+import { explained } from './explained.ts'
+import styles from './MeetingEnd.module.css'
+
+interface MeetingEndProps {
+  end: MeetingDone
+  /** The user has chosen what becomes work, or has nothing to choose. */
+  isSettled: boolean
+  /** With what came of it, in words. */
+  onSettle(outcome?: string): void
+}
+
+/** What a meeting has left: its files, and what is to be done. */
+export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
+  const { meetingId } = end
+  const row = useRequest(async () => (await window.tavik.meeting.list()).find(({ id }) => id === meetingId))
+  const open = useAction((act: Promise<OkResult>) => explained(act))
+  const { startedAt, endedAt } = row.value ?? {}
+  return (
+    <>
+      {end.status !== 'done' && <ErrorLine quiet>{end.error}</ErrorLine>}
+      <div className={styles.files} data-wide>
+        {end.status === 'done' && end.minutesPath && (
+          <RegButton
+            regId={`chief.meeting-minutes.${meetingId}`}
+            surface="chief"
+            className="button"
+            onClick={() => open.run(window.tavik.meeting.openMinutes(meetingId))}
+          >
+            Open minutes
+          </RegButton>
+        )}
+        <RegButton
+          regId={`chief.meeting-transcript.${meetingId}`}
+          surface="chief"
+          className="button"
+          onClick={() => open.run(window.tavik.meeting.reveal(meetingId))}
+        >
+          Reveal transcript
+        </RegButton>
+        {startedAt && endedAt && <span className="value">{`${timeOf(startedAt)}–${timeOf(endedAt)}`}</span>}
+      </div>
+      <ErrorLine>{open.error}</ErrorLine>
+      {end.status === 'done' && !isSettled && (
+        <ActionItems meetingId={meetingId} items={end.actionItems} onSettle={onSettle} />
+      )}
+    </>
+  )
+}
+
+interface ActionItemsProps extends Pick<MeetingEndProps, 'onSettle'> {
+  meetingId: string
+  items: readonly ActionItem[]
+}
+
+/** Most of them are meant for people, so the user picks those that agents do. */
+function ActionItems({ meetingId, items, onSettle }: ActionItemsProps) {
+  const agents = useRecords().agents.value ?? []
+  const kaelo = agents.find(({ privilegedRoles }) => privilegedRoles.includes('chief'))
+  /** Who does them, by their places in the list. */
+  const [assigned, setAssigned] = useState<ReadonlyMap<number, string>>(new Map())
+  const assign = (place: number, agentId: string | undefined) =>
+    setAssigned(last => {
+      const next = new Map(last)
+      if (agentId === undefined) next.delete(place)
+      else next.set(place, agentId)
+      return next
+    })
+
+  const start = useAction(async () => {
+    const chosen = items.flatMap(({ what, when }, place) =>
+      assigned.has(place) ? { what, when: when ?? undefined, agentId: assigned.get(place) } : [],
+    )
+    const answer = await window.tavik.meeting.approveActionItems(meetingId, chosen)
+    if (answer.ok) onSettle(outcomeOf(answer.created.length, chosen.length))
+    return answer
+  })
+
+  return (
+    <section className={styles.card} data-wide data-unread aria-label="Action items">
+      <p className={`caption ${styles.question}`}>
+        <StateGlyph state="waiting" />
+        Which of these are for your agents?
+      </p>
+      <ul className={styles.items}>
+        {items.map(({ what, who, when, suggestedAgentId }, place) => {
+          const id = `${meetingId}.${place}`
+          const agentId = assigned.get(place)
+          return (
+            <li key={id} className={styles.item}>
+              <label className={styles.what} htmlFor={id}>
+                <RegToggle
+                  id={id}
+                  regId={`chief.meeting-item.${id}`}
+                  surface="chief"
+                  className={styles.box}
+                  checked={agentId !== undefined}
+                  onChange={event =>
+                    assign(place, event.target.checked ? (suggestedAgentId ?? kaelo?.id ?? '') : undefined)
+                  }
+                />
+                <span dir="auto">{what}</span>
+                <span className="second">
+                  <Facts of={[who, when]} />
+                </span>
+              </label>
+              {agentId !== undefined && (
+                <HudSelect
+                  regId={`chief.meeting-agent.${id}`}
+                  surface="chief"
+                  label={`Who does “${what}”`}
+                  value={agentId}
+                  options={agents.map(({ id: value, name }) => ({ value, label: name }))}
+                  onChange={value => assign(place, value)}
+                />
+              )}
+            </li>
+          )
+        })}
+      </ul>
+      <div className={styles.answers}>
+        <RegButton
+          regId={`chief.meeting-approve.${meetingId}`}
+          surface="chief"
+          className={`button ${assigned.size > 0 ? 'primary' : ''}`}
+          disabled={assigned.size === 0 || start.underWay}
+          onClick={() => start.run()}
+        >
+          {assigned.size > 0 ? `Start ${counted(assigned.size, 'task')}` : 'Start tasks'}
+        </RegButton>
+        <RegButton
+          regId={`chief.meeting-dismiss.${meetingId}`}
+          surface="chief"
+          className="button"
+          disabled={start.underWay}
+          onClick={() => onSettle()}
+        >
+          Dismiss
+        </RegButton>
+      </div>
+      <ErrorLine>{start.error}</ErrorLine>
+    </section>
+  )
+}
+
+const outcomeOf = (started: number, chosen: number): string =>
+  started === chosen
+    ? `You have started ${counted(started, 'task')}.`
+    : `Only ${started} of ${chosen} tasks could be started. The others are still in the minutes.`

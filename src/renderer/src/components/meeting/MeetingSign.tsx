@@ -1,0 +1,32 @@
+import { RegButton } from '../../../shared/index.ts'
+import { Elapsed } from '../controls/Elapsed.tsx'
+import { deafness } from './ears.ts'
+import styles from './Meeting.module.css'
+import { isRecorded, meeting, stopMeeting } from './meeting.ts'
+
+/** Says in every view that a meeting is being recorded, and ends that. */
+export function MeetingSign() {
+  const { phase, startedAt, warned } = meeting.useValue()
+  const problem = deafness.useValue()
+  if (!isRecorded(phase) || startedAt === null) return null
+  // The rest of it says what to do, and stands where the meeting is read.
+  const [what] = problem?.split('. ') ?? []
+  return (
+    <div className={styles.sign} data-recording title={problem ?? undefined}>
+      <span role="status">{what ?? (warned ? 'Recording until 3:00:00' : 'Recording')}</span>
+      <span className={styles.time}>
+        <Elapsed since={new Date(startedAt).toISOString()} />
+      </span>
+      <RegButton
+        regId="chief.meeting-stop"
+        surface="app"
+        label="Stop the recording"
+        title="Stop the recording. Then Kaelo writes the minutes."
+        className="button small"
+        onClick={stopMeeting}
+      >
+        Stop
+      </RegButton>
+    </div>
+  )
+}

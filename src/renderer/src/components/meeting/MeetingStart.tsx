@@ -1,0 +1,138 @@
+import { useEffect } from 'react'
+import { Icon } from '../../../shared/icons.tsx'
+import { isFailure, RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
+import { createValue } from '../../lib/value.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
+import { Modal } from '../layers/Modal.tsx'
+import styles from './MeetingStart.module.css'
+import { giveUpStart, isRecorded, meeting, startMeeting } from './meeting.ts'
+import { ModelMissing, ModelThere, useSpeechModel } from './SpeechModel.tsx'
+
+const isAsked = createValue(false)
+const close = () => isAsked.set(false)
+
+/** Only opens the terms: nothing is recorded before the user has agreed to them. */
+export function StartButton() {
+  const { phase } = meeting.useValue()
+  return (
+    <RegButton
+      regId="chief.meeting-start"
+      surface="chief"
+      label="Record a meeting"
+      title="Record a meeting"
+      className="icon-button"
+      disabled={isRecorded(phase)}
+      onClick={() => isAsked.set(true)}
+    >
+      <Icon name="camera" size={16} />
+    </RegButton>
+  )
+}
+
+export function MeetingStart() {
+  const { phase } = meeting.useValue()
+  return (
+    <Modal
+      open={isAsked.useValue()}
+      label="Record a meeting"
+      layer="dialog"
+      width={480}
+      opener="chief.meeting-start"
+      onPressBeside={close}
+      onClose={close}
+    >
+      <div className={styles.start}>
+        <h2 className={styles.title}>Record a meeting</h2>
+        {phase === 'processing' ? <OtherMinutes /> : <Terms />}
+      </div>
+    </Modal>
+  )
+}
+
+/** What the meeting is to be called, as long as it hasn't begun. */
+const title = createValue('')
+
+function Terms() {
+  const writer = useRequest(() => window.tavik.meeting.minutesWriter())
+  const model = useSpeechModel()
+  const start = useAction(() => startMeeting(title.get().trim()))
+  const agree = async () => {
+    const answer = await start.run()
+    if (isFailure(answer)) return answer
+    title.set('')
+    close()
+  }
+  useEffect(() => {
+    // The first words would otherwise be over before the detector is there.
+    void import('../voice/detector.ts').then(({ loadDetector }) => loadDetector())
+    return giveUpStart
+  }, [])
+
+  const mayStart = model.status?.ready === true && !start.underWay
+  return (
+    <>
+      <RegField
+        regId="chief.meeting-title"
+        surface="chief"
+        className="field"
+        placeholder="What is it about? The minutes can say it, too"
+        aria-label="Title of the meeting"
+        data-first-focus
+        dir="auto"
+        maxLength={200}
+        value={title.useValue()}
+        onChange={event => title.set(event.target.value)}
+      />
+      <dl className={styles.terms}>
+        <dt className="caption">Hears</dt>
+        <dd>Your microphone</dd>
+        <dt className="caption">Keeps</dt>
+        <dd>The text, on this computer. The sound isn’t kept.</dd>
+        <dt className="caption">Sends</dt>
+        <dd>{writer.error ?? (writer.underWay ? '…' : sent(writer.value))}</dd>
+      </dl>
+      <ModelMissing {...model} />
+      <div className={styles.answers}>
+        <RegButton
+          regId="chief.meeting-consent"
+          surface="chief"
+          className={`button ${mayStart ? 'primary' : ''}`}
+          disabled={!mayStart}
+          onClick={agree}
+        >
+          {start.underWay ? 'Opening the microphone …' : 'Everyone agrees: record'}
+        </RegButton>
+        <RegButton regId="chief.meeting-cancel" surface="chief" className="button" onClick={close}>
+          Cancel
+        </RegButton>
+      </div>
+      <ErrorLine>{start.error}</ErrorLine>
+      <ModelThere {...model} />
+    </>
+  )
+}
+
+function sent(writer: { readonly name: string; readonly isLocal: boolean } | null | undefined): string {
+  if (!writer) return 'Nothing. No model provider is connected, so there will be no minutes.'
+  return writer.isLocal
+    ? `Nothing. ${writer.name} writes the minutes on this computer.`
+    : `The text to ${writer.name}, for the minutes`
+}
+
+/** One meeting after the other. */
+function OtherMinutes() {
+  const { meetingId, title } = meeting.useValue()
+  return (
+    <div className={styles.other}>
+      <p>Minutes of “{title}” are still being written.</p>
+      <RegButton
+        regId="chief.meeting-give-up"
+        surface="chief"
+        className="button destructive"
+        onClick={() => window.tavik.ai.cancel(meetingId ?? '')}
+      >
+        Give them up
+      </RegButton>
+    </div>
+  )
+}

@@ -1,0 +1,92 @@
+import { useEffect } from 'react'
+import { RegButton, useAction, useRequest } from '../../../shared/index.ts'
+import { fileSize } from '../../lib/wording.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
+import styles from './MeetingStart.module.css'
+import { modelProgress } from './meeting.ts'
+
+/** What turns speech into text on this computer, asked for again when a download ends. */
+export function useSpeechModel() {
+  const { value: status, error, again } = useRequest(() => window.tavik.meeting.modelStatus())
+  const progress = modelProgress.useValue()
+  const isOver = progress?.done
+  useEffect(() => {
+    if (isOver) void again()
+  }, [isOver, again])
+  const removal = useAction(async () => {
+    await window.tavik.meeting.modelDelete()
+    // That the download under way has ended is no news.
+    modelProgress.set(null)
+    await again()
+  })
+  return {
+    status,
+    download: progress && !progress.done ? progress : status?.download,
+    removal,
+    error: removal.error ?? error ?? (isOver ? progress.error : null),
+  }
+}
+
+type ModelProps = ReturnType<typeof useSpeechModel>
+
+const MISSING =
+  'The program that turns speech into text is missing (whisper-cli). The README says where it belongs.'
+
+function fetchModel(): void {
+  modelProgress.set({ receivedBytes: 0, totalBytes: null })
+  void window.tavik.meeting.modelDownload()
+}
+
+/** What is still missing before a meeting can be recorded. */
+export function ModelMissing({ status, download, removal, error }: ModelProps) {
+  if (!status || status.ready) return <ErrorLine>{error}</ErrorLine>
+  if (!status.binary) return <ErrorLine quiet>{MISSING}</ErrorLine>
+  const size = download?.totalBytes ?? status.sizeBytes
+  return (
+    <div className={styles.missing}>
+      <p>Speech becomes text on this computer. That takes a model.</p>
+      {download ? (
+        <div className={styles.download}>
+          <progress max={size} value={download.receivedBytes} aria-label="Download of the speech model" />
+          <span className="value">
+            {Math.round(download.receivedBytes / 1e6)} of {fileSize(size)}
+          </span>
+          <RemoveButton removal={removal}>Stop</RemoveButton>
+        </div>
+      ) : (
+        <RegButton
+          regId="chief.meeting-model-download"
+          surface="chief"
+          className="button primary"
+          onClick={fetchModel}
+        >
+          {`Download it · ${fileSize(size)}`}
+        </RegButton>
+      )}
+      <ErrorLine>{error}</ErrorLine>
+    </div>
+  )
+}
+
+export function ModelThere({ status, removal }: ModelProps) {
+  if (!status?.model) return null
+  return (
+    <p className={`value ${styles.model}`}>
+      Speech model on this computer · {fileSize(status.sizeBytes)}
+      <RemoveButton removal={removal}>Remove</RemoveButton>
+    </p>
+  )
+}
+
+/** Removing the model ends its download, too. */
+const RemoveButton = ({ removal, children }: Pick<ModelProps, 'removal'> & { children: string }) => (
+  <RegButton
+    regId="chief.meeting-model-remove"
+    surface="chief"
+    className="button small bare"
+    disabled={removal.underWay}
+    onClick={() => removal.run()}
+  >
+    {children}
+  </RegButton>
+)

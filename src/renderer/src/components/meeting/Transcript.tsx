@@ -1,0 +1,84 @@
+import { memo } from 'react'
+import type { TranscriptLine } from '../../../../contract/index.ts'
+import { Icon, StateGlyph } from '../../../shared/icons.tsx'
+import { clock } from '../controls/Elapsed.tsx'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
+import { deafness, isSomebodySpeaking, loudness } from './ears.ts'
+import styles from './Meeting.module.css'
+import { isRecorded, isRemark, lines, meeting, trouble } from './meeting.ts'
+
+/** What has been said in the meeting, to be read along. */
+export function Transcript() {
+  const all = lines.useValue()
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a list that scrolls has to be reached by keyboard
+    <div className={styles.scroller} tabIndex={0}>
+      <ol className={styles.lines} aria-label="What has been said">
+        {all.map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines only follow each other
+          <Line key={index} {...line} />
+        ))}
+        <ToCome isFirst={all.length === 0} />
+      </ol>
+    </div>
+  )
+}
+
+const Line = memo(function Line({ offsetMs, line }: TranscriptLine) {
+  return (
+    <li className={styles.line} data-remark={isRemark(line) || undefined}>
+      <span className={`value ${styles.at}`}>{clock(offsetMs)}</span>
+      <span dir="auto">{line}</span>
+    </li>
+  )
+})
+
+/** In the place of the next line. */
+function ToCome({ isFirst }: { isFirst: boolean }) {
+  const { phase } = meeting.useValue()
+  const isSpeech = isSomebodySpeaking.useValue()
+  if (!isRecorded(phase) || (!isSpeech && !isFirst)) return null
+  return (
+    <li className={styles.line} data-remark>
+      <span className={styles.at} />
+      {isSpeech ? 'The text follows at the next pause.' : 'What is said becomes text here, on this computer.'}
+    </li>
+  )
+}
+
+/** Says what Kaelo does in the meeting, in the place of the message field. */
+export function MeetingFoot() {
+  const { phase } = meeting.useValue()
+  const deaf = deafness.useValue()
+  const failure = trouble.useValue()
+  return (
+    <div className={styles.foot}>
+      <ErrorLine>{deaf ?? failure?.sentence}</ErrorLine>
+      {isRecorded(phase) ? (
+        <p className={styles.doing} data-recording>
+          <Icon name="microphone" />
+          {deaf ? 'Kaelo hears nothing' : 'Kaelo writes down what is said'}
+          {!deaf && <Loudness />}
+        </p>
+      ) : (
+        <p className={styles.doing} role="status">
+          <StateGlyph state="running" />
+          Kaelo writes the minutes …
+        </p>
+      )}
+    </div>
+  )
+}
+
+/** Shows that something is heard. */
+function Loudness() {
+  const levels = loudness.useValue()
+  return (
+    <span className={styles.levels} aria-hidden="true">
+      {levels.map((level, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a bar has no other identity than its place
+        <i key={index} style={{ height: `${Math.round(3 + 15 * level)}px` }} />
+      ))}
+    </span>
+  )
+}

@@ -1,0 +1,110 @@
+import { messageOf } from '../../../shared/index.ts'
+import { sleep } from '../../lib/sleep.ts'
+import { createValue } from '../../lib/value.ts'
+import { listen, release, whenLost } from '../voice/microphone.ts'
+import { cutSegments, msOf } from './segments.ts'
+
+/** How often a microphone is looked for while there is none. */
+const LOOK_MS = 2000
+/** Every room has some noise. */
+const SILENT_MS = 30_000
+const SILENT = 'No sound comes from the microphone. Check that it is switched on.'
+const BARS = 11
+
+/** Why nothing is heard, as sentences for the user. */
+export const deafness = createValue<string | null>(null)
+export const isSomebodySpeaking = createValue(false)
+/** How loud the last moments were, each from 0 to 1. */
+export const loudness = createValue<readonly number[]>(new Array(BARS).fill(0))
+
+/** Hears what is said in the room, with whatever microphone there is, and tells each segment as a sound file. */
+export function createEars(tell: (wavB64: string, durationMs: number) => void) {
+  type Detector = typeof import('../voice/detector.ts')
+  let detector: Detector | null = null
+  let open: ReturnType<Detector['hearSteps']> | null = null
+  let silentMs = 0
+  const speech = cutSegments(segment => {
+    if (detector) tell(atOnceInBase64(detector.wavOf(segment)), msOf(segment))
+  })
+
+  function hear(step: Float32Array, score: number): void {
+    silentMs = step.some(sample => sample !== 0) ? 0 : silentMs + msOf(step)
+    deafness.set(silentMs < SILENT_MS ? null : SILENT)
+    isSomebodySpeaking.set(speech.hear(step, score))
+    loudness.set([...loudness.get().slice(1), levelOf(step)])
+  }
+
+  async function begin(): ReturnType<Detector['hearSteps']> {
+    detector = await import('../voice/detector.ts')
+    const stream = await listen()
+    whenLost(stream, () => {
+      close()
+      void keepOpen()
+    })
+    return detector.hearSteps(stream, hear).catch(error => {
+      release(stream)
+      throw error
+    })
+  }
+
+  /** What is being said is told before this returns. */
+  function close(): void {
+    speech.end()
+    isSomebodySpeaking.set(false)
+    deafness.set(null)
+    open?.then(
+      steps => steps.destroy(),
+      () => {},
+    )
+    open = null
+  }
+
+  /** Hears as soon as there is a microphone, unless one is open. */
+  async function keepOpen(): Promise<void> {
+    while (!open) {
+      const mine = begin()
+      open = mine
+      const problem = await mine.then(() => null, messageOf)
+      if (problem === null || open !== mine) return
+      deafness.set(problem.replace(', then try again.', ': the recording goes on by itself.'))
+      await sleep(LOOK_MS)
+      if (open !== mine) return
+      open = null
+    }
+  }
+
+  return {
+    /** Fails with a sentence for the user. Answers whether it is still open: it can have been closed meanwhile. */
+    async open(): Promise<boolean> {
+      const mine = open ?? begin()
+      open = mine
+      try {
+        await mine
+      } catch (error) {
+        if (open === mine) open = null
+        throw error
+      }
+      return open === mine
+    },
+    keepOpen,
+    close,
+  }
+}
+
+const PIECE = 0x8000
+
+/** A page that is on its way out can't wait for a file reader. */
+function atOnceInBase64(bytes: Uint8Array): string {
+  let text = ''
+  for (let start = 0; start < bytes.length; start += PIECE)
+    text += String.fromCharCode(...bytes.subarray(start, start + PIECE))
+  return btoa(text)
+}
+
+const QUIETEST_DB = -60
+
+/** A whisper is a little, a loud voice nearly all. */
+function levelOf(step: Float32Array): number {
+  const power = step.reduce((sum, sample) => sum + sample ** 2, 0) / step.length
+  return Math.min(1, Math.max(0, 1 - (10 * Math.log10(power)) / QUIETEST_DB))
+}

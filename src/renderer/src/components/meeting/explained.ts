@@ -1,0 +1,15 @@
+import type { OkResult } from '../../../../contract/index.ts'
+
+const FAILURES: Readonly<Record<string, string>> = {
+  MEETING_LIVE: 'That meeting is still recording — stop it before deleting.',
+  PATH_OUTSIDE_MEETINGS_DIR:
+    "This meeting's files live outside the current workspace and can't be removed from here.",
+  NOT_FOUND: 'Meeting not found — refresh the list.',
+  NO_MINUTES: 'No minutes were drafted for this meeting.',
+}
+
+/** The main process answers some failures of a past meeting as a code. */
+export async function explained<T extends OkResult>(answer: Promise<T>): Promise<T | OkResult> {
+  const result = await answer
+  return result.ok ? result : { ok: false, error: FAILURES[result.error] ?? result.error }
+}

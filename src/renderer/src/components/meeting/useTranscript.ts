@@ -1,0 +1,19 @@
+import { useState } from 'react'
+import { meeting } from './meeting.ts'
+
+/** Whether the meeting is being read along. That opens by itself with each recording, and ends with its minutes. */
+export function useTranscript() {
+  const { meetingId } = meeting.useValue()
+  const [seen, setSeen] = useState<string | null>(null)
+  const [isWanted, setWanted] = useState(false)
+  if (seen !== meetingId) {
+    setSeen(meetingId)
+    setWanted(true)
+  }
+  return {
+    isThere: meetingId !== null,
+    isOpen: meetingId !== null && isWanted,
+    open: () => setWanted(true),
+    close: () => setWanted(false),
+  }
+}
