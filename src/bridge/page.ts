@@ -613,6 +613,7 @@ export const page = {
     recomputeEstimate: request('education:recomputeEstimate'),
     diagPersistNoSource: request('education:diagPersistNoSource'),
     diagAssertExecutable: request('education:diagAssertExecutable'),
+    overview: request('education:overview'),
     listWork: request('education:listWork'),
     endWork: request('education:endWork'),
     onChanged: subscription('education:changed'),

@@ -20,6 +20,18 @@ export interface CurriculumRow {
   readonly rejection_reason: string | null
 }
 
+/** A curriculum in one line. */
+export interface EducationOverview
+  extends Pick<
+    CurriculumRow,
+    'id' | 'agent_id' | 'domain' | 'status' | 'chosen_path' | 'created_at' | 'ratified_at'
+  > {
+  readonly paths: number
+  /** On the chosen path, and how many of them are settled. */
+  readonly modules: number
+  readonly terminal: number
+}
+
 /** What a curriculum lacks: a course that only people may take, or a module without material. */
 export type CurriculumGap =
   | {
@@ -355,6 +367,7 @@ export interface CostEstimate {
 }
 
 export interface EducationRequests {
+  'education:overview': () => EducationOverview[]
   /** In the order in which they began. */
   'education:listWork': () => EducationWork[]
   /** Stops work that is under way, and takes one that has failed off the list. Answers whether there was any. */

@@ -13,7 +13,7 @@ import {
   saveEstimate,
 } from './curricula.ts'
 import { costEstimateFromTelemetry } from './estimate.ts'
-import { graduationPreconditions, moduleRunStatus } from './moduleRuns.ts'
+import { graduationPreconditions, listOverview, moduleRunStatus } from './moduleRuns.ts'
 import { persistModule } from './persistModule.ts'
 import { listAttempts, reviseRubric } from './rubrics.ts'
 import { CurriculumSourcingError, generateCurriculum } from './sourcing.ts'
@@ -22,6 +22,7 @@ import { endWork, listWork } from './work.ts'
 
 export function registerEducationHandlers(): void {
   registerWaiting('curriculum-ratification', listProposed)
+  handle('education:overview', listOverview)
   handle('education:listWork', listWork)
   handle('education:endWork', endWork)
   handle('education:generate', (agentId, domain) =>

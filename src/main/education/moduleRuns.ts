@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type {
   CurriculumModule,
+  EducationOverview,
   GraduationReadiness,
   ModuleRun,
   ModuleStanding,
@@ -11,7 +12,7 @@ import { ExplainedError } from '../errors/index.ts'
 import { db, table, value } from '../storage/index.ts'
 import { getWorkflowRunTasks } from '../tasks/index.ts'
 import { getWorkflowRun } from '../workflows/index.ts'
-import { requireCurriculum } from './curricula.ts'
+import { listCurricula, requireCurriculum } from './curricula.ts'
 import { educationChanged } from './work.ts'
 
 type StoredRun = Omit<ModuleRun, 'engineRunStatus' | 'pausedTaskIds' | 'pendingDecision' | 'problem'>
@@ -110,18 +111,23 @@ const TERMINAL: readonly (readonly [RegExp, ModuleStanding['kind']])[] = [
   [/^graduated-narrowed/, 'narrowed'],
 ]
 
+const kindOf = (state: string) => TERMINAL.find(([pattern]) => pattern.test(state))?.[1]
+
+/** Of the runs of a module, these say how it stands. */
+const COUNTS = `status NOT LIKE 'superseded%' AND status NOT LIKE 'engine-failed%'`
+
 /** How far an agent is with a module: what the newest run says, without those that no longer count. */
 export function moduleState({ id, module_order, title }: CurriculumModule): ModuleStanding {
   const [newest] = db.all<{ id: string }>(
     `SELECT id FROM curriculum_module_runs
-     WHERE module_id = ? AND status NOT LIKE 'superseded%' AND status NOT LIKE 'engine-failed%'
+     WHERE module_id = ? AND ${COUNTS}
      ORDER BY julianday(created_at) DESC, rowid DESC LIMIT 1`,
     [id],
   )
   const about = { order: module_order, title }
   if (!newest) return { ...about, state: 'no-run', runId: null, terminal: false, kind: 'missing' }
   const { status: state } = moduleRunStatus(newest.id)
-  const kind = TERMINAL.find(([pattern]) => pattern.test(state))?.[1]
+  const kind = kindOf(state)
   return { ...about, state, runId: newest.id, terminal: kind !== undefined, kind: kind ?? 'in-progress' }
 }
 
@@ -134,4 +140,33 @@ export function graduationPreconditions(curriculumId: string): GraduationReadine
   const states = modules.filter(({ path_label }) => path_label === chosen_path).map(moduleState)
   const blocking = states.filter(({ terminal }) => !terminal)
   return { ok: blocking.length === 0, states, blocking }
+}
+
+/** Every curriculum in one line, the newest first. */
+export function listOverview(): EducationOverview[] {
+  const newest = new Map(
+    db
+      .all<Pick<StoredRun, 'module_id' | 'status'>>(
+        `SELECT module_id, status FROM curriculum_module_runs
+         WHERE ${COUNTS} ORDER BY julianday(created_at), rowid`,
+      )
+      .map(({ module_id, status }) => [module_id, status]),
+  )
+  const modules = Map.groupBy(
+    db.all<Pick<CurriculumModule, 'id' | 'curriculum_id' | 'path_label'>>(
+      'SELECT id, curriculum_id, path_label FROM curriculum_modules',
+    ),
+    module => module.curriculum_id,
+  )
+  return listCurricula().map(curriculum => {
+    const { id, agent_id, domain, status, chosen_path, created_at, ratified_at } = curriculum
+    const all = modules.get(id) ?? []
+    const chosen = all.filter(({ path_label }) => path_label === chosen_path)
+    return {
+      ...{ id, agent_id, domain, status, chosen_path, created_at, ratified_at },
+      paths: new Set(all.map(({ path_label }) => path_label)).size,
+      modules: chosen.length,
+      terminal: chosen.filter(module => kindOf(newest.get(module.id) ?? '')).length,
+    }
+  })
 }

@@ -5,8 +5,10 @@ import type { CapabilityDescriptor } from './types.ts'
  * Whoever builds it takes its line out: the chief then reads of the capabilities that need it, and may use them.
  */
 const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
-  ['The teach view', /^teach\.|^app\.play-click-3\.teach$/],
-  ['Teaching', /^(curriculumGate|failureChoice|spotCheck|trustProposal)\.|^skillAcq\.ctrl$/],
+  [
+    'Graduating an agent',
+    /^teach\.(run-remediation|not-run-reason|declare-not-run|graduate|author-skill)$|^(failureChoice|spotCheck|trustProposal)\./,
+  ],
   ['Computer use', /^cuTask\b/],
   ['Reading the calendar', /^calendarMeetings$/],
   ['Joining meetings of the calendar', /^meeting(ArmJoin|CancelJoin)$/],

@@ -8,10 +8,12 @@ import { useRecords } from '../../records/useRecords.ts'
 import { mayDiffer } from './Audits.tsx'
 import { Candidate } from './Candidate.tsx'
 import styles from './SkillAcquisitionCard.module.css'
+import { TrackB } from './TrackB.tsx'
 import { useInstalls } from './useInstalls.ts'
 
 export interface SkillAcquisitionCardProps {
-  data: Pick<SkillAcquisitionResult, 'query' | 'agentName' | 'candidates' | 'triage'>
+  data: Pick<SkillAcquisitionResult, 'query' | 'agentName' | 'candidates' | 'triage'> &
+    Partial<Pick<SkillAcquisitionResult, 'proposedCurricula'>>
   setId: string
   /** When they were found: what an agent was given before is another matter. */
   since: string
@@ -78,7 +80,7 @@ export function SkillAcquisitionCard({ data, setId, since, isPlain = false }: Sk
         candidates.length === 0 && <p className="second">No catalog skill covers this.</p>
       )}
       {triage.route !== 'track-a' && (
-        <p className="second">Track B, teaching an agent with a curriculum, is not available yet.</p>
+        <TrackB query={query} learner={target} proposed={data.proposedCurricula ?? []} />
       )}
       {candidates.length > 0 && (
         <>

@@ -5,6 +5,7 @@ import { when } from '../../../lib/wording.ts'
 import { StoredAcquisition } from '../../chat/skills/StoredAcquisition.tsx'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { openTask } from '../../task/openTask.ts'
+import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
 import styles from './Approvals.module.css'
 import { StepAnswers } from './StepAnswers.tsx'
 
@@ -22,6 +23,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
   const isDecision = kind === 'workflow-decision'
   const isStep = kind === 'workflow-step' || isDecision
   const isSkills = kind === 'skill-acquisition'
+  const isCurriculum = kind === 'curriculum-ratification'
   const dismiss = useAction(async () => {
     await window.tavik.approvals.dismissAcquisition(entityId)
     onDismissed()
@@ -69,6 +71,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
           <ErrorLine>{dismiss.error}</ErrorLine>
           {isStep && <StepAnswers taskId={entityId} isDecision={isDecision} isWaiting={pending} />}
           {isSkills && <StoredAcquisition id={entityId} isPlain />}
+          {isCurriculum && <CurriculumGateCard curriculumId={entityId} isPlain />}
           {entry.sessionScoped && <p className="second">Answer it in the window that asks.</p>}
         </div>
       )}

@@ -1,10 +1,147 @@
+import { useEffect, useState } from 'react'
+import type { EducationOverview, EducationWork } from '../../../../../contract/index.ts'
+import { StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
+import { getControl, onControlWanted, RegButton, toggled } from '../../../../shared/index.ts'
+import { when } from '../../../lib/wording.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { Facts } from '../../controls/Facts.tsx'
+import { useRecords } from '../../records/useRecords.ts'
+import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
+import { Older, PIECE } from '../Older.tsx'
+import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
+import { CurriculumDetail } from './CurriculumDetail.tsx'
+import { SourceForm } from './SourceForm.tsx'
+import styles from './TeachView.module.css'
+import { UnderWay } from './UnderWay.tsx'
+import { useTeaching } from './useTeaching.ts'
 
+/** What agents learn: the subjects, how far each one has come, and what comes next. */
 export function TeachView() {
+  const { value, error, again } = useTeaching()
+  const { curricula = [], work = [] } = value ?? {}
+  const nameOf = useNames()
+  const [chosen, setChosen] = useState<string | null | undefined>()
+  // At first, the one that goes on: what waits is decided in Approvals.
+  const open = chosen === undefined ? curricula.find(({ status }) => status === 'ratified')?.id : chosen
+  const [limit, setLimit] = useState(PIECE)
+
+  // The chief may look for one that is too old for what is shown, or too new for the list.
+  useEffect(
+    () =>
+      onControlWanted(id => {
+        if (!id.startsWith('teach.curriculum.')) return
+        setLimit(Number.POSITIVE_INFINITY)
+        void again()
+      }),
+    [again],
+  )
+
+  const sourcing = work.filter(({ kind }) => kind === 'sourcing')
   return (
     <>
       <ViewHead title="Teach" />
-      <p className="empty view-body">Curricula are not available yet.</p>
+      <SourceForm />
+      <ErrorLine className={rows.error}>{error}</ErrorLine>
+      {value && curricula.length + sourcing.length === 0 && (
+        <p className={`empty ${rows.empty}`}>
+          Nobody learns anything yet. Name an agent and a subject: HR finds public study material, and you
+          choose the way to learn it.
+        </p>
+      )}
+      <ul className={`${rows.list} ${styles.list}`} aria-label="Curricula">
+        {sourcing.map(each => (
+          <li key={each.id} className={`${each.error ? '' : 'lamp'} ${styles.entry}`}>
+            <StateGlyph state={each.error ? 'failed' : 'running'} />
+            <div>
+              <h3 className="title">{each.domain}</h3>
+              <p className="value">{nameOf(each.agentId)}</p>
+              <UnderWay work={each} />
+            </div>
+          </li>
+        ))}
+        {curricula.slice(0, limit).map(curriculum => (
+          <Entry
+            key={curriculum.id}
+            curriculum={curriculum}
+            learner={nameOf(curriculum.agent_id)}
+            work={work.find(({ curriculumId }) => curriculumId === curriculum.id)}
+            isOpen={curriculum.id === open}
+            onOpen={isOpen => setChosen(isOpen ? curriculum.id : null)}
+          />
+        ))}
+        {curricula.length > limit && (
+          <Older key={limit} regId="teach.older" surface="teach" onMore={() => setLimit(limit + PIECE)}>
+            Older curricula
+          </Older>
+        )}
+      </ul>
     </>
   )
+}
+
+function useNames() {
+  const agents = useRecords().agents.value ?? []
+  return (id: string) => agents.find(agent => agent.id === id)?.name || 'an agent who has gone'
+}
+
+interface EntryProps {
+  curriculum: EducationOverview
+  learner: string
+  work: EducationWork | undefined
+  isOpen: boolean
+  onOpen(isOpen: boolean): void
+}
+
+function Entry({ curriculum, learner, work, isOpen, onOpen }: EntryProps) {
+  const { id, domain, status } = curriculum
+  const isWaiting = status === 'proposed'
+  const isAtWork = work?.error === null
+  const [glyph, word, line] = lookOf(curriculum, isAtWork)
+  return (
+    <li className={isWaiting ? 'lamp waiting' : isAtWork ? 'lamp' : ''}>
+      <RegButton
+        regId={`teach.curriculum.${id}`}
+        surface="teach"
+        className={rows.row}
+        data-glyph
+        aria-expanded={isWaiting ? undefined : isOpen}
+        title={isWaiting ? 'Choose a way to learn it in Approvals' : undefined}
+        onClick={event =>
+          isWaiting ? getControl('app.play-click-3.approvals')?.invoke() : onOpen(toggled(isOpen, event))
+        }
+      >
+        <StateGlyph state={glyph} />
+        <span className={`title ${rows.name}`} dir="auto">
+          {domain}
+        </span>
+        <span className={`caption ${styles.word}`} data-state={glyph}>
+          {word}
+        </span>
+        <span className={rows.line}>
+          <Facts of={[learner, line]} />
+        </span>
+      </RegButton>
+      {isOpen && status === 'ratified' && (
+        <CurriculumDetail curriculumId={id} learner={learner} work={work} />
+      )}
+      {isOpen && !isWaiting && status !== 'ratified' && (
+        <div className={styles.detail}>
+          <CurriculumGateCard curriculumId={id} isPlain />
+        </div>
+      )}
+    </li>
+  )
+}
+
+function lookOf(
+  { status, chosen_path: path, terminal, modules, ratified_at: since }: EducationOverview,
+  isAtWork: boolean,
+): readonly [glyph: WorkState, word: string, line: string] {
+  if (status === 'proposed') return ['waiting', 'Waiting', 'two paths to choose from']
+  if (status === 'rejected') return ['cancelled', 'Rejected', 'its material is kept']
+  if (status === 'ratified') {
+    return [isAtWork ? 'running' : 'queued', `${terminal} of ${modules}`, path ?? '']
+  }
+  return ['done', 'Done', `graduated${since ? ` ${when(since)}` : ''}`]
 }

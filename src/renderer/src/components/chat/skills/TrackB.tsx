@@ -1,0 +1,70 @@
+import { useEffect, useState } from 'react'
+import type { Agent, SkillAcquisitionResult } from '../../../../../contract/index.ts'
+import { RegButton, useAction, useLatest, useRequest } from '../../../../shared/index.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../controls/WorkButton.tsx'
+import { isSystemAgent } from '../../records/roster.ts'
+import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
+import styles from './SkillAcquisitionCard.module.css'
+
+interface TrackBProps {
+  query: string
+  learner: Agent | undefined
+  /** Those that wait for the user's choice already. */
+  proposed: SkillAcquisitionResult['proposedCurricula']
+}
+
+/** Where no skill covers a wish, the agent can learn the subject. */
+export function TrackB({ query, learner, proposed }: TrackBProps) {
+  const [shown, setShown] = useState<string | null>(null)
+  const work = useRequest(() => window.tavik.education.listWork())
+  const latest = useLatest(work.again)
+  useEffect(() => window.tavik.education.onChanged(() => latest.current()), [latest])
+  // It goes on while the card is away.
+  const isSourcing = Boolean(
+    work.value?.some(
+      ({ kind, agentId, domain, error }) =>
+        kind === 'sourcing' && agentId === learner?.id && domain === query && !error,
+    ),
+  )
+  const sourcing = useAction(async () => {
+    if (!learner || isSystemAgent(learner)) {
+      return { ok: false, error: 'Only hired agents can learn. Choose one above.' }
+    }
+    const answer = await window.tavik.education.generate(learner.id, query)
+    if ('id' in answer) setShown(answer.id)
+    return answer
+  })
+  const underWay = isSourcing || sourcing.underWay
+
+  return (
+    <>
+      <div className={styles.acts}>
+        {proposed.map(({ id, domain }) => (
+          <RegButton
+            key={id}
+            regId={`skillAcq.review-proposed-curriculum.${id}`}
+            surface="skillAcq"
+            className="button"
+            aria-expanded={shown === id}
+            onClick={() => setShown(shown === id ? null : id)}
+          >
+            {`REVIEW PROPOSED CURRICULUM: ${domain.slice(0, 48)}`}
+          </RegButton>
+        ))}
+        <WorkButton
+          regId="skillAcq.ctrl"
+          surface="skillAcq"
+          className="button"
+          underWay={underWay}
+          disabled={!learner}
+          onClick={sourcing.run}
+        >
+          {underWay ? 'SOURCING CURRICULUM… (HR + Researcher)' : 'SOURCE NEW CURRICULUM (TRACK B)'}
+        </WorkButton>
+      </div>
+      <ErrorLine>{sourcing.error}</ErrorLine>
+      {shown && <CurriculumGateCard curriculumId={shown} />}
+    </>
+  )
+}

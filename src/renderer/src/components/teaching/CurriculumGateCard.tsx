@@ -1,0 +1,192 @@
+import { useState } from 'react'
+import type { CostEstimate, Curriculum, CurriculumGap } from '../../../../contract/index.ts'
+import { Icon, StateGlyph } from '../../../shared/icons.tsx'
+import { RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
+import { createValue } from '../../lib/value.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
+import { WorkButton } from '../controls/WorkButton.tsx'
+import { useRecords } from '../records/useRecords.ts'
+import styles from './CurriculumGateCard.module.css'
+import { PathColumn } from './PathColumn.tsx'
+import { pathsOf } from './paths.ts'
+
+interface Draft {
+  /** By "<path label>/<module title>". */
+  readonly thresholds: Readonly<Record<string, string>>
+  readonly reason: string
+}
+
+const EMPTY: Draft = { thresholds: {}, reason: '' }
+
+/** What the user has typed on cards that aren't decided yet, by curriculum. */
+const drafts = createValue<Readonly<Record<string, Draft>>>({})
+
+interface CurriculumGateCardProps {
+  curriculumId: string
+  onDecided?: (status: Curriculum['status']) => void
+  /** Something else names it and says that it waits. */
+  isPlain?: boolean
+}
+
+/** The ways in which an agent could learn a subject. Nothing of them runs before the user has chosen one. */
+export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }: CurriculumGateCardProps) {
+  const loaded = useRequest(async () => {
+    const found = await window.tavik.education.get(curriculumId)
+    if (!found) throw new Error('This curriculum no longer exists.')
+    return found
+  }, [curriculumId])
+  const estimate = useRequest(() => window.tavik.education.recomputeEstimate(curriculumId), [curriculumId])
+  const agents = useRecords().agents.value ?? []
+  const draft = drafts.useValue()[curriculumId] ?? EMPTY
+  const write = (changed: Partial<Draft>) =>
+    drafts.set({ ...drafts.get(), [curriculumId]: { ...draft, ...changed } })
+
+  const deciding = useAction(async (decide: () => Promise<Curriculum>) => {
+    const decided = await decide()
+    loaded.replace(decided)
+    drafts.set({ ...drafts.get(), [curriculumId]: EMPTY })
+    onDecided?.(decided.status)
+  })
+
+  const curriculum = loaded.value
+  if (!curriculum) {
+    return loaded.error ? (
+      <ErrorLine>{loaded.error}</ErrorLine>
+    ) : (
+      <p className="second">loading curriculum…</p>
+    )
+  }
+  const { domain, status, chosen_path: chosen } = curriculum
+  const isOpen = status === 'proposed'
+  const learner = agents.find(({ id }) => id === curriculum.agent_id)?.name
+  return (
+    <section
+      className={styles.card}
+      data-wide={!isPlain || undefined}
+      data-state={!isPlain && isOpen ? 'waiting' : undefined}
+      aria-label={`Curriculum: ${domain}`}
+    >
+      {!isPlain && (
+        <h3 className={`caption ${styles.head}`}>
+          {isOpen && <StateGlyph state="waiting" />}
+          Track B curriculum — ratification gate
+        </h3>
+      )}
+      <div className={styles.subject}>
+        <p>
+          <span className="title">{domain}</span>
+          {learner && <span className="second"> for {learner}</span>}
+        </p>
+        <p className={`caption ${styles.status}`} data-status={status}>
+          Status: {status}
+          {chosen && ` · Path: ${chosen}`}
+        </p>
+      </div>
+      {estimate.value && <Estimate of={estimate.value} />}
+      <Gaps json={curriculum.gaps_json} />
+      {isOpen && (
+        <p className="second">
+          A module is passed with 80 % in both scenarios that decide. Its field only says how often
+          {learner ? ` ${learner}` : ' the agent'} may practise.
+        </p>
+      )}
+      <div className={styles.paths}>
+        {pathsOf(curriculum).map(path => (
+          <PathColumn
+            key={path.label}
+            path={path}
+            thresholds={draft.thresholds}
+            isOpen={isOpen}
+            isChosen={path.label === chosen}
+            underWay={deciding.underWay}
+            onThreshold={(key, text) => write({ thresholds: { ...draft.thresholds, [key]: text } })}
+            onRatify={() =>
+              deciding.run(() => window.tavik.education.ratify(curriculumId, path.label, draft.thresholds))
+            }
+          />
+        ))}
+      </div>
+      {isOpen && (
+        <div className={styles.reject}>
+          <RegField
+            regId="curriculumGate.rejection-reason-optional"
+            surface="curriculumGate"
+            label="Rejection reason"
+            className="field small"
+            placeholder="rejection reason (optional)"
+            value={draft.reason}
+            onChange={event => write({ reason: event.target.value })}
+          />
+          <WorkButton
+            regId="curriculumGate.reject"
+            surface="curriculumGate"
+            className="button"
+            underWay={deciding.underWay}
+            onClick={() =>
+              deciding.run(() =>
+                window.tavik.education.reject(curriculumId, draft.reason.trim() || undefined),
+              )
+            }
+          >
+            REJECT
+          </WorkButton>
+        </div>
+      )}
+      <ErrorLine>{deciding.error}</ErrorLine>
+    </section>
+  )
+}
+
+/** The figures in one line, and on demand where they come from. */
+function Estimate({ of }: { of: CostEstimate }) {
+  const [isOpen, setOpen] = useState(false)
+  const { textTokensRange: range, missingComponents: missing } = of
+  return (
+    <div className={`second ${styles.estimate}`}>
+      <p>
+        EST. COST: {of.estimatedTotalTokens ?? '?'} tokens ≈ ${of.estimatedTotalUSD ?? '?'} · practice{' '}
+        {of.estimatedPracticeTokens ?? '—'} tok / {of.estimatedPracticeIterations ?? '—'} iters · text{' '}
+        {of.estimatedTextTokens ?? '—'} tok
+      </p>
+      <RegButton
+        regId="curriculumGate.estimate"
+        surface="curriculumGate"
+        label={isOpen ? 'Hide where the estimate comes from' : 'Show where the estimate comes from'}
+        className="icon-button"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <Icon name={isOpen ? 'up' : 'down'} size={16} />
+      </RegButton>
+      {isOpen && (
+        <div className={styles.basis}>
+          {missing.length > 0 && <p className={styles.amber}>MISSING: {missing.join('; ')}</p>}
+          {range && (
+            <p>
+              TEXT COMPONENT RANGE: {range.low}–{range.high} tokens (mid {range.mid})
+            </p>
+          )}
+          {of.textComponentBasis && <p>BASIS: {of.textComponentBasis}</p>}
+          <p>{of.method}</p>
+        </div>
+      )}
+    </div>
+  )
+}
+
+const named = (gap: CurriculumGap) =>
+  'kind' in gap
+    ? `RECOMMENDED HUMAN STUDY: ${gap.title} (${gap.url}) — not ingested`
+    : `module dropped: ${gap.path}/"${gap.module}"`
+
+/** What the curriculum lacks. */
+function Gaps({ json }: { json: string }) {
+  const gaps: CurriculumGap[] = JSON.parse(json)
+  if (gaps.length === 0) return null
+  return (
+    <p className="second">
+      <span className={styles.amber}>GAPS (declared, not hidden): </span>
+      {gaps.map(named).join(' · ')}
+    </p>
+  )
+}

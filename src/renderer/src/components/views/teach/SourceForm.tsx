@@ -1,0 +1,67 @@
+import { RegButton, RegField, useAction } from '../../../../shared/index.ts'
+import { createValue } from '../../../lib/value.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { HudSelect } from '../../controls/HudSelect.tsx'
+import { roster } from '../../records/roster.ts'
+import { useRecords } from '../../records/useRecords.ts'
+import styles from './TeachView.module.css'
+import { begun } from './useTeaching.ts'
+
+/** What the user has begun to fill in, also while another view is shown. */
+const draft = createValue({ agentId: '', domain: '' })
+
+/** Who is to learn what: HR then looks for public study material. */
+export function SourceForm() {
+  const { agents } = useRecords()
+  const { hired } = roster(agents.value ?? [])
+  const { agentId, domain } = draft.useValue()
+  const learner = hired.find(({ id }) => id === agentId) ?? hired[0]
+  const sourcing = useAction(async () => {
+    const subject = domain.trim()
+    if (!learner) return { ok: false, error: 'Only hired agents can learn. Hire one first.' }
+    if (!subject) return { ok: false, error: 'Write what the agent is to learn.' }
+    const answer = await begun(window.tavik.education.generate(learner.id, subject))
+    draft.set({ ...draft.get(), domain: '' })
+    return answer
+  })
+
+  return (
+    <form className={styles.form} onSubmit={event => event.preventDefault()}>
+      <HudSelect
+        regId="teach.agent"
+        surface="teach"
+        label="Who learns"
+        value={learner?.id ?? ''}
+        options={hired.map(({ id, name }) => ({ value: id, label: name }))}
+        placeholder="No agent yet"
+        onChange={chosen => {
+          // The chief can name any agent.
+          if (!hired.some(({ id }) => id === chosen)) {
+            return { ok: false, error: 'Only hired agents can learn.' }
+          }
+          draft.set({ ...draft.get(), agentId: chosen })
+        }}
+      />
+      <RegField
+        regId="teach.domain"
+        surface="teach"
+        label="Subject to learn"
+        className="field small"
+        placeholder="Subject to learn"
+        value={domain}
+        onChange={event => draft.set({ ...draft.get(), domain: event.target.value })}
+      />
+      <RegButton
+        regId="teach.source"
+        surface="teach"
+        className="button"
+        type="submit"
+        disabled={!learner}
+        onClick={sourcing.run}
+      >
+        Find sources
+      </RegButton>
+      <ErrorLine className={styles.formError}>{sourcing.error}</ErrorLine>
+    </form>
+  )
+}

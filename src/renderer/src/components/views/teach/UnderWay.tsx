@@ -1,0 +1,34 @@
+import type { EducationWork } from '../../../../../contract/index.ts'
+import { useAction } from '../../../../shared/index.ts'
+import { Elapsed } from '../../controls/Elapsed.tsx'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { WorkButton } from '../../controls/WorkButton.tsx'
+import styles from './TeachView.module.css'
+
+/** What is done at the moment, for how long, and the way to end it; or why it has failed. */
+export function UnderWay({ work }: { work: EducationWork }) {
+  const ending = useAction(() => window.tavik.education.endWork(work.id))
+  return (
+    <>
+      <div className={styles.underWay}>
+        {work.error ? (
+          <ErrorLine>{work.error}</ErrorLine>
+        ) : (
+          <p className="second">
+            {work.step} · <Elapsed since={work.startedAt} />
+          </p>
+        )}
+        <WorkButton
+          regId={`teach.end-work.${work.id}`}
+          surface="teach"
+          className="button small"
+          underWay={ending.underWay}
+          onClick={ending.run}
+        >
+          {work.error ? 'Dismiss' : 'Stop'}
+        </WorkButton>
+      </div>
+      <ErrorLine>{ending.error}</ErrorLine>
+    </>
+  )
+}
