@@ -85,7 +85,7 @@ test('what could only fail on the page is refused at once, and before any questi
     act('agent.delete', { agent: hr }),
     act('task.flag', { task: 'on lamps' }),
     act('task.cancel', { task: 'on lamps' }),
-    act('teach.view'),
+    act('spotcheck.submit'),
     act('meeting.start'),
   ])
   expect(refusals.map(outcome => outcome.status === 'error' && outcome.message)).toEqual([
@@ -94,7 +94,7 @@ test('what could only fail on the page is refused at once, and before any questi
     expect.stringMatching(/^Ansel is one of the system's own agents/),
     expect.stringMatching(/flagged already/),
     expect.stringMatching(/^That task is done/),
-    "The teach view is not available yet, so “View curricula” can't be done. No action was taken.",
+    "Graduating an agent is not available yet, so “Submit spot-check scores” can't be done. No action was taken.",
     expect.stringMatching(/^Meeting Mode is not available yet/),
   ])
 })
