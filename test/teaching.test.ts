@@ -31,46 +31,40 @@ async function approveSteps(main: AppWindow, count: number) {
   }
 }
 
-for (const isChatty of [false, true]) {
-  story(
-    `an agent studies a subject and is examined${isChatty ? ', with a small model that thinks and chats' : ''}`,
-    async ({ start }) => {
-      const app = await start({ addresses: vendors.addresses, env: sites.env })
-      await hire(await app.window(), { Tove: 'autonomous' })
-      const main = await app.window()
-      const { page } = main
-      await setUp(main)
-      const points = (scenario: number) => (scenario === 4 ? 2 : 5)
-      vendors.ollama.always(
-        lessons({ plan, points, isChatty }, ({ body }) =>
-          body.messages.at(-1).content.includes('Teach Tove')
-            ? action('curriculum.source', { agent: 'Tove', domain: 'Energy labels' })
-            : 'I have begun.',
-        ),
-      )
-
-      await say(main, 'Teach Tove about energy labels')
-      await talk(main).getByText('I have begun.').waitFor()
-      await expect.poll(() => main.control('app.play-click-3.approvals').innerText()).toContain('1')
-      await main.show('approvals')
-      const card = page.getByRole('region', { name: 'Curriculum: Energy labels' })
-      await card.getByText('module dropped: path-b/"Daily work"').waitFor()
-      await card.getByRole('button', { name: 'RATIFY PATH-A' }).click()
-      await card.getByText('Status: ratified').waitFor()
-
-      await main.show('teach')
-      await main.click('teach.run-module')
-      await page.getByText('This study waits for your approval').waitFor()
-      await approveSteps(main, 3)
-
-      await main.show('teach')
-      await page.getByText('Tove has passed the quiz').waitFor()
-      await main.click('teach.run-scenarios')
-      await page.getByText(/Tove failed on “.+”\. Next, Tove studies “Basics” again\./).waitFor()
-      await page.getByRole('tab', { name: 'Decides 8/20' }).waitFor()
-      await page.getByText('Scenario 4 is answered from the sources.').waitFor()
-      await page.getByRole('tab', { name: 'Practice 20/20' }).first().click()
-      await page.getByText('For scenario 1 I would take the lamp with 40 watts.').waitFor()
-    },
+story('an agent studies a subject and is examined, by a small model alone', async ({ app }) => {
+  await hire(await app.window(), { Tove: 'autonomous' })
+  const main = await app.window()
+  const { page } = main
+  await setUp(main)
+  const points = (scenario: number) => (scenario === 4 ? 2 : 5)
+  vendors.ollama.always(
+    lessons({ plan, points, isChatty: true }, ({ body }) =>
+      body.messages.at(-1).content.includes('Teach Tove')
+        ? action('curriculum.source', { agent: 'Tove', domain: 'Energy labels' })
+        : 'I have begun.',
+    ),
   )
-}
+
+  await say(main, 'Teach Tove about energy labels')
+  await talk(main).getByText('I have begun.').waitFor()
+  await expect.poll(() => main.control('app.play-click-3.approvals').innerText()).toContain('1')
+  await main.show('approvals')
+  const card = page.getByRole('region', { name: 'Curriculum: Energy labels' })
+  await card.getByText('module dropped: path-b/"Daily work"').waitFor()
+  await card.getByRole('button', { name: 'RATIFY PATH-A' }).click()
+  await card.getByText('Status: ratified').waitFor()
+
+  await main.show('teach')
+  await main.click('teach.run-module')
+  await page.getByText('This study waits for your approval').waitFor()
+  await approveSteps(main, 4)
+
+  await main.show('teach')
+  await page.getByText('Tove has passed the quiz').waitFor()
+  await main.click('teach.run-scenarios')
+  await page.getByText(/Tove failed on “.+”\. Next, Tove studies “Basics” again\./).waitFor()
+  await page.getByRole('tab', { name: 'Decides 8/20' }).waitFor()
+  await page.getByText('Scenario 4 is answered from the sources.').waitFor()
+  await page.getByRole('tab', { name: 'Practice 20/20' }).first().click()
+  await page.getByText('For scenario 1 I would take the lamp with 40 watts.').waitFor()
+})

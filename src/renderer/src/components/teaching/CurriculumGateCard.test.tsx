@@ -72,8 +72,12 @@ const show = async () => {
     </RecordsContext>,
   )
 }
+/** Of several with the same id, the last one. */
 const press = (id: string) =>
-  act(async () => document.querySelector<HTMLElement>(`[data-tvk-control="${id}"]:last-of-type`)?.click())
+  act(async () => {
+    const element = getControl(id)?.getEl()
+    if (element instanceof HTMLElement) element.click()
+  })
 
 test('each path says what it is learnt from, in the order of its modules', async () => {
   const { page } = await show()

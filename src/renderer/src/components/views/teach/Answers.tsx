@@ -4,12 +4,12 @@ import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton, useRequest } from '../../../../shared/index.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import styles from './Answers.module.css'
-import { useTeachingChanges } from './useTeaching.ts'
+import { useNames, useTeachingChanges } from './useTeaching.ts'
 
 const KINDS: Readonly<Record<string, string>> = { practice: 'Practice', 'held-out': 'Decides' }
 
 /** What the agent answered in its examination, with HR's points and reasons; before that, its quiz. */
-export function Answers({ runId, learner }: { runId: string; learner: string }) {
+export function Answers({ runId }: { runId: string }) {
   const read = useRequest(async () => {
     const { education } = window.tavik
     const [attempts, { quiz_json: quiz }] = await Promise.all([
@@ -48,24 +48,25 @@ export function Answers({ runId, learner }: { runId: string; learner: string }) 
               </RegButton>
             ))}
           </div>
-          <Attempt attempt={shown} learner={learner} />
+          <Attempt attempt={shown} />
         </>
       )}
-      {!shown && quiz && <QuizText quiz={quiz} learner={learner} />}
+      {!shown && quiz && <QuizText quiz={quiz} />}
       {read.value && !shown && !quiz && <p className="second">No answers yet.</p>}
     </div>
   )
 }
 
-function Attempt({ attempt, learner }: { attempt: ScenarioAttempt; learner: string }) {
+function Attempt({ attempt }: { attempt: ScenarioAttempt }) {
+  const nameOf = useNames()
   const scores: CriterionScore[] = JSON.parse(attempt.scores_json)
   return (
     <dl className={styles.said}>
       <dt />
       <dd className={styles.asked}>{attempt.scenario_prompt}</dd>
-      <dt className="caption">{learner}</dt>
+      <dt className="caption">{nameOf(attempt.author_agent_id)}</dt>
       <dd>{attempt.answer}</dd>
-      <dt className="caption">HR</dt>
+      <dt className="caption">{nameOf(attempt.grader_agent_id)}</dt>
       <dd>
         <ul className={styles.scores}>
           {scores.map(({ criterion, points, maxPoints }) => {
@@ -84,13 +85,16 @@ function Attempt({ attempt, learner }: { attempt: ScenarioAttempt; learner: stri
   )
 }
 
-const QuizText = ({ quiz, learner }: { quiz: QuizRecord; learner: string }) => (
-  <dl className={styles.said}>
-    <dt className="caption">Quiz</dt>
-    <dd className={styles.asked}>{quiz.questions ?? 'No questions came.'}</dd>
-    <dt className="caption">{learner}</dt>
-    <dd>{quiz.answers ?? 'No answer.'}</dd>
-    <dt className="caption">HR</dt>
-    <dd>{quiz.grade ?? 'Not graded.'}</dd>
-  </dl>
-)
+function QuizText({ quiz }: { quiz: QuizRecord }) {
+  const nameOf = useNames()
+  return (
+    <dl className={styles.said}>
+      <dt className="caption">Quiz</dt>
+      <dd className={styles.asked}>{quiz.questions ?? 'No questions came.'}</dd>
+      <dt className="caption">{nameOf(quiz.author)}</dt>
+      <dd>{quiz.answers ?? 'No answer.'}</dd>
+      <dt className="caption">{nameOf(quiz.grader)}</dt>
+      <dd>{quiz.grade ?? 'Not graded.'}</dd>
+    </dl>
+  )
+}

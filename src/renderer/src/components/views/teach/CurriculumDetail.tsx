@@ -40,7 +40,6 @@ export function CurriculumDetail({ curriculumId, learner, work }: CurriculumDeta
           <Module
             key={standing.order}
             standing={standing}
-            learner={learner}
             isOpen={standing.order === shown}
             onOpen={isOpen => setOpened(isOpen ? standing.order : null)}
           />
@@ -61,12 +60,11 @@ export function CurriculumDetail({ curriculumId, learner, work }: CurriculumDeta
 
 interface ModuleProps {
   standing: ModuleStanding
-  learner: string
   isOpen: boolean
   onOpen(isOpen: boolean): void
 }
 
-function Module({ standing, learner, isOpen, onOpen }: ModuleProps) {
+function Module({ standing, isOpen, onOpen }: ModuleProps) {
   const [glyph, word] = lookOf(standing)
   const { order, title, runId } = standing
   return (
@@ -86,7 +84,7 @@ function Module({ standing, learner, isOpen, onOpen }: ModuleProps) {
           {word}
         </span>
       </RegButton>
-      {isOpen && runId && <Answers runId={runId} learner={learner} />}
+      {isOpen && runId && <Answers runId={runId} />}
     </li>
   )
 }

@@ -5,7 +5,6 @@ import { getControl, onControlWanted, RegButton, toggled } from '../../../../sha
 import { when } from '../../../lib/wording.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Facts } from '../../controls/Facts.tsx'
-import { useRecords } from '../../records/useRecords.ts'
 import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
 import { Older, PIECE } from '../Older.tsx'
 import rows from '../rows.module.css'
@@ -14,7 +13,7 @@ import { CurriculumDetail } from './CurriculumDetail.tsx'
 import { SourceForm } from './SourceForm.tsx'
 import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
-import { useTeaching } from './useTeaching.ts'
+import { useNames, useTeaching } from './useTeaching.ts'
 
 /** What agents learn: the subjects, how far each one has come, and what comes next. */
 export function TeachView() {
@@ -78,11 +77,6 @@ export function TeachView() {
       </ul>
     </>
   )
-}
-
-function useNames() {
-  const agents = useRecords().agents.value ?? []
-  return (id: string) => agents.find(agent => agent.id === id)?.name || 'an agent who has gone'
 }
 
 interface EntryProps {
