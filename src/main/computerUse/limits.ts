@@ -22,8 +22,6 @@ export const CU_LIMITS = {
   IMAGE_RETAIN_LOW: 3,
   /** Content blocks between the newest mark for the model's cache and the one before. */
   CACHE_ANCHOR_LAG_BLOCKS: 12,
-  /** The widest picture that the model gets. */
-  MODEL_SPACE_WIDTH: 1280,
 
   /** How far beside the window a pointer action may go, and how often one may be refused. */
   COORD_GATE_TOLERANCE_PX: 8,

@@ -14,6 +14,10 @@ import { captureScript } from './windows/scripts.ts'
 
 /** The widest picture that a model gets; its coordinates are those of this picture. */
 export const MODEL_SPACE_WIDTH = 1280
+/** Models make larger pictures smaller without a word, and then they aim beside what they mean. */
+const LONGEST_SIDE = 1568
+const MOST_TILES = 1568
+const TILE = 28
 const SMALL_WIDTH = 160
 /** Captures differ from the display by as many pixels at times. */
 const MAX_DIFFERENCE = 2
@@ -121,9 +125,20 @@ async function grabViaCaptureSources(display: Display): Promise<NativeImage | un
   return source?.thumbnail.isEmpty() ? undefined : source?.thumbnail
 }
 
+/** The widest picture that models take as it is, of a display with so many pixels. */
+export function modelWidth({ width, height }: { readonly width: number; readonly height: number }): number {
+  const isTaken = (wide: number) => {
+    const high = Math.round((height * wide) / width)
+    return high <= LONGEST_SIDE && Math.ceil(wide / TILE) * Math.ceil(high / TILE) <= MOST_TILES
+  }
+  let widest = Math.min(MODEL_SPACE_WIDTH, width)
+  while (!isTaken(widest)) widest--
+  return widest
+}
+
 async function toModelSpace(image: NativeImage): Promise<ModelImage> {
   const { width, height } = image.getSize()
-  const size = { width: Math.min(MODEL_SPACE_WIDTH, width), height: 0 }
+  const size = { width: modelWidth({ width, height }), height: 0 }
   size.height = Math.round((height * size.width) / width)
   const bitmap = image.resize({ ...size, quality: 'good' }).toBitmap()
   const from = { ...size, byteWidth: size.width * 4, bytesPerPixel: 4, image: bitmap }
@@ -131,7 +146,7 @@ async function toModelSpace(image: NativeImage): Promise<ModelImage> {
 }
 
 async function screencaptureModelSpace(display: Display): Promise<ModelImage> {
-  const width = MODEL_SPACE_WIDTH
+  const width = modelWidth(physicalSize(display))
   if (process.platform === 'linux') return atDesk('shrink', { from: areaInPixels(display.bounds), width })
   const path = join(tmpdir(), `cu_cap_${Date.now()}.png`)
   try {

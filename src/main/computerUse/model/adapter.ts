@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type Anthropic from '@anthropic-ai/sdk'
 import type { CuAction, CuTokens } from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
+import { MODEL_SPACE_WIDTH } from '../../control/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { getJson, HttpError } from '../../http/index.ts'
 import { explained, VendorFailure } from '../../models/index.ts'
@@ -72,7 +73,7 @@ export class AnthropicCUAdapter implements CuModelAdapter {
   capabilities(): CuModelCapabilities {
     const { id: modelId, label: modelLabel } = this.#model
     return {
-      ...{ grounding: 'native-coordinates', maxImageDim: CU_LIMITS.MODEL_SPACE_WIDTH },
+      ...{ grounding: 'native-coordinates', maxImageDim: MODEL_SPACE_WIDTH },
       ...{ costClass: 'frontier', modelLabel, modelId, tier: 1 },
     }
   }
