@@ -395,6 +395,7 @@ export const page = {
     computerUse: {
       getEnabled: request('governance:computerUse:getEnabled'),
       setEnabled: request('governance:computerUse:setEnabled'),
+      wasEnabled: request('governance:computerUse:wasEnabled'),
       openPermissionSettings: request('governance:computerUse:openPermissionSettings'),
     },
   },

@@ -145,5 +145,7 @@ export interface GovernanceRequests {
   'governance:trust:declinePromotion': (workspaceId: string, category: ShortText, reason: string) => void
   'governance:computerUse:getEnabled': () => boolean
   'governance:computerUse:setEnabled': (enabled: boolean) => boolean
+  /** In an earlier version, and the user hasn't said yet whether it may be on again. */
+  'governance:computerUse:wasEnabled': () => boolean
   'governance:computerUse:openPermissionSettings': (pane: 'accessibility' | 'screen') => void
 }

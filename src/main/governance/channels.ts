@@ -1,7 +1,12 @@
 import { shell } from 'electron'
 import { ExplainedError } from '../errors/index.ts'
-import { handle } from '../messages/index.ts'
-import { getComputerUseEnabled, setComputerUseEnabled } from '../settings/index.ts'
+import { broadcastToRenderer, handle } from '../messages/index.ts'
+import {
+  doubtEarlierComputerUse,
+  getComputerUseEnabled,
+  setComputerUseEnabled,
+  wasComputerUseEnabled,
+} from '../settings/index.ts'
 import { renderConstitutionMarkdownPublic } from './constitution.ts'
 import { checkDispatch } from './dispatch.ts'
 import {
@@ -16,6 +21,7 @@ import {
 import { renderPolicyMarkdown } from './policyMarkdown.ts'
 
 export function registerGovernanceHandlers(): void {
+  doubtEarlierComputerUse()
   handle('governance:constitution', renderConstitutionMarkdownPublic)
   handle('governance:policy:create', createPolicy)
   handle('governance:policy:ratify', ratifyPolicy)
@@ -32,8 +38,10 @@ export function registerGovernanceHandlers(): void {
   handle('governance:computerUse:getEnabled', getComputerUseEnabled)
   handle('governance:computerUse:setEnabled', enabled => {
     setComputerUseEnabled(enabled)
+    broadcastToRenderer('ui:stateChanged', { domain: 'governance' })
     return getComputerUseEnabled()
   })
+  handle('governance:computerUse:wasEnabled', wasComputerUseEnabled)
   handle('governance:computerUse:openPermissionSettings', openPermissionSettings)
 }
 

@@ -4,7 +4,9 @@ import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { db, getAppPref, setAppPref } from '../storage/index.ts'
 import {
+  doubtEarlierComputerUse,
   getChiefConfig,
+  getComputerUseEnabled,
   getControlConfig,
   getCuIterationCap,
   getHrConfig,
@@ -15,11 +17,13 @@ import {
   registerSettingsHandlers,
   saveChiefConfig,
   saveHrConfig,
+  setComputerUseEnabled,
   setControlConfig,
   setCuIterationCap,
   setMeetingConfig,
   setSearchConfig,
   setVoiceConfig,
+  wasComputerUseEnabled,
 } from './index.ts'
 
 registerSettingsHandlers()
@@ -45,6 +49,18 @@ test.each([
 ])('an iteration cap of %d is set as %i', (asked, cap) => {
   expect(setCuIterationCap(asked)).toBe(cap)
   expect(getCuIterationCap()).toBe(cap)
+})
+
+test('computer use that an earlier version had on goes off once, until its user says otherwise', () => {
+  setAppPref('computer_use_enabled', 'true')
+  const start = () => {
+    doubtEarlierComputerUse()
+    return [getComputerUseEnabled(), wasComputerUseEnabled()]
+  }
+  expect(start()).toEqual([false, true])
+  expect(start()).toEqual([false, true])
+  setComputerUseEnabled(true)
+  expect(start()).toEqual([true, false])
 })
 
 test('the voice mode alone decides what is switched on, and fields that are not known survive', () => {

@@ -5,6 +5,8 @@ import { getAppPref, setAppPref } from '../storage/index.ts'
 const AUTO_UPDATE = 'auto_update_enabled'
 const PAUSED = 'system_agents_paused'
 const COMPUTER_USE = 'computer_use_enabled'
+/** Empty once the user has been asked about it. */
+const EARLIER_COMPUTER_USE = 'computer_use_earlier'
 const MODEL = 'computer_use_model'
 const ITERATION_CAP = 'computer_use_iteration_cap'
 
@@ -38,7 +40,20 @@ export function registerPauseHandlers(): void {
 }
 
 export const getComputerUseEnabled = (): boolean => getAppPref(COMPUTER_USE) === 'true'
-export const setComputerUseEnabled = (enabled: boolean): void => switchTo(COMPUTER_USE, String(enabled))
+export function setComputerUseEnabled(enabled: boolean): void {
+  setAppPref(EARLIER_COMPUTER_USE, '')
+  switchTo(COMPUTER_USE, String(enabled))
+}
+
+/** In earlier versions it stood for less, and nothing left the computer. It is off until the user has answered. */
+export function doubtEarlierComputerUse(): void {
+  if (getAppPref(EARLIER_COMPUTER_USE) !== null) return
+  const wasOn = getComputerUseEnabled()
+  setAppPref(EARLIER_COMPUTER_USE, wasOn ? '1' : '')
+  if (wasOn) setAppPref(COMPUTER_USE, 'false')
+}
+
+export const wasComputerUseEnabled = (): boolean => getAppPref(EARLIER_COMPUTER_USE) === '1'
 
 /** Null until one is chosen: the caller has its own default. */
 export const getCuModelId = (): string | null => getAppPref(MODEL)

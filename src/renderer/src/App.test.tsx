@@ -88,6 +88,8 @@ beforeEach(() => {
     },
     tasks: { list: later, onChanged: () => () => {} },
     prefs: { get: later },
+    governance: { computerUse: { wasEnabled: later } },
+    ui: { onStateChanged: () => () => {} },
     app: { onNotifClicked: () => () => {} },
     platforms: { onValidityChanged: () => () => {} },
     workflows: { onEvent: () => () => {} },

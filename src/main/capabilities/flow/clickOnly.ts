@@ -9,6 +9,7 @@ const CLICK_ONLY = [
   'chief.arm-wake',
   'chief.talk',
   'chief.voice-on',
+  'chief.computer-use-on',
   'chief.meeting-consent',
   'chief.meeting-approve',
   'consent.approve',

@@ -14,6 +14,7 @@ import styles from './Chat.module.css'
 import { ChiefOffer } from './ChiefOffer.tsx'
 import { ChiefPanel } from './ChiefPanel.tsx'
 import { Composer } from './Composer.tsx'
+import { EarlierComputerUse } from './screenTask/EarlierComputerUse.tsx'
 import { followTasks, useTaskUnderWay } from './screenTask/runs.ts'
 import { ChiefTabs } from './tabs/ChiefTabs.tsx'
 import { useTabs } from './tabs/useTabs.ts'
@@ -154,6 +155,7 @@ export function Chat({ lying }: { lying: boolean }) {
             <ChiefPanel key={conversation} conversation={conversation} isActive={conversation === active} />
           ))}
         <EarlierVoice />
+        <EarlierComputerUse />
         {notice && (
           <p className={`second ${styles.notice}`} role="alert">
             {notice}

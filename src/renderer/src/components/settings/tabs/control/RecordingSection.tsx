@@ -46,7 +46,7 @@ export function RecordingSection() {
       <Section caption="COMPUTER-USE RECORDING">
         <p className="second">
           All recordings are stored locally only and never transmitted. You can review or delete them at any
-          time. Recording begins once Kaelo can carry out whole tasks on the screen.
+          time.
         </p>
         <fieldset className={styles.modes}>
           <legend className="caption">RECORDING MODE</legend>

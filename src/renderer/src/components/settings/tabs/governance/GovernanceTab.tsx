@@ -1,3 +1,4 @@
+import { ComputerUseMasterSection } from './ComputerUseMasterSection.tsx'
 import { ConstitutionViewer } from './ConstitutionViewer.tsx'
 import { PolicyList } from './PolicyList.tsx'
 import { StandingGrantsList } from './StandingGrantsList.tsx'
@@ -8,6 +9,7 @@ export function GovernanceTab() {
   return (
     <>
       <SystemAgentsSection />
+      <ComputerUseMasterSection />
       <ConstitutionViewer />
       <StandingGrantsList />
       <PolicyList />

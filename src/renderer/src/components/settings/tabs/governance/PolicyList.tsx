@@ -4,11 +4,11 @@ import type { Policy } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { RegButton, toggled, useAction, useRequest } from '../../../../../shared/index.ts'
 import { Markdown } from '../../../../../shared/markdown/Markdown.tsx'
+import { useGoverned } from '../../../../lib/useGoverned.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
-import { useGoverned } from './useGoverned.ts'
 
 const LOOKS = { ratified: styles.good, revoked: styles.bad, proposed: styles.warning }
 

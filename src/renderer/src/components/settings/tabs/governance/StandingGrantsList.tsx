@@ -1,9 +1,9 @@
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { RegButton, useAction } from '../../../../../shared/index.ts'
+import { useGoverned } from '../../../../lib/useGoverned.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
-import { useGoverned } from './useGoverned.ts'
 
 /** What the user chose not to be asked about any more, each in one application. */
 export function StandingGrantsList() {

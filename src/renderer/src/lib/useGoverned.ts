@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
-import { type Reading, useRequest } from '../../../../../shared/index.ts'
+import { type Reading, useRequest } from '../../shared/index.ts'
 
-/** A list that is read anew whenever a rule or a standing approval changes, whoever changes it. */
+/** What is read anew whenever a rule, a standing approval or the switch of computer use changes, whoever changes it. */
 export function useGoverned<T>(ask: () => Promise<T>): Reading<T> {
   const reading = useRequest(ask)
   const { again } = reading
