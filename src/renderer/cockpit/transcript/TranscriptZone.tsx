@@ -1,6 +1,6 @@
 import { memo, type ReactNode, useRef } from 'react'
 import { ChiefWords } from '../../shared/conversation/ChiefWords.tsx'
-import type { Entry, Proposal } from '../../shared/conversation/entry.ts'
+import { type Entry, isWaiting, type Proposal } from '../../shared/conversation/entry.ts'
 import { Outcome } from '../../shared/conversation/Outcome.tsx'
 import styles from './TranscriptZone.module.css'
 import { useEnd } from './useEnd.ts'
@@ -56,6 +56,12 @@ function EntryLine({ entry, isFresh }: { entry: Entry; isFresh: boolean }) {
     <Line who="KAELO">
       <ChiefWords said={entry} isFresh={isFresh} />
       {entry.proposal && <Question proposal={entry.proposal} />}
+      {entry.task && (
+        <div className={styles.question} data-open={isWaiting(entry) || undefined}>
+          <p className="title">{entry.task.proposal.goal}</p>
+          <p className="second">Its card is in the main window.</p>
+        </div>
+      )}
     </Line>
   )
 }
