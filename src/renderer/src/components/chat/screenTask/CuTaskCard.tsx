@@ -55,6 +55,9 @@ export function CuTaskCard({ conversation, task }: CuTaskCardProps) {
       <Declaration task={task} isProposed={isProposed} />
       {isProposed && isOffered(task) && <Offer conversation={conversation} task={task} />}
       {(run || task.isStarting) && <Figures run={run} onStop={stop} />}
+      {run?.isAsking && (
+        <p className={`second ${styles.asking}`}>Asks you about its next step, beside {targetApp}.</p>
+      )}
       <ErrorLine>{task.error}</ErrorLine>
       {run?.checkpoint && <Checkpoint at={run.checkpoint} onStop={stop} />}
       {run && run.feed.length > 0 && <Feed steps={run.feed} />}
@@ -67,7 +70,7 @@ export function CuTaskCard({ conversation, task }: CuTaskCardProps) {
 function stateOf(run: Run | undefined, isProposed: boolean, task: ProposedTask): WorkState | null {
   if (isProposed) return isOffered(task) ? 'waiting' : 'failed'
   if (!run) return task.isStarting ? 'running' : null
-  if (!run.end) return run.pause || run.checkpoint ? 'waiting' : 'running'
+  if (!run.end) return run.pause || run.checkpoint || run.isAsking ? 'waiting' : 'running'
   if (run.end.state === 'DONE') return 'done'
   return run.end.state === 'STOPPED' ? 'cancelled' : 'failed'
 }

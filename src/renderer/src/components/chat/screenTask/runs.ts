@@ -18,6 +18,8 @@ export interface Run {
   readonly feed: readonly CuIterationFeed[]
   readonly progress?: Payload<'cu:progress'>
   readonly endsWithEscape?: boolean
+  /** A question about a step is open beside the other application. */
+  readonly isAsking?: boolean
   /** After an action that the user has declined, or a change of the displays. */
   readonly pause?: Payload<'cu:taskPaused'>
   readonly checkpoint?: CuCapReached
@@ -25,6 +27,13 @@ export interface Run {
 }
 
 const STEPS = 40
+
+const UNDISTURBED: Partial<Run> = {
+  pause: undefined,
+  checkpoint: undefined,
+  endsWithEscape: false,
+  isAsking: false,
+}
 
 /** By the id of the task. */
 export const runs = createRecords<Run>()
@@ -40,17 +49,21 @@ export function after(run: Run, { channel, payload }: CuNews): Run {
     case 'cu:progress':
       return { ...run, progress: payload }
     case 'cu:acting':
-      return { ...run, endsWithEscape: payload.isActing && payload.endsWithEscape }
+      return {
+        ...run,
+        endsWithEscape: payload.isActing && payload.endsWithEscape,
+        isAsking: run.isAsking && !payload.isActing,
+      }
     case 'cu:taskPaused':
-      return { ...run, pause: payload }
+      return { ...run, pause: payload, isAsking: false }
     case 'cu:capReached':
       return { ...run, checkpoint: payload }
     case 'cu:taskResumed':
       return { ...run, pause: undefined, checkpoint: undefined }
     case 'cu:taskEnded':
-      return { ...run, end: payload, pause: undefined, checkpoint: undefined, endsWithEscape: false }
+      return { ...run, ...UNDISTURBED, end: payload }
     case 'cu:actionPending':
-      return run
+      return { ...run, isAsking: true }
   }
 }
 
@@ -81,6 +94,7 @@ export function followTasks(): void {
   computerUse.onIteration(payload => hear({ channel: 'cu:iteration', payload }))
   computerUse.onProgress(payload => hear({ channel: 'cu:progress', payload }))
   computerUse.onActing(payload => hear({ channel: 'cu:acting', payload }))
+  computerUse.onActionPending(payload => hear({ channel: 'cu:actionPending', payload }))
   computerUse.onTaskPaused(payload => hear({ channel: 'cu:taskPaused', payload }))
   computerUse.onCapReached(payload => hear({ channel: 'cu:capReached', payload }))
   computerUse.onTaskResumed(payload => hear({ channel: 'cu:taskResumed', payload }))

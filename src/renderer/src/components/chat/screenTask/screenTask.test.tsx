@@ -64,6 +64,7 @@ beforeEach(() => {
       onIteration: listen('cu:iteration'),
       onProgress: listen('cu:progress'),
       onActing: listen('cu:acting'),
+      onActionPending: listen('cu:actionPending'),
       onTaskPaused: listen('cu:taskPaused'),
       onCapReached: listen('cu:capReached'),
       onTaskResumed: listen('cu:taskResumed'),
@@ -156,9 +157,12 @@ test('a start that nothing follows is told, and a late one still counts', async 
   }
   const steps = () => [...page.querySelectorAll('ol li')].map(({ textContent }) => textContent)
   expect([steps().length, steps()[0], steps().at(-1)]).toEqual([40, '#2type', '#41type'])
+  await hear('cu:actionPending', { taskId: 't3' })
+  expect(page.textContent).toContain('Asks you about its next step, beside Stockroom.')
   await hear('cu:taskPaused', { taskId: 't3', iterationN: 41, actionType: 'type' })
   await hear('cu:taskPaused', { taskId: 'other', iterationN: 1, actionType: 'key' })
   expect(page.textContent).toContain('(declined action #41: type)')
+  expect(page.textContent).not.toContain('beside')
   await hear('cu:taskResumed', { taskId: 't3', note: '' })
   expect(page.textContent).not.toContain('declined action')
 })
