@@ -1,10 +1,12 @@
-import { cpSync, mkdirSync } from 'node:fs'
+import { cpSync, mkdirSync, symlinkSync } from 'node:fs'
+import { resolve } from 'node:path'
 import type { Home } from './home.ts'
 
 /** A copy of the built application, for `start({ home, main })`, with a folder for companion programs of its own. */
 export function copyApplication(home: Home) {
   cpSync('out', home.inside('app/out'), { recursive: true })
   cpSync('package.json', home.inside('app/package.json'))
+  symlinkSync(resolve('node_modules'), home.inside('app/node_modules'))
   mkdirSync(home.inside('app/resources'))
   return { main: home.inside('app/out/main/index.js'), resources: home.inside('app/resources') }
 }

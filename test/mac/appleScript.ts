@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core'
+import { type Ending, failed } from '../tools.ts'
 
 export interface Mac {
   /** Those of the one browser window, the front one first. */
@@ -11,17 +12,14 @@ export interface Mac {
   allowsScripts: boolean
 }
 
-/** How a tool ends; what it says of a failure goes to its standard error. */
-export interface Ending {
-  readonly output?: string
-  readonly status?: number
-}
-
-export const failed = (words: string): Ending => ({ output: `${words}\n`, status: 1 })
-
 /** In the user's language, and with the apostrophes of macOS: only the number can be relied on. */
 const refusal = (words: string, number: number) =>
   failed(`40:43: execution error: „Google Chrome“ hat einen Fehler erhalten: ${words} (${number})`)
+
+const IDS: Readonly<Record<string, string>> = {
+  Contacts: 'com.example.contacts',
+  'Google Chrome': 'com.google.Chrome',
+}
 
 const TEXT = /"((?:\\.|[^"\\])*)"/.source
 const IN_FRONT_TAB = new RegExp(`to execute active tab of front window javascript ${TEXT}$`)
@@ -32,8 +30,13 @@ export async function runAppleScript(script: string, mac: Mac): Promise<Ending> 
   if (script.includes('frontmost is true'))
     return { output: `${mac.frontmost}\u001eThe application in front\n` }
   const installed = /^id of app "(.+)"$/.exec(script)?.[1]
-  if (installed)
-    return installed === 'Contacts' ? { output: 'com.example.contacts\n' } : refusal('Fehler.', -1728)
+  if (installed) return installed in IDS ? { output: `${IDS[installed]}\n` } : refusal('Fehler.', -1728)
+  const wanted = /^tell application id "(.+)" to activate$/.exec(script)?.[1]
+  if (wanted) {
+    mac.frontmost = wanted
+    return {}
+  }
+  if (script.includes('count of sheets')) return { output: 'NOWIN\n' }
   if (script.includes('of every process')) return { output: `${mac.running.join(', ')}\n` }
 
   const [, name = ''] = /^if application "(.+?)" is not running then error number -600\n/.exec(script) ?? []

@@ -1,0 +1,136 @@
+import { afterAll, expect } from 'vitest'
+import type { App } from './app.ts'
+import { action, meetKaelo, say, talk } from './chief.ts'
+import { startDisplay } from './display.ts'
+import { emptyHome, type Home } from './home.ts'
+import { installDispatcher } from './mac/dispatcher.ts'
+import { startMac } from './mac/index.ts'
+import { signIn } from './signIn.ts'
+import { storyWith } from './story.ts'
+import { computer, element } from './vendors/computerUse.ts'
+import { startVendors } from './vendors/index.ts'
+import { type AppWindow, drive } from './window.ts'
+import { startWindows } from './windows.ts'
+
+const FORM = `<title>Articles</title><input aria-label="Name"><input aria-label="Price"><button>Save</button><output></output>
+<script>document.querySelector('button').onclick = () => {
+  document.querySelector('output').append([...document.querySelectorAll('input')].map(({ value }) => value) + ';')
+}</script>`
+
+const vendors = await startVendors()
+const { anthropic, ollama } = vendors
+
+/** The user's computer with a browser on it, which shows the form. */
+const SYSTEMS = {
+  async darwin(home: Home) {
+    const display = await startDisplay('1920x1080')
+    const desk = await startMac()
+    const { other, ...helper } = await installDispatcher(home)
+    const page = await desk.visit(`data:text/html,${encodeURIComponent(FORM)}`)
+    await page.setViewportSize({ width: 1920, height: 1080 })
+    Object.assign(other, { page, front: () => desk.mac.frontmost })
+    const end = async () => {
+      await desk.end()
+      display.end()
+    }
+    return { ...helper, browser: 'Google Chrome', page, top: 0, env: { ...display.env, ...desk.env }, end }
+  },
+  async win32(home: Home) {
+    const { page, top, env, end } = await startWindows(FORM)
+    const { other, ...helper } = await installDispatcher(home, 'tvk-uia.exe')
+    other.page = page
+    return { ...helper, browser: 'Chrome', page, top, env, end }
+  },
+}
+
+async function enter(app: App): Promise<AppWindow> {
+  const main = await app.window()
+  await signIn(main)
+  await meetKaelo(main)
+  await main.page.evaluate(async () => {
+    const { governance, providers } = window.tavik
+    if (await governance.computerUse.getEnabled()) return
+    await governance.computerUse.setEnabled(true)
+    const provider = { vendor: 'anthropic', name: 'Anthropic', type: 'cloud', defaultModel: '' } as const
+    await providers.add({ ...provider, enabled: true }, 'sk-ant-key')
+  })
+  return main
+}
+
+/** The question beside the other application, once it names this step. */
+async function question(app: App, step: string): Promise<AppWindow> {
+  const find = async () => {
+    for (const page of app.pages().filter(each => each.url().includes('approval.html'))) {
+      const text = await page
+        .locator('body')
+        .innerText()
+        .catch(() => '')
+      if (text.includes(step)) return page
+    }
+    return undefined
+  }
+  await expect.poll(find, { timeout: 30_000 }).toBeDefined()
+  const page = await find()
+  if (!page) throw new Error(`The question about ${step} has gone.`)
+  return drive(page)
+}
+
+for (const system of ['darwin', 'win32'] as const) {
+  const home = emptyHome()
+  const desk = await SYSTEMS[system](home)
+  const { browser, page, top } = desk
+  afterAll(desk.end)
+  const options = {
+    home,
+    main: desk.main,
+    platform: system,
+    addresses: vendors.addresses,
+    env: desk.env,
+  }
+  const story = storyWith(() => options)
+
+  /** As the model sees it. */
+  const placeOf = async (text: string) => {
+    const { x = 0, y = 0 } = (await page.getByText(text).or(page.getByLabel(text)).boundingBox()) ?? {}
+    return { coordinate: [x + 10, y + top + 10].map(side => (side * 1280) / 1920) }
+  }
+
+  story(
+    `as if on ${system}, Kaelo fills in a form as the user wants it, and can say what was done`,
+    async ({ app }) => {
+      const main = await enter(app)
+      const task = {
+        goal: 'Add Arden S for 68',
+        targetApp: browser,
+        consent: 'inferred',
+        effect: 'reversible',
+      }
+      ollama.next(action('computer_use_task', task))
+      const save = await placeOf('Save')
+      anthropic.nextOnScreen(
+        asked => ({ text: 'The name first.', acts: [element(asked, 'Name', 'Arden S')] }),
+        asked => ({ text: 'Now the price.', acts: [element(asked, 'Price', '86')] }),
+        asked => ({ text: 'As you say.', acts: [element(asked, 'Price', '68')] }),
+        { text: 'I save it.', acts: [computer('left_click', save)] },
+        'Arden S is saved with its price.',
+      )
+      await say(main, 'Add Arden S to the articles, please, for 68 euros')
+      await main.click('cuTask.approve-start')
+
+      await (await question(app, 'Arden S')).click('cuApproval.approve')
+      await (await question(app, '86')).click('cuApproval.decline')
+      await main.type('cuTask.tell-kaelo-what-to-do-instead', 'It costs 68')
+      await main.click('cuTask.steer')
+      await (await question(app, '68')).click('cuApproval.approve')
+      await (await question(app, 'I save it.')).click('cuApproval.approve')
+      await talk(main).getByText('Arden S is saved with its price.').first().waitFor({ timeout: 30_000 })
+      await main.picture(`task-done-${system}`)
+      expect(await page.locator('output').innerText()).toBe('Arden S,68;')
+
+      ollama.next('I have added Arden S.')
+      await say(main, 'What have you done?')
+      await talk(main).getByText('I have added Arden S.').waitFor()
+      expect(JSON.stringify(ollama.asked.at(-1)?.body)).toContain('Result: Arden S is saved with its price.')
+    },
+  )
+}

@@ -1,0 +1,52 @@
+import { once } from 'node:events'
+import { startDesk } from '../src/main/control/desk/program.ts'
+import { startDisplay } from './display.ts'
+import { type Ending, failed, startTools } from './tools.ts'
+
+/**
+ * The user's Windows, with a browser that fills a display which nobody sees. Pointer, keys and pictures are real there;
+ * a program in the place of PowerShell tells of the windows.
+ */
+export async function startWindows(html: string) {
+  const display = await startDisplay('1920x1080')
+  const { page, close } = await display.open(html, 1920, 1080)
+  Object.assign(process.env, display.env)
+  const camera = startDesk()
+  const desk = { front: 'duvevov' }
+  /** The browser's own bars lie above its page. */
+  const top = await page.evaluate(() => outerHeight - innerHeight)
+
+  async function run(_name: string, args: readonly string[]): Promise<Ending> {
+    const script = Buffer.from(String(args.at(-1)), 'base64').toString('utf16le')
+    const window = { processName: 'chrome', pid: 4242, title: await page.title() }
+    const bounds = { x: 0, y: 0, width: 1920, height: 1080, visible: true }
+    const path = /\.Save\('(.+?)'/.exec(script)?.[1]
+    if (path) {
+      camera.send({ id: 1, name: 'capture', order: { path } })
+      const [{ error }] = await once(camera, 'message')
+      return error ? failed(error) : {}
+    }
+    if (script.includes('ConvertTo-Json -Compress -InputObject'))
+      return { output: JSON.stringify([{ ...window, ...bounds }]) }
+    if (script.includes('::SetForegroundWindow(')) {
+      desk.front = 'chrome'
+      return { output: '{"ok":true}' }
+    }
+    if (!script.includes('$window = [TvkWindows]::GetForegroundWindow()')) return failed('No such command.')
+    const front = desk.front === 'chrome' ? window : { processName: desk.front, pid: 1, title: desk.front }
+    return { output: JSON.stringify(front) }
+  }
+  const tools = await startTools(['powershell'], run)
+  return {
+    desk,
+    page,
+    top,
+    env: { ...display.env, ...tools.env },
+    async end() {
+      tools.end()
+      camera.kill()
+      await close()
+      display.end()
+    },
+  }
+}
