@@ -1,5 +1,6 @@
 import type { TrustMode } from './agents.ts'
 import type { CuStartResult } from './computerUse.ts'
+import type { ShortText } from './texts.ts'
 
 /** As its table holds it, JSON columns as text, with its modules. */
 export interface Curriculum extends CurriculumRow {
@@ -9,7 +10,7 @@ export interface Curriculum extends CurriculumRow {
 export interface CurriculumRow {
   readonly id: string
   readonly agent_id: string
-  readonly domain: string
+  readonly domain: ShortText
   readonly status: 'proposed' | 'ratified' | 'rejected' | 'graduated' | 'graduated-narrowed-scope'
   readonly chosen_path: string | null
   readonly thresholds_json: string
@@ -372,7 +373,7 @@ export interface EducationRequests {
   'education:listWork': () => EducationWork[]
   /** Stops work that is under way, and takes one that has failed off the list. Answers whether there was any. */
   'education:endWork': (id: string) => boolean
-  'education:generate': (agentId: string, domain: string) => Curriculum | { ok: false; reason: string }
+  'education:generate': (agentId: string, domain: ShortText) => Curriculum | { ok: false; reason: string }
   'education:get': (id: string) => Curriculum | null
   'education:list': (agentId?: string) => CurriculumRow[]
   /** `amendedThresholds` are texts by "<path label>/<module title>". */

@@ -18,7 +18,7 @@ import { doWork } from '../work/index.ts'
 import { requireCurriculum } from './curricula.ts'
 import { asList } from './digest.ts'
 import { grade } from './grading.ts'
-import { asStudyMaterial, llm, llmObject, unusable } from './model.ts'
+import { asStudyMaterial, llm, llmObject, requireModels, unusable } from './model.ts'
 import { moduleRunStatus, setRunStatus } from './moduleRuns.ts'
 import {
   attemptsAgainstModule,
@@ -51,12 +51,13 @@ interface Exam {
 /** Has the agent of a run examined on new scenarios. One that has broken off goes on where it was. */
 export async function runScenarios(moduleRunId: string): Promise<ScenarioRunResult> {
   const exam = examOf(moduleRunId)
-  const { run, curriculum, module, learner } = exam
+  const { run, curriculum, module, learner, hr } = exam
   if (run.status !== 'quiz-passed') {
     throw new ExplainedError(
       `Scenarios require a passed quiz (hygiene gate) — run status is '${run.status}'.`,
     )
   }
+  requireModels(learner, hr)
   return teach(
     `Examining ${learner.name} on “${module.title}”`,
     {

@@ -2,7 +2,7 @@ import { appendFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
-import { school, startSites } from '../../../test/sites.ts'
+import { school, startSites, textbook } from '../../../test/sites.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
 import { lessons } from '../../../test/vendors/teaching.ts'
 import type { Curriculum } from '../../contract/index.ts'
@@ -14,6 +14,10 @@ const sites = await startSites({
   'school.example': {
     ...school,
     '/silent': silent,
+    '/long': textbook('lesson 7').replace(
+      '</main>',
+      `${'<p>There is still more to say of it.</p>'.repeat(2000)}</main>`,
+    ),
     '/short': '<p>Too short.</p>',
     '/gone': `<p>Not found</p>${'<br>'.repeat(1000)}`,
     '/pdf': (_request, response) =>
@@ -282,6 +286,20 @@ test('neither a changed page nor an invented passage is studied', async () => {
   expect(await request('education:listWork')).toMatchObject([
     { kind: 'digest', moduleOrder: 1, error: expect.stringContaining('altered since retrieval') },
   ])
+})
+
+test('a model that holds little reads the beginning of each page, and no other is asked in its place', async () => {
+  ollama.offer({ id: 'small', context: 4096 })
+  setProviders(
+    { vendor: 'ollama', baseUrl: ollama.baseUrl },
+    { vendor: 'openai', baseUrl: vendors.openai.baseUrl },
+  )
+  ollama.always(lessons({ plan: [[page('/long'), page('/1')], ...all.slice(1)] }))
+  const { moduleRunId } = await study()
+  const { digest_json } = await runOf(moduleRunId)
+  expect(new Set(JSON.parse(digest_json ?? '').spans.map(({ url }: { url: string }) => url)).size).toBe(2)
+  expect(vendors.openai.asked).toEqual([])
+  await reaches(moduleRunId, 'quiz-passed')
 })
 
 const criteria = ['Factual accuracy', 'Klarheit', '正確さ', 'grounding'].map(name => ({

@@ -4,6 +4,7 @@ import { ExplainedError } from '../errors/index.ts'
 import {
   answerWithFailover,
   type CallOptions,
+  chooseProvider,
   type Given,
   type ModelRequest,
   objectIn,
@@ -22,6 +23,11 @@ interface Question extends Pick<CallOptions, 'signal' | 'shorten'> {
   readonly maxTokens: number
   /** Whose cost this is. */
   readonly moduleRunId?: string
+}
+
+/** Fails where one of them has no provider, which would otherwise come out in the middle of the work. */
+export function requireModels(...agents: readonly (Agent | null)[]): void {
+  for (const agent of agents) chooseProvider('text', { caller: 'education', agent })
 }
 
 /** Many models think first, and that counts as a part of the answer. */

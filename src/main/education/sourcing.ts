@@ -6,10 +6,10 @@ import { ExplainedError, messageOf } from '../errors/index.ts'
 import { type Given, isObject, objectIn } from '../models/index.ts'
 import { getHrConfig } from '../settings/index.ts'
 import { isPlainName } from '../storage/index.ts'
-import { firstPart } from '../text/index.ts'
+import { clip, firstPart } from '../text/index.ts'
 import { proposeCurriculum } from './curricula.ts'
 import { costEstimateFromTelemetry } from './estimate.ts'
-import { llm } from './model.ts'
+import { llm, requireModels } from './model.ts'
 import {
   curriculumDir,
   type FetchedSource,
@@ -22,6 +22,8 @@ import { type Progress, teach } from './work.ts'
 
 const PATHS = ['path-a', 'path-b'] as const
 const MOST_SOURCES = 4
+/** Of a subject or module, where it stands inside a sentence. */
+const LONGEST_NAME = 100
 
 /** The planner has no plan; the message says why, for the user. */
 export class CurriculumSourcingError extends ExplainedError {
@@ -33,10 +35,13 @@ export async function generateCurriculum(agentId: string, named: string): Promis
   const learner = requireLearner(agentId)
   const domain = named.trim()
   if (!domain) throw new ExplainedError(`Say what ${learner.name} is to learn.`)
+  // Before there is an HR agent, anybody's model will do.
+  const hr = getAgent(getHrConfig().agentId ?? '')
+  requireModels(hr)
   return teach(
-    `Finding study material on “${domain}” (${learner.name})`,
+    `Finding study material on “${clip(domain, LONGEST_NAME)}” (${learner.name})`,
     { kind: 'sourcing', agentId, domain, curriculumId: null, moduleOrder: null },
-    progress => source(agentId, domain, progress),
+    progress => source(agentId, domain, hr, progress),
   )
 }
 
@@ -44,16 +49,23 @@ export async function generateCurriculum(agentId: string, named: string): Promis
 export function requireLearner(agentId: string): Agent {
   const agent = getAgent(agentId)
   if (agent?.privilegedRoles.length === 0) return agent
+  if (!agent)
+    throw new ExplainedError('This agent is gone. Choose another one, and have it learn the subject.')
   throw new ExplainedError('Only agents that you have hired can learn. Choose one of them.')
 }
 
-async function source(agentId: string, domain: string, { signal, tell }: Progress): Promise<Curriculum> {
+async function source(
+  agentId: string,
+  domain: string,
+  hr: Agent | null,
+  { signal, tell }: Progress,
+): Promise<Curriculum> {
   console.log(`[Edu] sourcing curriculum for agent ${agentId.slice(0, 8)} — domain "${domain}"`)
   tell('Planning two ways to learn it')
   const plan = planIn(
     await llm({
       step: 'sourcing',
-      agent: getAgent(getHrConfig().agentId ?? ''),
+      agent: hr,
       content: planPrompt(domain),
       maxTokens: 5000,
       signal,
@@ -123,7 +135,7 @@ function planIn(answer: string, domain: string): Plan {
         .map((module, at) => ({
           path_label: label,
           module_order: at + 1,
-          title: textIn(module.title) || `Module ${at + 1}`,
+          title: clip(textIn(module.title), LONGEST_NAME) || `Module ${at + 1}`,
           objectives_json: JSON.stringify(listIn(module.objectives).map(textIn).filter(Boolean)),
           practice_tier: Number(module.practiceTier),
           assessment_design: textIn(module.assessmentDesign),

@@ -13,7 +13,7 @@ import { firstPart } from '../text/index.ts'
 import { addStepEdge, addWorkflowStep, createWorkflow, triggerWorkflow } from '../workflows/index.ts'
 import { assertExecutable, requireCurriculum } from './curricula.ts'
 import { asList, buildExtractiveDigest, readStudyPages, type StudyDigest } from './digest.ts'
-import { asStudyMaterial } from './model.ts'
+import { asStudyMaterial, requireModels } from './model.ts'
 import { addModuleRun, STEP } from './moduleRuns.ts'
 import { requireLearner } from './sourcing.ts'
 import { type Progress, teach } from './work.ts'
@@ -35,6 +35,7 @@ export async function runModule(curriculumId: string, moduleOrder: number): Prom
   )
   if (!module) throw new ExplainedError(`No module #${moduleOrder} on ratified path '${chosen_path}'.`)
   const study = { curriculum, module, learner: requireLearner(agentId), hr: requireHr(agentId) }
+  requireModels(study.learner, study.hr)
   return teach(
     `Preparing “${module.title}” (${study.learner.name})`,
     { kind: 'digest', agentId, domain, curriculumId, moduleOrder },
