@@ -1,6 +1,7 @@
 import { DatabaseSync } from 'node:sqlite'
 import { startApp } from '../../app.ts'
 import type { Figure } from '../figure.ts'
+import { openView } from '../openView.ts'
 
 export default {
   name: 'Opening Approvals with 1,000 settled entries, against ten',
@@ -45,27 +46,10 @@ async function approvals(settled: number) {
     .run(settled)
   database.close()
   return {
-    async open(): Promise<number> {
-      await main.show('telemetry')
-      return main.page.evaluate(whenOpen)
-    },
+    open: () => openView(main, 'approvals', '[aria-label="Skill acquisition: forms"]'),
     async end() {
       await app.quit()
       app.home.remove()
     },
   }
-}
-
-/** Runs in the page. What changes before a frame is on screen when the next one begins. */
-async function whenOpen(): Promise<number> {
-  const begin = performance.now()
-  window.__tvkControls.get('app.play-click-3.approvals')?.invoke()
-  await new Promise<void>(resolve => {
-    new MutationObserver((_, observer) => {
-      if (!document.querySelector('[aria-label="Skill acquisition: forms"]')) return
-      observer.disconnect()
-      resolve()
-    }).observe(document.body, { childList: true, subtree: true })
-  })
-  return (await new Promise<number>(requestAnimationFrame)) - begin
 }

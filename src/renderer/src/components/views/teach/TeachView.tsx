@@ -6,7 +6,7 @@ import { when } from '../../../lib/wording.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Facts } from '../../controls/Facts.tsx'
 import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
-import { Older, PIECE } from '../Older.tsx'
+import { Older } from '../Older.tsx'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { CurriculumDetail } from './CurriculumDetail.tsx'
@@ -14,6 +14,9 @@ import { SourceForm } from './SourceForm.tsx'
 import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
 import { useNames, useTeaching } from './useTeaching.ts'
+
+/** So many curricula are drawn at first, and so many come at a time. */
+const PIECE = 30
 
 /** What agents learn: the subjects, how far each one has come, and what comes next. */
 export function TeachView() {
