@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync } from 'node:fs'
+import { appendFileSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
@@ -160,7 +160,7 @@ test('sourcing begins once, for hired agents only, and leaves no file when the u
   await expect(sourcing).rejects.toThrow('cancelled')
   expect(await request('education:listWork')).toEqual([])
   expect(await request('education:list', ada)).toEqual([])
-  expect(readdirSync(join(AGENT_SELF_DIR, ada, 'curriculum'))).toEqual([])
+  expect(existsSync(join(AGENT_SELF_DIR, ada))).toBe(false)
 })
 
 test.each([

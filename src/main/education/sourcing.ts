@@ -73,47 +73,67 @@ async function source(
     domain,
   )
 
+  const found = await readPages(plan.modules, { signal, tell })
+
   const id = randomUUID()
-  const modules: PersistedModule[] = []
-  const gaps: CurriculumGap[] = recommendationsIn(plan.given)
-  const pages = new Map<string, Promise<string | null>>()
-  const read = (url: string) => pages.get(url) ?? pages.set(url, fetchSource(url, signal)).get(url)
   try {
-    for (const [index, { urls, ...module }] of plan.modules.entries()) {
-      tell(`Reading pages, module ${index + 1} of ${plan.modules.length}`)
-      const fetched = await Promise.all(
-        urls.map(async (url): Promise<FetchedSource | null> => {
-          const content = await read(url)
-          return content
-            ? {
-                url,
-                content,
-                provenance_class: classifyProvenance(url),
-                source_type: classifySourceType(url),
-              }
-            : null
-        }),
-      )
-      signal.throwIfAborted()
-      const { path_label: path, module_order: order, title } = module
-      const label = `${path}#${order} "${title}"`
-      try {
-        const sources = fetched.filter(source => source !== null)
-        modules.push(await persistModule(agentId, id, module, sources))
-        console.log(`[Edu] module persisted: ${label} with ${sources.length} stored source(s)`)
-      } catch (error) {
-        gaps.push({ path, module: title, reason: messageOf(error) })
-        console.log(`[Edu] module REJECTED: ${label} — ${messageOf(error)}`)
-      }
-    }
+    const { modules, gaps } = await keep(agentId, id, found)
     signal.throwIfAborted()
     const tier3 = modules.filter(({ practice_tier }) => practice_tier === 3).length
-    const estimate = costEstimateFromTelemetry(tier3, modules.length)
-    return proposeCurriculum({ id, agent_id: agentId, domain, modules, gaps, estimate })
+    return proposeCurriculum({
+      id,
+      agent_id: agentId,
+      domain,
+      modules,
+      gaps: [...recommendationsIn(plan.given), ...gaps],
+      estimate: costEstimateFromTelemetry(tier3, modules.length),
+    })
   } catch (error) {
     await rm(curriculumDir(agentId, id), { recursive: true, force: true, maxRetries: 3 })
     throw error
   }
+}
+
+interface Found {
+  readonly module: NewModule
+  readonly sources: readonly FetchedSource[]
+}
+
+/** Module by module, and the pages of each side by side. Both paths often name the same ones. */
+async function readPages(modules: Plan['modules'], { signal, tell }: Progress): Promise<Found[]> {
+  const pages = new Map<string, Promise<string | null>>()
+  const found: Found[] = []
+  for (const { urls, ...module } of modules) {
+    tell(`Reading pages, module ${found.length + 1} of ${modules.length}`)
+    for (const url of urls) if (!pages.has(url)) pages.set(url, fetchSource(url, signal))
+    const contents = await Promise.all(urls.map(url => pages.get(url)))
+    signal.throwIfAborted()
+    const sources = urls.flatMap((url, index) => {
+      const content = contents[index]
+      const classes = { provenance_class: classifyProvenance(url), source_type: classifySourceType(url) }
+      return content ? { url, content, ...classes } : []
+    })
+    found.push({ module, sources })
+  }
+  return found
+}
+
+/** Only once all is read: a crash before that leaves no files behind. */
+async function keep(agentId: string, curriculumId: string, found: readonly Found[]) {
+  const modules: PersistedModule[] = []
+  const gaps: CurriculumGap[] = []
+  for (const { module, sources } of found) {
+    const { path_label: path, module_order: order, title } = module
+    const label = `${path}#${order} "${title}"`
+    try {
+      modules.push(await persistModule(agentId, curriculumId, module, sources))
+      console.log(`[Edu] module persisted: ${label} with ${sources.length} stored source(s)`)
+    } catch (error) {
+      gaps.push({ path, module: title, reason: messageOf(error) })
+      console.log(`[Edu] module REJECTED: ${label} — ${messageOf(error)}`)
+    }
+  }
+  return { modules, gaps }
 }
 
 interface Plan {
