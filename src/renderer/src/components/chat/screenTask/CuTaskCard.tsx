@@ -54,7 +54,7 @@ export function CuTaskCard({ conversation, task }: CuTaskCardProps) {
       </p>
       <Declaration task={task} isProposed={isProposed} />
       {isProposed && isOffered(task) && <Offer conversation={conversation} task={task} />}
-      {(run || task.isStarting) && <Figures run={run} onStop={stop} />}
+      {(task.isStarting || (run && (run.progress || !run.end))) && <Figures run={run} onStop={stop} />}
       {run?.isAsking && (
         <p className={`second ${styles.asking}`}>Asks you about its next step, beside {targetApp}.</p>
       )}
