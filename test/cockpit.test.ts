@@ -1,11 +1,23 @@
+import { readFileSync } from 'node:fs'
 import { expect } from 'vitest'
-import type { App } from './app.ts'
-import { meetKaelo } from './chief.ts'
-import { story } from './story.ts'
+import type { App, Options } from './app.ts'
+import { action, button, meetKaelo, say, talk } from './chief.ts'
+import { microphone, sound } from './sound.ts'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+import { serveTranscripts, serveVoices } from './vendors/speech.ts'
+import type { AppWindow } from './window.ts'
+
+const vendors = await startVendors()
+const { addresses, ollama, openai, elevenlabs } = vendors
+const story = storyWith(() => ({ addresses }))
+
+/** Where other work keeps the machine busy. */
+const LATE = { timeout: 10_000 }
 
 const TITLE = 'Kaelo — Voice Cockpit'
 
-const cockpit = async (app: App) => (await app.person.look()).find(({ title }) => title === TITLE)
+const windowOf = async (app: App) => (await app.person.look()).find(({ title }) => title === TITLE)
 const toggle = (app: App) => app.orb('overlayBridge.cockpitToggle()')
 
 story(
@@ -16,22 +28,181 @@ story(
     await meetKaelo(main)
     await toggle(app)
     const { page } = await app.window('cockpit/index')
-    await expect.poll(() => cockpit(app)).toMatchObject({ isVisible: true, isFocused: true })
+    await expect.poll(() => windowOf(app), LATE).toMatchObject({ isVisible: true, isFocused: true })
 
     await page.evaluate(() => window.tavik.window.maximizeToggle())
     const stored = () => home.query("SELECT value FROM app_prefs WHERE key = 'chief_cockpit_placement'")
-    await expect.poll(stored).toEqual([{ value: '{"x":510,"y":220,"width":900,"height":640}' }])
+    await expect.poll(stored, LATE).toEqual([{ value: '{"x":510,"y":220,"width":900,"height":640}' }])
     await page.evaluate(() => window.tavik.window.minimize())
     await toggle(app)
-    await expect.poll(() => cockpit(app)).toMatchObject({ isMinimized: false, isFocused: true })
+    await expect.poll(() => windowOf(app), LATE).toMatchObject({ isMinimized: false, isFocused: true })
     await toggle(app)
-    await expect.poll(() => cockpit(app)).toBeUndefined()
+    await expect.poll(() => windowOf(app), LATE).toBeUndefined()
 
     // Without its page it would be a window without buttons.
     await toggle(app)
     const again = await app.window('cockpit/index')
     const session = await again.page.context().newCDPSession(again.page)
     session.send('Page.crash').catch(() => {})
-    await expect.poll(() => cockpit(app)).toBeUndefined()
+    await expect.poll(() => windowOf(app), LATE).toBeUndefined()
+  },
+)
+
+/** Opens the main window, in which somebody can talk with Kaelo, and the cockpit before it. */
+async function openCockpit(start: (options: Options) => Promise<App>, options: Options = {}) {
+  const app = await start({ addresses, args: microphone('request.wav'), ...options })
+  const main = await app.window()
+  await meetKaelo(main)
+  serveVoices(elevenlabs, { voices: ['Ada', 'Bo'] }, () => readFileSync(sound('reply.mp3')))
+  await main.page.evaluate(async () => {
+    const { providers, voice } = window.tavik
+    const openAI = {
+      vendor: 'openai',
+      name: 'OpenAI',
+      type: 'cloud',
+      defaultModel: '',
+      enabled: true,
+    } as const
+    await providers.add(openAI, 'key')
+    await voice.connectProvider('elevenlabs', 'voice', 'key')
+    await voice.setConfig({ voiceMode: 'ptt' })
+  })
+  await main.control('chief.talk').dblclick()
+  const cockpit = await app.window('cockpit/index')
+  await cockpit.waitForControl('cockpit.orb')
+  return { app, main, cockpit }
+}
+
+/** What the cockpit tells of the state and the sound. */
+const heard = ({ page }: AppWindow, state: string) =>
+  page
+    .getByLabel('Telemetry', { exact: true })
+    .filter({ hasText: state })
+    .filter({ hasText: 'dB' })
+    .waitFor({ timeout: 20_000 })
+
+story('who holds the large orb is heard and answered, and reads it in both windows', async ({ start }) => {
+  const { app, main, cockpit } = await openCockpit(start)
+  await main.page.evaluate(() => window.tavik.window.minimize())
+  serveTranscripts(openai, 'Create a project named Lamps.')
+  ollama.next(`I create it. ${action('project.create', { name: 'Lamps' })}`, 'The project is there.')
+
+  await cockpit.control('cockpit.orb').hover()
+  await cockpit.page.mouse.down()
+  await heard(cockpit, 'MIC HOT')
+  await cockpit.picture('cockpit-heard')
+  await cockpit.page.waitForTimeout(2500)
+  await cockpit.page.mouse.up()
+  await heard(cockpit, 'RESPONDING')
+  await cockpit.picture('cockpit-answers')
+  for (const place of [cockpit.page.getByLabel('Transcript', { exact: true }), talk(main)]) {
+    for (const text of ['Create a project named Lamps.', 'The project is there.'])
+      await place.getByText(text).waitFor()
+  }
+  expect(app.home.query('SELECT name FROM projects')).toEqual([{ name: 'Lamps' }])
+})
+
+story(
+  'the cockpit follows the conversation that the main window shows, and its questions',
+  async ({ app }) => {
+    const main = await app.window()
+    await meetKaelo(main)
+    await main.page.evaluate(() => window.tavik.projects.create({ name: 'Lamps' }))
+    await toggle(app)
+    const { page } = await app.window('cockpit/index')
+    const read = page.getByLabel('Transcript', { exact: true })
+
+    ollama.next(action('project.delete', { project: 'Lamps' }))
+    await say(main, 'Delete the lamps.')
+    await read.getByText('Waits for your answer in the main window.').waitFor()
+    await button(main, 'chief.approve').click()
+    await talk(main).getByText('press the marked button').waitFor()
+    await read.getByText('The last step was left to you.').waitFor()
+    await main.page.keyboard.press('Escape')
+
+    ollama.next({ text: 'Lamps are old. '.repeat(30), rate: 5 })
+    await say(main, 'Tell me of lamps.')
+    await read.getByText('Lamps are old.').first().waitFor()
+    await main.click('chief.new-conversation')
+    const nothing = read.getByText('Waiting for the next exchange')
+    await nothing.waitFor()
+    // The reply goes on in the first one.
+    await page.waitForTimeout(1000)
+    expect(await nothing.count()).toBe(1)
+    await main.page.reload()
+    await expect
+      .poll(() => page.evaluate(() => window.tavik.overlay.getConsoleInfo()))
+      .toMatchObject({ sessionId: null })
+  },
+)
+
+story('however a hold ends, the microphone is closed at once, and only its own', async ({ start }) => {
+  const { app, main, cockpit } = await openCockpit(start)
+  const { mouse } = cockpit.page
+  const open = main.control('chief.mic-off')
+  const isHeard = () => main.page.evaluate(async () => (await window.tavik.overlay.getState()).isHearing)
+  const hold = async (id: string) => {
+    await cockpit.control(id).hover()
+    await mouse.down()
+    await open.waitFor({ timeout: 20_000 })
+  }
+  const ends: readonly (() => Promise<unknown>)[] = [
+    () => mouse.up(),
+    () => mouse.move(1, 1),
+    // Another window comes to the front.
+    () => main.page.evaluate(() => window.tavik.voice.needsUser()),
+    () => toggle(app),
+  ]
+  for (const end of ends) {
+    await hold('cockpit.hold-to-talk')
+    await end()
+    await open.waitFor({ state: 'detached' })
+    expect(await isHeard()).toBe(false)
+    await mouse.up().catch(() => {})
+  }
+
+  // What was begun in the main window goes on.
+  const { page } = await reopened(app)
+  await main.control('chief.talk').hover()
+  await main.page.mouse.down()
+  await open.waitFor()
+  await page.evaluate(() => window.tavik.voice.orbPtt(false))
+  await toggle(app)
+  await main.page.waitForTimeout(500)
+  expect(await isHeard()).toBe(true)
+  await main.page.mouse.up()
+  await open.waitFor({ state: 'detached' })
+})
+
+async function reopened(app: App): Promise<AppWindow> {
+  await expect.poll(() => windowOf(app), LATE).toBeUndefined()
+  await toggle(app)
+  return app.window('cockpit/index')
+}
+
+story(
+  'what is chosen in the cockpit holds for the next reply, and after a crash',
+  async ({ start, home }) => {
+    const { app, main, cockpit } = await openCockpit(start, { home })
+    await cockpit.page.getByTitle('Open quick settings').click()
+    await cockpit.click('cockpit.voice-pick.bo')
+    await cockpit.click('cockpit.presence-accent.#7C4DFF')
+    await cockpit.click('cockpit.voice-mode.conversational')
+    await main.waitForControl('chief.arm-wake')
+    await app.kill()
+
+    const again = await start({ home, addresses })
+    const { page } = await again.window()
+    const stored = await page.evaluate(async () => [
+      await window.tavik.voice.getConfig(),
+      await window.tavik.overlay.getPrefs(),
+    ])
+    expect(stored).toMatchObject([
+      { voiceMode: 'conversational', voiceCharacterId: 'bo' },
+      { accentColor: '#7C4DFF' },
+    ])
+    elevenlabs.asked.length = 0
+    await page.evaluate(() => window.tavik.voice.speak('Hello.'))
+    expect(elevenlabs.asked.at(-1)?.path).toBe('/v1/text-to-speech/bo')
   },
 )

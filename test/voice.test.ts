@@ -1,6 +1,6 @@
-import { join } from 'node:path'
 import { expect } from 'vitest'
 import { action, meetKaelo, say, talk } from './chief.ts'
+import { microphone } from './sound.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import { serveTranscripts, serveVoices } from './vendors/speech.ts'
@@ -9,12 +9,6 @@ import type { AppWindow } from './window.ts'
 const vendors = await startVendors()
 const { addresses, ollama, openai, elevenlabs } = vendors
 const story = storyWith(() => ({ addresses }))
-
-/** A recording that is heard again and again. */
-const microphone = (sound: string) => [
-  '--use-fake-device-for-media-stream',
-  `--use-file-for-fake-audio-capture=${join(import.meta.dirname, 'fixture/sound', sound)}`,
-]
 
 const spoken = () => elevenlabs.asked.flatMap(({ body }) => body?.text ?? [])
 

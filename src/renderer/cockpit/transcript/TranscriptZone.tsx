@@ -18,7 +18,7 @@ export function TranscriptZone({ sessionId }: { sessionId: string | null }) {
         <Entries entries={entries} fresh={fresh} />
         {live && isWriting && (
           <Line who="KAELO" isLive>
-            <ChiefWords said={live} live={{ text: live.text, actions: [] }} />
+            <ChiefWords said={{ text: live.text }} live={{ text: live.text, actions: [] }} />
           </Line>
         )}
       </ol>

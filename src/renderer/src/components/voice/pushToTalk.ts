@@ -155,8 +155,6 @@ async function record(mine: Talk): Promise<Blob | null> {
   const hide = showOpen('Recording')
   const endLevels = tellLevels(stream)
   voice.pttState(true)
-  // While the user speaks, there is time for it.
-  void import('./detector.ts').then(({ loadDetector }) => loadDetector())
   try {
     const lost = new Promise<never>((_, reject) => whenLost(stream, () => reject(new Error(LOST))))
     const recorder = new MediaRecorder(stream)
