@@ -5,6 +5,7 @@ import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
+import { SwitchButton } from './SwitchButton.tsx'
 
 /** Whether agents may use the computer at all, and what its system still has to allow. */
 export function ComputerUseMasterSection() {
@@ -16,16 +17,7 @@ export function ComputerUseMasterSection() {
   return (
     <Section caption={`COMPUTER USE ${state}`}>
       <div className={styles.line}>
-        <WorkButton
-          regId="settings.handle-toggle"
-          surface="settings"
-          className={`button ${isOn ? styles.good : ''}`}
-          disabled={isOn === undefined}
-          underWay={flip.underWay}
-          onClick={flip.run}
-        >
-          {isOn ? 'ENABLED' : 'DISABLED'}
-        </WorkButton>
+        <SwitchButton regId="settings.handle-toggle" isOn={isOn} flip={flip} />
         <p className="second">
           {currentPlatform() === 'linux' ? (
             <>
@@ -58,37 +50,19 @@ function MissingPermissions() {
       <h4 className={`caption ${styles.warning}`}>OS PERMISSIONS REQUIRED</h4>
       <ul className={styles.rows}>
         {!accessibility && (
-          <Row
-            title="Accessibility"
-            facts={<span className={styles.bad}>not granted</span>}
-            actions={
-              <RegButton
-                regId="settings.open-settings"
-                surface="settings"
-                className="button small"
-                aria-label="Open the settings for Accessibility"
-                onClick={() => open.run('accessibility')}
-              >
-                OPEN SETTINGS
-              </RegButton>
-            }
+          <Missing
+            name="Accessibility"
+            state="not granted"
+            regId="settings.open-settings"
+            onOpen={() => open.run('accessibility')}
           />
         )}
         {screenRecording !== 'granted' && (
-          <Row
-            title="Screen Recording"
-            facts={<span className={styles.bad}>{screenRecording || 'unknown'}</span>}
-            actions={
-              <RegButton
-                regId="settings.open-settings-2"
-                surface="settings"
-                className="button small"
-                aria-label="Open the settings for Screen Recording"
-                onClick={() => open.run('screen')}
-              >
-                OPEN SETTINGS
-              </RegButton>
-            }
+          <Missing
+            name="Screen Recording"
+            state={screenRecording || 'unknown'}
+            regId="settings.open-settings-2"
+            onOpen={() => open.run('screen')}
           />
         )}
         <Row
@@ -110,3 +84,28 @@ function MissingPermissions() {
     </>
   )
 }
+
+interface MissingProps {
+  name: string
+  state: string
+  regId: string
+  onOpen(): unknown
+}
+
+const Missing = ({ name, state, regId, onOpen }: MissingProps) => (
+  <Row
+    title={name}
+    facts={<span className={styles.bad}>{state}</span>}
+    actions={
+      <RegButton
+        regId={regId}
+        surface="settings"
+        className="button small"
+        aria-label={`Open the settings for ${name}`}
+        onClick={onOpen}
+      >
+        OPEN SETTINGS
+      </RegButton>
+    }
+  />
+)

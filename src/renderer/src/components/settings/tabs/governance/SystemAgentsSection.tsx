@@ -5,6 +5,7 @@ import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Section } from '../parts.tsx'
 import { HrWork } from './HrWork.tsx'
+import { SwitchButton } from './SwitchButton.tsx'
 
 interface Pause {
   readonly label: string
@@ -80,16 +81,7 @@ function InAppControl() {
   return (
     <Section caption="CHIEF IN-APP CONTROL">
       <div className={styles.line}>
-        <WorkButton
-          regId="settings.ctrl-5"
-          surface="settings"
-          className={`button ${isOn ? styles.good : ''}`}
-          disabled={isOn === undefined}
-          underWay={flip.underWay}
-          onClick={flip.run}
-        >
-          {isOn === undefined ? '…' : isOn ? 'ENABLED' : 'DISABLED'}
-        </WorkButton>
+        <SwitchButton regId="settings.ctrl-5" isOn={isOn} flip={flip} />
         {isOn !== undefined && (
           <p className="second">
             {isOn

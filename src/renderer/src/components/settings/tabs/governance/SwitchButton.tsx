@@ -1,0 +1,23 @@
+import { WorkButton } from '../../../controls/WorkButton.tsx'
+import styles from '../parts.module.css'
+
+interface SwitchButtonProps {
+  regId: string
+  /** Undefined until it has been read. */
+  isOn: boolean | undefined
+  flip: { readonly underWay: boolean; run(): unknown }
+}
+
+/** Says how a switch stands, and flips it. */
+export const SwitchButton = ({ regId, isOn, flip }: SwitchButtonProps) => (
+  <WorkButton
+    regId={regId}
+    surface="settings"
+    className={`button ${isOn ? styles.good : ''}`}
+    disabled={isOn === undefined}
+    underWay={flip.underWay}
+    onClick={() => flip.run()}
+  >
+    {isOn === undefined ? '…' : isOn ? 'ENABLED' : 'DISABLED'}
+  </WorkButton>
+)
