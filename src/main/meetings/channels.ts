@@ -35,6 +35,7 @@ import {
   listUnshown,
 } from './records.ts'
 import { deleteWhisperModel, downloadWhisperModel, localSttStatus } from './speechModel.ts'
+import { isLive } from './state.ts'
 
 export function registerMeetingIpc(): void {
   handle('meeting:start', start)
@@ -73,11 +74,22 @@ export function registerMeetingIpc(): void {
     if (!event.defaultPrevented) stop('quit')
   })
   app.on('browser-window-created', (_event, window) => {
+    let isAsked = false
+    window.on('close', event => {
+      if (isAsked || event.defaultPrevented || window !== getMainWindow() || !isLive(meetingPhase())) return
+      isAsked = true
+      event.preventDefault()
+      push(window, 'meeting:captureStop')
+      setTimeout(() => window.close(), LAST_WORDS_MS)
+    })
     window.on('closed', () => {
       if (!getMainWindow()) stop('user')
     })
   })
 }
+
+/** So long, a window that is closed stays to send what is being said. */
+const LAST_WORDS_MS = 500
 
 const MODEL_IN_USE =
   'The speech model is needed until the minutes of the meeting are written. Remove it afterwards.'

@@ -9,6 +9,7 @@ const LOOK_MS = 2000
 /** Every room has some noise. */
 const SILENT_MS = 30_000
 const SILENT = 'No sound comes from the microphone. Check that it is switched on.'
+const OPENING = 'The microphone opens. What is said now isn’t heard yet.'
 const BARS = 11
 
 /** Why nothing is heard, as sentences for the user. */
@@ -64,6 +65,7 @@ export function createEars(tell: (wavB64: string, durationMs: number) => void) {
     while (!open) {
       const mine = begin()
       open = mine
+      deafness.set(deafness.get() ?? OPENING)
       const problem = await mine.then(() => null, messageOf)
       if (problem === null || open !== mine) return
       deafness.set(problem.replace(', then try again.', ': the recording goes on by itself.'))
