@@ -1,4 +1,6 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, expect } from 'vitest'
+import type { CuEffect } from '../src/contract/index.ts'
 import type { App } from './app.ts'
 import { action, meetKaelo, say, talk } from './chief.ts'
 import { startDisplay } from './display.ts'
@@ -131,6 +133,80 @@ for (const system of ['darwin', 'win32'] as const) {
       await say(main, 'What have you done?')
       await talk(main).getByText('I have added Arden S.').waitFor()
       expect(JSON.stringify(ollama.asked.at(-1)?.body)).toContain('Result: Arden S is saved with its price.')
+    },
+  )
+
+  /** Without the card, and without a question about each step. */
+  const start = ({ page: ours }: AppWindow, goal: string, effect: CuEffect = 'reversible') =>
+    ours.evaluate(
+      async request => {
+        const { agentId } = await window.tavik.chief.getConfig()
+        return window.tavik.computerUse.start({ ...request, agentId: agentId ?? '' })
+      },
+      { goal, targetApp: browser, effect, mode: 'auto', consent: 'explicit', sessionId: 'a-talk' } as const,
+    )
+  const ends = () =>
+    home
+      .query('SELECT terminal_state FROM computer_use_tasks ORDER BY created_at')
+      .map(row => row.terminal_state)
+
+  story(
+    `as if on ${system}, what may only read asks before it clicks, as often as the user wants`,
+    async ({ app }) => {
+      const main = await enter(app)
+      const click = { acts: [computer('left_click', await placeOf('Name'))] }
+      const read = async (answer?: string) => {
+        const before = ends().length
+        anthropic.nextOnScreen(click, 'There is one field.')
+        expect(await start(main, 'Read the form', 'read-only')).toMatchObject({ ok: true })
+        if (answer) await (await question(app, 'EXCEEDS READ-ONLY')).click(`cuApproval.${answer}`)
+        await expect.poll(() => ends().slice(before), { timeout: 30_000 }).toEqual(['DONE'])
+      }
+      await read('approve-all')
+      await read()
+      await main.page.evaluate(async () => {
+        const { listCuClassGrants, revokeCuClassGrant } = window.tavik.governance
+        for (const { id } of await listCuClassGrants('ws-default')) await revokeCuClassGrant(id)
+      })
+      await read('approve')
+    },
+  )
+
+  story(
+    `as if on ${system}, nothing more is typed after Escape or a crash, and nothing stays behind`,
+    async ({ app, start: startAgain }) => {
+      const main = await enter(app)
+      const field = page.getByLabel('Name')
+      const acts = [
+        computer('left_click', await placeOf('Name')),
+        computer('type', { text: 'Dear Ada, '.repeat(2000) }),
+      ]
+      const typeUntil = async (end: () => unknown) => {
+        await field.fill('')
+        // No window system takes the focus from it here.
+        await main.page.evaluate(() => window.tavik.window.minimize())
+        anthropic.nextOnScreen({ acts })
+        expect(await start(main, 'Write to Ada')).toMatchObject({ ok: true })
+        await expect
+          .poll(async () => (await field.inputValue()).length, { timeout: 30_000 })
+          .toBeGreaterThan(20)
+        await end()
+        const { length } = await field.inputValue()
+        await sleep(1000)
+        expect((await field.inputValue()).length).toBeLessThan(length + 30)
+        expect(desk.isRunning()).toBe(false)
+      }
+      await typeUntil(() => app.person.act('globalShortcut.press', { accelerator: 'Escape' }))
+      expect(ends().at(-1)).toBe('STOPPED')
+      await typeUntil(app.kill)
+
+      const again = await (await startAgain(options)).window()
+      expect(ends().at(-1)).toBe('ORPHANED')
+      const told = await again.page.evaluate(() => window.tavik.chief.getHistory('a-talk'))
+      expect(told.slice(-2).map(({ content }) => content)).toEqual([
+        expect.stringContaining('User pressed STOP.'),
+        expect.stringContaining('DuvevOV ended in the middle of the task.'),
+      ])
     },
   )
 }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
@@ -68,6 +69,9 @@ export async function installDispatcher(home: Home, name = 'tvk-dispatch') {
     other,
     path,
     pid: () => pid,
+    /** One that nobody has buried yet has ended as well. */
+    isRunning: () =>
+      /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', `${pid}`], { encoding: 'utf8' }).stdout),
     main,
     end: () => void server.close(),
   }

@@ -249,12 +249,14 @@ export async function whileInFront(
   signal: AbortSignal,
   work: (until: AbortSignal) => Promise<void>,
 ): Promise<void> {
+  const adapter = getPlatformAdapter()
   const away = new AbortController()
   const until = AbortSignal.any([signal, away.signal])
   const isDone = new AbortController()
   const watch = async () => {
     while (appId && !isDone.signal.aborted) {
-      const front = await getPlatformAdapter().getFrontmost()
+      // A busy system may not answer in time.
+      const front = (await adapter.getFrontmost()) ?? (await adapter.getFrontmost())
       if (front?.appId !== appId) {
         away.abort(new ExplainedError(`'${appId}' is no longer in front, so the typing ended there.`))
         return
