@@ -144,8 +144,8 @@ story(
         task: deleted.id,
         workspace: workspaces.at(-1)?.id ?? '',
       })
-    // What the chief does with workflows needs workflows: another story plays all of it.
-    const rows = listDescriptors().filter(row => !row.id.startsWith('workflow.'))
+    // What the chief does with workflows and with tasks on the screen needs these: other stories play it.
+    const rows = listDescriptors().filter(row => !/^(workflow|cu)\./.test(row.id))
     const driven = [...new Set(rows.flatMap(ids))]
     // The views and tabs to come have a button already, and a sentence behind it.
     const leadsThere = /^(app\.play-click-3|settings)\.[\w-]+$/

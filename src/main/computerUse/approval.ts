@@ -48,7 +48,8 @@ export function showApproval(
   const shortcuts = holdShortcuts()
   const question = questionFrom(payload, shortcuts)
   const { displayId, ...place } = placement(target, heightOf(question))
-  const options = { title: 'Kaelo asks', hasShadow: true, ...place }
+  // On macOS, a window that never gets the keys would otherwise swallow each click.
+  const options = { title: 'Kaelo asks', hasShadow: true, acceptFirstMouse: true, ...place }
   const window = openFloatingWindow(
     { page: 'beside/approval.html', bridge: 'approval.cjs', content: question, options },
     'approval',

@@ -27,10 +27,12 @@ export function CuTaskCard({ conversation, task }: CuTaskCardProps) {
   const state = stateOf(run, isProposed, task)
   const stop = () => stopTask(conversation, task)
 
-  // The user was called to this window to answer here.
+  const isAnsweredHere = state === 'waiting' && !run?.isAsking
+
+  // The user was called to this window, and what lies over the card would be in their way.
   useEffect(() => {
-    if (state === 'waiting' && card.current?.checkVisibility()) uncover(card.current)
-  }, [state])
+    if (isAnsweredHere && card.current?.checkVisibility()) uncover(card.current)
+  }, [isAnsweredHere])
 
   return (
     <section
