@@ -174,12 +174,12 @@ export class AnthropicCUAdapter implements CuModelAdapter {
         return this.#request(size, retries - 1)
       }
       // Without an answer, the sentence is there already.
-      throw error instanceof HttpError && error.status === null ? error : explained(this.#model.label, error)
+      throw error instanceof HttpError && error.status === null ? error : explained(this.#vendor(), error)
     }
   }
 
   #send({ width, height }: CuObservation['modelSpaceDims']): Promise<Answer> {
-    const { id, label, beta } = this.#model
+    const { id, beta } = this.#model
     const type = beta.endsWith('2025-11-24') ? 'computer_20251124' : 'computer_20250124'
     const size = { display_width_px: width, display_height_px: height, display_number: 1 }
     const body: Anthropic.Beta.MessageCreateParamsNonStreaming = {
@@ -190,7 +190,7 @@ export class AnthropicCUAdapter implements CuModelAdapter {
       messages: this.#conversation.messages,
     }
     return getJson<Answer>(`${address('anthropic')}/v1/messages`, {
-      service: label,
+      service: this.#vendor(),
       headers: {
         ...{ 'x-api-key': this.#key, 'anthropic-version': '2023-06-01', 'anthropic-beta': beta },
         'content-type': 'application/json',
@@ -200,6 +200,8 @@ export class AnthropicCUAdapter implements CuModelAdapter {
       signal: this.#signal,
     })
   }
+
+  #vendor = () => `Anthropic (${this.#model.label})`
 
   #count(usage: Answer['usage']): void {
     this.#usage.tokensIn += usage.input_tokens ?? 0
