@@ -131,7 +131,7 @@ test('what waits for the transcriber is written down in its order, and what nobo
       ),
     },
   ])
-  expect(readdirSync(tmpdir()).filter(name => name.startsWith('tvk-'))).toEqual([])
+  expect(readdirSync(tmpdir(), { recursive: true }).filter(name => `${name}`.includes('tvk-'))).toEqual([])
 })
 
 test('a meeting in which nothing was understood has empty minutes, and says so', async () => {

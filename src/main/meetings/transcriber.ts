@@ -10,6 +10,12 @@ const MOST_DETAIL = 300
 /** What it ends with when it can't read its model. */
 const NO_MODEL = 3
 
+/** It was ended, since it would not end by itself. */
+export class TranscriberHangs extends ExplainedError {}
+
+const HANGS =
+  'The speech program took longer than a minute, so these words are missing. Close other programs that keep the computer busy.'
+
 /** What is said in a sound file, as text. */
 export async function transcribeLocalWav(wavPath: string): Promise<string> {
   // Under Windows it finds no file with letters beyond ASCII in its path, such as those of the user's own folder.
@@ -19,7 +25,7 @@ export async function transcribeLocalWav(wavPath: string): Promise<string> {
   const { failure, stdout, stderr } = await run(args, cwd)
   const text = stdout.trim()
   if (failure?.killed && failure.code !== 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER') {
-    throw new ExplainedError('local STT timed out', 'The speech program took longer than a minute.')
+    throw new TranscriberHangs('local STT timed out', HANGS)
   }
   // A file that it can't read is none to it.
   const reason = text ? undefined : /^error: *(.+)/m.exec(stderr)?.[1]

@@ -25,18 +25,21 @@ export default {
     const own = await app.window()
     await signIn(own)
     const { page } = own
-    await page.evaluate(() => window.tavik.meeting.start({}))
     const wav = speech('Hello', 10_000)
+    await page.evaluate(sound => {
+      Object.assign(window, { sound })
+      return window.tavik.meeting.start({})
+    }, wav)
     const file = home.inside('hello.wav')
     writeFileSync(file, Buffer.from(wav, 'base64'))
     return {
       ours: () =>
         timed(() =>
-          page.evaluate(async sound => {
+          page.evaluate(async () => {
             const line = new Promise<void>(resolve => window.tavik.meeting.onTranscriptLine(() => resolve()))
-            window.tavik.meeting.segment(sound, 0, 10_000)
+            window.tavik.meeting.segment(Reflect.get(window, 'sound'), 0, 10_000)
             await line
-          }, wav),
+          }),
         ),
       bare: () => timed(() => promisify(execFile)(join(resources, 'whisper-cli'), ['-m', model, '-f', file])),
       async end() {
