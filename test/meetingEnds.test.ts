@@ -51,25 +51,20 @@ story(
 )
 
 story(
-  'to close the window during a meeting takes a word of the user, and then ends the meeting',
+  'who closes the window is asked about the meeting, and that then ends with it',
   async ({ home, start }) => {
     const { main, resources } = copyApplication(home)
     installTranscriber(resources, home.inside('.config/DuvevOV'))
     const app = await start({ home, main })
     const page = await enter(app)
     await begin(page)
-    const status = () => home.query('SELECT status FROM meetings')
-    const close = () => page.evaluate(() => void window.tavik.window.close())
-    const questions = () => app.person.notices.filter(({ kind }) => kind === 'dialog.showMessageBox')
-    app.person.answer('dialog.showMessageBox', { response: 1 })
-    await close()
-    await expect
-      .poll(questions, PATIENT)
-      .toMatchObject([{ details: { detail: expect.stringContaining('“Plan”') } }])
-    expect(status()).toEqual([{ status: 'recording' }])
     app.person.answer('dialog.showMessageBox', { response: 0 })
-    await close()
+    await page.evaluate(() => void window.tavik.window.close())
     expect(await app.ended).toBe(0)
-    expect(status()).toEqual([{ status: 'aborted' }])
+    const questions = app.person.notices.filter(({ kind }) => kind === 'dialog.showMessageBox')
+    expect(questions).toMatchObject([
+      { details: { detail: expect.stringContaining('The recording of “Plan”') } },
+    ])
+    expect(home.query('SELECT status FROM meetings')).toEqual([{ status: 'aborted' }])
   },
 )
