@@ -131,11 +131,10 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     this.#news = ''
 
     const [first] = calls
-    if (!first || !isKept) {
-      return isCutOff
-        ? { truncated: true, rationale }
-        : { done: true, result: rationale ?? '(model returned no further actions)' }
+    if (!first && !isCutOff) {
+      return { done: true, result: rationale ?? '(model returned no further actions)' }
     }
+    if (!first || !isKept) return { truncated: true, rationale }
     if (first.refusal) return { truncated: true, rationale, feedback: `Not executed: ${first.refusal}` }
     return { actions: batchOf(calls), rationale }
   }
