@@ -11,6 +11,7 @@ import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
 import { computer, element } from './vendors/computerUse.ts'
 import { startVendors } from './vendors/index.ts'
+import type { Asked } from './vendors/vendor.ts'
 import { type AppWindow, drive } from './window.ts'
 import { startWindows } from './windows.ts'
 
@@ -169,6 +170,36 @@ for (const system of ['darwin', 'win32'] as const) {
         for (const { id } of await listCuClassGrants('ws-default')) await revokeCuClassGrant(id)
       })
       await read('approve')
+    },
+  )
+
+  story(
+    `as if on ${system}, the chief leads to the start and passes words on, and the card outlives a reload`,
+    async ({ app }) => {
+      const main = await enter(app)
+      const task = { goal: 'Add Arden S', targetApp: browser, consent: 'inferred', effect: 'reversible' }
+      ollama.next(action('computer_use_task', task), action('cu.approveStart'), 'Press the button.')
+      await say(main, 'Add Arden S to the articles')
+      await main.waitForControl('cuTask.approve-start')
+      await say(main, 'Start it')
+      await talk(main).getByText('Press the button.').waitFor({ timeout: 30_000 })
+
+      const type = (name: string) => (asked: Asked) => ({ acts: [element(asked, 'Name', name)] })
+      anthropic.nextOnScreen(type('Arden S'), type('Arden M'))
+      await main.control('cuTask.approve-start').dblclick()
+      const first = await question(app, 'Arden S')
+      await main.click('chief.new-conversation')
+      await first.click('cuApproval.decline')
+      ollama.next(action('cu.steer', { instruction: 'Take Arden M' }), 'It takes the other one.')
+      await main.waitForControl('cuTask.steer')
+      await say(main, 'No, the M')
+      await question(app, 'Arden M')
+
+      await main.page.reload()
+      await signIn(main)
+      await main.click('cuTask.stop')
+      await talk(main).getByText('Stopped while action approval #2 was pending.').waitFor()
+      expect(app.pages().filter(each => each.url().includes('approval.html'))).toEqual([])
     },
   )
 
