@@ -21,7 +21,7 @@ vi.mock(import('../window/index.ts'), async original => ({
     return window
   },
 }))
-const { isApprovalOpen, placement, registerApprovalAnswers, showApproval } = await import('./approval.ts')
+const { placement, registerApprovalAnswers, showApproval } = await import('./approval.ts')
 const { registerApprovalHandlers } = await import('../approvals/index.ts')
 const { report, request } = await import('../../../test/request.ts')
 registerApprovalAnswers()
@@ -77,10 +77,10 @@ test('only the window that asks, and the shortcuts that could be had, answer a q
   report('cu:approvalDecision', 'approve')
   sender.mockImplementation(() => window)
   report('cu:approvalDecision', 'yes' as never)
-  expect([isApprovalOpen(), await request('approvals:pendingCount')]).toEqual([true, 1])
+  expect(await request('approvals:pendingCount')).toBe(1)
   report('cu:approvalDecision', 'decline')
   expect(await second.decision).toBe('decline')
-  expect([isApprovalOpen(), await request('approvals:pendingCount'), held.size]).toEqual([false, 0, 0])
+  expect([await request('approvals:pendingCount'), held.size]).toEqual([0, 0])
 
   const third = showApproval(payload, target)
   held.get('CommandOrControl+Shift+Return')?.()

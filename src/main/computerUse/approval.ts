@@ -27,8 +27,6 @@ interface Pending {
 
 let pending: Pending | null = null
 
-export const isApprovalOpen = (): boolean => pending !== null
-
 /** An open question is settled as "cancelled". */
 export const closeApproval = (): void => pending?.settle('cancelled')
 
