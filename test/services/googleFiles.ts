@@ -118,15 +118,17 @@ export function googleFiles() {
     if (query.get('orderBy') === 'startTime' && query.get('singleEvents') !== 'true') {
       throw new Refusal(400, 'The requested ordering is not available for the particular query.')
     }
-    for (const time of [query.get('timeMin'), query.get('timeMax')]) {
+    const [from, to] = [query.get('timeMin'), query.get('timeMax')]
+    for (const time of [from, to]) {
       if (time && !/(Z|[+-]\d\d:\d\d)$/.test(time)) throw new Refusal(400, 'Bad Request')
     }
-    return page(
-      'items',
-      [...events].map(([id, event]) => ({ id, ...event })),
-      query,
-      Number(query.get('maxResults') ?? 250),
-    )
+    const types = query.getAll('eventTypes')
+    const found = [...events]
+      .map(([id, event]) => ({ id, eventType: 'default', ...event }))
+      .filter(event => types.length === 0 || types.includes(event.eventType))
+      .filter(event => !(from && timeOf(event, 'end') <= Date.parse(from)))
+      .filter(event => !(to && timeOf(event, 'start') >= Date.parse(to)))
+    return page('items', found, query, Math.min(2500, Number(query.get('maxResults') ?? 250)))
   }
 
   return {
@@ -144,6 +146,12 @@ export function googleFiles() {
       return path.startsWith('/calendar/') ? calendar(path.slice(1), ask) : undefined
     },
   }
+}
+
+/** Not a number where the event has no such time. */
+function timeOf(event: Readonly<Record<string, unknown>>, field: 'start' | 'end'): number {
+  const { dateTime, date } = (event[field] ?? {}) as { dateTime?: string; date?: string }
+  return Date.parse(dateTime ?? `${date}T00:00`)
 }
 
 function notFound(message = 'Requested entity was not found.'): never {

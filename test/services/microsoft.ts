@@ -11,6 +11,12 @@ const REFUSALS: Refusals = {
   deadToken: [400, 'invalid_grant', said(700082, 'The refresh token has expired due to inactivity.')],
 }
 
+interface CalendarEvent {
+  readonly id: string
+  readonly start: { readonly dateTime: string }
+  readonly end: { readonly dateTime: string }
+}
+
 interface Mail {
   readonly id: string
   readonly receivedDateTime: string
@@ -27,6 +33,8 @@ export async function startMicrosoft() {
   })
   const mails: Mail[] = []
   const events: object[] = []
+  /** Times are UTC, as in `{ dateTime: '2026-03-04T09:00:00.0000000', timeZone: 'UTC' }`. */
+  const calendar: CalendarEvent[] = []
 
   function list(all: readonly object[], page: URL): Response {
     const from = Number(page.searchParams.get('$skip') ?? 0)
@@ -45,6 +53,19 @@ export async function startMicrosoft() {
     return list(isLasting ? found : found.map(mail => ({ ...mail, id: `${mail.id}-${Math.random()}` })), page)
   }
 
+  /** What ends as the time begins is listed, too, and without an order the latest come first. */
+  function view(page: URL): Response {
+    const [from, to] = ['startDateTime', 'endDateTime'].map(name => page.searchParams.get(name))
+    if (!from || !to) {
+      const error = { code: 'ErrorInvalidParameter', message: `The parameter 'startDateTime' is missing.` }
+      return Response.json({ error }, { status: 400 })
+    }
+    const found = calendar
+      .filter(({ start, end }) => start.dateTime < to && end.dateTime.slice(0, 19) >= from.slice(0, 19))
+      .sort((a, b) => b.start.dateTime.localeCompare(a.start.dateTime))
+    return list(page.searchParams.has('$orderby') ? found.reverse() : found, page)
+  }
+
   const url = await serve(request => {
     const page = new URL(request.url)
     if (page.pathname === '/common/oauth2/v2.0/authorize') return signIn.consent(page)
@@ -52,6 +73,7 @@ export async function startMicrosoft() {
     const grant = signIn.grantOf(request)
     if (grant && page.pathname === '/v1.0/me/messages') return received(request, page)
     if (grant && page.pathname === '/v1.0/me/events') return list(events, page)
+    if (grant && page.pathname === '/v1.0/me/calendarView') return view(page)
     if (!grant || page.pathname !== '/v1.0/me') {
       const error = { code: 'InvalidAuthenticationToken', message: 'Access token has expired.' }
       return Response.json({ error }, { status: 401 })
@@ -64,6 +86,7 @@ export async function startMicrosoft() {
     ...signIn,
     mails,
     events,
+    calendar,
     addresses: {
       'microsoft-sign-in': url,
       'microsoft-graph': url,

@@ -15,15 +15,27 @@ type Tool = Usable['tools'][number]
 
 /** What workflows can do with each connection that works, if anything. */
 export async function listUsableConnections(workspaceId: string): Promise<Usable[]> {
-  const working = listPlatformCredentials(workspaceId).filter(
-    ({ hasCredentials, isValid }) => hasCredentials && isValid !== false,
-  )
-  const usable = await Promise.all(working.map(usableOf))
+  const usable = await Promise.all(listWorking(workspaceId).map(usableOf))
   return usable.filter(
     ({ credentialId, platformId, tools }) =>
       tools.length > 0 || isKeyed(platformId) || verifiedServersOf(credentialId).length > 0,
   )
 }
+
+const listWorking = (workspaceId: string) =>
+  listPlatformCredentials(workspaceId).filter(
+    ({ hasCredentials, isValid }) => hasCredentials && isValid !== false,
+  )
+
+/** The working accounts at a suite that let the application use one of its products, the earliest first. */
+export const listConnectionsTo = (
+  workspaceId: string,
+  suite: string,
+  product: string,
+): PlatformCredential[] =>
+  listWorking(workspaceId).filter(
+    ({ id, platformId }) => platformId === suite && productsOf(id, platformId)?.includes(product),
+  )
 
 const verifiedServersOf = (id: string) =>
   getMcpEndpointsForCredential(id).filter(({ mcpVerified }) => mcpVerified)

@@ -1,4 +1,5 @@
 import type { MeetingApp, MeetingMode } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { table, value } from '../storage/index.ts'
 
 /** A calendar meeting that the user is to be offered to join when it starts. */
@@ -27,6 +28,30 @@ const joins = table<ArmedJoin>('armed_joins', {
 })
 
 export type NewArmedJoin = Omit<ArmedJoin, 'status' | 'appId'> & { readonly appId?: MeetingApp }
+
+/** The join is offered at its start. One that is there already takes over what is given. Fails where a time can't be read. */
+export function armJoin({ id, ...given }: NewArmedJoin): ArmedJoin {
+  const join = {
+    ...given,
+    startsAt: instant(given.startsAt),
+    endsAt: instant(given.endsAt),
+    appId: given.appId ?? null,
+    status: 'armed',
+  } as const
+  if (join.endsAt < join.startsAt) {
+    throw new ExplainedError(`The meeting would end at ${given.endsAt}, before it starts.`)
+  }
+  return joins.update(id, join) ?? joins.insert({ id, ...join })
+}
+
+/** Without an offset, it is the user's own time. */
+function instant(time: string): string {
+  const date = new Date(time)
+  if (Number.isNaN(date.getTime())) {
+    throw new ExplainedError(`“${time}” is no time. Write one such as 2026-03-04T09:00.`)
+  }
+  return date.toISOString()
+}
 
 export const getArmedJoin = (id: string): ArmedJoin | null => joins.get(id)
 

@@ -1,9 +1,6 @@
-import type { CalendarMeeting, OkResult } from '../../contract/index.ts'
-import { ExplainedError } from '../errors/index.ts'
-import type { ArmedJoin, NewArmedJoin } from './armedJoins.ts'
-
 export {
   type ArmedJoin,
+  armJoin,
   findArmedByEvent,
   getArmedJoin,
   listArmedJoins,
@@ -11,25 +8,8 @@ export {
   updateArmedJoinStatus,
 } from './armedJoins.ts'
 
-/** Nothing would offer the join when the meeting starts, so none is promised. */
-export function armJoin(_join: NewArmedJoin): ArmedJoin {
-  throw new ExplainedError('Arming a meeting join is not available yet.')
-}
-
-export type CalendarRange =
-  { readonly day: string } | { readonly from: string | undefined; readonly to: string | undefined }
-
-export async function listCalendarMeetings(
-  _workspaceId: string,
-  _range: CalendarRange,
-): Promise<
-  OkResult<{
-    readonly provider: CalendarMeeting['provider']
-    readonly meetings: readonly CalendarMeeting[]
-  }>
-> {
-  return { ok: false, error: 'Reading your calendar is not available yet.' }
-}
-
+export { isWholeDay } from './calendar/events.ts'
+export { listCalendarMeetings, NO_CALENDAR } from './calendar/index.ts'
+export type { CalendarRange } from './calendar/range.ts'
 export { registerMeetingIpc } from './channels.ts'
 export { endInterruptedMeetings } from './recovery.ts'

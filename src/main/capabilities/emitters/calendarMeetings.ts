@@ -1,5 +1,8 @@
+import type { CalendarMeeting } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
-import { type CalendarRange, listCalendarMeetings } from '../../meetings/index.ts'
+import { type CalendarRange, isWholeDay, listCalendarMeetings, NO_CALENDAR } from '../../meetings/index.ts'
+import { oneLine } from '../../storage/index.ts'
+import { asOutsideText, clip, localMinute } from '../../text/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { textOf } from './emitter.ts'
@@ -9,11 +12,46 @@ export async function calendarMeetings(params: CapabilityParams, { workspaceId }
   const answer = await listCalendarMeetings(workspaceId, range)
   if (!answer.ok) {
     console.log(`[Calendar:meetings] when=${label} → FAILED — ${answer.error}`)
-    throw new ExplainedError(answer.error)
+    throw new ExplainedError(answer.error === NO_CALENDAR ? NOT_CONNECTED : answer.error)
   }
   const { provider, meetings } = answer
   console.log(`[Calendar:meetings] when=${label} → ${meetings.length} meeting(s) from ${provider}`)
-  return { range: label, provider, meetings }
+  return { range: label, provider, content: asOutsideText(inWords(meetings)) }
+}
+
+const NOT_CONNECTED =
+  'NO_CALENDAR_CONNECTION: no calendar is connected. The user can connect Google Workspace or Microsoft 365 under Settings → Connections, and allow the calendar there.'
+
+/** More than the model is given of one result would lose its end. */
+const MOST_CHARS = 20_000
+
+function inWords(meetings: readonly CalendarMeeting[]): string {
+  if (meetings.length === 0) return 'No meetings.'
+  const lines: string[] = []
+  let length = 0
+  for (const meeting of meetings) {
+    const line = lineOf(meeting)
+    length += line.length + 1
+    if (length > MOST_CHARS) break
+    lines.push(line)
+  }
+  const left = meetings.length - lines.length
+  if (left > 0) lines.push(`… and ${left} later ones. Read fewer days to see them.`)
+  return lines.join('\n')
+}
+
+/** In the user's own time, so that no model has to reckon with time zones. */
+function lineOf(meeting: CalendarMeeting): string {
+  const { startsAt, endsAt, title, mode, appId, meetingUrl, eventId } = meeting
+  const start = new Date(startsAt)
+  const weekday = start.toLocaleDateString('en', { weekday: 'long' })
+  const time = isWholeDay(meeting) ? ' (whole days)' : ''
+  return [
+    `${weekday}, ${localMinute(start)} to ${localMinute(new Date(endsAt))}${time}`,
+    clip(oneLine(title), 200),
+    [mode, appId, meetingUrl].filter(Boolean).join(', '),
+    `eventId: ${eventId}`,
+  ].join(' | ')
 }
 
 function asked(params: CapabilityParams): { readonly range: CalendarRange; readonly label: string } {

@@ -5,9 +5,9 @@ import { createAgent, createChiefAgent, readAgentFile } from '../../agents/index
 import type { BrowserOpenResult, SourceRead } from '../../browser/index.ts'
 import type { AddressableElement } from '../../control/index.ts'
 import type { CurationRequest } from '../../hr/index.ts'
-import { getArmedJoin, listArmedJoins, type NewArmedJoin } from '../../meetings/index.ts'
+import { getArmedJoin, listArmedJoins } from '../../meetings/index.ts'
 import { saveChiefConfig, setComputerUseEnabled } from '../../settings/index.ts'
-import { DEFAULT_WS_ID, db } from '../../storage/index.ts'
+import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import type { CapabilityParams, EmitKind } from '../catalogue/index.ts'
 import { isConcretePath } from './filePaths.ts'
 import { runEmitter } from './index.ts'
@@ -37,15 +37,6 @@ vi.mock('../../hr/index.ts', async original => ({
     outside.curated.push(request)
     return { ok: true, file: 'Knowledge.md', gated: outside.gated }
   },
-}))
-// Arming is held back until something offers the join; all else about joins is real.
-vi.mock('../../meetings/index.ts', async original => ({
-  ...(await original<object>()),
-  armJoin: ({ id, eventId, title, startsAt, endsAt, mode, appId }: NewArmedJoin) =>
-    db.run(
-      'INSERT INTO armed_joins (id, event_id, title, starts_at, ends_at, mode, app_id) VALUES (?, ?, ?, ?, ?, ?, ?)',
-      [id, eventId, title, startsAt, endsAt, mode, appId ?? null],
-    ),
 }))
 
 const chief = createChiefAgent('Kaelo', 'warm')
@@ -205,18 +196,30 @@ test('knowledge for an agent is stamped by the system, whatever the model says',
   expect(outside.curated[0]?.targetAgentId).toBe(alex.id)
 })
 
-test('an event is armed once, and can be cancelled and armed again', async () => {
+test('an event is armed once, moved, cancelled and armed again', async () => {
   const event = {
     eventId: 'e1',
     title: 'Plan',
-    startsAt: '2026-03-05T10:00:00Z',
-    endsAt: '2026-03-05T11:00:00Z',
+    startsAt: '2099-03-05T10:00:00.000Z',
+    endsAt: '2099-03-05T11:00:00.000Z',
     mode: 'virtual',
     appId: 'meet',
   }
   const first = (await run('meetingArmJoin', event)) as { armedJoinId: string }
   expect(await run('meetingArmJoin', event)).toEqual({ ...first, deduped: true })
   expect(listArmedJoins('armed')).toEqual([{ ...event, id: first.armedJoinId, status: 'armed' }])
+
+  const moved = { ...event, startsAt: '2099-03-05T10:30:00.000Z' }
+  expect(await run('meetingArmJoin', moved)).toMatchObject({ startsAt: moved.startsAt, deduped: true })
+  for (const [times, refusal] of [
+    [{ startsAt: 'half past ten' }, 'is no time'],
+    [{ endsAt: 'soon' }, 'is no time'],
+    [{ endsAt: '2020-03-05T11:00' }, 'is over'],
+    [{ startsAt: '2099-03-06T10:00' }, 'before it starts'],
+  ] as const) {
+    await expect(run('meetingArmJoin', { ...event, ...times })).rejects.toThrow(refusal)
+  }
+  expect(listArmedJoins('armed')).toEqual([{ ...moved, id: first.armedJoinId, status: 'armed' }])
 
   await expect(run('meetingCancelJoin', { eventId: 'e2' })).rejects.toThrow(
     "No armed join for event 'e2'. Armed: 'e1' (Plan).",

@@ -33,14 +33,14 @@ export const MEETING_ROWS: readonly CapabilityDescriptor[] = [
     id: 'meeting.armJoin',
     title: 'Arm a Meeting Mode join',
     description:
-      "Records the intent to join a calendar event, so that the user is offered a one-tap join when it starts. It records, opens and joins nothing by itself; at meeting time the user still confirms Meeting Mode's own consent dialog. Arming an event that is already armed returns the existing join.",
+      "Records the intent to join a calendar event, so that the user is offered a one-tap join when it starts. It records, opens and joins nothing by itself; at meeting time the user still confirms Meeting Mode's own consent dialog. Arming an event that is already armed takes over its new time.",
     gate: 'propose',
     emit: 'meetingArmJoin',
     params: [
       param('eventId', 'string', "the calendar event's id as calendar.meetings reported it"),
       param('title', 'string', "the event's title"),
-      param('startsAt', 'string', 'when it starts, as an ISO time'),
-      param('endsAt', 'string', 'when it ends, as an ISO time'),
+      param('startsAt', 'string', "when it starts, in the user's own time, such as 2026-03-04T09:00"),
+      param('endsAt', 'string', 'when it ends, likewise'),
       choice('mode', ['virtual', 'in-person'], 'how the user attends'),
       optional(param('meetingUrl', 'string', 'the join link, when the meeting is virtual and it is known')),
       optional(choice('appId', ['meet', 'teams', 'zoom'], 'the meeting application, when it is known')),
