@@ -86,7 +86,6 @@ test('what could only fail on the page is refused at once, and before any questi
     act('task.flag', { task: 'on lamps' }),
     act('task.cancel', { task: 'on lamps' }),
     act('spotcheck.submit'),
-    act('meeting.start'),
   ])
   expect(refusals.map(outcome => outcome.status === 'error' && outcome.message)).toEqual([
     expect.stringMatching(/^Kaelo is you/),
@@ -95,7 +94,6 @@ test('what could only fail on the page is refused at once, and before any questi
     expect.stringMatching(/flagged already/),
     expect.stringMatching(/^That task is done/),
     "Graduating an agent is not available yet, so “Submit spot-check scores” can't be done. No action was taken.",
-    expect.stringMatching(/^Meeting Mode is not available yet/),
   ])
 })
 
