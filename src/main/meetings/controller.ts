@@ -223,12 +223,19 @@ function finalize(current: Meeting, status: MeetingDone['status'], error?: strin
     : { meetingId, status: status === 'aborted' ? status : 'error', title, error }
   push(getMainWindow(), 'meeting:done', done)
   // When the application ends, the settings tell.
-  if (status !== 'aborted') keepUnshown(done)
+  if (status !== 'aborted') writeWhenRoom(`the end of “${title}”`, () => keepUnshown(done))
 }
 
 function record(current: Meeting, status: MeetingRow['status']): void {
   current.endedAt ??= new Date().toISOString()
   const { id, title, endedAt, files } = current
   const minutesPath = existsSync(files.minutesPath) ? files.minutesPath : null
-  writeWhenRoom(`the record of “${title}”`, () => updateMeeting(id, { title, status, endedAt, minutesPath }))
+  try {
+    writeWhenRoom(`the record of “${title}”`, () =>
+      updateMeeting(id, { title, status, endedAt, minutesPath }),
+    )
+  } catch (error) {
+    // The next start puts it right.
+    console.error('[Meeting] its record could not be written:', error)
+  }
 }
