@@ -174,6 +174,10 @@ export interface MeetingReports {
   'meeting:speechStart': () => void
   'meeting:speechEnd': () => void
   'meeting:replyPlaybackFailed': () => void
+  /** The chat can show the day's meetings, and the cards of those that begin. */
+  'meeting:chatReady': () => void
+  /** The user doesn't want to be reminded of this one any more. */
+  'meeting:dismissJoin': (joinId: string) => void
   /** The chat shows how this meeting ended. */
   'meeting:shown': (meetingId: string) => void
 }
@@ -191,6 +195,8 @@ export interface MeetingPushes {
   'meeting:announce': (announcement: { reason: MeetingAnnouncement }) => void
   'meeting:done': (end: MeetingDone) => void
   'meeting:brief': (brief: { text: string; meetings: CalendarMeeting[] }) => void
+  /** Also when something of it has changed. */
   'meeting:joinCard': (card: JoinCard) => void
+  'meeting:joinGone': (joinId: string) => void
   'meeting:modelProgress': (progress: ModelProgress) => void
 }

@@ -32,7 +32,7 @@ export { runAppleScript, type ScriptLimits, type ScriptResult } from './osascrip
 export { letClicksThrough } from './ownWindows.ts'
 export { isSupportedHere, macOnlyGuard, unsupportedMessage } from './platforms.ts'
 export { type AppTargetResolution, resolveAppTarget } from './resolveTarget.ts'
-export { locateWindow, type WindowInfo, type WindowLocation } from './windowList.ts'
+export { listWindows, locateWindow, type WindowInfo, type WindowLocation } from './windowList.ts'
 
 /** Takes a picture of an area of one display, or of the whole first one, and writes it to a file if there is a path. */
 export async function takePicture(region?: ScreenRect, path?: string) {

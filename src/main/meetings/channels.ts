@@ -16,6 +16,8 @@ import { oneLine } from '../storage/index.ts'
 import { localMinute } from '../text/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { approveActionItems } from './actionItems.ts'
+import { updateArmedJoinStatus } from './armedJoins.ts'
+import { sendMorningBrief } from './brief.ts'
 import {
   beginMeeting,
   dispatchMeeting,
@@ -25,6 +27,7 @@ import {
   transcriptLines,
 } from './controller.ts'
 import { createMeetingFiles, type MeetingFiles, ownFolder } from './files.ts'
+import { checkJoins, showJoinCards } from './joins.ts'
 import { MINUTES_CALLER } from './minutes.ts'
 import {
   createMeeting,
@@ -58,6 +61,14 @@ export function registerMeetingIpc(): void {
   handleOk('meeting:approveActionItems', approveActionItems)
   handle('meeting:unshown', listUnshown)
   onReport('meeting:shown', forgetUnshown)
+  onReport('meeting:chatReady', () => {
+    showJoinCards()
+    void sendMorningBrief()
+  })
+  onReport('meeting:dismissJoin', id => {
+    updateArmedJoinStatus(id, 'cancelled')
+    void checkJoins()
+  })
   handle('meeting:minutesWriter', () => {
     const writer = resolveProvider('text', { caller: MINUTES_CALLER })?.config
     return writer ? { name: writer.name, isLocal: writer.type === 'local' } : null
@@ -69,6 +80,8 @@ export function registerMeetingIpc(): void {
     await deleteWhisperModel()
     return { ok: true }
   })
+  void checkJoins()
+  setInterval(checkJoins, JOIN_SCHEDULER_TICK_MS).unref()
   app.on('before-quit', event => {
     // Unless the user is still asked about it.
     if (!event.defaultPrevented) stop('quit')
@@ -88,6 +101,8 @@ export function registerMeetingIpc(): void {
   })
 }
 
+const JOIN_SCHEDULER_TICK_MS = 30_000
+
 /** So long, a window that is closed stays to send what is being said. */
 const LAST_WORDS_MS = 500
 
@@ -99,7 +114,7 @@ const stop = (reason: 'user' | 'quit') => dispatchMeeting({ type: 'stop', at: Da
 type Refusal = { readonly ok: false; readonly error: MeetingStartFailure; readonly reason?: string }
 
 /** Nothing in here waits, so that two meetings never begin at once. */
-function start({ title = '', mode, appId }: MeetingOptions): { ok: true } | Refusal {
+function start({ title = '', mode, appId, joinId }: MeetingOptions): { ok: true } | Refusal {
   if (!localSttStatus().ready) return { ok: false, error: 'LOCAL_STT_NOT_INSTALLED' }
   if (meetingPhase() !== 'idle') return { ok: false, error: 'MEETING_ALREADY_LIVE' }
   const now = new Date()
@@ -115,6 +130,8 @@ function start({ title = '', mode, appId }: MeetingOptions): { ok: true } | Refu
   try {
     const id = randomUUID()
     beginMeeting(createMeeting({ id, title: name, startedAt, transcriptPath, mode, appId }), files)
+    if (joinId) updateArmedJoinStatus(joinId, 'joined')
+    void checkJoins()
     return { ok: true }
   } catch (error) {
     rmSync(dir, { recursive: true, force: true })

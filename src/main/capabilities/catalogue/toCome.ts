@@ -9,7 +9,6 @@ const TO_COME: readonly (readonly [what: string, needs: RegExp])[] = [
     'Graduating an agent',
     /^teach\.(run-remediation|not-run-reason|declare-not-run|graduate|author-skill)$|^(failureChoice|spotCheck|trustProposal)\./,
   ],
-  ['Joining meetings of the calendar', /^meeting(ArmJoin|CancelJoin)$/],
 ]
 
 /** What a control, or an executor by its kind, waits for; nothing when it can be there. */

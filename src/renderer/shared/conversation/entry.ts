@@ -32,6 +32,8 @@ export interface Said extends Common {
   readonly acquisition?: string
   readonly task?: ProposedTask
   readonly meeting?: MeetingEnding
+  /** What the day's calendar holds: others have written it, so it is shown as it stands. */
+  readonly brief?: string
   /** For the cards; only what was said since the conversation was opened still has it. */
   readonly answer?: ChiefAnswer
   readonly isLive?: boolean

@@ -4,6 +4,7 @@ import { RegButton } from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { ConversationLog } from '../conversations/ConversationLog.tsx'
+import { JoinCards } from '../meeting/JoinCards.tsx'
 import { StartButton } from '../meeting/MeetingStart.tsx'
 import { MeetingFoot, Transcript } from '../meeting/Transcript.tsx'
 import { useTranscript } from '../meeting/useTranscript.ts'
@@ -21,7 +22,7 @@ import { useTabs } from './tabs/useTabs.ts'
 import { useTitles } from './tabs/useTitles.ts'
 import { conversations, drafts } from './talk/conversations.ts'
 import { followChief } from './talk/follow.ts'
-import { useMeetingEnds } from './talk/meetingEnds.ts'
+import { useMeetingNews } from './talk/meetingNews.ts'
 import { sendText } from './talk/turn.ts'
 import { useChief } from './useChief.ts'
 import { useFocusKept } from './useFocusKept.ts'
@@ -43,7 +44,7 @@ export function Chat({ lying }: { lying: boolean }) {
   useFocusKept(chat, field)
   const shown = chief.isMissing === false ? active : null
   useRefusals(shown)
-  useMeetingEnds(shown)
+  useMeetingNews(shown)
   useEffect(followChief, [])
   useEffect(followTasks, [])
   useEffect(() => {
@@ -154,6 +155,7 @@ export function Chat({ lying }: { lying: boolean }) {
           all.map(({ conversation }) => (
             <ChiefPanel key={conversation} conversation={conversation} isActive={conversation === active} />
           ))}
+        <JoinCards />
         <EarlierVoice />
         <EarlierComputerUse />
         {notice && (

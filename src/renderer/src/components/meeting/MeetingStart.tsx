@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import type { JoinCard } from '../../../../contract/index.ts'
 import { Icon } from '../../../shared/icons.tsx'
 import { isFailure, RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
@@ -8,8 +9,24 @@ import styles from './MeetingStart.module.css'
 import { giveUpStart, isRecorded, meeting, startMeeting } from './meeting.ts'
 import { ModelMissing, ModelThere, useSpeechModel } from './SpeechModel.tsx'
 
+/** What the meeting is to be called, as long as it hasn't begun. */
+const title = createValue('')
 const isAsked = createValue(false)
-const close = () => isAsked.set(false)
+/** The calendar's meeting, where the dialog was opened for one. */
+let joined: JoinCard | null = null
+
+function close(): void {
+  isAsked.set(false)
+  if (joined) title.set('')
+  joined = null
+}
+
+/** Asks for the consent to record a meeting of the calendar. */
+export function askToRecord(card: JoinCard): void {
+  joined = card
+  title.set(card.title)
+  isAsked.set(true)
+}
 
 /** Only opens the terms: nothing is recorded before the user has agreed to them. */
 export function StartButton() {
@@ -49,13 +66,13 @@ export function MeetingStart() {
   )
 }
 
-/** What the meeting is to be called, as long as it hasn't begun. */
-const title = createValue('')
-
 function Terms() {
   const writer = useRequest(() => window.tavik.meeting.minutesWriter())
   const model = useSpeechModel()
-  const start = useAction(() => startMeeting(title.get().trim()))
+  const start = useAction(() => {
+    const { joinId, mode, appId } = joined ?? {}
+    return startMeeting({ title: title.get().trim(), joinId, mode, appId: appId ?? undefined })
+  })
   const agree = async () => {
     const answer = await start.run()
     if (isFailure(answer)) return answer

@@ -1,5 +1,6 @@
 import type {
   MeetingAnnouncement,
+  MeetingOptions,
   MeetingPhase,
   MeetingSnapshot,
   ModelProgress,
@@ -44,10 +45,10 @@ const REFUSALS = {
 } as const
 
 /** Records from now on. Without a microphone, nothing begins. */
-export async function startMeeting(title: string): Promise<OkResult> {
+export async function startMeeting(options: MeetingOptions): Promise<OkResult> {
   // The user can have thought better of it while the system asked for the microphone.
   if (!(await ears.open())) return { ok: true }
-  const answer = await window.tavik.meeting.start({ title })
+  const answer = await window.tavik.meeting.start(options)
   if (answer.ok) return answer
   giveUpStart()
   return { ok: false, error: answer.reason ?? REFUSALS[answer.error] }

@@ -5,7 +5,7 @@ import { MeetingEnd } from '../../meeting/MeetingEnd.tsx'
 import { cards } from '../cards.ts'
 import { CuTaskCard } from '../screenTask/CuTaskCard.tsx'
 import { lives } from '../talk/conversations.ts'
-import { settleMeeting } from '../talk/meetingEnds.ts'
+import { settleMeeting } from '../talk/meetingNews.ts'
 import { Gutter } from './Gutter.tsx'
 import { ProposalCard } from './ProposalCard.tsx'
 import styles from './Said.module.css'
@@ -18,7 +18,7 @@ interface SaidRowProps {
 /** What one of the two has said, with all that belongs to it. */
 export function SaidRow({ said, conversation }: SaidRowProps) {
   const live = lives.useRecord(said.isLive ? said.id : null)
-  const { text, proposal, task, meeting, answer } = said
+  const { text, proposal, task, meeting, brief, answer } = said
   if (said.by === 'user') {
     return (
       <Row said={said}>
@@ -33,6 +33,11 @@ export function SaidRow({ said, conversation }: SaidRowProps) {
     <Row said={said}>
       <ChiefWords said={said} live={live} />
       {live && !live.actions.some(({ isRunning }) => isRunning) && <Silence key={live.text.length} />}
+      {brief && (
+        <p className={styles.brief} dir="auto">
+          {brief}
+        </p>
+      )}
       {proposal && <ProposalCard conversation={conversation} entryId={said.id} proposal={proposal} />}
       {task && <CuTaskCard conversation={conversation} task={task} />}
       {meeting && (

@@ -2,10 +2,11 @@ import { useEffect } from 'react'
 import type { MeetingDone } from '../../../../../contract/index.ts'
 import type { MeetingEnding } from '../../../../shared/conversation/entry.ts'
 import { useLatest } from '../../../../shared/index.ts'
+import { followJoins } from '../../meeting/JoinCards.tsx'
 import { add, changeSaid, conversations } from './conversations.ts'
 
-/** Says how a meeting has ended in the conversation that is shown then, or when there is one. */
-export function useMeetingEnds(shown: string | null): void {
+/** Tells of meetings in the conversation that is shown then, or when there is one: what the day brings, and how one has ended. */
+export function useMeetingNews(shown: string | null): void {
   const latest = useLatest(shown)
   const isThere = shown !== null
   useEffect(() => {
@@ -15,6 +16,12 @@ export function useMeetingEnds(shown: string | null): void {
     }
     window.tavik.meeting.onDone(tell)
     void window.tavik.meeting.unshown().then(ends => ends.forEach(tell))
+    window.tavik.meeting.onBrief(({ text: brief }) => {
+      const at = new Date().toISOString()
+      if (latest.current) add(latest.current, { id: `brief-${at}`, at, by: 'chief', text: '', brief })
+    })
+    followJoins()
+    window.tavik.meeting.chatReady()
   }, [isThere, latest])
 }
 

@@ -1,0 +1,46 @@
+import type { CalendarMeeting } from '../../contract/index.ts'
+import { push } from '../messages/index.ts'
+import { DEFAULT_WS_ID, getAppPref, oneLine, setAppPref } from '../storage/index.ts'
+import { localMinute } from '../text/index.ts'
+import { getMainWindow } from '../window/index.ts'
+import { isWholeDay } from './calendar/events.ts'
+import { listCalendarMeetings, NO_CALENDAR } from './calendar/index.ts'
+
+const LAST_SENT = 'meeting_brief_last_sent'
+const APP_LABEL = { meet: 'Meet', teams: 'Teams', zoom: 'Zoom' } as const
+
+let isAsked = false
+
+/** Tells which meetings the day brings: once a day, after a start. */
+export async function sendMorningBrief(): Promise<void> {
+  if (isAsked) return
+  isAsked = true
+  const [today = ''] = localMinute(new Date()).split(' ')
+  if (getAppPref(LAST_SENT) === today) return
+  const answer = await listCalendarMeetings(DEFAULT_WS_ID)
+  if (!answer.ok) {
+    if (answer.error === NO_CALENDAR) return
+    console.warn('[Meeting] morning brief fetch failed:', answer.error)
+    // Without a word, it would look like a free day.
+    const reason = answer.error.replace(/^[A-Z_\d]+: /, '')
+    push(getMainWindow(), 'meeting:brief', {
+      text: `I couldn’t read today’s meetings from your calendar. ${reason}`,
+      meetings: [],
+    })
+    return
+  }
+  const meetings = [...answer.meetings]
+  if (meetings.length === 0) return
+  setAppPref(LAST_SENT, today)
+  push(getMainWindow(), 'meeting:brief', { text: composeMeetingBrief(meetings), meetings })
+}
+
+export const composeMeetingBrief = (meetings: readonly CalendarMeeting[]): string =>
+  ["Today's meetings:", ...meetings.map(lineOf)].join('\n')
+
+function lineOf(meeting: CalendarMeeting): string {
+  const { startsAt, endsAt, title, mode, appId } = meeting
+  const [start, end] = [startsAt, endsAt].map(time => localMinute(new Date(time)).slice(-5))
+  const time = isWholeDay(meeting) ? 'all day' : `${start}–${end}`
+  return `• ${time} — ${oneLine(title)} (${mode}${appId ? ` · ${APP_LABEL[appId]}` : ''})`
+}

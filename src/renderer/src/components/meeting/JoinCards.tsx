@@ -1,0 +1,62 @@
+import type { JoinCard } from '../../../../contract/index.ts'
+import { StateGlyph } from '../../../shared/icons.tsx'
+import { RegButton } from '../../../shared/index.ts'
+import { createValue } from '../../lib/value.ts'
+import { when } from '../../lib/wording.ts'
+import styles from './JoinCards.module.css'
+import { askToRecord } from './MeetingStart.tsx'
+import { isRecorded, meeting } from './meeting.ts'
+
+const joins = createValue<readonly JoinCard[]>([])
+const without = (joinId: string) => joins.get().filter(card => card.joinId !== joinId)
+
+/** The main process decides which meetings are offered, and how long. */
+export function followJoins(): void {
+  window.tavik.meeting.onJoinCard(card => joins.set([...without(card.joinId), card]))
+  window.tavik.meeting.onJoinGone(joinId => joins.set(without(joinId)))
+}
+
+const PLACES = { meet: 'in Meet', teams: 'in Teams', zoom: 'in Zoom' } as const
+
+/** The calendar's meetings that begin now, and that the user wanted to be reminded of. */
+export function JoinCards() {
+  const { phase } = meeting.useValue()
+  return joins.useValue().map(card => {
+    const { joinId, title, startsAt, appId } = card
+    return (
+      <section key={joinId} className={styles.card} aria-label={`Meeting: ${title}`}>
+        <p className={`caption ${styles.state}`}>
+          <StateGlyph state="waiting" />
+          {`Meeting at ${when(startsAt)}${appId ? ` ${PLACES[appId]}` : ''}`}
+        </p>
+        <h3 className={styles.title} dir="auto">
+          {title}
+        </h3>
+        <p className="second">
+          {isRecorded(phase)
+            ? 'Another meeting is being recorded. Stop that one first.'
+            : 'Nothing is recorded until you have agreed to the terms.'}
+        </p>
+        <div className={styles.answers}>
+          <RegButton
+            regId={`chief.join.${joinId}`}
+            surface="chief"
+            className="button primary"
+            disabled={isRecorded(phase)}
+            onClick={() => askToRecord(card)}
+          >
+            Record it …
+          </RegButton>
+          <RegButton
+            regId={`chief.join-dismiss.${joinId}`}
+            surface="chief"
+            className="button"
+            onClick={() => window.tavik.meeting.dismissJoin(joinId)}
+          >
+            Dismiss
+          </RegButton>
+        </div>
+      </section>
+    )
+  })
+}
