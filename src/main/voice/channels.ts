@@ -99,6 +99,7 @@ function applyVoiceConfigChange(patch: Partial<VoiceConfig>): VoiceConfig {
     }
     if (!config.voiceEnabled) silence()
     broadcastToRenderer('voice:modeChanged', { voiceMode: config.voiceMode })
+    sendOverlayEvent('chief:notice', null)
   }
   return config
 }

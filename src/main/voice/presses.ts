@@ -77,8 +77,12 @@ export function endHold(window: BrowserWindow | null): void {
 function toggleConversation(window: BrowserWindow | null): void {
   const isOpen = conversationPhase() !== 'closed'
   const reason = isOpen ? null : (whyDeaf() ?? (isHandsFree() ? null : 'voice-mode-ptt'))
-  if (reason) refuse(window, reason)
-  else dispatch({ type: isOpen ? 'doorClose' : 'doorOpen' })
+  if (reason) {
+    refuse(window, reason)
+    return
+  }
+  sendOverlayEvent('chief:notice', null)
+  dispatch({ type: isOpen ? 'doorClose' : 'doorOpen' })
 }
 
 const isHandsFree = () => getVoiceConfig().voiceMode === 'conversational'
@@ -108,12 +112,15 @@ function microphone(isOpen: boolean): void {
   showMicrophone('talk', isOpen)
 }
 
+const NO_WINDOW =
+  'Nobody heard you: Kaelo listens through the main window, which was closed. It opens now. Sign in there if it asks, then hold again.'
+
 /**
  * Says why nobody listens: the cockpit by itself, an orb by the main window. That may have to open and see to the sign-in
  * first, and without it nobody hears.
  */
 function refuse(window: BrowserWindow | null, reason: Refusal): void {
-  sendOverlayEvent('chief:notice', REFUSALS[reason])
+  sendOverlayEvent('chief:notice', reason === 'no-page' ? NO_WINDOW : REFUSALS[reason])
   const hasWords = window && !isOrbWindow(window)
   if (hasWords && reason !== 'no-page') return
   refusal = reason
