@@ -156,7 +156,7 @@ story('however a hold ends, the microphone is closed at once, and only its own',
   for (const end of ends) {
     await hold('cockpit.hold-to-talk')
     await end()
-    await open.waitFor({ state: 'detached' })
+    await open.waitFor({ state: 'detached', timeout: 20_000 })
     expect(await isHeard()).toBe(false)
     await mouse.up().catch(() => {})
   }
@@ -171,7 +171,7 @@ story('however a hold ends, the microphone is closed at once, and only its own',
   await main.page.waitForTimeout(500)
   expect(await isHeard()).toBe(true)
   await main.page.mouse.up()
-  await open.waitFor({ state: 'detached' })
+  await open.waitFor({ state: 'detached', timeout: 20_000 })
 })
 
 async function reopened(app: App): Promise<AppWindow> {

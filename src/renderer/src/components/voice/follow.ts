@@ -19,8 +19,8 @@ export function closeMicrophone(): void {
 function enter(mode: VoiceMode): void {
   voiceMode.set(mode)
   if (mode === 'off') dropTalk()
-  // Loading the detector holds the page up. While somebody speaks, the microphone couldn't be closed meanwhile.
-  else requestIdleCallback(() => import('./detector.ts').then(({ loadDetector }) => loadDetector()))
+  // The first word of a conversation would otherwise be over before the detector is there.
+  if (mode === 'conversational') void import('./detector.ts').then(({ loadDetector }) => loadDetector())
 }
 
 /** Hears and speaks for Kaelo. Answers how to stop that. */
