@@ -23,7 +23,9 @@ const PATIENT = { timeout: 40_000 }
 async function enter(home: Home, start: (options: Options) => Promise<App>) {
   const { main, resources } = copyApplication(home)
   const { behave } = installTranscriber(resources, home.inside('.config/DuvevOV'))
-  const window = await (await start({ home, main, addresses, args: ROOM })).window()
+  const window = await (
+    await start({ home, main, addresses, args: ROOM, env: { TMPDIR: home.path } })
+  ).window()
   await signIn(window)
   await meetKaelo(window)
   return { main: window, behave }

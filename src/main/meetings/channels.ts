@@ -87,10 +87,10 @@ export function registerMeetingIpc(): void {
     if (!event.defaultPrevented) stop('quit')
   })
   app.on('browser-window-created', (_event, window) => {
-    let isAsked = false
+    let isLeaving = false
     window.on('close', event => {
-      if (isAsked || event.defaultPrevented || window !== getMainWindow() || !isLive(meetingPhase())) return
-      isAsked = true
+      if (isLeaving || event.defaultPrevented || window !== getMainWindow() || !isLive(meetingPhase())) return
+      isLeaving = true
       event.preventDefault()
       push(window, 'meeting:captureStop')
       setTimeout(() => window.close(), LAST_WORDS_MS)

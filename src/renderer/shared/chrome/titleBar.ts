@@ -1,3 +1,5 @@
+import { beganOnControl } from '../controls/strayPress.ts'
+
 /** Size of each window button in pixels. */
 export const BTN_SIZE = { width: 32, height: 28 } as const
 
@@ -10,9 +12,9 @@ export const isDirectBarDoubleClick = (target: EventTarget | null, currentTarget
   target === currentTarget
 
 /** A double click on the bar does what one does on the system's own. */
-export function toggleMaximized(event: Pick<Event, 'target' | 'currentTarget'>): void {
+export function toggleMaximized(event: Pick<Event, 'target' | 'currentTarget' | 'timeStamp'>): void {
   if (!shouldHandleDoubleClickToMaximize(window.tavik.platform)) return
-  if (isDirectBarDoubleClick(event.target, event.currentTarget))
+  if (isDirectBarDoubleClick(event.target, event.currentTarget) && !beganOnControl(event))
     window.tavik.window.maximizeToggle().catch(() => {})
 }
 

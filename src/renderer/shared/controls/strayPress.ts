@@ -15,6 +15,12 @@ export function isStrayClick(id: string, { detail: clicksInPlace, timeStamp: at 
   return false
 }
 
+const LONGEST_DOUBLE_CLICK_MS = 500
+
+/** Whether a double click began on a control, which has gone with its first half. */
+export const beganOnControl = ({ timeStamp: at }: Pick<Event, 'timeStamp'>): boolean =>
+  at - last.at < LONGEST_DOUBLE_CLICK_MS
+
 /** Enter that is held down goes on pressing, and what has the focus by then was never read. */
 document.addEventListener(
   'keydown',

@@ -8,7 +8,7 @@ import { cutSegments, msOf } from './segments.ts'
 const LOOK_MS = 2000
 /** Every room has some noise. */
 const SILENT_MS = 30_000
-const SILENT = 'No sound comes from the microphone. Check that it is switched on.'
+const SILENT = 'The microphone is silent. Check that it is switched on.'
 const OPENING = 'The microphone opens. What is said now isn’t heard yet.'
 const BARS = 11
 
@@ -51,6 +51,7 @@ export function createEars(tell: (wavB64: string, durationMs: number) => void) {
   /** What is being said is told before this returns. */
   function close(): void {
     speech.end()
+    silentMs = 0
     isSomebodySpeaking.set(false)
     deafness.set(null)
     open?.then(
