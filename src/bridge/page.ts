@@ -196,6 +196,7 @@ export const page = {
     modelDownload: request('meeting:modelDownload'),
     modelDelete: request('meeting:modelDelete'),
     onModelProgress: latest('meeting:modelProgress'),
+    findCall: request('meeting:findCall'),
     probeScreenPermission: request('meeting:probeScreenPermission'),
     openScreenSettings: request('meeting:openScreenSettings'),
     minutesWriter: request('meeting:minutesWriter'),

@@ -45,6 +45,8 @@ export interface MeetingSnapshot {
   readonly windowClosed: boolean
   readonly mode: MeetingMode | null
   readonly appId: MeetingApp | null
+  /** What the call's application plays is recorded, too. */
+  readonly hearsCall: boolean
 }
 
 /** Something to be done, as the minutes suggest it. */
@@ -97,6 +99,18 @@ export type MeetingAnnouncement =
   /** What is understood is kept in memory until it can be written. */
   | `transcript-unsaved: ${string}`
   | `minutes-failed: ${string}`
+  /** From here on, only the user's own side is recorded. */
+  | `meeting-audio-lost: ${string}`
+  /** Why nobody can tell who in the call speaks. */
+  | `names-missing: ${string}`
+
+/** A call that is open on this computer. */
+export interface OpenCall {
+  /** All that it plays would be recorded. */
+  readonly application: string
+  /** Whether its page can tell who speaks. */
+  readonly hasNames: boolean
+}
 
 export interface SpeechModelStatus {
   /** The program that writes down what is said. */
@@ -163,6 +177,8 @@ export interface MeetingRequests {
   'meeting:modelStatus': () => SpeechModelStatus
   'meeting:modelDownload': () => OkResult
   'meeting:modelDelete': () => { ok: true }
+  /** Looks for the window of a call, which can be titled like the meeting. */
+  'meeting:findCall': (appId: MeetingApp, title: ShortText) => OpenCall | null
   'meeting:probeScreenPermission': () => 'granted' | 'denied' | 'no-helper'
   'meeting:openScreenSettings': () => OkResult
   /** Who would write the minutes now; null without a provider. */

@@ -49,7 +49,7 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
   }
 
   function read(line: string): void {
-    const reply = parsed(line)
+    const reply = replyIn(line)
     const id = Number(reply?.id)
     if (reply) pending.get(id)?.(reply)
     settle(id)
@@ -126,7 +126,8 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
   }
 }
 
-function parsed(line: string): Reply | undefined {
+/** Nothing of what is no object: such a program can write anything. */
+export function replyIn(line: string): Reply | undefined {
   try {
     const reply = JSON.parse(line)
     return typeof reply === 'object' && reply !== null ? reply : undefined

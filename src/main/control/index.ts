@@ -22,7 +22,7 @@ export {
   modelToGlobal,
   smallPicture,
 } from './capture.ts'
-export { companionPath } from './companion.ts'
+export { companionPath, replyIn } from './companion.ts'
 export { centreOf, contains, registerDisplayChangeListener } from './displays.ts'
 export { roleOf } from './elements.ts'
 export { canonicalCombo } from './keys/combination.ts'

@@ -46,7 +46,7 @@ export function registerGovernanceHandlers(): void {
 }
 
 /** Shows where the user lets DuvevOV control the computer or see its screen. */
-async function openPermissionSettings(pane: unknown): Promise<void> {
+export async function openPermissionSettings(pane: unknown): Promise<void> {
   if (process.platform !== 'darwin') {
     throw new ExplainedError(
       'Only macOS asks for this permission: there is nothing to allow on this computer.',

@@ -1,5 +1,5 @@
 export { isConstitutionallyBannedTarget } from './bannedTargets.ts'
-export { registerGovernanceHandlers } from './channels.ts'
+export { openPermissionSettings, registerGovernanceHandlers } from './channels.ts'
 export { type ComputerUseDecision, checkComputerUseDispatch } from './computerUse.ts'
 export { checkDispatch } from './dispatch.ts'
 export { insertFinding, listFindings, resolveFinding } from './findings.ts'

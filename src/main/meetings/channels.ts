@@ -9,6 +9,7 @@ import type {
   OkResult,
 } from '../../contract/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
+import { openPermissionSettings } from '../governance/index.ts'
 import { handle, handleOk, handleOr, onReport, push } from '../messages/index.ts'
 import { resolveProvider } from '../models/index.ts'
 import { getMeetingConfig, setMeetingConfig } from '../settings/index.ts'
@@ -18,6 +19,7 @@ import { getMainWindow } from '../window/index.ts'
 import { approveActionItems } from './actionItems.ts'
 import { updateArmedJoinStatus } from './armedJoins.ts'
 import { sendMorningBrief } from './brief.ts'
+import { findCall, probeScreenPermission } from './call/index.ts'
 import {
   beginMeeting,
   dispatchMeeting,
@@ -73,6 +75,9 @@ export function registerMeetingIpc(): void {
     const writer = resolveProvider('text', { caller: MINUTES_CALLER })?.config
     return writer ? { name: writer.name, isLocal: writer.type === 'local' } : null
   })
+  handle('meeting:findCall', findCall)
+  handle('meeting:probeScreenPermission', probeScreenPermission)
+  handleOk('meeting:openScreenSettings', () => openPermissionSettings('screen'))
   handle('meeting:modelStatus', localSttStatus)
   handleOk('meeting:modelDownload', download)
   handle('meeting:modelDelete', async (): Promise<{ ok: true }> => {

@@ -7,6 +7,7 @@ import { oneLine, replaceFile, writeWhenRoom } from '../storage/index.ts'
 import { hearMeeting } from '../voice/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { doWork, unlessAborted } from '../work/index.ts'
+import { hearCall } from './call/index.ts'
 import { type MeetingFiles, openTranscript } from './files.ts'
 import { draftMeetingMinutes, emptyMinutes, transcriptHasSpeech } from './minutes.ts'
 import { keepUnshown, updateMeeting } from './records.ts'
@@ -18,16 +19,17 @@ import {
   type MeetingEvent,
   reduceMeeting,
   type TimerName,
+  type Voice,
 } from './state.ts'
 
 /** At the longest time for a meeting, the page still has to send what is being said. */
 const LAST_WORDS_MS = 3000
 
 /** What fails again and again is told once, until it goes well. */
-type Lasting = 'transcription-failed' | 'transcript-unsaved'
+type Lasting = 'transcription-failed' | 'transcript-unsaved' | 'names-missing'
 
 /** The meeting of this moment, until its minutes are written. */
-interface Meeting extends Pick<MeetingRow, 'id' | 'mode' | 'appId'> {
+interface Meeting extends Pick<MeetingRow, 'id' | 'startedAt' | 'mode' | 'appId'> {
   title: string
   readonly files: MeetingFiles
   readonly transcript: ReturnType<typeof openTranscript>
@@ -37,6 +39,8 @@ interface Meeting extends Pick<MeetingRow, 'id' | 'mode' | 'appId'> {
   /** Ends the recording as a piece of work. */
   readonly end: () => void
   endedAt: string | null
+  /** Stops recording what the call's application plays; null while nobody does. */
+  leaveCall: (() => void) | null
   closing?: Pick<MeetingDone & { status: 'done' }, 'summaryLine' | 'actionItems'>
 }
 
@@ -54,6 +58,7 @@ export const snapshot = (): MeetingSnapshot => ({
   windowClosed: false,
   mode: meeting?.mode ?? null,
   appId: meeting?.appId ?? null,
+  hearsCall: Boolean(meeting?.leaveCall),
 })
 
 /** Records from now on, with these files and this record. */
@@ -66,25 +71,39 @@ export function beginMeeting(row: MeetingRow, files: MeetingFiles): void {
     lines: [],
     failing: new Set(),
     end,
+    leaveCall: null,
     speech: createSegmentQueue({
-      onText(startOffsetMs, text) {
+      onText(voice, startOffsetMs, text) {
         begun.failing.delete('transcription-failed')
-        dispatchMeeting({ type: 'segment', at: Date.now(), startOffsetMs, text })
+        dispatchMeeting({ type: 'segment', at: Date.now(), startOffsetMs, text, voice })
       },
-      onFailure(startOffsetMs, reason) {
+      onFailure(voice, startOffsetMs, reason) {
         tellOnce(begun, 'transcription-failed', reason)
-        dispatchMeeting({ type: 'sttFailed', at: Date.now(), startOffsetMs })
+        dispatchMeeting({ type: 'sttFailed', at: Date.now(), startOffsetMs, voice })
       },
     }),
   }
   meeting = begun
+  if (row.mode === 'virtual') begun.leaveCall = joinCall(begun)
   void doWork({ name: `The recording of “${row.title}”` }, () => ended)
   dispatchMeeting({ type: 'start', at: Date.now(), meetingId: row.id })
 }
 
+const joinCall = (current: Meeting) =>
+  hearCall(current, {
+    onSegment: current.speech.enqueueSegment,
+    onLost(reason) {
+      current.leaveCall = null
+      dispatchMeeting({ type: 'appAudioLost', at: Date.now(), reason })
+      // The others are now heard by the microphone, if at all.
+      push(getMainWindow(), 'meeting:captureRestart', { echoCancellation: false })
+    },
+    onNamesMissing: reason => tellOnce(current, 'names-missing', reason),
+  })
+
 /** Speech of the user's own microphone. */
 export function hearSegment(wavB64: string, startOffsetMs: number): void {
-  meeting?.speech.enqueueSegment(startOffsetMs, wavB64)
+  meeting?.speech.enqueueSegment({ lane: 'you' }, startOffsetMs, Buffer.from(wavB64, 'base64'))
 }
 
 /** Gives the current meeting an event, and does what follows from it. */
@@ -95,7 +114,7 @@ export function dispatchMeeting(event: MeetingEvent): void {
   state = next
   for (const effect of effects) {
     try {
-      if (current) perform(effect, current)
+      if (current) perform(effect, current, 'voice' in event ? event.voice : null)
     } catch (error) {
       console.error(`[Meeting] effect '${effect.kind}' failed:`, error)
     }
@@ -107,7 +126,7 @@ export function dispatchMeeting(event: MeetingEvent): void {
   if (current && next.phase === 'processing') record(current, 'processing')
 }
 
-function perform(effect: MeetingEffect, current: Meeting): void {
+function perform(effect: MeetingEffect, current: Meeting, voice: Voice | null): void {
   const window = getMainWindow()
   switch (effect.kind) {
     case 'startCapture':
@@ -115,6 +134,8 @@ function perform(effect: MeetingEffect, current: Meeting): void {
       break
     case 'stopCapture':
       push(window, 'meeting:captureStop')
+      current.leaveCall?.()
+      current.leaveCall = null
       break
     case 'broadcastState':
       push(window, 'meeting:stateChanged', snapshot())
@@ -122,9 +143,13 @@ function perform(effect: MeetingEffect, current: Meeting): void {
     case 'announce':
       push(window, 'meeting:announce', { reason: effect.reason })
       break
-    case 'appendLine':
-      appendLine(current, effect.offsetMs, oneLine(effect.text))
+    case 'appendLine': {
+      const line = oneLine(`${voice ? linePrefix(current, voice) : ''}${effect.text}`)
+      const append = () => appendLine(current, effect.offsetMs, line)
+      if (effect.inTurn) current.speech.inTurn(append)
+      else append()
       break
+    }
     case 'armTimer':
       clearTimeout(timers.get(effect.timer))
       timers.set(effect.timer, setTimeout(fire, effect.ms, effect.timer))
@@ -138,6 +163,13 @@ function perform(effect: MeetingEffect, current: Meeting): void {
     case 'finalize':
       finalize(current, effect.status, effect.error)
   }
+}
+
+/** Only a call has more than one side. */
+function linePrefix({ mode }: Meeting, { lane, maybeName }: Voice): string {
+  if (mode !== 'virtual') return ''
+  if (lane === 'you') return '[You] '
+  return maybeName ? `[Meeting · maybe: ${maybeName}] ` : '[Meeting] '
 }
 
 function fire(timer: TimerName): void {

@@ -21,7 +21,7 @@ const MARK_TEXTS: readonly string[] = Object.values(MARKS)
 /** Whether anything that was said has been understood. */
 export const transcriptHasSpeech = (transcript: string): boolean =>
   transcript.split('\n').some(line => {
-    const text = /^\[\d\d:\d\d:\d\d\]\s*(\S.*)/.exec(line)?.[1]
+    const text = /^\[\d\d:\d\d:\d\d\]\s*(?:\[(?:You|Meeting)[^\]]*\] )?(\S.*)/.exec(line)?.[1]
     return text !== undefined && !MARK_TEXTS.includes(text)
   })
 
@@ -101,7 +101,7 @@ function askAbout(title: string, signal: AbortSignal): Ask {
       messages: [
         {
           role: 'user' as const,
-          content: `Meeting title: "${title}"\n\n${FOLLOWS}\n\n${asOutsideText(source)}`,
+          content: `Meeting title: "${title}"\n\n${FOLLOWS}${IN_CALL.test(source) ? SIDES : ''}\n\n${asOutsideText(source)}`,
         },
       ],
       onCutOff() {
@@ -121,6 +121,10 @@ function askAbout(title: string, signal: AbortSignal): Ask {
 
 const FOLLOWS =
   'The transcript follows. It is timestamped, but not speaker-attributed; invent no names beyond what was said aloud.'
+const IN_CALL = /\[(?:You|Meeting(?: · maybe: [^\]]+)?)\] /
+const SIDES = `
+
+"[You]" was spoken by the user of this computer, "[Meeting]" by everyone else in the call. "[Meeting · maybe: NAME]" is a guess, read off the call's page, and not certain: for the "who" of an action item, prefer a name that was said aloud.`
 const CUT_OFF = 'The model has ended before its end.'
 const OPEN_FENCE = /```json(?!.*```).*$/s
 

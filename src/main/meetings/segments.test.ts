@@ -12,21 +12,22 @@ mkdirSync(whisperModelDir(), { recursive: true })
 const runs = vi.hoisted(() => vi.fn())
 vi.mock(import('./transcriber.ts'), async original => ({ ...(await original()), transcribeLocalWav: runs }))
 
-const HALF_A_MINUTE = speech('', 30_000)
+const YOU = { lane: 'you' } as const
+const HALF_A_MINUTE = Buffer.from(speech('', 30_000), 'base64')
 
 test('a transcriber that hangs again and again doesn’t keep the minutes waiting for hours', async () => {
   runs.mockRejectedValue(new TranscriberHangs('hangs'))
   const heard: unknown[] = []
   const queue = createSegmentQueue({
-    onText: (offset, text) => heard.push([offset, text]),
-    onFailure: offset => heard.push([offset]),
+    onText: (_voice, offset, text) => heard.push([offset, text]),
+    onFailure: (_voice, offset) => heard.push([offset]),
   })
-  for (let offset = 0; offset < 100; offset++) queue.enqueueSegment(offset, HALF_A_MINUTE)
+  for (let offset = 0; offset < 100; offset++) queue.enqueueSegment(YOU, offset, HALF_A_MINUTE)
   await queue.drained()
   expect(heard).toEqual([[0], [1], [2]])
 
   runs.mockResolvedValue('It is quick again.')
-  queue.enqueueSegment(100, HALF_A_MINUTE)
+  queue.enqueueSegment(YOU, 100, HALF_A_MINUTE)
   await queue.drained()
   expect(heard.at(-1)).toEqual([100, 'It is quick again.'])
   expect(readdirSync(homedir(), { recursive: true }).filter(name => `${name}`.includes('.wav'))).toEqual([])

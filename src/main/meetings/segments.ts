@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { forUser } from '../errors/index.ts'
 import { msOf, samplesIn, silence, wavOf } from './sound.ts'
 import { whisperModelDir } from './speechModel.ts'
+import type { Voice } from './state.ts'
 import { isNonSpeechAnnotation, TranscriberHangs, transcribeLocalWav } from './transcriber.ts'
 
 /** The transcriber takes as long for a word as for so much speech. */
@@ -20,6 +21,7 @@ const ONLY_OURS = { mode: 0o600, flag: 'wx' }
 
 /** A piece of speech of a meeting. */
 interface Segment {
+  readonly voice: Voice
   /** Milliseconds from the meeting's start. */
   readonly startOffsetMs: number
   /** Beside the model, since hours of it can wait. */
@@ -29,13 +31,16 @@ interface Segment {
 }
 
 interface Listener {
-  readonly onText: (startOffsetMs: number, text: string) => void
-  readonly onFailure: (startOffsetMs: number, reason: string) => void
+  readonly onText: (voice: Voice, startOffsetMs: number, text: string) => void
+  readonly onFailure: (voice: Voice, startOffsetMs: number, reason: string) => void
 }
+
+/** What isn't speech is something to be done in its turn. */
+type Waiting = Segment | (() => void)
 
 /** Has the speech of one meeting written down in the order in which it comes, one run after the other. */
 export function createSegmentQueue({ onText, onFailure }: Listener) {
-  const waiting: Segment[] = []
+  const waiting: Waiting[] = []
   let running: Promise<void> | null = null
   let isOver = false
   let hanging = 0
@@ -43,41 +48,49 @@ export function createSegmentQueue({ onText, onFailure }: Listener) {
   async function work(): Promise<void> {
     while (waiting.length > 0) {
       const run = nextRun(waiting)
-      const [{ startOffsetMs }] = run
+      if (typeof run === 'function') {
+        run()
+        continue
+      }
+      const [{ voice, startOffsetMs }] = run
       try {
         const text = await transcribe(run)
         hanging = 0
         if (isOver) return
         if (isNonSpeechAnnotation(text)) console.log(`[Meeting] dropping non-speech annotation: ${text}`)
-        else if (text) onText(startOffsetMs, text)
+        else if (text) onText(voice, startOffsetMs, text)
       } catch (error) {
         hanging = error instanceof TranscriberHangs ? hanging + 1 : 0
-        if (hanging >= MOST_HANGING) waiting.splice(0).forEach(remove)
-        if (!isOver) onFailure(startOffsetMs, forUser(error, 'meeting: transcribe'))
+        if (hanging >= MOST_HANGING) waiting.push(...withoutSpeech(waiting.splice(0)))
+        if (!isOver) onFailure(voice, startOffsetMs, forUser(error, 'meeting: transcribe'))
       }
     }
     running = null
   }
 
   return {
-    enqueueSegment(startOffsetMs: number, wavB64: string): void {
+    enqueueSegment(voice: Voice, startOffsetMs: number, wav: Buffer): void {
       const path = newSound(whisperModelDir())
-      const wav = Buffer.from(wavB64, 'base64')
       const samples = samplesIn(wav)
       try {
         writeFileSync(path, wav, ONLY_OURS)
       } catch (error) {
         remove({ path })
-        onFailure(startOffsetMs, forUser(error, 'meeting: sound'))
+        onFailure(voice, startOffsetMs, forUser(error, 'meeting: sound'))
         return
       }
-      waiting.push({ startOffsetMs, path, ms: samples && msOf(samples) })
+      waiting.push({ voice, startOffsetMs, path, ms: samples && msOf(samples.length) })
       running ??= work()
+    },
+    /** Does it once all that has come until now is written down. */
+    inTurn(act: () => void): void {
+      if (running) waiting.push(act)
+      else act()
     },
     /** What still waits belongs to nobody any more. */
     drop(): void {
       isOver = true
-      waiting.splice(0).forEach(remove)
+      withoutSpeech(waiting.splice(0))
     },
     /** Ends once all that has come is written down. */
     drained: async (): Promise<void> => running ?? undefined,
@@ -86,15 +99,29 @@ export function createSegmentQueue({ onText, onFailure }: Listener) {
 
 type Run = [Segment, ...Segment[]]
 
-/** What waits next to each other shares a run. */
-function nextRun(waiting: Segment[]): Run {
+/** What one voice has said shares a run where it waits next to each other. */
+function nextRun(waiting: Waiting[]): Run | (() => void) {
+  const [first] = waiting
+  if (typeof first === 'function') return waiting.shift() as typeof first
   let ms = 0
-  const tooLate = waiting.findIndex(segment => {
-    ms += segment.ms ?? Number.POSITIVE_INFINITY
+  const tooLate = waiting.findIndex(next => {
+    if (typeof next === 'function' || !isSameVoice(next.voice, first?.voice)) return true
+    ms += next.ms ?? Number.POSITIVE_INFINITY
     return ms > LONGEST_RUN_MS
   })
   return waiting.splice(0, tooLate < 0 ? waiting.length : Math.max(1, tooLate)) as Run
 }
+
+const isSameVoice = (one: Voice, other?: Voice) =>
+  one.lane === other?.lane && one.maybeName === other.maybeName
+
+/** Removes the sound, and answers what else there is to be done. */
+const withoutSpeech = (waiting: readonly Waiting[]): (() => void)[] =>
+  waiting.flatMap(next => {
+    if (typeof next === 'function') return [next]
+    remove(next)
+    return []
+  })
 
 async function transcribe(run: Run): Promise<string> {
   const path = newSound(tmpdir())
@@ -112,7 +139,7 @@ function soundOf(run: Run): Buffer {
   const ms = run.reduce((sum, segment) => sum + (segment.ms ?? SHORTEST_RUN_MS), 0)
   if (wavs[0] && run.length === 1 && ms >= SHORTEST_RUN_MS) return wavs[0]
   const pieces = wavs.map(wav => samplesIn(wav) ?? Buffer.alloc(0))
-  return wavOf(Buffer.concat([...pieces, silence(Math.max(0, SHORTEST_RUN_MS - ms))]))
+  return wavOf(...pieces, silence(Math.max(0, SHORTEST_RUN_MS - ms)))
 }
 
 const newSound = (folder: string) => join(folder, `${SOUND}${randomUUID()}.wav`)

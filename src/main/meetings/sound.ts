@@ -3,9 +3,11 @@ const RATE = 16_000
 const BYTES_PER_MS = (RATE * 2) / 1000
 const HEADER_BYTES = 44
 
-export const msOf = (samples: Buffer): number => samples.length / BYTES_PER_MS
+export const msOf = (bytes: number): number => bytes / BYTES_PER_MS
 
-export const silence = (ms: number): Buffer => Buffer.alloc(Math.ceil(ms) * BYTES_PER_MS)
+export const bytesIn = (ms: number): number => Math.ceil(ms) * BYTES_PER_MS
+
+export const silence = (ms: number): Buffer => Buffer.alloc(bytesIn(ms))
 
 /** The samples of a WAV file of this kind; null of any other. */
 export function samplesIn(wav: Buffer): Buffer | null {
@@ -31,14 +33,16 @@ FORMAT.writeUInt32LE(RATE * 2, 8)
 FORMAT.writeUInt16LE(2, 12)
 FORMAT.writeUInt16LE(16, 14)
 
-export function wavOf(samples: Buffer): Buffer {
+/** A sound file of all pieces, one after the other. */
+export function wavOf(...pieces: readonly Buffer[]): Buffer {
+  const length = pieces.reduce((sum, piece) => sum + piece.length, 0)
   const header = Buffer.alloc(HEADER_BYTES)
   header.write('RIFF', 0)
-  header.writeUInt32LE(HEADER_BYTES - 8 + samples.length, 4)
+  header.writeUInt32LE(HEADER_BYTES - 8 + length, 4)
   header.write('WAVEfmt ', 8)
   header.writeUInt32LE(FORMAT.length, 16)
   FORMAT.copy(header, 20)
   header.write('data', 36)
-  header.writeUInt32LE(samples.length, 40)
-  return Buffer.concat([header, samples])
+  header.writeUInt32LE(length, 40)
+  return Buffer.concat([header, ...pieces], HEADER_BYTES + length)
 }

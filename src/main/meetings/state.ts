@@ -12,13 +12,23 @@ export interface MeetingState {
   readonly warned: boolean
 }
 
+/** Whose words they are. */
+export interface Voice {
+  /** The user's own microphone, or what a call's application plays. */
+  readonly lane: 'you' | 'meeting'
+  /** Who seems to speak in the call. */
+  readonly maybeName?: string | undefined
+}
+
 /** `at` is when it happened, in milliseconds since the epoch. */
 export type MeetingEvent = { readonly at: number } & (
   | { readonly type: 'start'; readonly meetingId: string }
   | { readonly type: 'stop'; readonly reason: 'user' | 'cap' | 'quit' }
   | { readonly type: 'warn' | 'minutesReady' }
-  | { readonly type: 'segment'; readonly startOffsetMs: number; readonly text: string }
-  | { readonly type: 'sttFailed'; readonly startOffsetMs: number }
+  | { readonly type: 'segment'; readonly startOffsetMs: number; readonly text: string; readonly voice: Voice }
+  | { readonly type: 'sttFailed'; readonly startOffsetMs: number; readonly voice: Voice }
+  /** The reason is a sentence for the user, unless they know it. */
+  | { readonly type: 'appAudioLost'; readonly reason: string | null }
   | { readonly type: 'minutesFailed'; readonly error: string }
 )
 
@@ -26,7 +36,8 @@ export type TimerName = 'warn' | 'cap'
 
 export type MeetingEffect =
   | { readonly kind: 'startCapture' | 'stopCapture' | 'broadcastState' }
-  | { readonly kind: 'appendLine'; readonly offsetMs: number; readonly text: string }
+  /** With `inTurn`, it follows what has been said until now and isn't written down yet. */
+  | { readonly kind: 'appendLine'; readonly offsetMs: number; readonly text: string; readonly inTurn?: true }
   | { readonly kind: 'armTimer'; readonly timer: TimerName; readonly ms: number }
   | { readonly kind: 'clearTimer'; readonly timer: TimerName }
   /** With `isCutOff`, the page still has to send what is being said. */
@@ -39,6 +50,7 @@ export const MARKS = {
   inaudible: '[inaudible — STT error]',
   warning: '[15 minutes to the 3h limit]',
   limit: '[meeting stopped — 3h limit]',
+  callLost: '[meeting audio lost — your side only]',
 } as const
 
 export const initialMeetingState: MeetingState = {
@@ -84,6 +96,13 @@ export function reduceMeeting(state: MeetingState, event: MeetingEvent): Next {
       const text = event.type === 'segment' ? event.text : MARKS.inaudible
       return [state, { kind: 'appendLine', offsetMs: event.startOffsetMs, text }]
     }
+    case 'appAudioLost': {
+      if (!isLive(phase)) return [state]
+      const line = { ...mark(state, event.at, MARKS.callLost), inTurn: true } as const
+      if (event.reason === null) return [state, line, broadcastState]
+      const reason = `meeting-audio-lost: ${event.reason}` as const
+      return [state, { kind: 'announce', reason }, line, broadcastState]
+    }
     case 'minutesReady':
       if (phase !== 'processing') return [state]
       return [initialMeetingState, { kind: 'finalize', status: 'done' }, broadcastState]
@@ -110,8 +129,5 @@ function stopped(state: MeetingState, at: number, reason: 'user' | 'cap' | 'quit
   return [{ ...state, phase: 'processing' }, ...ending, broadcastState, { kind: 'draftMinutes', isCutOff }]
 }
 
-const mark = ({ startedAt }: MeetingState, at: number, text: string): MeetingEffect => ({
-  kind: 'appendLine',
-  offsetMs: at - (startedAt ?? at),
-  text,
-})
+const mark = ({ startedAt }: MeetingState, at: number, text: string) =>
+  ({ kind: 'appendLine', offsetMs: at - (startedAt ?? at), text }) as const

@@ -12,6 +12,15 @@ export const { get: getMeetingConfig, set: setMeetingConfig } = jsonPref<Meeting
   ({ replyMode }) => ({ replyMode: replyMode === 'text' ? 'text' : 'speak' }),
 )
 
+/** How pages of calls mark whoever speaks, as a CSS selector. The services change it without notice. */
+export const { get: getSpeakerMarks } = jsonPref<Record<'meet' | 'teams', string>>(
+  'meeting_speaker_marks',
+  ({ meet, teams }) => ({
+    meet: meet ?? '[jsname="QgSmzd"].sxlEM',
+    teams: teams ?? '[data-tid="voice-level-stream-outline"][data-is-speaking="true"]',
+  }),
+)
+
 export const { get: getSearchConfig, set: setSearchConfig } = jsonPref<SearchConfig>(
   'search_config',
   ({ searchProviderId: id }) => ({ searchProviderId: typeof id === 'string' ? id : null }),

@@ -9,6 +9,7 @@ const ORIGIN_ALLOWLIST = [
   'https://meet.google.com/',
   'https://teams.microsoft.com/',
   'https://teams.live.com/',
+  'https://teams.cloud.microsoft/',
 ]
 const MIN_URL_MATCH = 4
 

@@ -19,6 +19,7 @@ const NONE: MeetingSnapshot = {
   windowClosed: false,
   mode: null,
   appId: null,
+  hearsCall: false,
 }
 
 /** The meeting of this moment. */

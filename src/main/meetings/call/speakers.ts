@@ -1,0 +1,101 @@
+import type { MeetingApp } from '../../../contract/index.ts'
+import { evaluateInMatchingTab } from '../../browser/index.ts'
+import { getSpeakerMarks } from '../../settings/index.ts'
+import { firstWords } from '../../text/index.ts'
+import type { TapTarget } from './capture.ts'
+import { meetCodeIn } from './windows.ts'
+
+const READ_EVERY_MS = 1500
+/** What is told later says nothing of now. */
+const LATEST_MS = 3000
+/** After so many looks at speech, it is no accident that nobody is marked. */
+const ENOUGH_LOOKS = 20
+const LONGEST_NAME = 60
+
+interface Page {
+  readonly label: string
+  /** Stands in the address of the call's tab. */
+  readonly address: (windowTitle: string) => string
+  /** Each is somebody in the call. */
+  readonly tile: string
+  /** Their name, as an expression on their `tile`. */
+  readonly name: string
+}
+
+const PAGES: Readonly<Record<'meet' | 'teams', Page>> = {
+  meet: {
+    label: 'Meet',
+    address: title => meetCodeIn(title) ?? 'meet.google.com/',
+    tile: '[data-participant-id]',
+    name: `tile.querySelector('span.notranslate')?.textContent ?? ''`,
+  },
+  teams: {
+    label: 'Teams',
+    address: () => 'teams.',
+    tile: '[data-cid="calling-participant-stream"]:not(:has([data-tid="myself-video"]))',
+    name: `(tile.getAttribute('aria-label') ?? '').split(',')[0]`,
+  },
+}
+
+/** Tells the names of all who are marked as speaking, or null where nobody is to be seen. */
+const namesOn = ({ tile, name }: Page, mark: string) => `(() => {
+  const tiles = [...document.querySelectorAll(${JSON.stringify(tile)})];
+  const speaking = tiles.filter(tile => tile.querySelector(${JSON.stringify(mark)}));
+  return JSON.stringify(tiles.length > 0 ? speaking.map(tile => ${name}) : null);
+})()`
+
+/** Reads off a call's page who seems to speak. Without names, `tellMissing` gets to know why. */
+export function followSpeakers(
+  appId: MeetingApp,
+  { bundleId, windowTitleHint = '' }: TapTarget,
+  tellMissing: (reason: string) => void,
+) {
+  const page = PAGES[appId === 'teams' ? 'teams' : 'meet']
+  const script = namesOn(page, getSpeakerMarks()[appId === 'teams' ? 'teams' : 'meet'])
+  /** Of the segment that is being said. */
+  let names = new Set<string>()
+  let next: NodeJS.Timeout | undefined
+  let isLooking = false
+  let looks = 0
+  let isNamed = false
+
+  async function look(): Promise<void> {
+    if (isLooking) return
+    isLooking = true
+    const own = names
+    const begun = Date.now()
+    const answer = await evaluateInMatchingTab(bundleId, page.address(windowTitleHint), script)
+    isLooking = false
+    if (!answer.ok) return tellMissing(answer.error)
+    const speaking: string[] | null = JSON.parse(answer.value)
+    looks += 1
+    isNamed ||= Boolean(speaking?.some(Boolean))
+    if (!isNamed && looks === ENOUGH_LOOKS) {
+      console.warn(`[${page.label} attribution] 0 names across ${looks} samples — marker may have rotated`)
+      tellMissing(`${page.label} doesn’t show who speaks.`)
+    }
+    if (Date.now() - begun < LATEST_MS) for (const name of speaking ?? []) own.add(plain(name))
+  }
+
+  const ends = () => {
+    clearInterval(next)
+    names = new Set()
+  }
+  return {
+    speechStarts(): void {
+      ends()
+      void look()
+      next = setInterval(look, READ_EVERY_MS)
+    },
+    speechEnds: ends,
+    /** Who alone was marked during the segment that ends now. */
+    whoSpoke(): string | undefined {
+      const [name, ...others] = names
+      names = new Set()
+      return others.length > 0 ? undefined : name || undefined
+    },
+  }
+}
+
+/** In the transcript it stands in brackets. */
+const plain = (name: string) => firstWords(name.replace(/[[\]]/g, ' '), LONGEST_NAME)
