@@ -1,8 +1,8 @@
 import type { JoinCard } from '../../contract/index.ts'
-import { listWindows, type WindowInfo } from '../control/index.ts'
 import { push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { type ArmedJoin, listArmedJoins, updateArmedJoinStatus } from './armedJoins.ts'
+import { callWindowIn, scanWindows } from './call/index.ts'
 
 /** Whoever opens the call before it begins is offered the card at once. */
 const JOIN_CARD_EARLY_MS = 120_000
@@ -21,10 +21,12 @@ export async function checkJoins(): Promise<void> {
     }
     const isEarly = ({ appId, startsAt }: ArmedJoin) =>
       appId === 'meet' && now < Date.parse(startsAt) && now >= Date.parse(startsAt) - JOIN_CARD_EARLY_MS
-    const windows = listArmedJoins('armed').some(isEarly) ? await openWindows() : []
+    const windows = listArmedJoins('armed').some(isEarly) ? await scanWindows() : null
     // Much can have changed while the system listed its windows.
     const due = listArmedJoins('armed').filter(
-      join => now >= Date.parse(join.startsAt) || (isEarly(join) && isCallOpen(join, windows)),
+      join =>
+        now >= Date.parse(join.startsAt) ||
+        (isEarly(join) && callWindowIn(windows ?? [], 'meet', join.title)),
     )
     tell(due.map(cardOf))
   } catch (error) {
@@ -58,17 +60,3 @@ function tell(due: readonly JoinCard[]): void {
 export function showJoinCards(): void {
   for (const card of cards.values()) push(getMainWindow(), 'meeting:joinCard', card)
 }
-
-/** None where the system doesn't tell them: the card then comes on time. */
-const openWindows = (): Promise<readonly WindowInfo[]> => listWindows().catch(() => [])
-
-const BROWSERS = /chrom|edge|safari|firefox|arc|brave|opera|vivaldi/i
-const MEET_CODE = /\b[a-z]{3}-[a-z]{4}-[a-z]{3}\b/
-
-/** A browser names the call by its code, or by what the event is called. */
-const isCallOpen = ({ title: event }: ArmedJoin, windows: readonly WindowInfo[]): boolean =>
-  windows.some(
-    ({ ownerName, bundleId, title }) =>
-      BROWSERS.test(`${ownerName} ${bundleId}`) &&
-      (MEET_CODE.test(title) || /\bmeet\b/i.test(title) || title.includes(event)),
-  )
