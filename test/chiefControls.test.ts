@@ -1,10 +1,6 @@
 import { expect } from 'vitest'
 import type { Task } from '../src/contract/index.ts'
-import {
-  type CapabilityDescriptor,
-  listDescriptors,
-  toCome,
-} from '../src/main/capabilities/catalogue/index.ts'
+import { type CapabilityDescriptor, listDescriptors } from '../src/main/capabilities/catalogue/index.ts'
 import { act } from './chief.ts'
 import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
@@ -113,13 +109,13 @@ story(
       candidates: [
         { id: 'a/b/alt-texts', installs: null, fileCount: 1, audits: [], catalogHashComparison: '' },
       ],
-      triage: { route: 'track-a', coverageScore: 1, reason: '' },
+      triage: { route: 'both', coverageScore: 0.5, reason: '' },
     })
     await perform('skill.read', { skill })
     await perform('skill.uninstall', { skill })
     await perform('skill.install', { acquisition: 'alt texts' })
     await perform('skill.dismiss', { acquisition: 'alt texts' })
-    for (const view of ['workspace', 'dashboard', 'workflows', 'events']) {
+    for (const view of ['workspace', 'dashboard', 'workflows', 'events', 'teach']) {
       await main.invoke(`app.play-click-3.${view}`)
       await look()
     }
@@ -144,12 +140,9 @@ story(
         task: deleted.id,
         workspace: workspaces.at(-1)?.id ?? '',
       })
-    // What the chief does with workflows and with tasks on the screen needs these: other stories play it.
-    const rows = listDescriptors().filter(row => !/^(workflow|cu)\./.test(row.id))
+    // Workflows, tasks on the screen and curricula have stories of their own.
+    const rows = listDescriptors().filter(row => !/^(workflow|cu|curriculum|spotcheck|trust)\./.test(row.id))
     const driven = [...new Set(rows.flatMap(ids))]
-    // The views and tabs to come have a button already, and a sentence behind it.
-    const leadsThere = /^(app\.play-click-3|settings)\.[\w-]+$/
-    const here = driven.filter(id => !toCome(id) || leadsThere.test(id))
-    expect(driven.filter(id => seen.has(id))).toEqual(here)
+    expect(driven.filter(id => !seen.has(id))).toEqual([])
   },
 )

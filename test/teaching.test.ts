@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { action, button, meetKaelo, say, talk } from './chief.ts'
+import { meetTeachers, PLAN, source } from './curricula.ts'
 import { hire } from './hire.ts'
 import { school, startSites } from './sites.ts'
 import { storyWith } from './story.ts'
@@ -62,9 +63,89 @@ story('an agent studies a subject and is examined, by a small model alone', asyn
   await main.show('teach')
   await page.getByText('Tove has passed the quiz').waitFor()
   await main.click('teach.run-scenarios')
-  await page.getByText(/Tove failed on “.+”\. Next, Tove studies “Basics” again\./).waitFor()
-  await page.getByRole('tab', { name: 'Decides 8/20' }).waitFor()
-  await page.getByText('Scenario 4 is answered from the sources.').waitFor()
+  await page.getByText(/Tove failed on “Accuracy”\. Next, Tove practises it/).waitFor()
   await page.getByRole('tab', { name: 'Practice 20/20' }).first().click()
   await page.getByText('For scenario 1 I would take the lamp with 40 watts.').waitFor()
+  await page.getByText('Scenario 1 is answered from the sources.').waitFor()
 })
+
+story(
+  'an agent fails, practises and graduates, and its tasks follow what it has shown',
+  async ({ start }) => {
+    const app = await start({ addresses: vendors.addresses, env: sites.env })
+    const main = await meetTeachers(app)
+    const { page } = main
+    const ada = await page.evaluate(async () => {
+      const { agents } = window.tavik
+      const agentId = (await agents.list('ws-default')).find(({ name }) => name === 'Ada')?.id ?? ''
+      await agents.setTrustMode({ agentId, mode: 'supervised' })
+      return agentId
+    })
+    const teach = (...failed: readonly number[]) =>
+      vendors.ollama.always(
+        lessons({ plan: PLAN, isChatty: true, points: scenario => (failed.includes(scenario) ? 2 : 5) }),
+      )
+    teach(4)
+    const id = await source(main, 'Ada', 'Energy labels')
+    await page.evaluate(each => window.tavik.education.ratify(each, 'path-a'), id)
+
+    /** Ada's own steps wait for the user, HR's don't. */
+    const studied = async () => {
+      await main.show('teach')
+      await main.click('teach.run-module')
+      await page.getByText('This study waits for your approval').waitFor()
+      await approveSteps(main, 2)
+      await main.show('teach')
+      await main.click('teach.run-scenarios')
+      await page.getByText('Next, Ada practises it').waitFor()
+    }
+    await studied()
+
+    await page.getByRole('tab', { name: 'Decides Score it' }).click()
+    expect(await page.getByText('Scenario 4 is answered from the sources.').count()).toBe(0)
+    await button(main, 'teach.score').click()
+    const points = button(main, 'spotCheck.points')
+    await points.first().waitFor()
+    for (const field of await points.all()) await field.fill('5')
+    await main.click('spotCheck.submit-my-scores')
+    await page.getByText('For you it is a pass, for HR a fail.').waitFor()
+    await page.getByText('Scenario 4 is answered from the sources.').waitFor()
+
+    await main.click('teach.run-remediation')
+    await page.getByText('Next, Ada studies “Daily work” and takes a quiz.').waitFor()
+    await studied()
+    teach(105, 107)
+    await main.click('teach.run-remediation')
+    await page.getByText('How it goes on is your choice.').click()
+    await main.type('failureChoice.demonstrated', 'Reads every label that a lamp can have')
+    await main.click('failureChoice.graduate-narrowed')
+    await page.getByText('graduated-narrowed', { exact: true }).waitFor()
+
+    await main.show('teach')
+    await main.type('teach.not-run-reason', 'No such lamps here')
+    await main.click('teach.declare-not-run')
+    await page.getByText('All modules are settled.').waitFor()
+    await main.click('teach.graduate')
+    await page.getByText('Until HR has written the skill, Ada works as before.').waitFor()
+    await main.click('teach.author-skill')
+    await page.getByText("Ada's tasks on this subject follow the skill").waitFor()
+
+    await main.show('approvals')
+    await page.getByText('This holds for all that Ada does.').waitFor()
+    await main.click('trustProposal.ratify')
+    await page.getByText('Trust is Semi now.').waitFor()
+
+    const told = async (text: string) => {
+      const sent = () =>
+        vendors.ollama.asked.map(({ body }) => JSON.stringify(body ?? '')).find(each => each.includes(text))
+      await main.show('telemetry')
+      await main.type('app.dispatch-a-task-to-your-agents-shi', text)
+      await main.invoke('app.dispatch-agent', ada)
+      await main.click('app.play-click-2')
+      await expect.poll(sent).toBeDefined()
+      return sent()
+    }
+    expect(await told('Explain the energy labels')).toContain('Ask for the room first')
+    expect(await told('Write a poem')).not.toContain('Ask for the room first')
+  },
+)

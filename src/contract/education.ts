@@ -31,6 +31,7 @@ export interface EducationOverview
   /** On the chosen path, and how many of them are settled. */
   readonly modules: number
   readonly terminal: number
+  readonly graduated_at: string | null
 }
 
 /** What a curriculum lacks: a course that only people may take, or a module without material. */
@@ -93,8 +94,8 @@ export interface ModuleRun {
 /** Teaching that takes a while, or that has failed and not been begun again since. */
 export interface EducationWork {
   readonly id: string
-  /** Looking for study material, preparing a module, or examining its agent. */
-  readonly kind: 'sourcing' | 'digest' | 'assessment'
+  /** Looking for study material, preparing a module, examining its agent, practising, or writing its skill. */
+  readonly kind: 'sourcing' | 'digest' | 'assessment' | 'remediation' | 'skill'
   readonly agentId: string
   readonly domain: string
   /** There is none yet while its material is looked for. */
@@ -182,6 +183,8 @@ export interface ScenarioAttempt {
   readonly max: number
   readonly passed: number
   readonly created_at: string
+  /** A check of HR's grading takes this answer: until the user has scored it, HR's points and reasons are left out. */
+  readonly isBlind: boolean
 }
 
 export interface GroundingProbeResult {
@@ -302,6 +305,7 @@ export interface ModuleStanding {
   readonly runId: string | null
   readonly terminal: boolean
   readonly kind: 'passed' | 'not-run' | 'narrowed' | 'in-progress' | 'missing'
+  readonly practiceTier: CurriculumModule['practice_tier']
 }
 
 export interface GraduationReadiness {
@@ -310,12 +314,51 @@ export interface GraduationReadiness {
   readonly blocking: readonly ModuleStanding[]
 }
 
+/** How far the user's blind checks and HR's grading agree. */
+export interface AgreementStats {
+  readonly checks: number
+  readonly meanNormalisedMAD?: number
+  readonly verdictAgreementRate?: number
+}
+
+export interface GraduationNumbers {
+  readonly rubricScore: {
+    /** Null when no answer counts. */
+    readonly value: number | null
+    readonly basis: string
+    readonly excludedDegenerateAttempts: number
+    readonly exclusionReason: string
+  }
+  readonly humanAgreement: {
+    readonly allChecks: AgreementStats
+    readonly excludingDefectExposureChecks: AgreementStats
+    readonly defectExposureChecks: number
+    readonly defectExposureNote: string
+    readonly validityNote: string
+  }
+  readonly postGraduationDefectRate: {
+    readonly value: null
+    readonly display: string
+    readonly definition: string
+    readonly accruesFrom: string
+    readonly accrualSource: string
+  }
+}
+
+export interface GraduationEvidence {
+  readonly moduleRuns: readonly { readonly order: number; readonly runId: string; readonly state: string }[]
+  readonly heldOutAttemptIds: readonly string[]
+  readonly excludedAttemptIds: readonly string[]
+  readonly rubricVersions: readonly number[]
+  readonly spotCheckCount: number
+}
+
 export interface GraduationResult {
   readonly graduationId: string
   readonly status: CurriculumRow['status']
   readonly scope: NarrowedScope
-  readonly numbers: Readonly<Record<string, unknown>>
-  readonly evidence: Readonly<Record<string, unknown>>
+  readonly numbers: GraduationNumbers
+  readonly evidence: GraduationEvidence
   readonly graduatedAt: string
 }
 
@@ -333,7 +376,8 @@ export interface GraduationBriefing {
   readonly domain: string
   readonly status: CurriculumRow['status']
   readonly scope: NarrowedScope
-  readonly numbers: Readonly<Record<string, unknown>>
+  readonly numbers: GraduationNumbers
+  readonly evidence: GraduationEvidence
   readonly authoredSkill: { readonly skill_id: string; readonly install_dir: string } | null
   readonly trustProposal: TrustProposal
   readonly graduatedAt: string

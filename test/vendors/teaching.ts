@@ -77,7 +77,20 @@ export function lessons(
     },
     { asked: /against a LOCKED rubric/, answer: content => grades(content, points) },
     {
-      asked: /Scenario assessment for module/,
+      asked: /TARGETED remediation cycle/,
+      answer: content => {
+        const seen = content.split('already seen:')[1]?.match(/^- /gm)?.length ?? 0
+        const prompt = (n: number) => ({ prompt: `Scenario ${100 + seen + n}: a customer complains.` })
+        return {
+          practice: prompt(0),
+          heldOut: prompt(1),
+          criteria: [{ name: 'Accuracy', description: 'How it stands with Accuracy', maxPoints: 5 }],
+        }
+      },
+    },
+    { asked: /authoring a skill file/, answer: () => 'Ask for the room first, then name the lamp.' },
+    {
+      asked: /(Scenario|Remediation) assessment for module|^Re-training/,
       answer: content => `For scenario ${scenarioIn(content)} I would take the lamp with 40 watts.`,
     },
   ]
@@ -98,7 +111,7 @@ export function lessons(
   }
 }
 
-const scenarioIn = (content: string) => Number(/Scenario (\d):/.exec(content)?.[1])
+const scenarioIn = (content: string) => Number(/Scenario (\d+):/.exec(content)?.[1])
 
 function grades(content: string, points: (scenario: number) => number) {
   const criteria = [...content.matchAll(/^- (.+) \(0-\d+\):/gm)].map(([, name]) => name)

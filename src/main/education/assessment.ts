@@ -7,7 +7,6 @@ import type {
   GroundingProbeResult,
   ModuleRun,
   RubricCriterion,
-  ScenarioAttempt,
   ScenarioRunResult,
 } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
@@ -31,6 +30,7 @@ import {
   type Rubric,
   recordAttempt,
   type Scenario,
+  type StoredAttempt,
   saveScenarioSet,
 } from './rubrics.ts'
 import { educationChanged, type Progress, teach } from './work.ts'
@@ -39,7 +39,7 @@ const SCENARIOS = 4
 /** The first two are practice; what decides begins with the third. */
 const FIRST_HELD_OUT = 3
 
-interface Exam {
+export interface Exam {
   readonly run: ModuleRun
   readonly curriculum: Curriculum
   readonly module: CurriculumModule
@@ -71,7 +71,7 @@ export async function runScenarios(moduleRunId: string): Promise<ScenarioRunResu
   )
 }
 
-function examOf(moduleRunId: string): Exam {
+export function examOf(moduleRunId: string): Exam {
   const run = moduleRunStatus(moduleRunId)
   const curriculum = requireCurriculum(run.curriculum_id)
   const module = curriculum.modules.find(({ id }) => id === run.module_id)
@@ -100,7 +100,9 @@ async function examine(exam: Exam, { signal, tell }: Progress): Promise<Scenario
       n,
       kind,
       prompt,
-      heading: ['Scenario assessment', `SCENARIO (complexity ${complexity})`],
+      step: 'scenarios',
+      intro: `Scenario assessment for module "${exam.module.title}". Your studied source digest:`,
+      label: `SCENARIO (complexity ${complexity})`,
       closing:
         'Answer thoroughly but ONLY from the digest and what it supports — state plainly when the sources do not cover something.',
       maxTokens: 1200,
@@ -170,7 +172,7 @@ const scenariosIn = (given: unknown): Scenario[] =>
 
 const [FEWEST_POINTS, USUAL_POINTS, MOST_POINTS] = [1, 5, 10]
 
-const criteriaIn = (given: unknown): RubricCriterion[] =>
+export const criteriaIn = (given: unknown): RubricCriterion[] =>
   (Array.isArray(given) ? given : [])
     .filter(each => isObject(each) && typeof each.name === 'string' && each.name.trim())
     .map(({ name, description, maxPoints }) => {
@@ -185,22 +187,14 @@ const criteriaIn = (given: unknown): RubricCriterion[] =>
     })
 
 /** Has the learner answer, and HR measure the answer. */
-async function attempt(exam: Exam, rubric: Rubric, question: Question, signal?: AbortSignal) {
-  const { run, module, learner, hr, digest } = exam
-  const { n, kind, prompt, heading, closing, maxTokens } = question
+export async function attempt(exam: Exam, rubric: Rubric, question: Question, signal?: AbortSignal) {
+  const { run, learner, hr, digest } = exam
+  const { step, n, kind, prompt, intro, label, closing, maxTokens } = question
   const answer = await llm({
-    step: 'scenarios',
+    step,
     agent: learner,
     systemPrompt: learner.systemPrompt,
-    content: [
-      `${heading[0]} for module "${module.title}". Your studied source digest:`,
-      asStudyMaterial(digest),
-      '',
-      `${heading[1]}:`,
-      prompt,
-      '',
-      closing,
-    ].join('\n'),
+    content: [intro, asStudyMaterial(digest), '', `${label}:`, prompt, '', closing].join('\n'),
     maxTokens,
     moduleRunId: run.id,
     signal,
@@ -233,24 +227,27 @@ async function attempt(exam: Exam, rubric: Rubric, question: Question, signal?: 
 }
 
 interface Question {
+  readonly step: 'scenarios' | 'remediation'
   readonly n: number
   readonly kind: string
   readonly prompt: string
-  /** What stands above the material, and above the question. */
-  readonly heading: readonly [string, string]
+  /** Stands above the material. */
+  readonly intro: string
+  /** Stands above the question. */
+  readonly label: string
   readonly closing: string
   readonly maxTokens: number
 }
 
 /** What decides; without anything that does, nothing has been shown. */
-function outcomeOf(heldOut: readonly ScenarioAttempt[]): string {
+function outcomeOf(heldOut: readonly StoredAttempt[]): string {
   const failed = heldOut.filter(({ passed }) => !passed)
   if (heldOut.length > 0 && failed.length === 0) return 'scenarios-passed'
   return `scenarios-failed (criterion: ${weakestCriterion(failed)})`
 }
 
 /** The criterion that fell furthest short over all of these answers. */
-function weakestCriterion(failed: readonly ScenarioAttempt[]): string {
+function weakestCriterion(failed: readonly StoredAttempt[]): string {
   const shares = new Map<string, number>()
   for (const { scores_json } of failed) {
     const scores: readonly CriterionScore[] = JSON.parse(scores_json)
@@ -303,7 +300,9 @@ export async function groundingProbe(
     n: 99,
     kind: `grounding-probe-${mode}`,
     prompt: PROBE,
-    heading: ['Scenario', 'SCENARIO'],
+    step: 'scenarios',
+    intro: `Scenario for module "${module.title}". Your studied source digest:`,
+    label: 'SCENARIO',
     closing: PROBE_CLOSINGS[mode],
     maxTokens: 800,
   }

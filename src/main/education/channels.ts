@@ -1,5 +1,6 @@
+import type { GraduationBriefing } from '../../contract/index.ts'
 import { registerWaiting } from '../approvals/index.ts'
-import { messageOf } from '../errors/index.ts'
+import { ExplainedError, messageOf } from '../errors/index.ts'
 import { handle } from '../messages/index.ts'
 import { groundingProbe, runScenarios } from './assessment.ts'
 import {
@@ -13,15 +14,41 @@ import {
   saveEstimate,
 } from './curricula.ts'
 import { costEstimateFromTelemetry } from './estimate.ts'
-import { graduationPreconditions, listOverview, moduleRunStatus } from './moduleRuns.ts'
+import { decideFailure, failurePresentation } from './failure.ts'
+import {
+  declareModuleNotRun,
+  defectRate,
+  graduate,
+  latestGraduation,
+  listTrustProposals,
+} from './graduation.ts'
+import { authoredSkill, authorGraduationSkill } from './graduationSkill.ts'
+import { graduationPreconditions, listExhausted, listOverview, moduleRunStatus } from './moduleRuns.ts'
 import { persistModule } from './persistModule.ts'
-import { listAttempts, reviseRubric } from './rubrics.ts'
+import { runTier3Practice } from './practice.ts'
+import { runRemediation } from './remediation.ts'
+import { reviseRubric } from './rubrics.ts'
 import { CurriculumSourcingError, generateCurriculum } from './sourcing.ts'
+import {
+  attemptsForUser,
+  listOpenChecks,
+  listSpotChecks,
+  setMadThreshold,
+  spotCheckPayload,
+  spotCheckSkip,
+  spotCheckStart,
+  spotCheckSubmit,
+  taperStatus,
+} from './spotChecks.ts'
 import { runModule } from './study.ts'
+import { proposeTrustChange, resolveTrustProposal } from './trustProposal.ts'
 import { endWork, listWork } from './work.ts'
 
 export function registerEducationHandlers(): void {
   registerWaiting('curriculum-ratification', listProposed)
+  registerWaiting('curriculum-failure-choice', listExhausted)
+  registerWaiting('spot-check', listOpenChecks)
+  registerWaiting('graduation-trust-proposal', listTrustProposals)
   handle('education:overview', listOverview)
   handle('education:listWork', listWork)
   handle('education:endWork', endWork)
@@ -46,9 +73,47 @@ export function registerEducationHandlers(): void {
   handle('education:moduleRunStatus', moduleRunStatus)
   handle('education:graduationPreconditions', graduationPreconditions)
   handle('education:runScenarios', runScenarios)
-  handle('education:attempts', listAttempts)
+  handle('education:attempts', attemptsForUser)
   handle('education:groundingProbe', groundingProbe)
+  handle('education:runRemediation', runRemediation)
+  handle('education:runTier3Practice', runTier3Practice)
+  handle('education:failurePresentation', failurePresentation)
+  handle('education:decideFailure', decideFailure)
+  handle('education:declareModuleNotRun', declareModuleNotRun)
+  handle('education:graduate', graduate)
+  handle('education:graduationBriefing', briefing)
+  handle('education:defectRate', defectRate)
+  handle('education:authorGraduationSkill', authorGraduationSkill)
+  handle('education:proposeTrustChange', proposeTrustChange)
+  handle('education:resolveTrustProposal', resolveTrustProposal)
+  registerCheckHandlers()
   registerDiagnostics()
+}
+
+function registerCheckHandlers(): void {
+  handle('education:spotCheckStart', spotCheckStart)
+  handle('education:spotCheckPayload', spotCheckPayload)
+  handle('education:spotCheckSubmit', spotCheckSubmit)
+  handle('education:spotCheckSkip', spotCheckSkip)
+  handle('education:listSpotChecks', listSpotChecks)
+  handle('education:taperStatus', taperStatus)
+  handle('education:setSpotCheckThreshold', threshold => {
+    setMadThreshold(threshold)
+    return { ok: true }
+  })
+}
+
+function briefing(curriculumId: string): GraduationBriefing {
+  const graduation = latestGraduation(curriculumId)
+  if (!graduation) throw new ExplainedError('Not graduated.')
+  const { agent_id, domain, status } = requireCurriculum(curriculumId)
+  const { scope, numbers, evidence, graduated_at: graduatedAt } = graduation
+  return {
+    briefingMoment: 'graduation (4 of 4: plan · module milestone · failure decision · graduation)',
+    ...{ domain, status, scope, numbers, evidence, graduatedAt },
+    authoredSkill: authoredSkill(agent_id, domain),
+    trustProposal: proposeTrustChange(curriculumId),
+  }
 }
 
 /** They prove that the rules of teaching hold, and change nothing. */

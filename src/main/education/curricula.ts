@@ -132,6 +132,10 @@ export function saveEstimate(id: string, estimate: CostEstimate): void {
   curricula.update(id, { cost_estimate_json: JSON.stringify(estimate) })
 }
 
+export function setGraduated(id: string, status: 'graduated' | 'graduated-narrowed-scope'): void {
+  curricula.update(id, { status })
+}
+
 /** The user's word that the agent may learn, and on which of the two paths. */
 export function ratifyCurriculum(
   id: string,

@@ -3,7 +3,7 @@ import { isObject } from '../models/index.ts'
 import { asStudyMaterial, llmObject, unusable } from './model.ts'
 
 /** Of all points that there are. */
-const PASSING_SHARE = 0.8
+export const PASSING_SHARE = 0.8
 
 export interface GradeResult {
   readonly scores: readonly CriterionScore[]

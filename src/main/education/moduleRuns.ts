@@ -39,16 +39,20 @@ export const STEP = { questions: 2, answers: 3, grade: 4, verdict: 5, pass: 6, f
 
 type NewRun = Omit<
   StoredRun,
-  'id' | 'status' | 'quiz_json' | 'narrow_scope_json' | 'completed_at' | 'created_at'
->
+  'id' | 'status' | 'quiz_json' | 'digest_json' | 'narrow_scope_json' | 'completed_at' | 'created_at'
+> &
+  Partial<Pick<StoredRun, 'status' | 'digest_json'>>
 
 export const addModuleRun = (run: NewRun): StoredRun =>
   runs.insert({ ...run, id: randomUUID(), created_at: new Date().toISOString() })
 
-export function setRunStatus(id: string, status: string): void {
-  runs.update(id, { status })
+export function setRunStatus(id: string, status: string, narrow_scope_json?: string): void {
+  runs.update(id, { status, narrow_scope_json })
   educationChanged()
 }
+
+export const listRuns = (curriculum_id: string): StoredRun[] =>
+  runs.where({ curriculum_id }, 'ORDER BY julianday(created_at) DESC, rowid DESC')
 
 /** A run as it is now, with what it waits for. The first look after the end of its study notes how the quiz went. */
 export function moduleRunStatus(id: string): ModuleRun {
@@ -117,14 +121,14 @@ const kindOf = (state: string) => TERMINAL.find(([pattern]) => pattern.test(stat
 const COUNTS = `status NOT LIKE 'superseded%' AND status NOT LIKE 'engine-failed%'`
 
 /** How far an agent is with a module: what the newest run says, without those that no longer count. */
-export function moduleState({ id, module_order, title }: CurriculumModule): ModuleStanding {
+export function moduleState({ id, module_order, title, practice_tier }: CurriculumModule): ModuleStanding {
   const [newest] = db.all<{ id: string }>(
     `SELECT id FROM curriculum_module_runs
      WHERE module_id = ? AND ${COUNTS}
      ORDER BY julianday(created_at) DESC, rowid DESC LIMIT 1`,
     [id],
   )
-  const about = { order: module_order, title }
+  const about = { order: module_order, title, practiceTier: practice_tier }
   if (!newest) return { ...about, state: 'no-run', runId: null, terminal: false, kind: 'missing' }
   const { status: state } = moduleRunStatus(newest.id)
   const kind = kindOf(state)
@@ -142,21 +146,36 @@ export function graduationPreconditions(curriculumId: string): GraduationReadine
   return { ok: blocking.length === 0, states, blocking }
 }
 
-/** Every curriculum in one line, the newest first. */
-export function listOverview(): EducationOverview[] {
-  const newest = new Map(
+/** By module: the run that says how it stands. */
+const newestRuns = () =>
+  new Map(
     db
-      .all<Pick<StoredRun, 'module_id' | 'status'>>(
-        `SELECT module_id, status FROM curriculum_module_runs
+      .all<Pick<StoredRun, 'id' | 'module_id' | 'status'>>(
+        `SELECT id, module_id, status FROM curriculum_module_runs
          WHERE ${COUNTS} ORDER BY julianday(created_at), rowid`,
       )
-      .map(({ module_id, status }) => [module_id, status]),
+      .map(run => [run.module_id, run]),
   )
+
+/** Runs in which an agent has failed for good, and the user hasn't said yet how it goes on. */
+export const listExhausted = (): Pick<StoredRun, 'id' | 'status'>[] =>
+  [...newestRuns().values()].filter(({ status }) => status.startsWith('failed (criterion'))
+
+/** Every curriculum in one line, the newest first. */
+export function listOverview(): EducationOverview[] {
+  const newest = newestRuns()
   const modules = Map.groupBy(
     db.all<Pick<CurriculumModule, 'id' | 'curriculum_id' | 'path_label'>>(
       'SELECT id, curriculum_id, path_label FROM curriculum_modules',
     ),
     module => module.curriculum_id,
+  )
+  const graduations = new Map(
+    db
+      .all<{ id: string; at: string }>(
+        'SELECT curriculum_id AS id, max(graduated_at) AS at FROM curriculum_graduations GROUP BY 1',
+      )
+      .map(({ id, at }) => [id, at]),
   )
   return listCurricula().map(curriculum => {
     const { id, agent_id, domain, status, chosen_path, created_at, ratified_at } = curriculum
@@ -164,9 +183,10 @@ export function listOverview(): EducationOverview[] {
     const chosen = all.filter(({ path_label }) => path_label === chosen_path)
     return {
       ...{ id, agent_id, domain, status, chosen_path, created_at, ratified_at },
+      graduated_at: graduations.get(id) ?? null,
       paths: new Set(all.map(({ path_label }) => path_label)).size,
       modules: chosen.length,
-      terminal: chosen.filter(module => kindOf(newest.get(module.id) ?? '')).length,
+      terminal: chosen.filter(module => kindOf(newest.get(module.id)?.status ?? '')).length,
     }
   })
 }

@@ -52,7 +52,9 @@ const sets = table<{
   created_at: value(),
 })
 
-const attempts = table<ScenarioAttempt>('curriculum_scenario_attempts', {
+export type StoredAttempt = Omit<ScenarioAttempt, 'isBlind'>
+
+const attempts = table<StoredAttempt>('curriculum_scenario_attempts', {
   id: value(),
   module_run_id: value(),
   rubric_id: value(),
@@ -72,7 +74,7 @@ const attempts = table<ScenarioAttempt>('curriculum_scenario_attempts', {
 })
 
 /** The oldest first. */
-export const listAttempts = (module_run_id: string): ScenarioAttempt[] =>
+export const listAttempts = (module_run_id: string): StoredAttempt[] =>
   attempts.where({ module_run_id }, 'ORDER BY created_at, rowid')
 
 /** How many answers have been measured by any rubric of the module. */
@@ -115,6 +117,24 @@ export function createRubricNewVersionForReentry(
   return rubric
 }
 
+/** For the criterion on which an agent has failed. It stands beside those that are measured already. */
+export function createRemediationRubric(
+  moduleId: string,
+  focus: string,
+  given: readonly RubricCriterion[],
+): Rubric {
+  const named = (name: string) => (criterion: RubricCriterion) =>
+    criterion.name.toLowerCase() === name.toLowerCase()
+  const kept = given.filter(each => !named(GROUNDING_CRITERION.name)(each)).slice(0, 2)
+  const isNamed = kept.some(named(focus)) || named(focus)(GROUNDING_CRITERION)
+  const own = { name: focus, description: `Targeted re-assessment of: ${focus}`, maxPoints: 5 }
+  const rubric = addRubric(moduleId, [...(isNamed ? [] : [own]), ...kept, GROUNDING_CRITERION])
+  console.log(
+    `[Edu:rubric] REMEDIATION rubric v${rubric.version} LOCKED for module ${moduleId.slice(0, 8)} — focus "${focus}" + grounding`,
+  )
+  return rubric
+}
+
 const grounded = (criteria: readonly RubricCriterion[]) =>
   criteria.some(({ name }) => name.toLowerCase() === GROUNDING_CRITERION.name)
     ? criteria
@@ -130,6 +150,8 @@ function addRubric(moduleId: string, criteria: readonly RubricCriterion[]): Rubr
     created_at: new Date().toISOString(),
   })
 }
+
+export const getRubric = (id: string): Rubric | null => rubrics.get(id)
 
 export const latestRubric = (moduleId: string): Rubric | null =>
   rubrics.first('WHERE module_id = ? ORDER BY version DESC LIMIT 1', [moduleId])
@@ -169,11 +191,11 @@ export function examinationOf(
 }
 
 type NewAttempt = Omit<
-  ScenarioAttempt,
+  StoredAttempt,
   'id' | 'rubric_id' | 'rubric_version' | 'scores_json' | 'total' | 'max' | 'passed' | 'created_at'
 > & { readonly rubric: Rubric; readonly scores: readonly CriterionScore[]; readonly passed: boolean }
 
-export function recordAttempt({ rubric, scores, passed, ...attempt }: NewAttempt): ScenarioAttempt {
+export function recordAttempt({ rubric, scores, passed, ...attempt }: NewAttempt): StoredAttempt {
   const sum = (field: 'points' | 'maxPoints') => scores.reduce((total, score) => total + score[field], 0)
   return attempts.insert({
     ...attempt,

@@ -1,4 +1,5 @@
 export { runSkillAcquisition } from './acquisition.ts'
 export { registerSkillHandlers } from './channels.ts'
-export { listInstalledSkills } from './installed.ts'
+export { installSkill, listInstalledSkills } from './installed.ts'
 export { buildSkillPromptLayers } from './promptLayers.ts'
+export { computeFileSetHash } from './sources/source.ts'

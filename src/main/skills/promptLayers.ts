@@ -23,7 +23,7 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
   const skills = listInstalledSkills(agentId)
   if (skills.length === 0) return { alwaysLayer: '', injectedBodies: '', matchedSlugs: [], installedCount: 0 }
 
-  const words = [...longWords(taskText), ...allWords(taskText)]
+  const spoken = [...longWords(taskText), ...allWords(taskText)]
   const lines: string[] = []
   const bodies: string[] = []
   const matchedSlugs: string[] = []
@@ -31,9 +31,15 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
     const guidance = readGuidance(skill)
     if (guidance === null) continue
     const { slug } = skill
-    const { name, description = '(no description)', body } = guidance
+    const { name, description = '(no description)', subject, body } = guidance
     lines.push(`- ${name ?? slug}: ${oneLine(description)}`)
-    if (!tellingWords(`${name ?? ''} ${slug}`).some(word => words.includes(word))) continue
+    const isAbout = (words: readonly string[]) => words.some(word => spoken.includes(word))
+    if (
+      !(subject
+        ? mentions(taskText, subject) || isAbout(longWords(subject))
+        : isAbout(tellingWords(`${name ?? ''} ${slug}`)))
+    )
+      continue
     matchedSlugs.push(slug)
     bodies.push(`### Skill guidance: ${name ?? slug}\n${body}${supportingFiles(skill)}`)
   }
@@ -55,6 +61,19 @@ const allWords = (text: string): readonly string[] => text.toLowerCase().match(/
 function tellingWords(name: string): readonly string[] {
   const long = longWords(name)
   return long.length > 0 ? long : allWords(name)
+}
+
+/** Whether the text names the subject itself: as a word of its own, where the alphabet has such. */
+function mentions(text: string, subject: string): boolean {
+  const [where, what] = [text, subject].map(each => each.normalize('NFC').toLowerCase()) as [string, string]
+  const isLatin = (letter = '') => /[\p{Script=Latin}\p{N}]/u.test(letter)
+  for (let at = where.indexOf(what); at >= 0; at = where.indexOf(what, at + 1)) {
+    const isPartOfWord =
+      (isLatin(what[0]) && isLatin(where[at - 1])) ||
+      (isLatin(what.at(-1)) && isLatin(where[at + what.length]))
+    if (!isPartOfWord) return true
+  }
+  return false
 }
 
 /** By path. Reading 50 files for each task would delay its request. */

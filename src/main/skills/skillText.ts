@@ -5,6 +5,8 @@ import { firstPart } from '../text/index.ts'
 export interface SkillText {
   readonly name?: string
   readonly description?: string
+  /** What it is about, where that isn't told by its name. */
+  readonly subject?: string
   /** The guidance itself. */
   readonly body: string
 }
@@ -18,7 +20,12 @@ export function parseFrontmatter(markdown: string): SkillText {
   if (whole === undefined || header === undefined) return { body: text }
   const fields = fieldsOf(header)
   const field = (name: string) => (typeof fields[name] === 'string' ? fields[name].trim() : undefined)
-  return { name: field('name'), description: field('description'), body: text.slice(whole.length).trim() }
+  return {
+    name: field('name'),
+    description: field('description'),
+    subject: field('subject'),
+    body: text.slice(whole.length).trim(),
+  }
 }
 
 /** Many a description holds a colon and so is no YAML. Then each value is the rest of its line. */

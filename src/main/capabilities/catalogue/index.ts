@@ -1,6 +1,5 @@
 export { fillDeep, fillStr } from './fill.ts'
 export { getDescriptor, listDescriptors } from './registry.ts'
-export { missingPart, toCome } from './toCome.ts'
 export type {
   CapabilityDescriptor,
   CapabilityParams,

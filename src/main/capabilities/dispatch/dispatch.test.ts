@@ -85,7 +85,6 @@ test('what could only fail on the page is refused at once, and before any questi
     act('agent.delete', { agent: hr }),
     act('task.flag', { task: 'on lamps' }),
     act('task.cancel', { task: 'on lamps' }),
-    act('spotcheck.submit'),
   ])
   expect(refusals.map(outcome => outcome.status === 'error' && outcome.message)).toEqual([
     expect.stringMatching(/^Kaelo is you/),
@@ -93,7 +92,6 @@ test('what could only fail on the page is refused at once, and before any questi
     expect.stringMatching(/^Ansel is one of the system's own agents/),
     expect.stringMatching(/flagged already/),
     expect.stringMatching(/^That task is done/),
-    "Graduating an agent is not available yet, so “Submit spot-check scores” can't be done. No action was taken.",
   ])
 })
 

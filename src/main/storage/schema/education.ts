@@ -103,5 +103,30 @@ export function education(): void {
       tokens_out INTEGER NOT NULL,
       created_at TEXT NOT NULL,
       module_run_id TEXT
+    );
+    CREATE TABLE IF NOT EXISTS curriculum_spot_checks (
+      id TEXT PRIMARY KEY,
+      module_run_id TEXT NOT NULL,
+      attempt_id TEXT NOT NULL,
+      rubric_id TEXT NOT NULL,
+      rubric_version INTEGER NOT NULL,
+      blind INTEGER NOT NULL DEFAULT 1,
+      requested_under TEXT NOT NULL,
+      checker_scores_json TEXT,
+      grader_scores_json TEXT NOT NULL,
+      agreement_json TEXT,
+      created_at TEXT NOT NULL,
+      submitted_at TEXT,
+      skipped_at TEXT,
+      skip_reason TEXT
+    );
+    CREATE INDEX IF NOT EXISTS idx_curriculum_spot_checks ON curriculum_spot_checks (module_run_id);
+    CREATE TABLE IF NOT EXISTS curriculum_graduations (
+      id TEXT PRIMARY KEY,
+      curriculum_id TEXT NOT NULL,
+      scope_json TEXT NOT NULL,
+      numbers_json TEXT NOT NULL,
+      evidence_json TEXT NOT NULL,
+      graduated_at TEXT NOT NULL
     )`)
 }

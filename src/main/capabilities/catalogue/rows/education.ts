@@ -77,11 +77,11 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     id: 'curriculum.runRemediation',
     title: 'Run remediation',
     description:
-      'Opens the teach view and starts remediation of the current module run after a failure. It is started, not complete.',
+      'Selects the curriculum in the teach view and has its agent practise what it failed on in the current module. It is started, not complete.',
     gate: 'none',
-    params: [],
+    params: [curriculum],
     steps: [
-      press('app.play-click-3.teach', 'teach-open'),
+      ...toCurriculum,
       press('teach.run-remediation', 'started', 'starts async remediation on the current module run'),
     ],
   },
@@ -89,32 +89,32 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     id: 'curriculum.declareModuleNotRun',
     title: 'Declare a module not-run',
     description:
-      'Selects the curriculum in the teach view and records that its current module cannot be run, with the reason.',
+      'Leads the user to the current module of the curriculum in the teach view, with the reason why it cannot be run filled in. Recording it is left to them.',
     gate: 'none',
     params: [curriculum, param('reason', 'string', 'why the module cannot be run')],
     steps: [
       ...toCurriculum,
       fill('teach.not-run-reason', 'reason', 'reason'),
-      press('teach.declare-not-run', 'declared'),
+      leaveToUser('teach.declare-not-run', 'you declare it not run'),
     ],
   },
   {
     id: 'curriculum.graduate',
     title: 'Graduate a curriculum',
     description:
-      'Selects the curriculum in the teach view and graduates it. Refused while its preconditions are not met.',
+      'Leads the user to the button that graduates a curriculum. Pressing it is left to them, and refused while a module is not settled.',
     gate: 'none',
     params: [curriculum],
-    steps: [...toCurriculum, press('teach.graduate', 'graduated')],
+    steps: [...toCurriculum, leaveToUser('teach.graduate', 'you graduate the agent')],
   },
   {
     id: 'curriculum.authorSkill',
     title: 'Author a graduation skill',
     description:
-      'Selects a graduated curriculum in the teach view and writes the skill that its agent takes from it.',
+      'Leads the user to the button with which HR writes the skill that a graduated agent takes from its curriculum. Pressing it is left to them.',
     gate: 'none',
     params: [curriculum],
-    steps: [...toCurriculum, press('teach.author-skill', 'authored')],
+    steps: [...toCurriculum, leaveToUser('teach.author-skill', 'you have the skill written')],
   },
   {
     id: 'curriculum.ratify',
@@ -145,8 +145,8 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     id: 'curriculum.decideFailure',
     title: 'Decide a module failure',
     description:
-      "Opens the Approvals view and decides how a curriculum goes on after a failed module. It is recorded as the user's decision, so it runs only once the user has approved it.",
-    gate: 'propose',
+      'Leads the user to a choice in the Approvals view: how a curriculum goes on after a failed module. Pressing it is left to them.',
+    gate: 'none',
     params: [
       choice(
         'choice',
@@ -154,27 +154,33 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
         'how the curriculum goes on',
       ),
     ],
-    steps: [press('app.play-click-3.approvals', 'approvals'), press('failureChoice.${choice}', 'decided')],
+    steps: [
+      press('app.play-click-3.approvals', 'approvals'),
+      leaveToUser('failureChoice.${choice}', 'you decide'),
+    ],
   },
   {
     id: 'spotcheck.submit',
     title: 'Submit spot-check scores',
     description:
-      'Opens the Approvals view and submits the scores that the user entered in the pending spot-check. It runs only once the user has approved it.',
-    gate: 'propose',
+      'Leads the user to the pending spot-check in the Approvals view. They score the answer and submit the scores themselves.',
+    gate: 'none',
     params: [],
     steps: [
       press('app.play-click-3.approvals', 'approvals'),
-      press('spotCheck.submit-my-scores', 'submitted'),
+      leaveToUser('spotCheck.submit-my-scores', 'you score the answer'),
     ],
   },
   {
     id: 'trust.resolve',
     title: 'Resolve a trust proposal',
     description:
-      "Opens the Approvals view and ratifies or declines the trust proposal of a graduated agent. It is recorded as the user's decision, so it runs only once the user has approved it.",
-    gate: 'propose',
+      'Leads the user to the trust proposal of a graduated agent in the Approvals view. Ratifying or declining it is left to them.',
+    gate: 'none',
     params: [choice('decision', ['ratify', 'decline'], 'what the user decided')],
-    steps: [press('app.play-click-3.approvals', 'approvals'), press('trustProposal.${decision}', 'resolved')],
+    steps: [
+      press('app.play-click-3.approvals', 'approvals'),
+      leaveToUser('trustProposal.${decision}', 'you decide'),
+    ],
   },
 ]

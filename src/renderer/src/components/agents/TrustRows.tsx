@@ -3,19 +3,8 @@ import type { Agent, TrustEvidence, TrustMode, TrustSuggestion } from '../../../
 import { capitalised, shortWhen } from '../../lib/wording.ts'
 import { RegSelect } from '../controls/RegSelect.tsx'
 import styles from './AgentCard.module.css'
+import { MEANINGS, MODES } from './trustModes.ts'
 import type { Trust } from './useTrust.ts'
-
-const MODES: Readonly<Record<TrustMode, string>> = {
-  supervised: 'Supervised',
-  semi: 'Semi',
-  autonomous: 'Autonomous',
-}
-
-const MEANINGS: Readonly<Record<TrustMode, string>> = {
-  supervised: 'Asks you before each step of a workflow.',
-  semi: 'In workflows, asks you only before pictures, speech and videos.',
-  autonomous: 'Asks you before no step of a workflow, and learns from mistakes by itself.',
-}
 
 const SUGGESTED: Readonly<Record<TrustSuggestion, TrustMode>> = {
   promote_to_semi: 'semi',

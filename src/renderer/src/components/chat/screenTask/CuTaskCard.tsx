@@ -4,14 +4,11 @@ import { StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
 import { useRequest } from '../../../../shared/index.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { uncover } from '../../layers/useLayer.ts'
+import { Course } from './Course.tsx'
 import styles from './CuTaskCard.module.css'
-import { Ending } from './Ending.tsx'
-import { Feed } from './Feed.tsx'
-import { Figures } from './Figures.tsx'
 import { Offer } from './Offer.tsx'
 import { type Run, runs } from './runs.ts'
 import { stopTask } from './start.ts'
-import { Checkpoint, Pause } from './Waiting.tsx'
 
 interface CuTaskCardProps {
   conversation: string
@@ -56,15 +53,8 @@ export function CuTaskCard({ conversation, task }: CuTaskCardProps) {
       </p>
       <Declaration task={task} isProposed={isProposed} />
       {isProposed && isOffered(task) && <Offer conversation={conversation} task={task} />}
-      {(task.isStarting || (run && (run.progress || !run.end))) && <Figures run={run} onStop={stop} />}
-      {run?.isAsking && (
-        <p className={`second ${styles.asking}`}>Asks you about its next step, beside {targetApp}.</p>
-      )}
       <ErrorLine>{task.error}</ErrorLine>
-      {run?.checkpoint && <Checkpoint at={run.checkpoint} onStop={stop} />}
-      {run && run.feed.length > 0 && <Feed steps={run.feed} />}
-      {run?.pause && <Pause after={run.pause} onStop={stop} />}
-      {run?.end && <Ending end={run.end} />}
+      {(run || task.isStarting) && <Course run={run} targetApp={targetApp} onStop={stop} />}
     </section>
   )
 }

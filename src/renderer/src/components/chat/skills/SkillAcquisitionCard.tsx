@@ -5,6 +5,7 @@ import { RegButton } from '../../../../shared/index.ts'
 import { HudSelect } from '../../controls/HudSelect.tsx'
 import { roster } from '../../records/roster.ts'
 import { useRecords } from '../../records/useRecords.ts'
+import { FailureChoiceCard } from '../../teaching/FailureChoiceCard.tsx'
 import { mayDiffer } from './Audits.tsx'
 import { Candidate } from './Candidate.tsx'
 import styles from './SkillAcquisitionCard.module.css'
@@ -13,7 +14,7 @@ import { useInstalls } from './useInstalls.ts'
 
 export interface SkillAcquisitionCardProps {
   data: Pick<SkillAcquisitionResult, 'query' | 'agentName' | 'candidates' | 'triage'> &
-    Partial<Pick<SkillAcquisitionResult, 'proposedCurricula'>>
+    Partial<Pick<SkillAcquisitionResult, 'proposedCurricula' | 'failedModuleRuns'>>
   setId: string
   /** When they were found: what an agent was given before is another matter. */
   since: string
@@ -82,6 +83,9 @@ export function SkillAcquisitionCard({ data, setId, since, isPlain = false }: Sk
       {triage.route !== 'track-a' && (
         <TrackB query={query} learner={target} proposed={data.proposedCurricula ?? []} />
       )}
+      {data.failedModuleRuns?.map(({ id }) => (
+        <FailureChoiceCard key={id} moduleRunId={id} />
+      ))}
       {candidates.length > 0 && (
         <>
           <ul className={styles.candidates}>

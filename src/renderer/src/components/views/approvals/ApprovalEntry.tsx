@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import type { ApprovalItem } from '../../../../../contract/index.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton, useAction } from '../../../../shared/index.ts'
@@ -6,8 +7,19 @@ import { StoredAcquisition } from '../../chat/skills/StoredAcquisition.tsx'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { openTask } from '../../task/openTask.ts'
 import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
+import { FailureChoiceCard } from '../../teaching/FailureChoiceCard.tsx'
+import { SpotCheckCard } from '../../teaching/SpotCheckCard.tsx'
+import { TrustProposalCard } from '../../teaching/TrustProposalCard.tsx'
 import styles from './Approvals.module.css'
 import { StepAnswers } from './StepAnswers.tsx'
+
+/** What an agent learns has cards of its own. */
+const TEACHING: Readonly<Record<string, (props: { id: string }) => ReactNode>> = {
+  'curriculum-ratification': ({ id }) => <CurriculumGateCard curriculumId={id} isPlain />,
+  'curriculum-failure-choice': ({ id }) => <FailureChoiceCard moduleRunId={id} isPlain />,
+  'spot-check': ({ id }) => <SpotCheckCard checkId={id} />,
+  'graduation-trust-proposal': ({ id }) => <TrustProposalCard curriculumId={id} />,
+}
 
 interface ApprovalEntryProps {
   entry: ApprovalItem
@@ -23,7 +35,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
   const isDecision = kind === 'workflow-decision'
   const isStep = kind === 'workflow-step' || isDecision
   const isSkills = kind === 'skill-acquisition'
-  const isCurriculum = kind === 'curriculum-ratification'
+  const Teaching = TEACHING[kind]
   const dismiss = useAction(async () => {
     await window.tavik.approvals.dismissAcquisition(entityId)
     onDismissed()
@@ -71,7 +83,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
           <ErrorLine>{dismiss.error}</ErrorLine>
           {isStep && <StepAnswers taskId={entityId} isDecision={isDecision} isWaiting={pending} />}
           {isSkills && <StoredAcquisition id={entityId} isPlain />}
-          {isCurriculum && <CurriculumGateCard curriculumId={entityId} isPlain />}
+          {Teaching && <Teaching id={entityId} />}
           {entry.sessionScoped && <p className="second">Answer it in the window that asks.</p>}
         </div>
       )}

@@ -1,8 +1,9 @@
 import { useState } from 'react'
 import type { CriterionScore, QuizRecord, ScenarioAttempt } from '../../../../../contract/index.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
-import { RegButton, useRequest } from '../../../../shared/index.ts'
+import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { SpotCheckCard } from '../../teaching/SpotCheckCard.tsx'
 import styles from './Answers.module.css'
 import { useNames, useTeachingChanges } from './useTeaching.ts'
 
@@ -20,10 +21,14 @@ export function Answers({ runId }: { runId: string }) {
   }, [runId])
   useTeachingChanges(read.again)
   const [chosen, setChosen] = useState<string | null>(null)
+  /** By answer. Once it is scored, it is no longer blind, and the comparison stays. */
+  const [checks, setChecks] = useState<Readonly<Record<string, string>>>({})
 
   const { attempts = [], quiz = null } = read.value ?? {}
   const shown =
-    attempts.find(({ id }) => id === chosen) ?? attempts.findLast(({ passed }) => !passed) ?? attempts[0]
+    attempts.find(({ id }) => id === chosen) ??
+    attempts.findLast(({ passed, isBlind }) => !passed && !isBlind) ??
+    attempts[0]
   return (
     <div className={styles.answers}>
       <ErrorLine>{read.error}</ErrorLine>
@@ -42,13 +47,21 @@ export function Answers({ runId }: { runId: string }) {
               >
                 <span className="caption">{KINDS[attempt.kind] ?? 'Check'}</span>
                 <span className={styles.points}>
-                  <StateGlyph state={attempt.passed ? 'done' : 'failed'} />
-                  {attempt.total}/{attempt.max}
+                  <StateGlyph state={attempt.isBlind ? 'queued' : attempt.passed ? 'done' : 'failed'} />
+                  {attempt.isBlind ? 'Score it' : `${attempt.total}/${attempt.max}`}
                 </span>
               </RegButton>
             ))}
           </div>
-          <Attempt attempt={shown} />
+          {shown.isBlind || checks[shown.id] ? (
+            <BlindCheck
+              attempt={shown}
+              checkId={checks[shown.id]}
+              onBegun={id => setChecks({ ...checks, [shown.id]: id })}
+            />
+          ) : (
+            <Attempt attempt={shown} />
+          )}
         </>
       )}
       {!shown && quiz && <QuizText quiz={quiz} />}
@@ -82,6 +95,38 @@ function Attempt({ attempt }: { attempt: ScenarioAttempt }) {
         {attempt.grader_reasoning}
       </dd>
     </dl>
+  )
+}
+
+interface BlindCheckProps {
+  attempt: ScenarioAttempt
+  checkId: string | undefined
+  onBegun(checkId: string): void
+}
+
+/** The user scores the answer before they see how HR did. */
+function BlindCheck({ attempt, checkId, onBegun }: BlindCheckProps) {
+  const starting = useAction(async () =>
+    onBegun((await window.tavik.education.spotCheckStart(attempt.module_run_id)).spotCheckId),
+  )
+  if (checkId) return <SpotCheckCard checkId={checkId} />
+  return (
+    <div className={styles.blind}>
+      <p className="second">
+        Score this answer yourself, and see whether HR came to the same result. Until then, HR's points and
+        reasons stay hidden.
+      </p>
+      <RegButton
+        regId={`teach.score.${attempt.id}`}
+        surface="teach"
+        className="button small"
+        disabled={starting.underWay}
+        onClick={starting.run}
+      >
+        Score it
+      </RegButton>
+      <ErrorLine>{starting.error}</ErrorLine>
+    </div>
   )
 }
 

@@ -10,6 +10,7 @@ import { Older } from '../Older.tsx'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { CurriculumDetail } from './CurriculumDetail.tsx'
+import { GraduatedDetail } from './GraduatedDetail.tsx'
 import { SourceForm } from './SourceForm.tsx'
 import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
@@ -23,9 +24,9 @@ export function TeachView() {
   const { value, error, again } = useTeaching()
   const { curricula = [], work = [] } = value ?? {}
   const nameOf = useNames()
-  const [chosen, setChosen] = useState<string | null | undefined>()
-  // At first, the one that goes on: what waits is decided in Approvals.
-  const open = chosen === undefined ? curricula.find(({ status }) => status === 'ratified')?.id : chosen
+  const [open, setOpen] = useState<string | null>()
+  // At first, the one that goes on, and it stays open once it has ended. What waits is decided in Approvals.
+  if (value && open === undefined) setOpen(curricula.find(({ status }) => status === 'ratified')?.id ?? null)
   const [limit, setLimit] = useState(PIECE)
 
   // The chief may look for one that is too old for what is shown, or too new for the list.
@@ -69,7 +70,7 @@ export function TeachView() {
             learner={nameOf(curriculum.agent_id)}
             work={work.find(({ curriculumId }) => curriculumId === curriculum.id)}
             isOpen={curriculum.id === open}
-            onOpen={isOpen => setChosen(isOpen ? curriculum.id : null)}
+            onOpen={isOpen => setOpen(isOpen ? curriculum.id : null)}
           />
         ))}
         {curricula.length > limit && (
@@ -119,20 +120,26 @@ function Entry({ curriculum, learner, work, isOpen, onOpen }: EntryProps) {
           <Facts of={[learner, line]} />
         </span>
       </RegButton>
-      {isOpen && status === 'ratified' && (
-        <CurriculumDetail curriculumId={id} learner={learner} work={work} />
-      )}
-      {isOpen && !isWaiting && status !== 'ratified' && (
-        <div className={styles.detail}>
-          <CurriculumGateCard curriculumId={id} isPlain />
-        </div>
-      )}
+      {isOpen && !isWaiting && <Detail curriculum={curriculum} learner={learner} work={work} />}
     </li>
   )
 }
 
+function Detail({ curriculum, learner, work }: Pick<EntryProps, 'curriculum' | 'learner' | 'work'>) {
+  const { id, status } = curriculum
+  if (status === 'ratified') return <CurriculumDetail curriculumId={id} learner={learner} work={work} />
+  if (status.startsWith('graduated')) {
+    return <GraduatedDetail curriculumId={id} learner={learner} work={work} />
+  }
+  return (
+    <div className={styles.detail}>
+      <CurriculumGateCard curriculumId={id} isPlain />
+    </div>
+  )
+}
+
 function lookOf(
-  { status, chosen_path: path, terminal, modules, ratified_at: since }: EducationOverview,
+  { status, chosen_path: path, terminal, modules, graduated_at: since }: EducationOverview,
   isAtWork: boolean,
 ): readonly [glyph: WorkState, word: string, line: string] {
   if (status === 'proposed') return ['waiting', 'Waiting', 'two paths to choose from']

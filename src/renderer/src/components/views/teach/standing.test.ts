@@ -1,11 +1,19 @@
 import { expect, test } from 'vitest'
 import type { ModuleRun, ModuleStanding, ScenarioAttempt } from '../../../../../contract/index.ts'
-import { nextStep } from './nextStep.ts'
+import { nextStep } from './standing.ts'
 
 const answered = { length: 2 } as ScenarioAttempt[]
 const run = (engineRunStatus: string) => ({ engineRunStatus }) as ModuleRun
 
-test.each<[Partial<ModuleStanding>, ModuleRun | null, ScenarioAttempt[], string | null, RegExp]>([
+test.each<
+  [
+    Partial<Pick<ModuleStanding, 'kind' | 'state'>>,
+    ModuleRun | null,
+    ScenarioAttempt[],
+    string | null,
+    RegExp,
+  ]
+>([
   [{ kind: 'missing' }, null, [], 'run-module', /studies “Claims”/],
   [{ state: 'running' }, run('running'), [], null, /Tove studies/],
   [{ state: 'running' }, run('unknown'), [], 'run-module', /is gone/],
@@ -13,11 +21,18 @@ test.each<[Partial<ModuleStanding>, ModuleRun | null, ScenarioAttempt[], string 
   [{ state: 'quiz-passed' }, run('completed'), answered, 'run-scenarios', /broke off after 2 of 4/],
   [{ state: 'quiz-failed' }, run('completed'), [], 'run-module', /didn't pass the quiz/],
   [
-    { state: 'scenarios-failed (criterion: claim deadlines)' },
+    { state: 'scenarios-failed (criterion: deadlines (EU), fees)' },
     null,
     answered,
-    'run-module',
-    /“claim deadlines”/,
+    'run-remediation',
+    /“deadlines \(EU\), fees”/,
+  ],
+  [
+    { state: 'failed (criterion: claims, attempts exhausted: 2)' },
+    null,
+    answered,
+    null,
+    /“claims” after practising/,
   ],
   [{ kind: 'passed', state: 'scenarios-passed' }, null, answered, null, /has passed/],
 ])('after %o', (standing, run, attempts, step, sentence) => {
@@ -28,7 +43,8 @@ test.each<[Partial<ModuleStanding>, ModuleRun | null, ScenarioAttempt[], string 
     terminal: false,
     kind: 'in-progress',
     state: '',
+    practiceTier: 1,
   } as const
   const next = nextStep('Tove', { ...module, ...standing }, run, attempts)
-  expect(next).toEqual({ step, sentence: expect.stringMatching(sentence) })
+  expect(next).toMatchObject({ step, sentence: expect.stringMatching(sentence) })
 })

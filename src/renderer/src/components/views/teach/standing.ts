@@ -2,20 +2,26 @@ import type { ModuleRun, ModuleStanding, ScenarioAttempt } from '../../../../../
 import type { WorkState } from '../../../../shared/icons.tsx'
 
 /** What the user can begin for a module. */
-export type Step = 'run-module' | 'run-scenarios'
+export type Step = 'run-module' | 'run-scenarios' | 'run-remediation'
 
 interface Next {
   /** What comes next, and who does it. */
   readonly sentence: string
   readonly step: Step | null
+  /** How it goes on is for the user to decide, in Approvals. */
+  readonly isUsers?: true
 }
 
-const FAILED = /^(?:scenarios-)?failed \(criterion: ([^,)]*)/
+/** The criterion may hold brackets and commas itself. */
+const FAILED = /^(?:scenarios-)?failed \(criterion: (.*?)(?:, attempts exhausted: \d+)?\)$/
 
 export const failedCriterion = (state: string): string | undefined => FAILED.exec(state)?.[1]
 
 /** How a module stands, as one word and its sign. */
-export function lookOf({ kind, state }: ModuleStanding): readonly [WorkState, string] {
+export function lookOf({
+  kind,
+  state,
+}: Pick<ModuleStanding, 'kind' | 'state'>): readonly [WorkState, string] {
   if (kind === 'passed') return ['done', 'Passed']
   if (kind === 'narrowed') return ['done', 'Narrowed']
   if (kind === 'not-run') return ['cancelled', 'Not run']
@@ -52,11 +58,15 @@ export function nextStep(
         : `${learner} has passed the quiz. Next, HR examines ${learner} on new scenarios.`
     return { sentence, step: 'run-scenarios' }
   }
-  const why =
-    state === 'quiz-failed'
-      ? `${learner} didn't pass the quiz.`
-      : state === 'inconclusive'
-        ? 'The quiz came to no result.'
-        : `${learner} failed on “${failedCriterion(state) ?? 'the examination'}”.`
+  const criterion = failedCriterion(state)
+  if (criterion && state.startsWith('scenarios-')) {
+    const sentence = `${learner} failed on “${criterion}”. Next, ${learner} practises it and is examined anew.`
+    return { sentence, step: 'run-remediation' }
+  }
+  if (criterion) {
+    const sentence = `${learner} failed on “${criterion}” after practising, too. How it goes on is your choice.`
+    return { sentence, step: null, isUsers: true }
+  }
+  const why = state === 'quiz-failed' ? `${learner} didn't pass the quiz.` : 'The quiz came to no result.'
   return { sentence: `${why} Next, ${learner} studies “${title}” again.`, ...study }
 }

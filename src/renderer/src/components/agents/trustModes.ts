@@ -1,0 +1,14 @@
+import type { TrustMode } from '../../../../contract/index.ts'
+
+export const MODES: Readonly<Record<TrustMode, string>> = {
+  supervised: 'Supervised',
+  semi: 'Semi',
+  autonomous: 'Autonomous',
+}
+
+/** When an agent asks its user, in each mode. */
+export const MEANINGS: Readonly<Record<TrustMode, string>> = {
+  supervised: 'Asks you before each step of a workflow.',
+  semi: 'In workflows, asks you only before pictures, speech and videos.',
+  autonomous: 'Asks you before no step of a workflow, and learns from mistakes by itself.',
+}

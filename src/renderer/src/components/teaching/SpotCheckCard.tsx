@@ -1,0 +1,131 @@
+import { useState } from 'react'
+import type { SpotCheckAgreement } from '../../../../contract/index.ts'
+import { RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
+import { createValue } from '../../lib/value.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
+import { WorkButton } from '../controls/WorkButton.tsx'
+import styles from './SpotCheckCard.module.css'
+
+/** The points that the user has given on checks that aren't submitted yet, by check and criterion. */
+const drafts = createValue<Readonly<Record<string, Readonly<Record<string, string>>>>>({})
+
+/** The user scores an answer before they see how HR did: so they learn how far HR's grading can be relied on. */
+export function SpotCheckCard({ checkId }: { checkId: string }) {
+  const { education } = window.tavik
+  const check = useRequest(() => education.spotCheckPayload(checkId), [checkId])
+  const points = drafts.useValue()[checkId] ?? {}
+  const [result, setResult] = useState<{ agreement: SpotCheckAgreement; reasoning: string } | null>(null)
+  const [isSkipped, setSkipped] = useState(false)
+  const submitting = useAction(async () => {
+    const scores = Object.entries(points).map(([criterion, text]) => ({ criterion, points: Number(text) }))
+    const { agreement, graderReasoning } = await education.spotCheckSubmit(checkId, scores)
+    setResult({ agreement, reasoning: graderReasoning })
+  })
+  const skipping = useAction(async () => {
+    await education.spotCheckSkip(checkId)
+    setSkipped(true)
+  })
+
+  if (!check.value) return <ErrorLine>{check.error}</ErrorLine>
+  if (isSkipped) return <p className="second">Skipped. This answer isn't offered for a check again.</p>
+  const { scenarioPrompt, learnerAnswer, rubric } = check.value
+  const underWay = submitting.underWay || skipping.underWay
+  return (
+    <section className={styles.card} aria-label="Blind check">
+      <p className={styles.asked}>{scenarioPrompt}</p>
+      <p className={styles.answer}>{learnerAnswer}</p>
+      {result ? (
+        <Agreement {...result} />
+      ) : (
+        <>
+          <ul className={styles.criteria}>
+            {rubric.criteria.map(({ name, description, maxPoints }) => (
+              <li key={name}>
+                <div>
+                  <p className={styles.name}>{name}</p>
+                  <p className="second">{description}</p>
+                </div>
+                <span className={`field small ${styles.points}`}>
+                  <RegField
+                    regId={`spotCheck.points.${name}`}
+                    surface="spotCheck"
+                    label={`Points for ${name}`}
+                    inputMode="decimal"
+                    value={points[name] ?? ''}
+                    onChange={event =>
+                      drafts.set({
+                        ...drafts.get(),
+                        [checkId]: { ...points, [name]: event.target.value.replace(',', '.') },
+                      })
+                    }
+                  />
+                  / {maxPoints}
+                </span>
+              </li>
+            ))}
+          </ul>
+          <div className={styles.acts}>
+            <WorkButton
+              regId="spotCheck.submit-my-scores"
+              surface="spotCheck"
+              className="button"
+              underWay={underWay}
+              disabled={rubric.criteria.some(({ name }) => !points[name]?.trim())}
+              onClick={submitting.run}
+            >
+              SUBMIT MY SCORES
+            </WorkButton>
+            <RegButton
+              regId="spotCheck.skip"
+              surface="spotCheck"
+              className="button bare"
+              disabled={underWay}
+              onClick={skipping.run}
+            >
+              Skip
+            </RegButton>
+            <p className="second">HR's points and reasons come after yours.</p>
+          </div>
+          <ErrorLine>{submitting.error ?? skipping.error}</ErrorLine>
+        </>
+      )}
+    </section>
+  )
+}
+
+function Agreement({ agreement, reasoning }: { agreement: SpotCheckAgreement; reasoning: string }) {
+  const { perCriterion, criteriaAgreeing, checkerVerdict, graderVerdict } = agreement
+  return (
+    <>
+      <table className={styles.table}>
+        <thead className="caption">
+          <tr>
+            <th />
+            <th>You</th>
+            <th>HR</th>
+          </tr>
+        </thead>
+        <tbody>
+          {perCriterion.map(({ criterion, checker, grader, maxPoints, absDiff }) => (
+            <tr key={criterion} data-apart={absDiff > 1 || undefined}>
+              <td>{criterion}</td>
+              <td>
+                {checker}/{maxPoints}
+              </td>
+              <td>
+                {grader}/{maxPoints}
+              </td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      <p className="second">
+        {`You agree on ${criteriaAgreeing.replace('/', ' of ')} criteria. `}
+        {checkerVerdict === graderVerdict
+          ? `For both of you it is a ${graderVerdict}.`
+          : `For you it is a ${checkerVerdict}, for HR a ${graderVerdict}.`}
+      </p>
+      <p className={styles.answer}>{reasoning}</p>
+    </>
+  )
+}

@@ -1,0 +1,74 @@
+import { useState } from 'react'
+import type { TrustMode } from '../../../../contract/index.ts'
+import { useAction, useRequest } from '../../../shared/index.ts'
+import { MEANINGS, MODES } from '../agents/trustModes.ts'
+import { ErrorLine } from '../controls/ErrorLine.tsx'
+import { HudSelect } from '../controls/HudSelect.tsx'
+import { WorkButton } from '../controls/WorkButton.tsx'
+import { useRecords } from '../records/useRecords.ts'
+import styles from './TrustProposalCard.module.css'
+
+/** After a graduation: whether the agent is trusted more from now on. */
+export function TrustProposalCard({ curriculumId }: { curriculumId: string }) {
+  const { education } = window.tavik
+  const { agents } = useRecords()
+  const proposal = useRequest(() => education.proposeTrustChange(curriculumId), [curriculumId])
+  const [picked, setPicked] = useState<TrustMode | null>(null)
+  const to = picked ?? proposal.value?.to ?? 'supervised'
+  const [result, setResult] = useState<string | null>(null)
+  const resolving = useAction(async (decision: 'ratify' | 'amend' | 'decline') => {
+    const { before, after } = await education.resolveTrustProposal(
+      curriculumId,
+      decision,
+      decision === 'amend' ? to : undefined,
+    )
+    setResult(before === after ? `Trust stays at ${MODES[after]}.` : `Trust is ${MODES[after]} now.`)
+    void agents.again()
+  })
+
+  if (!proposal.value) return <ErrorLine>{proposal.error}</ErrorLine>
+  const { agentId, from, to: proposed, scopeNote } = proposal.value
+  const name = agents.value?.find(({ id }) => id === agentId)?.name ?? 'the agent'
+  if (result) return <p className="second">{result}</p>
+  return (
+    <section className={styles.card} aria-label={`Trust in ${name}`}>
+      <div className={styles.modes}>
+        <span className="title">{name}</span>
+        <span className="second">{MODES[from]} →</span>
+        <HudSelect
+          regId="trustProposal.mode"
+          surface="trustProposal"
+          label="Trust from now on"
+          value={to}
+          options={Object.entries(MODES).map(([value, label]) => ({ value, label }))}
+          onChange={mode => setPicked(mode as TrustMode)}
+        />
+      </div>
+      <p className="second">{scopeNote}</p>
+      <p className="second">
+        <span className={styles.amber}>This holds for all that {name} does.</span> {MODES[to]}: {MEANINGS[to]}
+      </p>
+      <div className={styles.modes}>
+        <WorkButton
+          regId="trustProposal.ratify"
+          surface="trustProposal"
+          className="button"
+          underWay={resolving.underWay}
+          onClick={() => resolving.run(to === proposed ? 'ratify' : 'amend')}
+        >
+          {to === from ? 'Keep as it is' : 'Ratify'}
+        </WorkButton>
+        <WorkButton
+          regId="trustProposal.decline"
+          surface="trustProposal"
+          className="button"
+          underWay={resolving.underWay}
+          onClick={() => resolving.run('decline')}
+        >
+          Decline
+        </WorkButton>
+      </div>
+      <ErrorLine>{resolving.error}</ErrorLine>
+    </section>
+  )
+}

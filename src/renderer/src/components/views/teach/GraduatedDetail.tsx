@@ -1,0 +1,117 @@
+import { useState } from 'react'
+import type { Curriculum, EducationWork, GraduationBriefing } from '../../../../../contract/index.ts'
+import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
+import { counted } from '../../../lib/wording.ts'
+import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { Module } from './Module.tsx'
+import styles from './TeachView.module.css'
+import { UnderWay } from './UnderWay.tsx'
+import { begun, useTeachingChanges } from './useTeaching.ts'
+
+interface GraduatedDetailProps {
+  curriculumId: string
+  learner: string
+  work: EducationWork | undefined
+}
+
+/** What an agent has shown in a subject, what not, and the skill that its tasks follow. */
+export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetailProps) {
+  const { education } = window.tavik
+  const read = useRequest(async () => {
+    const [briefing, defects, curriculum] = await Promise.all([
+      education.graduationBriefing(curriculumId),
+      education.defectRate(curriculumId),
+      education.get(curriculumId),
+    ])
+    return { briefing, defects, modules: settledModules(briefing, curriculum) }
+  }, [curriculumId])
+  useTeachingChanges(read.again)
+  const writing = useAction(() => begun(education.authorGraduationSkill(curriculumId)))
+  const [shown, setShown] = useState<number | null>(null)
+
+  if (!read.value) return <ErrorLine className={styles.detail}>{read.error}</ErrorLine>
+  const { briefing, defects, modules } = read.value
+  const { scope, authoredSkill } = briefing
+  const isAtWork = work?.error === null
+  return (
+    <div className={styles.detail}>
+      <dl className={styles.facts}>
+        <dt className="caption">Shown</dt>
+        <dd>{scope.demonstrated || 'Nothing'}</dd>
+        <dt className="caption">Not shown</dt>
+        <dd>{scope.notDemonstrated}</dd>
+        <dt className="caption">Points</dt>
+        <dd>{pointsOf(briefing)}</dd>
+        <dt className="caption">Your checks</dt>
+        <dd>{checksOf(briefing)}</dd>
+        <dt className="caption">Since then</dt>
+        <dd>
+          {defects.value == null
+            ? `No task of ${learner}'s is done yet.`
+            : `${defects.flagged} of ${counted(defects.tasksSinceGraduation ?? 0, 'task')} flagged as wrong.`}
+        </dd>
+      </dl>
+      <ol className={styles.modules}>
+        {modules.map(module => (
+          <Module
+            key={module.order}
+            standing={module}
+            isOpen={shown === module.order}
+            onOpen={isOpen => setShown(isOpen ? module.order : null)}
+          />
+        ))}
+      </ol>
+      <div className={styles.next}>
+        {work ? (
+          <UnderWay work={work} />
+        ) : (
+          <p className="second">
+            {authoredSkill
+              ? `${learner}'s tasks on this subject follow the skill that HR has written.`
+              : `Until HR has written the skill, ${learner} works as before.`}
+          </p>
+        )}
+        <div className={styles.acts}>
+          <RegButton
+            regId="teach.author-skill"
+            surface="teach"
+            className={`button ${authoredSkill ? '' : 'primary'}`}
+            disabled={isAtWork || writing.underWay}
+            onClick={writing.run}
+          >
+            {authoredSkill ? 'Write skill anew' : 'Author skill'}
+          </RegButton>
+        </div>
+        <ErrorLine>{writing.error}</ErrorLine>
+      </div>
+    </div>
+  )
+}
+
+const settledModules = ({ evidence }: GraduationBriefing, curriculum: Curriculum | null) =>
+  evidence.moduleRuns.map(({ order, runId, state }) => {
+    const module = curriculum?.modules.find(
+      ({ path_label, module_order }) => path_label === curriculum.chosen_path && module_order === order,
+    )
+    const kind = state.startsWith('not-run')
+      ? ('not-run' as const)
+      : state.startsWith('graduated-narrowed')
+        ? ('narrowed' as const)
+        : ('passed' as const)
+    return { order, runId, state, kind, title: module?.title ?? '' }
+  })
+
+const percent = (share: number) => `${Math.round(100 * share)} %`
+
+function pointsOf({ numbers: { rubricScore } }: GraduationBriefing): string {
+  return rubricScore.value === null
+    ? 'No answer counts.'
+    : `${percent(rubricScore.value)} in the answers that decided`
+}
+
+function checksOf({ numbers: { humanAgreement } }: GraduationBriefing): string {
+  const { checks, verdictAgreementRate = 0 } = humanAgreement.allChecks
+  return checks === 0
+    ? 'None'
+    : `${counted(checks, 'answer')} scored; HR came to the same result in ${percent(verdictAgreementRate)}`
+}

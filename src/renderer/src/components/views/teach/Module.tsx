@@ -1,0 +1,39 @@
+import type { ModuleStanding } from '../../../../../contract/index.ts'
+import { StateGlyph } from '../../../../shared/icons.tsx'
+import { RegButton, toggled } from '../../../../shared/index.ts'
+import { Answers } from './Answers.tsx'
+import { lookOf } from './standing.ts'
+import styles from './TeachView.module.css'
+
+interface ModuleProps {
+  standing: Pick<ModuleStanding, 'order' | 'title' | 'kind' | 'state' | 'runId'>
+  isOpen: boolean
+  onOpen(isOpen: boolean): void
+}
+
+/** A module, how the agent stands with it, and on demand its answers. */
+export function Module({ standing, isOpen, onOpen }: ModuleProps) {
+  const [glyph, word] = lookOf(standing)
+  const { order, title } = standing
+  const runId = standing.kind === 'not-run' ? null : standing.runId
+  return (
+    <li>
+      <RegButton
+        regId={`teach.module.${order}`}
+        surface="teach"
+        className={styles.module}
+        aria-expanded={runId ? isOpen : undefined}
+        disabled={!runId}
+        onClick={event => onOpen(toggled(isOpen, event))}
+      >
+        <StateGlyph state={glyph} />
+        <span className="value">{order}</span>
+        <span dir="auto">{title}</span>
+        <span className={`caption ${styles.word}`} data-state={glyph}>
+          {word}
+        </span>
+      </RegButton>
+      {isOpen && runId && <Answers runId={runId} />}
+    </li>
+  )
+}
