@@ -1,10 +1,7 @@
-import { DatabaseSync } from 'node:sqlite'
-import { startApp } from '../../app.ts'
+import type { AppWindow } from '../../window.ts'
 import type { Figure } from '../figure.ts'
 import { openView } from '../openView.ts'
-
-const MODULES = 5
-const ANSWERS = 4
+import { school } from '../school.ts'
 
 export default {
   name: 'Opening Teach with 100 curricula and 2,000 answers, against two',
@@ -14,8 +11,8 @@ export default {
     const many = await school(100)
     const few = await school(2)
     return {
-      ours: many.open,
-      bare: few.open,
+      ours: () => open(many.main),
+      bare: () => open(few.main),
       async end() {
         await many.end()
         await few.end()
@@ -24,46 +21,5 @@ export default {
   },
 } satisfies Figure
 
-/** An application in which so many curricula are under way, each with an examination for every module. */
-async function school(curricula: number) {
-  const app = await startApp()
-  const main = await app.window()
-  const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'))
-  const rows = 'WITH RECURSIVE n (i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i + 1 < ?)'
-  const time = '2026-01-01T00:00:00.000Z'
-  const insert = (into: string, select: string, count: number) =>
-    database.prepare(`INSERT INTO ${into} ${rows} SELECT ${select} FROM n`).run(count)
-  insert(
-    'curricula (id, agent_id, domain, status, chosen_path, created_at, ratified_at)',
-    `'c' || i, 'a', 'Lamps', 'ratified', 'path-a', '${time}', '${time}'`,
-    curricula,
-  )
-  insert(
-    `curriculum_modules (id, curriculum_id, path_label, module_order, title, objectives_json, practice_tier,
-       assessment_design, threshold, created_at)`,
-    `'m' || i, 'c' || (i / ${MODULES}), 'path-a', i % ${MODULES} + 1, 'Basics', '[]', 1, '', '', '${time}'`,
-    curricula * MODULES,
-  )
-  insert(
-    `curriculum_module_runs (id, curriculum_id, module_id, workflow_id, run_id, learner_agent_id, hr_agent_id,
-       ingestion_json, status, created_at)`,
-    `'r' || i, 'c' || (i / ${MODULES}), 'm' || i, 'w', 'w', 'a', 'h', '[]', 'scenarios-failed (criterion: light)', '${time}'`,
-    curricula * MODULES,
-  )
-  database.exec(`INSERT INTO curriculum_rubrics VALUES ('rubric', 'm0', 1, '[]', '${time}')`)
-  insert(
-    'curriculum_scenario_attempts',
-    `'s' || i, 'r' || (i / ${ANSWERS}), 'rubric', 1, i % ${ANSWERS} + 1, 'held-out', 'a', 'h', 'Which lamp?',
-       printf('%.1000c', 'x'), '[]', 'Wrong.', 2, 20, 0, '${time}'`,
-    curricula * MODULES * ANSWERS,
-  )
-  database.close()
-  return {
-    // The answers of its first module come last.
-    open: () => openView(main, 'teach', '[data-tvk-control^="teach.attempt."]'),
-    async end() {
-      await app.quit()
-      app.home.remove()
-    },
-  }
-}
+/** The answers of its first module come last. */
+const open = (main: AppWindow) => openView(main, 'teach', '[data-tvk-control^="teach.attempt."]')

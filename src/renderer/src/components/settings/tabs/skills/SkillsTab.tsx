@@ -26,6 +26,11 @@ export function SkillsTab() {
   return (
     <>
       <h3 className="caption">SKILL LIBRARY — INSTALLED SKILLS PER AGENT</h3>
+      <p className={`second ${styles.note}`}>
+        TRACK B SPOT-CHECKS: blind checks compare your scores with the HR grader's, revealing the grader's
+        only after you submit. If you and the grader disagree consistently, the conclusion is that THE RUBRIC
+        MAY BE WRONG — not that the learner is.
+      </p>
       <ErrorLine>{skills.error}</ErrorLine>
       {skills.value?.length === 0 && (
         <p className={`empty ${styles.none}`}>

@@ -1,0 +1,55 @@
+import { DatabaseSync } from 'node:sqlite'
+import { startApp } from '../app.ts'
+
+const MODULES = 5
+
+/**
+ * An application in which so many curricula are under way, each with an examination for every module. How the first
+ * module goes on waits for the user.
+ */
+export async function school(curricula: number, answers = 4) {
+  const app = await startApp()
+  const main = await app.window()
+  const database = new DatabaseSync(app.home.inside('DuvevOV/workspace/duvevov.db'))
+  const rows = 'WITH RECURSIVE n (i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i + 1 < ?)'
+  const time = '2026-01-01T00:00:00.000Z'
+  const insert = (into: string, select: string, count: number) =>
+    database.prepare(`INSERT INTO ${into} ${rows} SELECT ${select} FROM n`).run(count)
+  insert(
+    'curricula (id, agent_id, domain, status, chosen_path, created_at, ratified_at)',
+    `'c' || i, 'a', 'Lamps', 'ratified', 'path-a', '${time}', '${time}'`,
+    curricula,
+  )
+  insert(
+    `curriculum_modules (id, curriculum_id, path_label, module_order, title, objectives_json, practice_tier,
+       assessment_design, threshold, created_at)`,
+    `'m' || i, 'c' || (i / ${MODULES}), 'path-a', i % ${MODULES} + 1, 'Basics', '[]', 1, '', '', '${time}'`,
+    curricula * MODULES,
+  )
+  insert(
+    `curriculum_module_runs (id, curriculum_id, module_id, workflow_id, run_id, learner_agent_id, hr_agent_id,
+       ingestion_json, status, created_at)`,
+    `'r' || i, 'c' || (i / ${MODULES}), 'm' || i, 'w', 'w', 'a', 'h', '[]', 'scenarios-failed (criterion: light)', '${time}'`,
+    curricula * MODULES,
+  )
+  database.exec(`INSERT INTO curriculum_rubrics VALUES ('rubric', 'm0', 1, '[]', '${time}')`)
+  insert(
+    'curriculum_scenario_attempts',
+    `'s' || i, 'r' || (i / ${answers}), 'rubric', 1, i % ${answers} + 1, 'held-out', 'a', 'h', 'Which lamp?',
+       printf('%.1000c', 'x'), '[]', 'Wrong.', 2, 20, 0, '${time}'`,
+    curricula * MODULES * answers,
+  )
+  database.exec(
+    `UPDATE curriculum_module_runs SET status = 'failed (criterion: light, attempts exhausted: 2)' WHERE id = 'r0';
+     INSERT INTO pending_approvals (id, kind, entity_table, entity_id, summary, created_at)
+     VALUES ('a', 'curriculum-failure-choice', 'curriculum_module_runs', 'r0', 'Lamps', '${time}')`,
+  )
+  database.close()
+  return {
+    main,
+    async end() {
+      await app.quit()
+      app.home.remove()
+    },
+  }
+}
