@@ -65,9 +65,11 @@ func windowList(_ which: CGWindowListOption) -> [Fields] {
   CGWindowListCopyWindowInfo([which, .excludeDesktopElements], kCGNullWindowID) as? [Fields] ?? []
 }
 
-/// Windows are listed from front to back. Those that let the pointer through are passed over where they are invisible.
-func refuseOwnWindow(at: CGPoint) throws {
+/// Windows are listed from front to back. The application names those of its own that let the pointer through.
+func refuseOwnWindow(at: CGPoint, _ fields: Fields) throws {
+  let passed = fields["through"] as? [Int] ?? []
   let top = windowList(.optionOnScreenOnly).first { window in
+    if passed.contains(window[kCGWindowNumber as String] as? Int ?? 0) { return false }
     guard let bounds = window[kCGWindowBounds as String] as? NSDictionary,
       let area = CGRect(dictionaryRepresentation: bounds as CFDictionary)
     else { return false }
@@ -81,7 +83,7 @@ func refuseOwnWindow(at: CGPoint) throws {
 func click(_ fields: Fields) throws {
   guard let (button, down, up) = buttons[text(fields, "button")] else { throw Refusal("unknown button") }
   let at = try point(fields)
-  try refuseOwnWindow(at: at)
+  try refuseOwnWindow(at: at, fields)
   try mouse(.mouseMoved, at)
   let clicks = try Int(number(fields, "count"))
   for count in 1...max(1, min(3, clicks)) {
@@ -93,8 +95,8 @@ func click(_ fields: Fields) throws {
 func drag(_ fields: Fields) throws {
   let from = try point(fields, "x1", "y1")
   let to = try point(fields, "x2", "y2")
-  try refuseOwnWindow(at: from)
-  try refuseOwnWindow(at: to)
+  try refuseOwnWindow(at: from, fields)
+  try refuseOwnWindow(at: to, fields)
   try mouse(.mouseMoved, from)
   try mouse(.leftMouseDown, from, count: 1)
   // Applications take a single leap for no drag.

@@ -40,6 +40,12 @@ export function letClicksThrough(window: BrowserWindow): void {
   untouchable.add(window)
 }
 
+/** The system's numbers of those of our windows that let a click through at each of these points. */
+export const windowsPassedAt = (...points: readonly ScreenPoint[]): number[] =>
+  BrowserWindow.getAllWindows()
+    .filter(window => untouchable.has(window) || (isOrbWindow(window) && !points.some(isOnOrb)))
+    .map(window => Number(window.getMediaSourceId().split(':')[1]))
+
 /** Where windows overlap, `isCovered` tells whether another application's is on top there. */
 export async function refuseOwnWindowAt(
   point: ScreenPoint,

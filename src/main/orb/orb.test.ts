@@ -159,6 +159,7 @@ test('it makes way for what is done on the screen, and comes back after a task',
   setOverlayCuActive(true)
   parkOrbForTask({ x: 1400, y: 700, width: 400, height: 300 })
   expect(shown).toMatchObject({ x: -194, y: -94, opacity: 0.65, isClickedThrough: true })
+  expect(isOnOrb({ x: shown.x + 380, y: shown.y + 280 })).toBe(false)
   vi.advanceTimersByTime(50)
   expect(shown.opacity).toBeCloseTo(0.6334, 4)
   vi.advanceTimersByTime(950)

@@ -89,9 +89,10 @@ function disc(of: Size): ScreenRect[] {
 const reach = (of: Size) =>
   Math.ceil((orbHalf(of) / (ORB_CANVAS_SIZE / 2)) * ORB_CANVAS_SIZE * ORB_CORE_HIT_FRACTION) + 2
 
-/** Whether a click at this point would reach the orb. The rest of its window is air. */
+/** Whether a click at this point would reach the orb. The rest of its window is air, and all of it during a task. */
 export function isOnOrb(point: ScreenPoint): boolean {
   const window = orbWindow()
+  if (isTaskActive && process.platform !== 'linux') return false
   return !!window?.isVisible() && distance(centreOf(window.getBounds()), point) <= reach(size)
 }
 

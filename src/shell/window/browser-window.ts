@@ -60,6 +60,7 @@ type Served = Pick<
   | 'setAlwaysOnTop'
   | 'setVisibleOnAllWorkspaces'
   | 'setTitle'
+  | 'getMediaSourceId'
   | 'getTitle'
 >
 
@@ -261,6 +262,8 @@ export class BrowserWindow extends EventEmitter implements Served {
   setOpacity(opacity: number): void {
     this.#opacity = Math.min(1, Math.max(0, opacity))
   }
+
+  getMediaSourceId = (): string => `window:${this.id}:0`
 
   isFocusable = (): boolean => this.#options.focusable ?? true
 

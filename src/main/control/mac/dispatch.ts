@@ -5,6 +5,7 @@ import type { DispatchReadback, ElementAction, ElementActionOptions } from '../a
 import { type Command, companion, type Reply } from '../companion.ts'
 import type { PointerButton } from '../desk/index.ts'
 import { actionIn, snapshotIn } from '../elements.ts'
+import { windowsPassedAt } from '../ownWindows.ts'
 import { readback } from '../readback.ts'
 
 const INPUT_MS = 5000
@@ -46,12 +47,13 @@ export async function dMove(x: number, y: number): Promise<DispatchReadback> {
 }
 
 export async function dClick(x: number, y: number, button: PointerButton, count: number) {
-  await input({ cmd: 'click', x, y, button, count })
+  await input({ cmd: 'click', x, y, button, count, through: windowsPassedAt({ x, y }) })
   return settled({ x, y })
 }
 
 export async function dDrag(x1: number, y1: number, x2: number, y2: number) {
-  await input({ cmd: 'drag', x1, y1, x2, y2 })
+  const through = windowsPassedAt({ x: x1, y: y1 }, { x: x2, y: y2 })
+  await input({ cmd: 'drag', x1, y1, x2, y2, through })
   return settled({ x: x2, y: y2 })
 }
 
