@@ -108,6 +108,7 @@ export type MeetingAnnouncement =
 export interface OpenCall {
   /** All that it plays would be recorded. */
   readonly application: string
+  readonly isBrowser: boolean
   /** Whether its page can tell who speaks. */
   readonly hasNames: boolean
 }

@@ -1,9 +1,6 @@
-import { spawnSync } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
-import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import type { Page } from 'playwright-core'
+import { installCompanion } from '../companion.ts'
 import { copyApplication } from '../copyApplication.ts'
 import type { Home } from '../home.ts'
 
@@ -31,15 +28,6 @@ interface Other {
 
 const BROWSER = 'com.google.Chrome'
 
-/** Hands on what it is asked, and what the test answers, until its input closes. */
-const program = (port: number) => `#!/bin/bash
-exec 3<>/dev/tcp/127.0.0.1/${port}
-echo "{\\"pid\\": $$}" >&3
-cat <&3 &
-cat >&3
-kill $!
-`
-
 /**
  * Stands in for `tvk-dispatch`, in a copy of the application that has it. The window of the other application is a
  * real page that fills the display, and what would be pressed on a Mac is pressed there. While there is none, it keeps
@@ -47,34 +35,17 @@ kill $!
  */
 export async function installDispatcher(home: Home, name = 'tvk-dispatch') {
   const other: Other = { page: null, front: () => BROWSER, astray: [] }
-  let pid = 0
-  const server = createServer(socket => {
-    socket.on('error', () => {})
-    createInterface(socket).on('line', async line => {
-      const asked: Asked & { readonly pid?: number } = JSON.parse(line)
-      if (asked.pid) pid = asked.pid
-      if (!other.page) return
-      const answer = await carryOut(other, other.page, asked).catch(error => ({
-        ok: false,
-        error: String(error),
-      }))
-      socket.write(`${JSON.stringify({ id: asked.id, ...answer })}\n`)
-    })
-  })
-  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   const { main, resources } = copyApplication(home)
   const path = join(resources, name)
-  writeFileSync(path, program((server.address() as AddressInfo).port), { mode: 0o755 })
-  return {
-    other,
-    path,
-    pid: () => pid,
-    /** One that nobody has buried yet has ended as well. */
-    isRunning: () =>
-      /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', `${pid}`], { encoding: 'utf8' }).stdout),
-    main,
-    end: () => void server.close(),
-  }
+  const companion = await installCompanion<Asked>(path, async (asked, answer) => {
+    if (!other.page) return
+    const done = await carryOut(other, other.page, asked).catch(error => ({
+      ok: false,
+      error: String(error),
+    }))
+    answer(`${JSON.stringify({ id: asked.id, ...done })}\n`)
+  })
+  return { ...companion, other, path, main, resources }
 }
 
 const KEYS: Readonly<Record<number, string>> = { 36: 'Enter', 48: 'Tab', 51: 'Backspace', 53: 'Escape' }

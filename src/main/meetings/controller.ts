@@ -39,6 +39,7 @@ interface Meeting extends Pick<MeetingRow, 'id' | 'startedAt' | 'mode' | 'appId'
   /** Ends the recording as a piece of work. */
   readonly end: () => void
   endedAt: string | null
+  isWindowClosed: boolean
   /** Stops recording what the call's application plays; null while nobody does. */
   leaveCall: (() => void) | null
   closing?: Pick<MeetingDone & { status: 'done' }, 'summaryLine' | 'actionItems'>
@@ -55,7 +56,7 @@ export const transcriptLines = (): TranscriptLine[] => meeting?.lines ?? []
 export const snapshot = (): MeetingSnapshot => ({
   ...state,
   title: meeting?.title ?? '',
-  windowClosed: false,
+  windowClosed: meeting?.isWindowClosed ?? false,
   mode: meeting?.mode ?? null,
   appId: meeting?.appId ?? null,
   hearsCall: Boolean(meeting?.leaveCall),
@@ -72,6 +73,7 @@ export function beginMeeting(row: MeetingRow, files: MeetingFiles): void {
     failing: new Set(),
     end,
     leaveCall: null,
+    isWindowClosed: false,
     speech: createSegmentQueue({
       onText(voice, startOffsetMs, text) {
         begun.failing.delete('transcription-failed')
@@ -94,11 +96,16 @@ const joinCall = (current: Meeting) =>
     onSegment: current.speech.enqueueSegment,
     onLost(reason) {
       current.leaveCall = null
+      current.isWindowClosed = false
       dispatchMeeting({ type: 'appAudioLost', at: Date.now(), reason })
       // The others are now heard by the microphone, if at all.
       push(getMainWindow(), 'meeting:captureRestart', { echoCancellation: false })
     },
     onNamesMissing: reason => tellOnce(current, 'names-missing', reason),
+    onWindow(isThere) {
+      current.isWindowClosed = !isThere
+      push(getMainWindow(), isThere ? 'meeting:windowRestored' : 'meeting:windowClosed')
+    },
   })
 
 /** Speech of the user's own microphone. */

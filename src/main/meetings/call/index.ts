@@ -5,7 +5,7 @@ import type { Voice } from '../state.ts'
 import { startAudioTap, type TapTarget } from './capture.ts'
 import { createAppLane } from './lane.ts'
 import { followSpeakers } from './speakers.ts'
-import { callWindowIn, scanWindows } from './windows.ts'
+import { callWindowIn, isBrowser, scanWindows } from './windows.ts'
 
 export { probeScreenPermission } from './capture.ts'
 export { callWindowIn, scanWindows } from './windows.ts'
@@ -15,14 +15,19 @@ interface Listener {
   /** Nothing more comes. The reason is a sentence for the user, unless they know it. */
   readonly onLost: (reason: string | null) => void
   readonly onNamesMissing: (reason: string) => void
+  /** Its window isn’t to be seen any more, or again. */
+  readonly onWindow: (isThere: boolean) => void
 }
+
+const LOOK_FOR_WINDOW_MS = 30_000
 
 const find = async (appId: MeetingApp | null, title: string) =>
   callWindowIn((await scanWindows()) ?? [], appId, title)
 
 export async function findCall(appId: MeetingApp, title: string): Promise<OpenCall | null> {
   const window = await find(appId, title)
-  return window ? { application: window.ownerName, hasNames: hasNames(window) } : null
+  if (!window) return null
+  return { application: window.ownerName, isBrowser: isBrowser(window), hasNames: hasNames(window) }
 }
 
 const hasNames = ({ bundleId }: WindowInfo) => browserForBundleId(bundleId ?? undefined) !== null
@@ -30,7 +35,7 @@ const hasNames = ({ bundleId }: WindowInfo) => browserForBundleId(bundleId ?? un
 /** Records what a call's application plays, with the names of those who seem to speak, until the answer is called. */
 export function hearCall(
   { appId, title, startedAt }: Pick<MeetingRow, 'appId' | 'title' | 'startedAt'>,
-  { onSegment, onLost, onNamesMissing }: Listener,
+  { onSegment, onLost, onNamesMissing, onWindow }: Listener,
 ): () => void {
   let isOver = false
   let end = () => {}
@@ -45,6 +50,16 @@ export function hearCall(
   function leave(): void {
     isOver = true
     end()
+  }
+
+  let misses = 0
+  async function watchWindow(): Promise<void> {
+    const windows = await scanWindows()
+    if (isOver || !windows) return
+    if (callWindowIn(windows, appId, title)) {
+      if (misses > 1) onWindow(true)
+      misses = 0
+    } else if (++misses === 2) onWindow(false)
   }
 
   async function begin(): Promise<void> {
@@ -73,7 +88,9 @@ export function hearCall(
       },
       onExit: lose,
     })
+    const watch = setInterval(watchWindow, LOOK_FOR_WINDOW_MS)
     end = () => {
+      clearInterval(watch)
       stop()
       lane.flush()
       speakers?.speechEnds()

@@ -11,7 +11,8 @@ const TEAMS = /microsoft teams|teams\.(?:microsoft\.com|live\.com|cloud\.microso
 /** Any event can be called so; no window is known by it. */
 const SHORTEST_NAME = 4
 
-const isBrowser = ({ ownerName, bundleId }: WindowInfo) => BROWSER.test(`${ownerName} ${bundleId ?? ''}`)
+export const isBrowser = ({ ownerName, bundleId }: WindowInfo) =>
+  BROWSER.test(`${ownerName} ${bundleId ?? ''}`)
 
 /** The code by which Meet knows a call, where its window's title has it. */
 export const meetCodeIn = (title: string): string | undefined => MEET_CODE.exec(title)?.[0]

@@ -1,0 +1,51 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { installCompanion } from '../companion.ts'
+
+interface Asked {
+  readonly id: number
+  readonly cmd: 'start' | 'stop' | 'probe'
+}
+
+const FRAME_BYTES = 16_000
+const SILENCE = Buffer.alloc(FRAME_BYTES)
+
+const frame = (samples: Buffer) => Buffer.concat([Buffer.from(`AUD ${samples.length}\n`), samples])
+const message = (fields: object) => `${JSON.stringify(fields)}\n`
+
+/** Stands in for `tvk-audiotap`: a call plays what the test says. */
+export async function installCapture(path: string) {
+  let play: ((piece: string | Buffer) => void) | null = null
+  const companion = await installCompanion<Asked>(path, ({ id, cmd }, answer) => {
+    if (cmd === 'probe') answer(message({ permission: 'granted' }))
+    if (cmd !== 'start') return
+    answer(message({ id, ok: true }))
+    play = answer
+  })
+  // Silence is sent as well.
+  const silence = setInterval(() => play?.(frame(SILENCE)), 500)
+
+  return {
+    ...companion,
+    isCapturing: () => play !== null,
+    /** Somebody in the call begins to say this, as the transcriber stand-in understands it. */
+    begin(text: string): void {
+      const samples = Buffer.from(SILENCE)
+      samples.write(`«${text}»`)
+      play?.(message({ evt: 'speechStart' }))
+      play?.(frame(samples))
+    },
+    async say(text: string, ms = 100): Promise<void> {
+      this.begin(text)
+      await sleep(ms)
+      play?.(message({ evt: 'speechEnd' }))
+    },
+    breakOff(): void {
+      play?.(message({ evt: 'streamStopped', error: 'gone' }))
+      play = null
+    },
+    end(): void {
+      clearInterval(silence)
+      companion.end()
+    },
+  }
+}
