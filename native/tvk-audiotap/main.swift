@@ -1,0 +1,147 @@
+// Captures what one application plays, and tells when somebody speaks in it, for the application that starts this. It
+// reads one JSON object a line, and ends when its input does. It writes lines of JSON, and between them frames of sound:
+// "AUD ", the number of bytes, a line end, and that many bytes of 16-bit samples, one channel, 16,000 a second.
+
+import CoreGraphics
+import CoreMedia
+import Foundation
+import ScreenCaptureKit
+
+typealias Fields = [String: Any]
+
+let rate = 16_000
+
+/// Everything is written here, so that nothing comes between a frame and its length.
+let output = DispatchQueue(label: "output")
+
+func write(_ data: Data) { FileHandle.standardOutput.write(data) }
+
+func tell(_ fields: Fields) {
+  guard let line = try? JSONSerialization.data(withJSONObject: fields) else { return }
+  write(line + Data([10]))
+}
+
+/// A reason that the application that has started this knows.
+struct Refusal: LocalizedError {
+  let errorDescription: String?
+}
+
+// MARK: Speech
+
+/// Sends sound in frames of a tenth of a second, and tells from its loudness when speech begins and ends. What a call
+/// plays has no noise of a room.
+struct Ear {
+  let frame = rate / 10
+  /// Of a full scale of 1: -50 dB.
+  let quietest: Float = 0.00001
+  var waiting: [Int16] = []
+  var sent = 0
+  var spoken = 0
+  var quiet = 0
+  var isSpeech = false
+
+  mutating func hear(_ samples: UnsafeBufferPointer<Float>) {
+    waiting.append(contentsOf: samples.map { Int16(max(-1, min(1, $0)) * 32_767) })
+    while waiting.count >= frame {
+      send(Array(waiting.prefix(frame)))
+      waiting.removeFirst(frame)
+    }
+  }
+
+  private mutating func send(_ samples: [Int16]) {
+    let power = samples.reduce(Float(0)) { $0 + pow(Float($1) / 32_768, 2) } / Float(samples.count)
+    quiet = power > quietest ? 0 : quiet + 1
+    if quiet == 0 && !isSpeech {
+      isSpeech = true
+      spoken = 0
+      edge("speechStart")
+    }
+    write(Data("AUD \(samples.count * 2)\n".utf8) + samples.withUnsafeBytes { Data($0) })
+    sent += samples.count
+    spoken += 1
+    // Long speech ends at a breath, or it would be cut in the middle of a word.
+    if isSpeech && quiet >= (spoken < 200 ? 8 : 2) {
+      isSpeech = false
+      edge("speechEnd")
+    }
+  }
+
+  private func edge(_ name: String) { tell(["evt": name, "atMs": sent * 1000 / rate]) }
+}
+
+// MARK: Capture
+
+final class Capture: NSObject, SCStreamOutput, SCStreamDelegate {
+  private var ear = Ear()
+  private var stream: SCStream?
+
+  func start(_ bundleId: String) async throws {
+    let content = try await SCShareableContent.excludingDesktopWindows(false, onScreenWindowsOnly: false)
+    guard let display = content.displays.first else { throw Refusal(errorDescription: "NO_DISPLAY") }
+    let applications = content.applications.filter { $0.bundleIdentifier == bundleId }
+    if applications.isEmpty { throw Refusal(errorDescription: "app-quit") }
+    let settings = SCStreamConfiguration()
+    settings.capturesAudio = true
+    settings.sampleRate = rate
+    settings.channelCount = 1
+    // There is no sound without a picture, so it is a small one, and nobody takes it.
+    settings.width = 2
+    settings.height = 2
+    settings.minimumFrameInterval = CMTime(value: 10, timescale: 1)
+    let filter = SCContentFilter(display: display, including: applications, exceptingWindows: [])
+    let stream = SCStream(filter: filter, configuration: settings, delegate: self)
+    try stream.addStreamOutput(self, type: .audio, sampleHandlerQueue: output)
+    try await stream.startCapture()
+    self.stream = stream
+  }
+
+  func stream(_ stream: SCStream, didOutputSampleBuffer buffer: CMSampleBuffer, of type: SCStreamOutputType) {
+    guard type == .audio else { return }
+    try? buffer.withAudioBufferList { list, _ in
+      guard let sound = list.first, let samples = sound.mData else { return }
+      let count = Int(sound.mDataByteSize) / MemoryLayout<Float>.size
+      ear.hear(UnsafeBufferPointer(start: samples.assumingMemoryBound(to: Float.self), count: count))
+    }
+  }
+
+  func stream(_ stream: SCStream, didStopWithError error: Error) {
+    output.async { tell(["evt": "streamStopped", "error": error.localizedDescription]) }
+  }
+}
+
+// MARK: Requests
+
+let capture = Capture()
+
+func start(_ asked: Fields) {
+  Task {
+    var reply: Fields = ["id": asked["id"] ?? 0, "ok": true]
+    do {
+      try await capture.start(asked["bundleId"] as? String ?? "")
+    } catch {
+      reply["ok"] = false
+      reply["error"] = error.localizedDescription
+    }
+    let answer = reply
+    output.async { tell(answer) }
+  }
+}
+
+/// The first request has macOS ask the user; later ones only answer.
+func probe() {
+  let isGranted = CGPreflightScreenCaptureAccess() || CGRequestScreenCaptureAccess()
+  output.async { tell(["permission": isGranted ? "granted" : "denied"]) }
+}
+
+// Without this first call, a program without windows can't use the screen's services.
+_ = CGMainDisplayID()
+
+reading: while let line = readLine() {
+  guard let asked = try? JSONSerialization.jsonObject(with: Data(line.utf8)) as? Fields else { continue }
+  switch asked["cmd"] as? String {
+  case "start": start(asked)
+  case "probe": probe()
+  case "stop": break reading
+  default: continue
+  }
+}
