@@ -98,6 +98,8 @@ export type MeetingAnnouncement =
   | `transcription-failed: ${string}`
   /** What is understood is kept in memory until it can be written. */
   | `transcript-unsaved: ${string}`
+  /** It could be written again. */
+  | 'transcript-saved'
   | `minutes-failed: ${string}`
   /** From here on, only the user's own side is recorded. */
   | `meeting-audio-lost: ${string}`

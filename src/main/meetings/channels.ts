@@ -39,7 +39,7 @@ import {
   listMeetings,
   listUnshown,
 } from './records.ts'
-import { deleteWhisperModel, downloadWhisperModel, localSttStatus } from './speechModel.ts'
+import { DownloadEnded, deleteWhisperModel, downloadWhisperModel, localSttStatus } from './speechModel.ts'
 import { isLive } from './state.ts'
 
 export function registerMeetingIpc(): void {
@@ -187,7 +187,8 @@ async function download(): Promise<OkResult> {
     tell({ done: true, ok: true, error: null })
     return { ok: true }
   } catch (failure) {
-    const error = forUser(failure, 'meeting: speech model')
+    const error =
+      failure instanceof DownloadEnded ? failure.sentence : forUser(failure, 'meeting: speech model')
     tell({ done: true, ok: false, error })
     return { ok: false, error }
   }

@@ -42,7 +42,7 @@ interface Meeting extends Pick<MeetingRow, 'id' | 'startedAt' | 'mode' | 'appId'
   isWindowClosed: boolean
   /** Stops recording what the call's application plays; null while nobody does. */
   leaveCall: (() => void) | null
-  closing?: Pick<MeetingDone & { status: 'done' }, 'summaryLine' | 'actionItems'>
+  closing?: Pick<MeetingDone & { status: 'done' }, 'summaryLine' | 'actionItems' | 'minutesPath'>
 }
 
 let state = initialMeetingState
@@ -201,7 +201,9 @@ function saveTranscript(current: Meeting): void {
   const write = () => {
     try {
       current.transcript.write()
-      current.failing.delete('transcript-unsaved')
+      if (current.failing.delete('transcript-unsaved')) {
+        push(getMainWindow(), 'meeting:announce', { reason: 'transcript-saved' })
+      }
     } catch (error) {
       tellOnce(current, 'transcript-unsaved', forUser(error, 'meeting: transcript'))
       throw error
@@ -238,17 +240,18 @@ async function writeMinutes(current: Meeting, signal: AbortSignal): Promise<void
   const transcript = current.transcript.read()
   if (!transcriptHasSpeech(transcript)) {
     replaceFile(files.minutesPath, emptyMinutes(title))
-    current.closing = { summaryLine: `Meeting "${title}" — ${NOTHING}`, actionItems: [] }
+    // The file says no more than this line.
+    current.closing = { summaryLine: `Meeting "${title}" — ${NOTHING}`, actionItems: [], minutesPath: null }
     return
   }
   const { minutesMd, suggestedTitle, actionItems } = await draftMeetingMinutes(transcript, title, signal)
   replaceFile(files.minutesPath, minutesMd)
   current.title = suggestedTitle ?? title
   const summaryLine = `Meeting "${current.title}" — minutes and action items are ready.`
-  current.closing = { summaryLine, actionItems }
+  current.closing = { summaryLine, actionItems, minutesPath: files.minutesPath }
 }
 
-const NOTHING = 'no speech was transcribed, so there are no minutes and no action items.'
+const NOTHING = 'no speech was transcribed, so there is nothing to summarise.'
 
 function finalize(current: Meeting, status: MeetingDone['status'], error?: string): void {
   saveTranscript(current)
@@ -256,9 +259,9 @@ function finalize(current: Meeting, status: MeetingDone['status'], error?: strin
   meeting = null
   current.speech.drop()
   const { id: meetingId, title, closing } = current
-  const { transcriptPath, minutesPath } = current.files
+  const { transcriptPath } = current.files
   const done: MeetingDone = closing
-    ? { meetingId, status: 'done', title, transcriptPath, minutesPath, ...closing }
+    ? { meetingId, status: 'done', title, transcriptPath, ...closing }
     : { meetingId, status: status === 'aborted' ? status : 'error', title, error }
   push(getMainWindow(), 'meeting:done', done)
   // When the application ends, the settings tell.

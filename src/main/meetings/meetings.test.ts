@@ -20,6 +20,7 @@ const { setMainWindow } = await import('../window/index.ts')
 const { createMeetingFiles } = await import('./files.ts')
 const { endInterruptedMeetings, registerMeetingIpc } = await import('./index.ts')
 const { createMeeting } = await import('./records.ts')
+const { whisperModelDir } = await import('./speechModel.ts')
 
 const { ollama } = vendors
 Object.assign(process, { resourcesPath: join(app.getPath('home'), 'resources') })
@@ -222,6 +223,7 @@ test('on a full disk, what was understood is kept until there is room', async ()
     replace(appendFileSync)
   }
   say('Two', 1000)
+  await vi.waitFor(() => expect(announced().at(-1)).toEqual({ reason: 'transcript-saved' }), PATIENT)
   const { transcript } = await stop()
   expect(transcript).toMatch(/\n\n\[00:00:00\] One\n\[00:00:01\] Two\n$/)
 })
@@ -232,12 +234,17 @@ test('what a crash has interrupted ended when its transcript was last written to
   expect(files.map(({ dir }) => dir.replace(/.*\d{4}-/, ''))).toEqual(['gro-e-pl-ne', 'gro-e-pl-ne-2'])
   const transcriptPath = files[0]?.transcriptPath ?? ''
   createMeeting({ id: 'old', title: 'Große Pläne', startedAt: start.toISOString(), transcriptPath })
-  writeFileSync(join(tmpdir(), 'tvk-meeting-seg-1.wav'), '')
+  const [ours, waiting, others] = [
+    join(tmpdir(), 'tvk-meeting-seg-1.wav'),
+    join(whisperModelDir(), 'tvk-meeting-seg-1.wav'),
+    join(tmpdir(), 'tvk-meeting-seg-2.wav'),
+  ]
+  for (const path of [ours, waiting, others]) writeFileSync(path, '')
   endInterruptedMeetings()
   const old = (await request('meeting:list')).find(({ id }) => id === 'old')
   expect(old?.status).toBe('aborted')
   expect(Math.abs(Date.parse(old?.endedAt ?? '') - Date.now())).toBeLessThan(60_000)
-  expect(existsSync(join(tmpdir(), 'tvk-meeting-seg-1.wav'))).toBe(false)
+  expect([ours, waiting, others].map(existsSync)).toEqual([false, false, true])
 })
 
 test('a meeting whose files can’t be deleted stays on the list', async () => {

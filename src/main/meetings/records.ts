@@ -50,5 +50,7 @@ export const listUnshown = (): MeetingDone[] =>
     .map(({ id, unshown }) => {
       const done: MeetingDone = JSON.parse(unshown)
       const { transcriptPath = null, minutesPath = null } = getMeeting(id) ?? {}
-      return done.status === 'done' ? { ...done, transcriptPath, minutesPath } : done
+      return done.status === 'done'
+        ? { ...done, transcriptPath, minutesPath: done.minutesPath && minutesPath }
+        : done
     })

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { forUser } from '../errors/index.ts'
 import { msOf, samplesIn, silence, wavOf } from './sound.ts'
 import { whisperModelDir } from './speechModel.ts'
@@ -70,7 +70,7 @@ export function createSegmentQueue({ onText, onFailure }: Listener) {
 
   return {
     enqueueSegment(voice: Voice, startOffsetMs: number, wav: Buffer): void {
-      const path = newSound(whisperModelDir())
+      const path = join(whisperModelDir(), `${SOUND}${randomUUID()}.wav`)
       const samples = samplesIn(wav)
       try {
         writeFileSync(path, wav, ONLY_OURS)
@@ -124,12 +124,13 @@ const withoutSpeech = (waiting: readonly Waiting[]): (() => void)[] =>
   })
 
 async function transcribe(run: Run): Promise<string> {
-  const path = newSound(tmpdir())
+  // The name tells after a crash whose sound it was.
+  const path = join(tmpdir(), basename(run[0].path))
   try {
     writeFileSync(path, soundOf(run), ONLY_OURS)
     return await transcribeLocalWav(path)
   } finally {
-    for (const each of [...run, { path }]) remove(each)
+    for (const each of [{ path }, ...run]) remove(each)
   }
 }
 
@@ -142,8 +143,6 @@ function soundOf(run: Run): Buffer {
   return wavOf(...pieces, silence(Math.max(0, SHORTEST_RUN_MS - ms)))
 }
 
-const newSound = (folder: string) => join(folder, `${SOUND}${randomUUID()}.wav`)
-
 function remove({ path }: Pick<Segment, 'path'>): void {
   try {
     rmSync(path, { force: true })
@@ -152,9 +151,12 @@ function remove({ path }: Pick<Segment, 'path'>): void {
   }
 }
 
-/** What a crash has left of it. */
+/** What a crash has left of it. Other sound in the temporary folder belongs to another user or a running copy. */
 export function removeSound(): void {
-  for (const folder of [tmpdir(), whisperModelDir()].filter(existsSync)) {
-    for (const name of readdirSync(folder)) if (name.startsWith(SOUND)) remove({ path: join(folder, name) })
+  const folder = whisperModelDir()
+  if (!existsSync(folder)) return
+  for (const name of readdirSync(folder).filter(each => each.startsWith(SOUND))) {
+    remove({ path: join(tmpdir(), name) })
+    remove({ path: join(folder, name) })
   }
 }

@@ -74,9 +74,12 @@ export function downloadWhisperModel(onProgress: (progress: Progress) => void): 
   return over
 }
 
+/** The user has ended it, which is no failure. */
+export class DownloadEnded extends ExplainedError {}
+
 /** Removes the model, and ends a download under way. */
 export async function deleteWhisperModel(): Promise<void> {
-  download?.stop.abort(new ExplainedError('The download of the speech model was ended.'))
+  download?.stop.abort(new DownloadEnded('The download of the speech model was ended.'))
   await download?.over.catch(() => {})
   await rm(whisperModelPath(), { force: true })
   await rm(draftPath(), { force: true })

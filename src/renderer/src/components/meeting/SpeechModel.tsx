@@ -1,7 +1,9 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
 import { RegButton, useAction, useRequest } from '../../../shared/index.ts'
 import { fileSize } from '../../lib/wording.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
+import { Confirmation } from '../layers/Confirmation.tsx'
 import styles from './MeetingStart.module.css'
 import { modelProgress } from './meeting.ts'
 
@@ -51,7 +53,15 @@ export function ModelMissing({ status, download, removal, error }: ModelProps) {
           <span className="value">
             {Math.round(download.receivedBytes / 1e6)} of {fileSize(size)}
           </span>
-          <RemoveButton removal={removal}>Stop</RemoveButton>
+          <RegButton
+            regId="chief.meeting-model-stop"
+            surface="chief"
+            className="button small bare"
+            disabled={removal.underWay}
+            onClick={() => removal.run()}
+          >
+            Stop
+          </RegButton>
         </div>
       ) : (
         <RegButton
@@ -69,24 +79,33 @@ export function ModelMissing({ status, download, removal, error }: ModelProps) {
 }
 
 export function ModelThere({ status, removal }: ModelProps) {
+  const [isAsked, setAsked] = useState(false)
   if (!status?.model) return null
+  const size = fileSize(status.sizeBytes)
   return (
     <p className={`value ${styles.model}`}>
-      Speech model on this computer · {fileSize(status.sizeBytes)}
-      <RemoveButton removal={removal}>Remove</RemoveButton>
+      Speech model on this computer · {size}
+      <RegButton
+        regId="chief.meeting-model-remove"
+        surface="chief"
+        className="button small bare"
+        onClick={() => setAsked(true)}
+      >
+        Remove
+      </RegButton>
+      {createPortal(
+        <Confirmation
+          open={isAsked}
+          regId="chief.meeting-model-remove"
+          title="Remove the speech model?"
+          action="Remove"
+          onConfirm={() => removal.run()}
+          onClose={() => setAsked(false)}
+        >
+          No meeting can be recorded without it. <strong>Downloading it again takes {size}.</strong>
+        </Confirmation>,
+        document.body,
+      )}
     </p>
   )
 }
-
-/** Removing the model ends its download, too. */
-const RemoveButton = ({ removal, children }: Pick<ModelProps, 'removal'> & { children: string }) => (
-  <RegButton
-    regId="chief.meeting-model-remove"
-    surface="chief"
-    className="button small bare"
-    disabled={removal.underWay}
-    onClick={() => removal.run()}
-  >
-    {children}
-  </RegButton>
-)

@@ -79,6 +79,7 @@ function announce(reason: MeetingAnnouncement): void {
   const [what, sentence] = reason.split(/: (.*)/s)
   if (sentence && (what === 'transcription-failed' || what === 'transcript-unsaved'))
     trouble.set({ what, sentence })
+  if (what === 'transcript-saved' && trouble.get()?.what === 'transcript-unsaved') trouble.set(null)
 }
 
 /** What nobody has said stands in brackets. */
