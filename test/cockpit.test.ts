@@ -93,9 +93,12 @@ story('who holds the large orb is heard and answered, and reads it in both windo
   await cockpit.picture('cockpit-heard')
   await cockpit.page.waitForTimeout(2500)
   await cockpit.page.mouse.up()
+  const read = cockpit.page.getByLabel('Transcript', { exact: true })
+  // The first time, the detector of speech has to be loaded.
+  await read.getByText('Create a project named Lamps.').waitFor({ timeout: 30_000 })
   await heard(cockpit, 'RESPONDING')
   await cockpit.picture('cockpit-answers')
-  for (const place of [cockpit.page.getByLabel('Transcript', { exact: true }), talk(main)]) {
+  for (const place of [read, talk(main)]) {
     for (const text of ['Create a project named Lamps.', 'The project is there.'])
       await place.getByText(text).waitFor()
   }

@@ -1,9 +1,9 @@
 import type { ScreenPoint } from '../../contract/index.ts'
 import { ORB_CORE_HIT_FRACTION } from '../../contract/overlay.ts'
+import { countClicks } from '../shared/orb/clicks.ts'
 import { QUICK_CLICK_MS } from '../shared/orb/modes.ts'
 
 const DRAG_THRESHOLD_PX = 4
-const DOUBLE_CLICK_MS = 350
 
 type Bridge = Pick<
   Window['overlayBridge'],
@@ -30,7 +30,7 @@ interface Press {
  */
 export function followPresses(orb: HTMLElement, bridge: Bridge, mayMove: () => boolean): void {
   let press: Press | undefined
-  let click: ReturnType<typeof setTimeout> | undefined
+  const countClick = countClicks(bridge.conversationDoorToggle, bridge.cockpitToggle)
 
   function isOnCore({ clientX, clientY }: PointerEvent): boolean {
     const { left, top, width, height } = orb.getBoundingClientRect()
@@ -90,18 +90,4 @@ export function followPresses(orb: HTMLElement, bridge: Bridge, mayMove: () => b
   }
   window.addEventListener('pointerup', release)
   window.addEventListener('pointercancel', release)
-
-  function countClick(): void {
-    const isSecond = click !== undefined
-    clearTimeout(click)
-    click = undefined
-    if (isSecond) {
-      bridge.cockpitToggle()
-      return
-    }
-    click = setTimeout(() => {
-      click = undefined
-      bridge.conversationDoorToggle()
-    }, DOUBLE_CLICK_MS)
-  }
 }

@@ -1,10 +1,10 @@
 import { messageOf } from '../../../shared/index.ts'
+import { countClicks } from '../../../shared/orb/clicks.ts'
 import { createValue } from '../../lib/value.ts'
 import { LOST, listen, release, showOpen, tellLevels, voiceMode, whenLost } from './microphone.ts'
 
 /** Whoever lets go earlier has clicked. */
 const CLICK_MS = 250
-const DOUBLE_CLICK_MS = 350
 const LONGEST_MS = 5 * 60_000
 /** A shortcut that is held down repeats; its next press within this time is the same. */
 const REPEAT_MS = 1000
@@ -86,23 +86,14 @@ export function endTalk(): void {
   if (isClick) countClick()
 }
 
-let click: ReturnType<typeof setTimeout> | undefined
-
-/** As on the orb: one click is for a conversation, a second one makes it the cockpit's. */
-function countClick(): void {
-  const isSecond = click !== undefined
-  clearTimeout(click)
-  click = undefined
-  if (isSecond) {
-    window.tavik.overlay.toggleCockpit()
-    return
-  }
-  click = setTimeout(() => {
-    click = undefined
+/** As on the orb: one click is for a conversation, two are for the cockpit. */
+const countClick = countClicks(
+  () => {
     if (voiceMode.get() === 'conversational') window.tavik.conversation.doorToggle()
     else ears.tell(HOLD)
-  }, DOUBLE_CLICK_MS)
-}
+  },
+  () => window.tavik.overlay.toggleCockpit(),
+)
 
 /** Follows an orb or a button in another window. Letting go there ends nothing that was begun elsewhere. */
 export function followHolds(): (isHeld: boolean) => void {
