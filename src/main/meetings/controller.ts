@@ -247,7 +247,8 @@ async function writeMinutes(current: Meeting, signal: AbortSignal): Promise<void
   const { minutesMd, suggestedTitle, actionItems } = await draftMeetingMinutes(transcript, title, signal)
   replaceFile(files.minutesPath, minutesMd)
   current.title = suggestedTitle ?? title
-  const summaryLine = `Meeting "${current.title}" — minutes and action items are ready.`
+  const ready = actionItems.length > 0 ? 'minutes and action items' : 'the minutes'
+  const summaryLine = `Meeting "${current.title}" — ${ready} are ready.`
   current.closing = { summaryLine, actionItems, minutesPath: files.minutesPath }
 }
 

@@ -243,6 +243,7 @@ test('what a crash has interrupted ended when its transcript was last written to
   endInterruptedMeetings()
   const old = (await request('meeting:list')).find(({ id }) => id === 'old')
   expect(old?.status).toBe('aborted')
+  expect(await request('meeting:unshown')).toMatchObject([{ meetingId: 'old', status: 'aborted' }])
   expect(Math.abs(Date.parse(old?.endedAt ?? '') - Date.now())).toBeLessThan(60_000)
   expect([ours, waiting, others].map(existsSync)).toEqual([false, false, true])
 })

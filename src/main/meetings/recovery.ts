@@ -1,18 +1,26 @@
 import { existsSync, statSync } from 'node:fs'
 import { minutesBeside } from './files.ts'
-import { listUnended, updateMeeting } from './records.ts'
+import { keepUnshown, listUnended, updateMeeting } from './records.ts'
 import { removeSound } from './segments.ts'
+
+const CUT_OFF = {
+  aborted: 'DuvevOV ended in the middle of it. The transcript has what was written down until then.',
+  error: 'DuvevOV ended while they were being written. The transcript is there.',
+} as const
 
 /** Ends what a crash has interrupted, when its transcript was last written to. */
 export function endInterruptedMeetings(): void {
-  for (const { id, status, startedAt, endedAt, transcriptPath } of listUnended()) {
+  for (const { id, title, status, startedAt, endedAt, transcriptPath } of listUnended()) {
     const written = statSync(transcriptPath, { throwIfNoEntry: false })?.mtime.toISOString()
     const minutesPath = minutesBeside(transcriptPath)
+    const hasMinutes = existsSync(minutesPath)
+    const ended = status === 'recording' ? 'aborted' : 'error'
     updateMeeting(id, {
-      status: status === 'recording' ? 'aborted' : 'error',
+      status: ended,
       endedAt: endedAt ?? written ?? startedAt,
-      minutesPath: existsSync(minutesPath) ? minutesPath : null,
+      minutesPath: hasMinutes ? minutesPath : null,
     })
+    if (!hasMinutes) keepUnshown({ meetingId: id, status: ended, title, error: CUT_OFF[ended] })
   }
   removeSound()
 }

@@ -22,12 +22,12 @@ interface MeetingEndProps {
 export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
   const { meetingId } = end
   const row = useRequest(async () => (await window.tavik.meeting.list()).find(({ id }) => id === meetingId))
-  const open = useAction((act: Promise<OkResult>) => explained(act))
+  const open = useAction((act: Promise<OkResult>) => explained(act, GONE))
   const { startedAt, endedAt } = row.value ?? {}
   return (
     <>
       {end.status !== 'done' && <ErrorLine quiet>{end.error}</ErrorLine>}
-      <div className={styles.files} data-wide>
+      <div className={styles.files} data-wide data-unread>
         {end.status === 'done' && end.minutesPath && (
           <RegButton
             regId={`chief.meeting-minutes.${meetingId}`}
@@ -56,6 +56,9 @@ export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
   )
 }
 
+/** The settings can have deleted it while this stands in the chat. */
+const GONE = { NOT_FOUND: 'This meeting has been deleted, with its files.' }
+
 interface ActionItemsProps extends Pick<MeetingEndProps, 'onSettle'> {
   meetingId: string
   items: readonly ActionItem[]
@@ -81,11 +84,11 @@ function ActionItems({ meetingId, items, onSettle }: ActionItemsProps) {
     )
     const answer = await window.tavik.meeting.approveActionItems(meetingId, chosen)
     if (answer.ok) onSettle(outcomeOf(answer.created.length, chosen.length))
-    return answer
+    return explained(answer, GONE)
   })
 
   return (
-    <section className={styles.card} data-wide data-unread aria-label="Action items">
+    <section className={styles.card} data-wide aria-label="Action items">
       <p className={`caption ${styles.question}`}>
         <StateGlyph state="waiting" />
         Which of these are for your agents?

@@ -1,6 +1,8 @@
 import type { OkResult } from '../../../../contract/index.ts'
 
-const FAILURES: Readonly<Record<string, string>> = {
+type Sentences = Readonly<Record<string, string>>
+
+const FAILURES: Sentences = {
   MEETING_LIVE: 'That meeting is still recording — stop it before deleting.',
   PATH_OUTSIDE_MEETINGS_DIR:
     "This meeting's files live outside the current workspace and can't be removed from here.",
@@ -9,7 +11,12 @@ const FAILURES: Readonly<Record<string, string>> = {
 }
 
 /** The main process answers some failures of a past meeting as a code. */
-export async function explained<T extends OkResult>(answer: Promise<T>): Promise<T | OkResult> {
+export async function explained<T extends OkResult>(
+  answer: T | Promise<T>,
+  here: Sentences = {},
+): Promise<T | OkResult> {
   const result = await answer
-  return result.ok ? result : { ok: false, error: FAILURES[result.error] ?? result.error }
+  return result.ok
+    ? result
+    : { ok: false, error: here[result.error] ?? FAILURES[result.error] ?? result.error }
 }
