@@ -165,6 +165,8 @@ export const page = {
     getConfig: request('meeting:getConfig'),
     setConfig: request('meeting:setConfig'),
     segment: packedReport('meeting:segment', 'wavB64', 'startOffsetMs', 'endOffsetMs'),
+    question: packedReport('meeting:question', 'wavB64', 'startOffsetMs', 'endOffsetMs'),
+    called: report('meeting:called'),
     speechStart: report('meeting:speechStart'),
     speechEnd: report('meeting:speechEnd'),
     replyPlaybackFailed: report('meeting:replyPlaybackFailed'),

@@ -101,6 +101,9 @@ export type MeetingAnnouncement =
   /** It could be written again. */
   | 'transcript-saved'
   | `minutes-failed: ${string}`
+  /** Kaelo was called, and nobody asked anything that could be understood. */
+  | 'invoke-timeout'
+  | `invoke-failed: ${string}`
   /** From here on, only the user's own side is recorded. */
   | `meeting-audio-lost: ${string}`
   /** Why nobody can tell who in the call speaks. */
@@ -188,8 +191,17 @@ export interface MeetingRequests {
   'meeting:minutesWriter': () => { name: string; isLocal: boolean } | null
 }
 
+interface SpokenSegment {
+  readonly wavB64: MediaText
+  readonly startOffsetMs: number
+  readonly endOffsetMs: number
+}
+
 export interface MeetingReports {
-  'meeting:segment': (segment: { wavB64: MediaText; startOffsetMs: number; endOffsetMs: number }) => void
+  'meeting:segment': (segment: SpokenSegment) => void
+  /** The segment that somebody has begun after Kaelo was called. */
+  'meeting:question': (segment: SpokenSegment) => void
+  'meeting:called': () => void
   'meeting:speechStart': () => void
   'meeting:speechEnd': () => void
   'meeting:replyPlaybackFailed': () => void

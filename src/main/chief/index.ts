@@ -1,1 +1,2 @@
 export { registerChiefHandlers } from './channels/index.ts'
+export { answerInMeeting } from './meeting.ts'

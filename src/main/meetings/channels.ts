@@ -31,6 +31,7 @@ import {
 import { createMeetingFiles, type MeetingFiles, ownFolder } from './files.ts'
 import { checkJoins, showJoinCards } from './joins.ts'
 import { MINUTES_CALLER } from './minutes.ts'
+import { type Answer, answerQuestions, mayCutIn } from './questions.ts'
 import {
   createMeeting,
   deleteMeetingRow,
@@ -42,7 +43,8 @@ import {
 import { DownloadEnded, deleteWhisperModel, downloadWhisperModel, localSttStatus } from './speechModel.ts'
 import { isLive } from './state.ts'
 
-export function registerMeetingIpc(): void {
+/** `answer` is how Kaelo answers what it is asked in a meeting. */
+export function registerMeetingIpc(answer: Answer): void {
   handle('meeting:start', start)
   handle('meeting:stop', () => {
     stop('user')
@@ -51,6 +53,13 @@ export function registerMeetingIpc(): void {
   handle('meeting:state', snapshot)
   handle('meeting:lines', transcriptLines)
   onReport('meeting:segment', ({ wavB64, startOffsetMs }) => hearSegment(wavB64, startOffsetMs))
+  onReport('meeting:question', ({ wavB64, startOffsetMs }) => hearSegment(wavB64, startOffsetMs, true))
+  answerQuestions(answer, () => dispatchMeeting({ type: 'replyOver', at: Date.now() }))
+  onReport('meeting:called', () => dispatchMeeting({ type: 'called', at: Date.now() }))
+  onReport('meeting:speechStart', () =>
+    dispatchMeeting({ type: 'speechStart', at: Date.now(), mayCutIn: mayCutIn() }),
+  )
+  onReport('meeting:speechEnd', () => dispatchMeeting({ type: 'speechEnd', at: Date.now() }))
   handleOr('meeting:getConfig', () => ({ replyMode: 'speak' }), getMeetingConfig)
   handle('meeting:setConfig', patch => {
     setMeetingConfig(patch)

@@ -8,8 +8,9 @@ import { hearMeeting } from '../voice/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { doWork, unlessAborted } from '../work/index.ts'
 import { hearCall } from './call/index.ts'
-import { type MeetingFiles, openTranscript } from './files.ts'
+import { formatOffset, type MeetingFiles, openTranscript } from './files.ts'
 import { draftMeetingMinutes, emptyMinutes, transcriptHasSpeech } from './minutes.ts'
+import { askChief, cutOff, isEcho, speakReply } from './questions.ts'
 import { keepUnshown, updateMeeting } from './records.ts'
 import { createSegmentQueue } from './segments.ts'
 import {
@@ -24,6 +25,8 @@ import {
 
 /** At the longest time for a meeting, the page still has to send what is being said. */
 const LAST_WORDS_MS = 3000
+/** How many lines Kaelo reads before it answers a question. */
+const TAIL_FOR_CHIEF = 20
 
 /** What fails again and again is told once, until it goes well. */
 type Lasting = 'transcription-failed' | 'transcript-unsaved' | 'names-missing'
@@ -109,8 +112,11 @@ const joinCall = (current: Meeting) =>
   })
 
 /** Speech of the user's own microphone. */
-export function hearSegment(wavB64: string, startOffsetMs: number): void {
-  meeting?.speech.enqueueSegment({ lane: 'you' }, startOffsetMs, Buffer.from(wavB64, 'base64'))
+export function hearSegment(wavB64: string, startOffsetMs: number, isForKaelo?: boolean): void {
+  if (!meeting || isEcho(Date.parse(meeting.startedAt) + startOffsetMs)) return
+  if (isForKaelo) dispatchMeeting({ type: 'questionHeard', at: Date.now() })
+  meeting.speech.enqueueSegment({ lane: 'you', isForKaelo }, startOffsetMs, Buffer.from(wavB64, 'base64'))
+  if (isForKaelo) meeting.speech.inTurn(() => dispatchMeeting({ type: 'questionOver', at: Date.now() }))
 }
 
 /** Gives the current meeting an event, and does what follows from it. */
@@ -164,6 +170,23 @@ function perform(effect: MeetingEffect, current: Meeting, voice: Voice | null): 
     case 'clearTimer':
       clearTimeout(timers.get(effect.timer))
       break
+    case 'askChief': {
+      const { id: meetingId, title } = current
+      const lines = current.lines
+        .slice(-TAIL_FOR_CHIEF)
+        .map(({ offsetMs, line }) => `[${formatOffset(offsetMs)}] ${line}`)
+      const { question } = effect
+      void askChief({ meetingId, title, lines, question }).then(event => {
+        if (meeting === current) dispatchMeeting(event)
+      })
+      break
+    }
+    case 'speakReply':
+      void speakReply(effect.text)
+      break
+    case 'cancelSpeech':
+      cutOff(effect.since)
+      break
     case 'draftMinutes':
       void runMinutes(current, effect.isCutOff)
       break
@@ -179,11 +202,14 @@ function linePrefix({ mode }: Meeting, { lane, maybeName }: Voice): string {
   return maybeName ? `[Meeting · maybe: ${maybeName}] ` : '[Meeting] '
 }
 
-function fire(timer: TimerName): void {
-  dispatchMeeting(
-    timer === 'warn' ? { type: 'warn', at: Date.now() } : { type: 'stop', at: Date.now(), reason: 'cap' },
-  )
-}
+const TIMERS = {
+  warn: { type: 'warn' },
+  cap: { type: 'stop', reason: 'cap' },
+  question: { type: 'questionTimeout' },
+  barge: { type: 'bargeInSustained' },
+} as const
+
+const fire = (timer: TimerName) => dispatchMeeting({ ...TIMERS[timer], at: Date.now() })
 
 function tellOnce({ failing }: Meeting, what: Lasting, reason: string): void {
   if (!failing.has(what)) push(getMainWindow(), 'meeting:announce', { reason: `${what}: ${reason}` })

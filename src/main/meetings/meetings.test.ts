@@ -25,7 +25,8 @@ const { whisperModelDir } = await import('./speechModel.ts')
 const { ollama } = vendors
 Object.assign(process, { resourcesPath: join(app.getPath('home'), 'resources') })
 const { behave } = installTranscriber(process.resourcesPath, app.getPath('userData'))
-registerMeetingIpc()
+const { answerInMeeting } = await import('../chief/index.ts')
+registerMeetingIpc(answerInMeeting)
 
 /** What the main window has been told. */
 let told: [channel: keyof Pushes, payload: unknown][] = []

@@ -113,7 +113,7 @@ function nextRun(waiting: Waiting[]): Run | (() => void) {
 }
 
 const isSameVoice = (one: Voice, other?: Voice) =>
-  one.lane === other?.lane && one.maybeName === other.maybeName
+  one.lane === other?.lane && one.maybeName === other.maybeName && one.isForKaelo === other.isForKaelo
 
 /** Removes the sound, and answers what else there is to be done. */
 const withoutSpeech = (waiting: readonly Waiting[]): (() => void)[] =>

@@ -19,7 +19,7 @@ replaceAddresses({ 'speech-model': `http://127.0.0.1:${(server.address() as Addr
 await import('../storage/testing.ts')
 const { registerMeetingIpc } = await import('./index.ts')
 const { validateGgmlModel, whisperModelPath } = await import('./speechModel.ts')
-registerMeetingIpc()
+registerMeetingIpc(async () => '')
 
 const announce = (response: ServerResponse) => response.writeHead(200, { 'content-length': SIZE })
 const isTidy = () => !existsSync(`${whisperModelPath()}.part`)

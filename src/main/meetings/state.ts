@@ -1,7 +1,12 @@
 import type { MeetingAnnouncement, MeetingPhase } from '../../contract/index.ts'
+import { CHIEF_NAME } from '../storage/index.ts'
 
 const MAX_MEETING_MS = 3 * 3_600_000
 const MEETING_WARN_MS = MAX_MEETING_MS - 15 * 60_000
+const MEETING_INVOKE_WINDOW_MS = 10_000
+/** Who speaks when the time is over is heard out. */
+const HEARING_OUT_MS = 1000
+const BARGE_IN_SUSTAIN_MS = 600
 
 export interface MeetingState {
   readonly phase: MeetingPhase
@@ -10,6 +15,10 @@ export interface MeetingState {
   readonly startedAt: number | null
   /** The user knows that the longest time for a meeting is nearly over. */
   readonly warned: boolean
+  /** Somebody speaks into the user's microphone. */
+  readonly isSpeech?: boolean
+  /** While Kaelo's answer is awaited: the question is understood, and was passed on. */
+  readonly isAsked?: boolean
 }
 
 /** Whose words they are. */
@@ -18,6 +27,8 @@ export interface Voice {
   readonly lane: 'you' | 'meeting'
   /** Who seems to speak in the call. */
   readonly maybeName?: string | undefined
+  /** Said after Kaelo was called. */
+  readonly isForKaelo?: boolean | undefined
 }
 
 /** `at` is when it happened, in milliseconds since the epoch. */
@@ -30,9 +41,23 @@ export type MeetingEvent = { readonly at: number } & (
   /** The reason is a sentence for the user, unless they know it. */
   | { readonly type: 'appAudioLost'; readonly reason: string | null }
   | { readonly type: 'minutesFailed'; readonly error: string }
+  /** Somebody wants to ask Kaelo something, by its phrase or by a click. */
+  | { readonly type: 'called' }
+  | { readonly type: 'questionTimeout' }
+  /** The question was spoken; its text can take long. */
+  | { readonly type: 'questionHeard' }
+  /** All of it that can be understood is there. */
+  | { readonly type: 'questionOver' }
+  | { readonly type: 'replyReady'; readonly text: string; readonly isSpoken: boolean }
+  | { readonly type: 'replyFailed'; readonly error: string }
+  /** Kaelo's reply was heard, or can't be. */
+  | { readonly type: 'replyOver' }
+  /** With `mayCutIn`, it isn't the reply itself that the microphone hears. */
+  | { readonly type: 'speechStart'; readonly mayCutIn: boolean }
+  | { readonly type: 'speechEnd' | 'bargeInSustained' }
 )
 
-export type TimerName = 'warn' | 'cap'
+export type TimerName = 'warn' | 'cap' | 'question' | 'barge'
 
 export type MeetingEffect =
   | { readonly kind: 'startCapture' | 'stopCapture' | 'broadcastState' }
@@ -40,6 +65,10 @@ export type MeetingEffect =
   | { readonly kind: 'appendLine'; readonly offsetMs: number; readonly text: string; readonly inTurn?: true }
   | { readonly kind: 'armTimer'; readonly timer: TimerName; readonly ms: number }
   | { readonly kind: 'clearTimer'; readonly timer: TimerName }
+  | { readonly kind: 'askChief'; readonly question: string }
+  | { readonly kind: 'speakReply'; readonly text: string }
+  /** Somebody speaks since then, and has the word. */
+  | { readonly kind: 'cancelSpeech'; readonly since: number }
   /** With `isCutOff`, the page still has to send what is being said. */
   | { readonly kind: 'draftMinutes'; readonly isCutOff: boolean }
   | { readonly kind: 'finalize'; readonly status: 'done' | 'error' | 'aborted'; readonly error?: string }
@@ -94,6 +123,13 @@ export function reduceMeeting(state: MeetingState, event: MeetingEvent): Next {
     case 'sttFailed': {
       if (phase === 'idle') return [state]
       const text = event.type === 'segment' ? event.text : MARKS.inaudible
+      if (event.type === 'segment' && event.voice.isForKaelo && phase === 'awaitingReply') {
+        return [
+          { ...state, isAsked: true },
+          { kind: 'appendLine', offsetMs: event.startOffsetMs, text: `[invocation] ${text}` },
+          { kind: 'askChief', question: text },
+        ]
+      }
       return [state, { kind: 'appendLine', offsetMs: event.startOffsetMs, text }]
     }
     case 'appAudioLost': {
@@ -114,6 +150,79 @@ export function reduceMeeting(state: MeetingState, event: MeetingEvent): Next {
         { kind: 'announce', reason: `minutes-failed: ${event.error}` },
         broadcastState,
       ]
+    default:
+      return isLive(phase) ? answering(state, event) : [state]
+  }
+}
+
+type OfQuestion = Exclude<
+  MeetingEvent,
+  {
+    type:
+      | 'start'
+      | 'stop'
+      | 'warn'
+      | 'segment'
+      | 'sttFailed'
+      | 'appAudioLost'
+      | 'minutesReady'
+      | 'minutesFailed'
+  }
+>
+
+/** One question at a time: from the call to the end of Kaelo's reply. */
+function answering(state: MeetingState, event: OfQuestion): Next {
+  const { phase, isSpeech, isAsked } = state
+  const recording: MeetingState = { ...state, phase: 'recording', isAsked: false }
+  switch (event.type) {
+    case 'called':
+      if (phase !== 'recording') return [state]
+      return [
+        { ...state, phase: 'awaitingQuestion' },
+        { kind: 'armTimer', timer: 'question', ms: MEETING_INVOKE_WINDOW_MS },
+        broadcastState,
+      ]
+    case 'questionTimeout':
+      if (phase !== 'awaitingQuestion') return [state]
+      return isSpeech
+        ? [state, { kind: 'armTimer', timer: 'question', ms: HEARING_OUT_MS }]
+        : [recording, { kind: 'announce', reason: 'invoke-timeout' }, broadcastState]
+    case 'questionHeard':
+      if (phase !== 'awaitingQuestion') return [state]
+      return [{ ...state, phase: 'awaitingReply' }, { kind: 'clearTimer', timer: 'question' }, broadcastState]
+    case 'questionOver':
+      if (phase !== 'awaitingReply' || isAsked) return [state]
+      return [recording, { kind: 'announce', reason: 'invoke-timeout' }, broadcastState]
+    case 'replyReady': {
+      if (phase !== 'awaitingReply') return [state]
+      const line = mark(state, event.at, `[${CHIEF_NAME}] ${event.text}`)
+      if (!event.isSpoken) return [recording, line, broadcastState]
+      return [
+        { ...recording, phase: 'speakingReply' },
+        line,
+        { kind: 'speakReply', text: event.text },
+        broadcastState,
+      ]
+    }
+    case 'replyFailed':
+      if (phase !== 'awaitingReply') return [state]
+      return [recording, { kind: 'announce', reason: `invoke-failed: ${event.error}` }, broadcastState]
+    case 'replyOver':
+      if (phase !== 'speakingReply') return [state]
+      return [recording, { kind: 'clearTimer', timer: 'barge' }, broadcastState]
+    case 'speechStart': {
+      const next = { ...state, isSpeech: true }
+      if (phase !== 'speakingReply' || !event.mayCutIn) return [next]
+      return [next, { kind: 'armTimer', timer: 'barge', ms: BARGE_IN_SUSTAIN_MS }]
+    }
+    case 'speechEnd':
+      return [
+        { ...state, isSpeech: false },
+        { kind: 'clearTimer', timer: 'barge' },
+      ]
+    case 'bargeInSustained':
+      if (phase !== 'speakingReply') return [state]
+      return [recording, { kind: 'cancelSpeech', since: event.at - BARGE_IN_SUSTAIN_MS }, broadcastState]
   }
 }
 
@@ -122,7 +231,10 @@ function stopped(state: MeetingState, at: number, reason: 'user' | 'cap' | 'quit
     { kind: 'stopCapture' },
     { kind: 'clearTimer', timer: 'warn' },
     { kind: 'clearTimer', timer: 'cap' },
+    { kind: 'clearTimer', timer: 'question' },
+    { kind: 'clearTimer', timer: 'barge' },
   ]
+  if (state.phase === 'speakingReply') ending.push({ kind: 'cancelSpeech', since: at })
   if (reason === 'quit') return [initialMeetingState, ...ending, { kind: 'finalize', status: 'aborted' }]
   const isCutOff = reason === 'cap'
   if (isCutOff) ending.push(mark(state, at, MARKS.limit))

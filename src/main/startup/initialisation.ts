@@ -4,7 +4,7 @@ import { registerApprovalHandlers } from '../approvals/index.ts'
 import { isNewlyRestored, tidyArrival } from '../arrival/index.ts'
 import { tidyArtifacts } from '../artifacts/index.ts'
 import { removeUnfinished } from '../backup/index.ts'
-import { registerChiefHandlers } from '../chief/index.ts'
+import { answerInMeeting, registerChiefHandlers } from '../chief/index.ts'
 import { registerComputerUseHandlers } from '../computerUse/index.ts'
 import { registerControlHandlers } from '../controlActions/index.ts'
 import { registerEducationHandlers } from '../education/index.ts'
@@ -83,7 +83,7 @@ export const initialisation: readonly Step[] = [
     },
   },
   { name: 'voice and conversation channels', run: registerVoiceHandlers },
-  { name: 'meeting channels', run: registerMeetingIpc },
+  { name: 'meeting channels', run: () => registerMeetingIpc(answerInMeeting) },
   { name: 'chief', run: () => announce('Chief', getChiefConfig()) },
   { name: 'terminal channels', run: registerTerminalHandlers },
   {

@@ -7,6 +7,7 @@ import { setWakeArmed } from './wake.ts'
 export { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../orb/index.ts'
 export { registerVoiceHandlers } from './channels.ts'
 export { hearMeeting } from './conversation.ts'
+export { followSound, hasJustBegun, isSpeaking, silence, speakWhole } from './replies.ts'
 
 /** Whether the chief can speak to the user. */
 export const hasVoice = (): boolean => getVoiceConfig().voiceEnabled

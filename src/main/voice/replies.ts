@@ -48,7 +48,7 @@ interface Follower {
   /** It has been heard, or was silenced. */
   ends(): void
 }
-let follower: Follower = { begins() {}, ends() {} }
+let followers: readonly Follower[] = []
 
 /** While the user speaks, what has been synthesised waits here. */
 let quiet = Promise.resolve()
@@ -64,7 +64,7 @@ export const recentlySpoken = (): string[] =>
 
 /** Has the sound of every reply followed. */
 export function followSound(next: Follower): void {
-  follower = next
+  followers = [...followers, next]
 }
 
 export function holdSound(isHeld: boolean): void {
@@ -101,7 +101,7 @@ function settle(context: string): void {
   setOverlayState('idle')
   broadcastChiefState('idle', { intensity: 0, context })
   push(getMainWindow(), 'chief:ttsDone')
-  follower.ends()
+  for (const { ends } of followers) ends()
 }
 
 function refusal(): Refusal | null {
@@ -150,7 +150,7 @@ async function speak(reply: Reply, sentence: string): Promise<void> {
     if (!reply.isAudible) {
       begunAt = Date.now()
       reply.isAudible = true
-      follower.begins()
+      for (const { begins } of followers) begins()
     }
     const old = Date.now() - ECHO_CORPUS_WINDOW_MS
     echoes = [...echoes.filter(({ at }) => at >= old), { words, at: Date.now() }]

@@ -25,13 +25,15 @@ export async function chiefChatFull(
   userMessage: string,
   history: readonly ChiefMessage[],
   turnId: string = randomUUID(),
-  { live, signal }: Pick<Turn, 'live'> & Partial<Pick<Turn, 'signal'>> = { live: { text: '', actions: [] } },
+  { live, signal, isOnlyTalk }: Pick<Turn, 'live'> & Partial<Pick<Turn, 'signal' | 'isOnlyTalk'>> = {
+    live: { text: '', actions: [] },
+  },
 ): Promise<ChiefTurnResult> {
   broadcastChiefState('thinking', { intensity: 0.6, context: 'conversation' })
   setOverlayState('thinking')
   let turn: Turn
   try {
-    const prepared = prepareTurn(chiefAgentId, userMessage, history)
+    const prepared = prepareTurn(chiefAgentId, userMessage, history, isOnlyTalk)
     turn = {
       ...prepared,
       context: {
@@ -46,6 +48,7 @@ export async function chiefChatFull(
       speech: startSpeech(sessionId, turnId, live),
       live,
       signal,
+      isOnlyTalk,
     }
   } catch (error) {
     rest()

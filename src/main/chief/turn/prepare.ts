@@ -12,17 +12,23 @@ export const HISTORY = 20
 const ECHO = /^\s*\[(control plan|allowlist proposal):/i
 
 /** All that the model is given, read at this moment. */
-export function prepareTurn(chiefAgentId: string, userMessage: string, history: readonly ChiefMessage[]) {
+export function prepareTurn(
+  chiefAgentId: string,
+  userMessage: string,
+  history: readonly ChiefMessage[],
+  isOnlyTalk = false,
+) {
   const globalMemory = orElse(readGlobalMemory, '')
   const userProfile = readAgentFileIfThere(chiefAgentId, 'User.md')
   const ownMemory = readAgentFileIfThere(chiefAgentId, 'Memory.md')
-  const { agentName, personality, inAppControl } = orElse<
+  const { agentName, personality, ...config } = orElse<
     Pick<ChiefConfig, 'agentName' | 'personality' | 'inAppControl'>
   >(getChiefConfig, {
     agentName: CHIEF_NAME,
     personality: 'warm',
     inAppControl: true,
   })
+  const inAppControl = config.inAppControl && !isOnlyTalk
   const systemPrompt = buildChiefSystemPrompt(
     agentName,
     personality,

@@ -33,6 +33,7 @@ const MAX_INTENT_NUDGES = 2
 
 const CONTROL_OFF =
   'I did not do anything: in-app control is off. You can turn it on in Settings → Governance.'
+const ONLY_TALK = 'I only answer during a meeting. Ask me in the chat to do something.'
 const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.'
 const NOT_DONE = 'I have not carried anything out with this answer.'
 const NOTHING_TO_ADD = 'I have nothing to add.'
@@ -57,6 +58,8 @@ export interface Turn {
   readonly speech: Speech
   readonly live: ChiefLive
   readonly signal: AbortSignal | undefined
+  /** Others than the user can have asked, so nothing is carried out, whatever the settings say. */
+  readonly isOnlyTalk: boolean | undefined
   /** Another provider has taken over, with the user's consent if that was needed. It holds for the whole turn. */
   hasSwitched?: boolean
 }
@@ -196,15 +199,17 @@ function faultOf(
 }
 
 /** A user who reads of something that doesn't happen would wait for it. */
-function leftUndone({ inAppControl }: Turn, fault: Fault | null): readonly string[] {
+function leftUndone(turn: Turn, fault: Fault | null): readonly string[] {
   if (!fault || fault.type === 'denial') return []
-  return [inAppControl ? NOT_DONE : CONTROL_OFF]
+  return [turn.inAppControl ? NOT_DONE : whyIdle(turn)]
 }
+
+const whyIdle = ({ isOnlyTalk }: Turn) => (isOnlyTalk ? ONLY_TALK : CONTROL_OFF)
 
 function final(turn: Turn, answer: Answer, text: string, open: Fault | null): ChiefTurnResult {
   const { reply, isQuoting, cutOff } = answer
   const isIgnored = !turn.inAppControl && findAction(reply) !== null
-  const remarks = isQuoting ? [ONLY_QUOTED] : isIgnored ? [CONTROL_OFF] : leftUndone(turn, open)
+  const remarks = isQuoting ? [ONLY_QUOTED] : isIgnored ? [whyIdle(turn)] : leftUndone(turn, open)
   const result = said(turn, text, ...remarks)
   if (!cutOff) return result
   return { ...result, ...tell({ type: 'cutOff', isDeclined: cutOff === 'refused' }, result.content) }

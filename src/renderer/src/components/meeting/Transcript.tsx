@@ -1,11 +1,12 @@
 import { memo } from 'react'
-import type { TranscriptLine } from '../../../../contract/index.ts'
+import type { MeetingPhase, TranscriptLine } from '../../../../contract/index.ts'
 import { Icon, StateGlyph } from '../../../shared/icons.tsx'
+import { RegButton, WAKE_PHRASE } from '../../../shared/index.ts'
 import { clock } from '../controls/Elapsed.tsx'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
-import { deafness, isSomebodySpeaking, loudness } from './ears.ts'
+import { deafness, hearsCalls, isSomebodySpeaking, loudness } from './ears.ts'
 import styles from './Meeting.module.css'
-import { isRecorded, isRemark, lines, meeting, trouble } from './meeting.ts'
+import { callKaelo, isRecorded, isRemark, lines, meeting, trouble, wordsIn } from './meeting.ts'
 
 /** What has been said in the meeting, to be read along. */
 export function Transcript() {
@@ -25,10 +26,18 @@ export function Transcript() {
 }
 
 const Line = memo(function Line({ offsetMs, line }: TranscriptLine) {
+  const { who, text } = wordsIn(line)
   return (
     <li className={styles.line} data-remark={isRemark(line) || undefined}>
       <span className={`value ${styles.at}`}>{clock(offsetMs)}</span>
-      <span dir="auto">{line}</span>
+      <span>
+        {who && (
+          <span className={styles.who} data-user={who.startsWith('You') || undefined} dir="auto">
+            {who}
+          </span>
+        )}
+        <span dir="auto">{text}</span>
+      </span>
     </li>
   )
 })
@@ -46,18 +55,33 @@ function ToCome({ isFirst }: { isFirst: boolean }) {
   )
 }
 
+const DOING: Readonly<Partial<Record<MeetingPhase, string>>> = {
+  awaitingQuestion: 'What do you want to know?',
+  awaitingReply: 'Kaelo thinks …',
+  speakingReply: 'Kaelo speaks. Talk to cut in',
+}
+
 /** Says what Kaelo does in the meeting, in the place of the message field. */
 export function MeetingFoot() {
   const { phase } = meeting.useValue()
   const deaf = deafness.useValue()
   const failure = trouble.useValue()
+  const canBeCalled = hearsCalls.useValue()
+  const waiting = canBeCalled
+    ? `Say “${WAKE_PHRASE}” to ask about the meeting`
+    : 'Kaelo writes down what is said'
   return (
     <div className={styles.foot}>
       <ErrorLine>{deaf ?? failure?.sentence}</ErrorLine>
       {isRecorded(phase) ? (
         <p className={styles.doing} data-recording>
           <Icon name="microphone" />
-          {deaf ? 'Kaelo hears nothing' : 'Kaelo writes down what is said'}
+          <span role="status">{deaf ? 'Kaelo hears nothing' : (DOING[phase] ?? waiting)}</span>
+          {!deaf && phase === 'recording' && !canBeCalled && (
+            <RegButton regId="chief.meeting-ask" surface="chief" className="button small" onClick={callKaelo}>
+              Ask Kaelo
+            </RegButton>
+          )}
           {!deaf && <Loudness />}
         </p>
       ) : (

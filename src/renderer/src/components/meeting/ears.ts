@@ -2,6 +2,7 @@ import { messageOf } from '../../../shared/index.ts'
 import { sleep } from '../../lib/sleep.ts'
 import { createValue } from '../../lib/value.ts'
 import { listen, release, whenLost } from '../voice/microphone.ts'
+import { openPhrase } from '../voice/wakeWord.ts'
 import { cutSegments, msOf } from './segments.ts'
 
 /** How often a microphone is looked for while there is none. */
@@ -18,20 +19,55 @@ export const isSomebodySpeaking = createValue(false)
 /** How loud the last moments were, each from 0 to 1. */
 export const loudness = createValue<readonly number[]>(new Array(BARS).fill(0))
 
-/** Hears what is said in the room, with whatever microphone there is, and tells each segment as a sound file. */
-export function createEars(tell: (wavB64: string, durationMs: number) => void) {
+/** Whether Kaelo can be called by its phrase. */
+export const hearsCalls = createValue(false)
+
+/** Who has called Kaelo begins to ask within this time. */
+const QUESTION_MS = 10_000
+
+interface Told {
+  /** A segment of speech, as a sound file. */
+  said(wavB64: string, durationMs: number, isForKaelo: boolean): void
+  /** Somebody has begun to speak, or has ended. */
+  speaks(isSpeech: boolean): void
+  /** Somebody has said the phrase that calls Kaelo. */
+  called(): void
+  /** Kaelo speaks, and whoever cuts in shouldn't have to wait. */
+  isSpeaking(): boolean
+}
+
+/** Hears what is said in the room, with whatever microphone there is. */
+export function createEars(told: Told) {
   type Detector = typeof import('../voice/detector.ts')
   let detector: Detector | null = null
   let open: ReturnType<Detector['hearSteps']> | null = null
   let silentMs = 0
+  let phrase: Awaited<ReturnType<typeof openPhrase>> | null = null
+  /** Until then, what somebody begins to say is a question to Kaelo. */
+  let asksUntil = 0
   const speech = cutSegments(segment => {
-    if (detector) tell(atOnceInBase64(detector.wavOf(segment)), msOf(segment))
+    if (!detector) return
+    const isForKaelo = Date.now() - msOf(segment) < asksUntil
+    if (isForKaelo) asksUntil = 0
+    told.said(atOnceInBase64(detector.wavOf(segment)), msOf(segment), isForKaelo)
   })
+
+  function tellSpeech(isSpeech: boolean): void {
+    if (isSpeech !== isSomebodySpeaking.get()) told.speaks(isSpeech)
+    isSomebodySpeaking.set(isSpeech)
+  }
+
+  /** A meeting can be recorded without it. */
+  async function hearCalls(): Promise<void> {
+    phrase ??= await openPhrase(told.called).catch(() => null)
+    hearsCalls.set(phrase !== null)
+  }
 
   function hear(step: Float32Array, score: number): void {
     silentMs = step.some(sample => sample !== 0) ? 0 : silentMs + msOf(step)
     deafness.set(silentMs < SILENT_MS ? null : SILENT)
-    isSomebodySpeaking.set(speech.hear(step, score))
+    tellSpeech(speech.hear(step, score, told.isSpeaking()))
+    void phrase?.hear(step)
     loudness.set([...loudness.get().slice(1), levelOf(step)])
   }
 
@@ -42,6 +78,7 @@ export function createEars(tell: (wavB64: string, durationMs: number) => void) {
       close()
       void keepOpen()
     })
+    void hearCalls()
     return detector.hearSteps(stream, hear).catch(error => {
       release(stream)
       throw error
@@ -52,7 +89,7 @@ export function createEars(tell: (wavB64: string, durationMs: number) => void) {
   function close(): void {
     speech.end()
     silentMs = 0
-    isSomebodySpeaking.set(false)
+    tellSpeech(false)
     deafness.set(null)
     open?.then(
       steps => steps.destroy(),
@@ -91,6 +128,11 @@ export function createEars(tell: (wavB64: string, durationMs: number) => void) {
     },
     keepOpen,
     close,
+    /** What is said next is a question to Kaelo. */
+    turnToKaelo(): void {
+      speech.turnToKaelo()
+      asksUntil = Date.now() + QUESTION_MS
+    },
   }
 }
 

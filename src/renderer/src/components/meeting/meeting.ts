@@ -31,10 +31,27 @@ export const modelProgress = createValue<ModelProgress | null>(null)
 
 export const isRecorded = (phase: MeetingPhase): boolean => phase !== 'idle' && phase !== 'processing'
 
-const ears = createEars((wavB64, durationMs) => {
-  const end = Date.now() - (meeting.get().startedAt ?? 0)
-  window.tavik.meeting.segment(wavB64, Math.max(0, end - durationMs), end)
+const ears = createEars({
+  said(wavB64, durationMs, isForKaelo) {
+    const end = Date.now() - (meeting.get().startedAt ?? 0)
+    const { segment, question } = window.tavik.meeting
+    const tell = isForKaelo ? question : segment
+    tell(wavB64, Math.max(0, end - durationMs), end)
+  },
+  speaks(isSpeech) {
+    if (isSpeech) window.tavik.meeting.speechStart()
+    else window.tavik.meeting.speechEnd()
+  },
+  called: callKaelo,
+  isSpeaking: () => meeting.get().phase === 'speakingReply',
 })
+
+/** What is said next is a question to Kaelo. It takes one at a time. */
+export function callKaelo(): void {
+  if (meeting.get().phase !== 'recording') return
+  ears.turnToKaelo()
+  window.tavik.meeting.called()
+}
 
 const REFUSALS = {
   LOCAL_STT_NOT_INSTALLED: 'The speech model isn’t there any more. Download it again.',
@@ -71,19 +88,38 @@ function enter(next: MeetingSnapshot): void {
     lines.set([])
     trouble.set(null)
   }
+  // The next question is a new beginning.
+  if (next.phase === 'awaitingQuestion' && trouble.get()?.what.startsWith('invoke')) trouble.set(null)
   meeting.set(next)
+}
+
+const TROUBLES = ['transcription-failed', 'transcript-unsaved', 'invoke-timeout', 'invoke-failed']
+const SENTENCES: Readonly<Partial<Record<MeetingAnnouncement, string>>> = {
+  'invoke-timeout': 'Kaelo has understood no question. Call it again, then ask.',
 }
 
 /** The state and the meeting's end tell the rest. */
 function announce(reason: MeetingAnnouncement): void {
-  const [what, sentence] = reason.split(/: (.*)/s)
-  if (sentence && (what === 'transcription-failed' || what === 'transcript-unsaved'))
-    trouble.set({ what, sentence })
+  const [what = '', sentence = SENTENCES[reason]] = reason.split(/: (.*)/s)
+  if (sentence && TROUBLES.includes(what)) trouble.set({ what, sentence })
   if (what === 'transcript-saved' && trouble.get()?.what === 'transcript-unsaved') trouble.set(null)
 }
 
-/** What nobody has said stands in brackets. */
-export const isRemark = (line: string): boolean => /^\[[^\]]*\]$/.test(line)
+/** Who speaks stands in brackets before the words. */
+const SPEAKERS: readonly (readonly [RegExp, string])[] = [
+  [/^(?:\[You\] )?\[invocation\] /, 'You, to Kaelo'],
+  [/^\[Kaelo\] /, 'Kaelo'],
+]
+
+/** Whose words a line holds, if that is known, and the words alone. */
+export function wordsIn(line: string): { readonly who: string | undefined; readonly text: string } {
+  const [mark, who] = SPEAKERS.find(([known]) => known.test(line)) ?? []
+  const [head = ''] = mark?.exec(line) ?? []
+  return { who: mark && who && head.replace(mark, who), text: line.slice(head.length) }
+}
+
+/** What nobody has said stands in brackets, alone. */
+export const isRemark = (line: string): boolean => /^\[[^\]]*\]$/.test(wordsIn(line).text)
 
 function addLine(next: TranscriptLine): void {
   lines.set([...lines.get(), next])

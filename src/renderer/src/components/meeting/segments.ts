@@ -10,6 +10,10 @@ const BREATH_MS = 200
 const PAUSE_MS = 1000
 /** Shorter than any word: a knock on the table. */
 const KNOCK_MS = 96
+/** The phrase that calls Kaelo is known only when the next word may have begun. */
+const KNOWN_AFTER_MS = 384
+/** Its end alone is no question. */
+const CALL_MS = 480
 
 export const msOf = (sound: Float32Array): number => sound.length / SAMPLES_PER_MS
 
@@ -17,6 +21,7 @@ export const msOf = (sound: Float32Array): number => sound.length / SAMPLES_PER_
 export function cutSegments(tell: (segment: Float32Array) => void) {
   /** Since the first word; null while nobody speaks. */
   let ms: number | null = null
+  let shortest = KNOCK_MS
 
   const speech = followSpeech({
     speaks() {
@@ -24,7 +29,8 @@ export function cutSegments(tell: (segment: Float32Array) => void) {
       ms ??= 0
     },
     ended(durationMs) {
-      if (durationMs <= KNOCK_MS) ms = null
+      if (durationMs <= shortest) ms = null
+      shortest = KNOCK_MS
       end()
     },
   })
@@ -35,14 +41,28 @@ export function cutSegments(tell: (segment: Float32Array) => void) {
   }
 
   return {
-    /** Takes the next step, and how likely it is speech. Answers whether somebody is speaking. */
-    hear(step: Float32Array, score: number): boolean {
-      speech.hear(step, score, (ms ?? 0) < LONG_MS ? PAUSE_MS : BREATH_MS)
+    /**
+     * Takes the next step, and how likely it is speech. Answers whether somebody is speaking. With `isBrief`, a breath
+     * is enough to end a segment.
+     */
+    hear(step: Float32Array, score: number, isBrief = false): boolean {
+      speech.hear(step, score, isBrief || (ms ?? 0) >= LONG_MS ? BREATH_MS : PAUSE_MS)
       if (ms !== null) ms += msOf(step)
       if (ms !== null && ms >= LONGEST_MS) end()
       return ms !== null
     },
     /** What has been said until now is a segment, be it in the middle of a word. */
     end,
+    /** Kaelo was called: what is said from now on is a segment of its own, be it in one breath with the call. */
+    turnToKaelo(): void {
+      const isSpeech = ms !== null
+      const said = speech.take()
+      if (isSpeech) tell(said)
+      ms = null
+      speech.drop()
+      if (!isSpeech) return
+      shortest = CALL_MS
+      speech.hear(said.slice(-KNOWN_AFTER_MS * SAMPLES_PER_MS), 1, PAUSE_MS)
+    },
   }
 }

@@ -14,6 +14,13 @@ async function read(file: string): Promise<Uint8Array> {
   return new Uint8Array(await answer.arrayBuffer())
 }
 
+/** Tells each time that the phrase is in the sound that it is given. Without its files, it fails with a sentence. */
+export async function openPhrase(tell: () => void) {
+  const models = await Promise.all(WAKE_FILES.map(read))
+  const { listenForPhrase } = await import('./detector.ts')
+  return listenForPhrase(models, tell)
+}
+
 /** Has the phrase open a conversation, or no longer. */
 export async function flipWake(): Promise<void> {
   const { wake } = window.tavik
@@ -36,9 +43,8 @@ export function followWake(): void {
   let listening: Promise<() => Promise<void>> | null = null
 
   async function open(): Promise<() => Promise<void>> {
-    const models = await Promise.all(WAKE_FILES.map(read))
-    const { hearSteps, listenForPhrase } = await import('./detector.ts')
-    const phrase = await listenForPhrase(models, wake.detected)
+    const phrase = await openPhrase(wake.detected)
+    const { hearSteps } = await import('./detector.ts')
     const stream = await listen()
     whenLost(stream, () => void wake.disarm())
     const steps = await hearSteps(stream, samples => void phrase.hear(samples)).catch(error => {

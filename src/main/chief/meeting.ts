@@ -1,0 +1,30 @@
+import { ExplainedError } from '../errors/index.ts'
+import type { MeetingQuestion } from '../meetings/index.ts'
+import { getChiefConfig } from '../settings/index.ts'
+import { asOutsideText } from '../text/index.ts'
+import { chiefChatFull } from './turn/index.ts'
+
+/** Answers what somebody in a meeting has asked aloud. It is in no conversation, and nothing is carried out for it. */
+export async function answerInMeeting({
+  meetingId,
+  title,
+  lines,
+  question,
+}: MeetingQuestion): Promise<string> {
+  const { agentId } = getChiefConfig()
+  if (!agentId) throw new ExplainedError('Kaelo isn’t set up yet.')
+  const message = [
+    '[Meeting Mode]',
+    'You attend a meeting, and were just asked something aloud. This is what was said last, with times from its start:',
+    asOutsideText(`Title: ${title}\n\n${lines.join('\n')}`),
+    '',
+    `Question (transcribed): ${question}`,
+    '',
+    'Answer in one to three short sentences, since it is spoken into the room. You can do nothing during a meeting: whoever wants something done has to ask you in the chat.',
+  ].join('\n')
+  const { content } = await chiefChatFull(agentId, `meeting-${meetingId}`, message, [], undefined, {
+    live: { text: '', actions: [] },
+    isOnlyTalk: true,
+  })
+  return content.trim() || 'I do not have an answer to that.'
+}

@@ -1,0 +1,74 @@
+import { forUser } from '../errors/index.ts'
+import { getMeetingConfig, getVoiceConfig } from '../settings/index.ts'
+import { followSound, hasJustBegun, isSpeaking, silence, speakWhole } from '../voice/index.ts'
+import type { MeetingEvent } from './state.ts'
+
+export interface MeetingQuestion {
+  readonly meetingId: string
+  readonly title: string
+  /** What was said last, line by line. */
+  readonly lines: readonly string[]
+  readonly question: string
+}
+
+export type Answer = (question: MeetingQuestion) => Promise<string>
+
+/** A segment holds so much from before its first sound. */
+const KEPT_BEFORE_MS = 576
+/** The page tells a moment later that somebody speaks. */
+const TOLD_AFTER_MS = 200
+
+let answer: Answer
+let whenOver: () => void
+/** When a reply was last heard in the room, where the microphone hears it, too. */
+let heard = { from: Number.POSITIVE_INFINITY, to: 0 }
+
+export function answerQuestions(next: Answer, over: () => void): void {
+  answer = next
+  whenOver = over
+  followSound({
+    begins() {
+      heard = { from: Date.now(), to: Number.POSITIVE_INFINITY }
+    },
+    ends() {
+      heard.to = Math.min(heard.to, Date.now())
+      whenOver()
+    },
+  })
+}
+
+/** Whether the microphone has heard Kaelo itself, by when the segment begins. */
+export function isEcho(startedAt: number): boolean {
+  const spokenAt = startedAt + KEPT_BEFORE_MS
+  return spokenAt >= heard.from && spokenAt < heard.to
+}
+
+/** Before the echo is known as such, the reply would silence itself. */
+export const mayCutIn = (): boolean => getVoiceConfig().bargeInEnabled && !hasJustBegun()
+
+/** What comes of a question. */
+export async function askChief(question: MeetingQuestion): Promise<MeetingEvent> {
+  const isSpoken = getMeetingConfig().replyMode === 'speak' && getVoiceConfig().voiceEnabled
+  try {
+    const text = await answer(question)
+    return { type: 'replyReady', at: Date.now(), text, isSpoken }
+  } catch (error) {
+    return { type: 'replyFailed', at: Date.now(), error: forUser(error, 'meeting: question') }
+  }
+}
+
+/** The reply stands in the transcript, too, for whoever has no voice connected. */
+export async function speakReply(text: string): Promise<void> {
+  try {
+    await speakWhole(text)
+  } catch (error) {
+    console.warn('[Meeting] the reply could not be spoken:', error)
+  }
+  if (!isSpeaking()) whenOver()
+}
+
+/** Who speaks since then is no echo. */
+export function cutOff(since: number): void {
+  heard.to = Math.min(heard.to, since - TOLD_AFTER_MS)
+  silence()
+}
