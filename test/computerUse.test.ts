@@ -212,6 +212,7 @@ for (const system of ['darwin', 'win32'] as const) {
         computer('left_click', await placeOf('Name')),
         computer('type', { text: 'Dear Ada, '.repeat(2000) }),
       ]
+      await main.page.evaluate(() => window.tavik.control.setConfig({ recordingMode: 'video' }))
       const typeUntil = async (end: () => unknown) => {
         await field.fill('')
         // No window system takes the focus from it here.
@@ -227,8 +228,14 @@ for (const system of ['darwin', 'win32'] as const) {
         expect((await field.inputValue()).length).toBeLessThan(length + 30)
         expect(desk.isRunning()).toBe(false)
       }
-      await typeUntil(() => app.person.act('globalShortcut.press', { accelerator: 'Escape' }))
+      await typeUntil(async () => {
+        // For the film, which has a picture a second.
+        await sleep(1500)
+        app.person.act('globalShortcut.press', { accelerator: 'Escape' })
+      })
       expect(ends().at(-1)).toBe('STOPPED')
+      const [recording] = await main.page.evaluate(() => window.tavik.control.recordingList())
+      expect(recording?.screenshots.length).toBeGreaterThan(1)
       await typeUntil(app.kill)
 
       const again = await (await startAgain(options)).window()

@@ -1,4 +1,4 @@
-import { once } from 'node:events'
+import { on } from 'node:events'
 import { startDesk } from '../src/main/control/desk/program.ts'
 import { startDisplay } from './display.ts'
 import { type Ending, failed, startTools } from './tools.ts'
@@ -12,6 +12,7 @@ export async function startWindows(html: string) {
   const { page, close } = await display.open(html, 1920, 1080)
   Object.assign(process.env, display.env)
   const camera = startDesk()
+  let pictures = 0
   const desk = { front: 'duvevov' }
   /** The browser's own bars lie above its page. */
   const top = await page.evaluate(() => outerHeight - innerHeight)
@@ -22,9 +23,11 @@ export async function startWindows(html: string) {
     const bounds = { x: 0, y: 0, width: 1920, height: 1080, visible: true }
     const path = /\.Save\('(.+?)'/.exec(script)?.[1]
     if (path) {
-      camera.send({ id: 1, name: 'capture', order: { path } })
-      const [{ error }] = await once(camera, 'message')
-      return error ? failed(error) : {}
+      const id = ++pictures
+      camera.send({ id, name: 'capture', order: { path } })
+      for await (const [reply] of on(camera, 'message')) {
+        if (reply.id === id) return reply.error ? failed(reply.error) : {}
+      }
     }
     if (script.includes('ConvertTo-Json -Compress -InputObject'))
       return { output: JSON.stringify([{ ...window, ...bounds }]) }

@@ -97,6 +97,7 @@ const clickMissed = (distance: string, { requested, observed }: DispatchReadback
 /** Works on a control that was listed, by its number: nothing can land beside it. */
 async function performSemantic({ task, seen, action }: Job): Promise<CuDispatchResult> {
   const { type, ref = -1, text, expect } = action
+  if (!seen.elements?.some(each => each.ref === ref)) return { refusedReason: `element ${ref} isn't listed` }
   const isClick = type === 'click_ref'
   const done = seen.page
     ? await interactWithElement(

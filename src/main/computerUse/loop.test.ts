@@ -2,9 +2,10 @@ import '../storage/testing.ts'
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { globalShortcut } from '../../../test/electron.ts'
+import { globalShortcut, screen } from '../../../test/electron.ts'
 import type { CuAction, ScreenRect } from '../../contract/index.ts'
 import type { PlatformAdapter } from '../control/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { setComputerUseEnabled } from '../settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import type { ApprovalDecision, ApprovalPayload, CuDecision, CuModelAdapter, CuObservation } from './types.ts'
@@ -103,7 +104,7 @@ vi.mock(import('./actingLine.ts'), () => ({
 vi.mock(import('../window/index.ts'), async original => ({ ...(await original()), openMainWindow: () => {} }))
 
 const { runComputerUseTask } = await import('./loop.ts')
-const { isTaskActive, signalPausedTask, stopActiveTask } = await import('./task.ts')
+const { initTopologyGuard, isTaskActive, signalPausedTask, stopActiveTask } = await import('./task.ts')
 
 /** Everything that the model was shown. */
 let seen: CuObservation[]
@@ -193,6 +194,7 @@ test.each<[what: string, app: string, action: CuAction, done: string[], feedback
   ['a scroll to nowhere', APP, { type: 'scroll' }, [], /no coordinates for scroll/],
   ['an unknown action', APP, { type: 'format' }, [], /'format' is not one this system can perform/],
   ['a control with another name', APP, { type: 'click_ref', ref: 0, expect: 'Save' }, ['press 0 Save'], /^$/],
+  ['a control that wasn’t listed', APP, { type: 'click_ref', ref: 7 }, [], /element 7 isn't listed/],
   [
     'a command with another’s rights',
     'com.apple.Terminal',
@@ -268,6 +270,27 @@ test('computer use switched off ends it at once, and the next task can start', a
   setComputerUseEnabled(true)
   desk.after = () => {}
   expect(await run(modelThat([type('c')]))).toMatchObject({ state: 'DONE' })
+})
+
+test('a vendor that refuses ends it in a sentence, and the next task can start', async () => {
+  const refuse = async () => {
+    throw new ExplainedError('The key was refused. Enter it again.')
+  }
+  expect(await run(modelThat(refuse))).toMatchObject({ state: 'HALTED' })
+  expect(await run(modelThat([type('a')]))).toMatchObject({ state: 'DONE' })
+})
+
+test('a display that comes or goes has the user say when all is settled', async () => {
+  initTopologyGuard()
+  desk.after = () => {
+    screen.emit('display-metrics-changed', {}, {}, ['workArea'])
+    if (desk.done.length === 2) screen.emit('display-removed')
+  }
+  const settled = vi.fn(() => signalPausedTask({ type: 'resume' }))
+  const resume = setInterval(settled, 20)
+  expect(await run(modelThat([type('a')], [type('b')], [type('c')]))).toMatchObject({ state: 'DONE' })
+  clearInterval(resume)
+  expect(settled.mock.results.filter(({ value }) => value)).toHaveLength(1)
 })
 
 test('nothing lands in what has taken the window’s place', async () => {

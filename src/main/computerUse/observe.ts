@@ -51,10 +51,12 @@ export async function observe(task: ActiveCuTask): Promise<Seen> {
   const [front] = windows
   if (!front) throw new TaskEnd('HALTED', `“${task.targetName}” has no window on the screen any more.`)
   followWindow(task, front.bounds)
-  const { screenshotB64, transform } = await guard(task, 'capture', CU_LIMITS.CAPTURE_TIMEOUT_MS, () =>
-    captureForModel(front.bounds),
-  )
-  const [ax, listed] = await Promise.all([measure(task, frontmost), gatherElements(task)])
+  const [{ screenshotB64, transform }, ax] = await Promise.all([
+    guard(task, 'capture', CU_LIMITS.CAPTURE_TIMEOUT_MS, () => captureForModel(front.bounds)),
+    measure(task, frontmost),
+  ])
+  // After the picture, so that no site reaches the model that came up meanwhile.
+  const listed = await gatherElements(task)
   const screenshotPath = saveScreenshot(task.taskId, task.iteration, screenshotB64)
   const thumbB64 = smallPicture(screenshotPath).catch(() => '')
   const isInFront = isTarget(task, frontmost)

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -148,7 +149,7 @@ async function toModelSpace(image: NativeImage): Promise<ModelImage> {
 async function screencaptureModelSpace(display: Display): Promise<ModelImage> {
   const width = modelWidth(physicalSize(display))
   if (process.platform === 'linux') return atDesk('shrink', { from: areaInPixels(display.bounds), width })
-  const path = join(tmpdir(), `cu_cap_${Date.now()}.png`)
+  const path = join(tmpdir(), `cu_cap_${randomUUID()}.png`)
   try {
     await captureDisplay(display, path)
     return await atDesk('shrink', { from: path, width })
