@@ -231,7 +231,9 @@ function saveTranscript(current: Meeting): void {
         push(getMainWindow(), 'meeting:announce', { reason: 'transcript-saved' })
       }
     } catch (error) {
-      tellOnce(current, 'transcript-unsaved', forUser(error, 'meeting: transcript'))
+      const reason = forUser(error, 'meeting: transcript')
+      const sentence = reason.replace(' and try again.', ': the text is then saved by itself.')
+      tellOnce(current, 'transcript-unsaved', sentence)
       throw error
     }
   }
@@ -271,13 +273,20 @@ async function writeMinutes(current: Meeting, signal: AbortSignal): Promise<void
     return
   }
   const { minutesMd, suggestedTitle, actionItems } = await draftMeetingMinutes(transcript, title, signal)
-  replaceFile(files.minutesPath, minutesMd)
+  const { minutesPath } = files
+  // Nobody drafts them a second time.
+  const isWritten = writeWhenRoom(`the minutes of “${title}”`, () => {
+    replaceFile(minutesPath, minutesMd)
+    updateMeeting(current.id, { minutesPath })
+  })
   current.title = suggestedTitle ?? title
-  const ready = actionItems.length > 0 ? 'minutes and action items' : 'the minutes'
-  const summaryLine = `Meeting "${current.title}" — ${ready} are ready.`
-  current.closing = { summaryLine, actionItems, minutesPath: files.minutesPath }
+  const ready = actionItems.length > 0 ? 'minutes and action items are ready.' : 'the minutes are ready.'
+  const summaryLine = `Meeting "${current.title}" — ${isWritten ? ready : NO_ROOM}`
+  current.closing = { summaryLine, actionItems, minutesPath: isWritten ? minutesPath : null }
 }
 
+const NO_ROOM =
+  'the disk is full. Make room on it: the minutes are then saved by themselves, and stand in Settings → Workspace.'
 const NOTHING = 'no speech was transcribed, so there is nothing to summarise.'
 
 function finalize(current: Meeting, status: MeetingDone['status'], error?: string): void {
@@ -298,11 +307,11 @@ function finalize(current: Meeting, status: MeetingDone['status'], error?: strin
 function record(current: Meeting, status: MeetingRow['status']): void {
   current.endedAt ??= new Date().toISOString()
   const { id, title, endedAt, files } = current
-  const minutesPath = existsSync(files.minutesPath) ? files.minutesPath : null
   try {
-    writeWhenRoom(`the record of “${title}”`, () =>
-      updateMeeting(id, { title, status, endedAt, minutesPath }),
-    )
+    writeWhenRoom(`the record of “${title}”`, () => {
+      const minutesPath = existsSync(files.minutesPath) ? files.minutesPath : null
+      updateMeeting(id, { title, status, endedAt, minutesPath })
+    })
   } catch (error) {
     // The next start puts it right.
     console.error('[Meeting] its record could not be written:', error)

@@ -15,6 +15,7 @@ process.env.TMPDIR = app.getPath('home')
 await import('../storage/testing.ts')
 const { createAgent } = await import('../agents/index.ts')
 const { setProviders } = await import('../models/testing.ts')
+const { writeWaiting } = await import('../storage/index.ts')
 const { getTask } = await import('../tasks/index.ts')
 const { setMainWindow } = await import('../window/index.ts')
 const { createMeetingFiles } = await import('./files.ts')
@@ -205,28 +206,48 @@ test('minutes that fail or are given up say why, and the next meeting can begin'
   expect(transcript).toContain('Two')
 })
 
+const replace = (change: Partial<typeof fs>) => {
+  Object.assign(fs, change)
+  syncBuiltinESMExports()
+}
+const noRoom = () => Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' })
+
 test('on a full disk, what was understood is kept until there is room', async () => {
-  const { appendFileSync } = fs
-  const replace = (append: typeof appendFileSync) => {
-    Object.assign(fs, { appendFileSync: append })
-    syncBuiltinESMExports()
-  }
+  const { appendFileSync, writeFileSync: write } = fs
   await begin()
-  replace((path, data) => {
-    appendFileSync(path, String(data).slice(0, 5))
-    throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' })
+  replace({
+    appendFileSync(path, data) {
+      appendFileSync(path, String(data).slice(0, 5))
+      throw noRoom()
+    },
   })
   try {
     say('One', 0)
     await vi.waitFor(async () => expect(await lines()).toEqual(['One']), PATIENT)
     expect(announced()).toEqual([{ reason: expect.stringMatching(/^transcript-unsaved: The disk is full/) }])
   } finally {
-    replace(appendFileSync)
+    replace({ appendFileSync })
   }
   say('Two', 1000)
   await vi.waitFor(() => expect(announced().at(-1)).toEqual({ reason: 'transcript-saved' }), PATIENT)
-  const { transcript } = await stop()
-  expect(transcript).toMatch(/\n\n\[00:00:00\] One\n\[00:00:01\] Two\n$/)
+
+  ollama.next('- Two things.')
+  replace({
+    writeFileSync(path, ...rest) {
+      if (String(path).endsWith('.new')) throw noRoom()
+      write(path, ...rest)
+    },
+  })
+  try {
+    const { done, transcript, minutes } = await stop()
+    expect(transcript).toMatch(/\n\n\[00:00:00\] One\n\[00:00:01\] Two\n$/)
+    expect({ ...done, minutes }).toMatchObject({ status: 'done', minutesPath: null, minutes: null })
+  } finally {
+    replace({ writeFileSync: write })
+  }
+  writeWaiting()
+  const [meeting] = await request('meeting:list')
+  expect(readFileSync(meeting?.minutesPath ?? '', 'utf8')).toBe('- Two things.')
 })
 
 test('what a crash has interrupted ended when its transcript was last written to', async () => {

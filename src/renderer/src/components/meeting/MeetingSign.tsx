@@ -2,18 +2,21 @@ import { RegButton } from '../../../shared/index.ts'
 import { Elapsed } from '../controls/Elapsed.tsx'
 import { deafness } from './ears.ts'
 import styles from './Meeting.module.css'
-import { isRecorded, meeting, stopMeeting } from './meeting.ts'
+import { isRecorded, meeting, stopMeeting, trouble } from './meeting.ts'
 
 /** Says in every view that a meeting is being recorded, and ends that. */
 export function MeetingSign() {
   const { phase, startedAt, warned } = meeting.useValue()
-  const problem = deafness.useValue()
+  const deaf = deafness.useValue()
+  const failure = trouble.useValue()
   if (!isRecorded(phase) || startedAt === null) return null
   // The rest of it says what to do, and stands where the meeting is read.
-  const [what] = problem?.split('. ') ?? []
+  const [notHeard] = deaf?.split('. ') ?? []
+  const notKept =
+    failure && (failure.what === 'transcript-unsaved' ? 'Text isn’t saved' : 'Words are missing')
   return (
-    <div className={styles.sign} data-recording title={problem ?? undefined}>
-      <span role="status">{what ?? (warned ? 'Recording until 3:00:00' : 'Recording')}</span>
+    <div className={styles.sign} data-recording title={deaf ?? failure?.sentence}>
+      <span role="status">{notHeard ?? notKept ?? (warned ? 'Recording until 3:00:00' : 'Recording')}</span>
       <span className={styles.time}>
         <Elapsed since={new Date(startedAt).toISOString()} />
       </span>
