@@ -90,6 +90,14 @@ export interface CuTaskStarted {
   readonly mode: CuMode
 }
 
+export interface CuTaskPaused {
+  readonly taskId: string
+  readonly iterationN: number
+  readonly actionType: string
+  /** What the user is asked, unless they have declined the action. */
+  readonly question?: string
+}
+
 export interface CuCapReached {
   readonly taskId: string
   readonly kind: 'iteration' | 'wallclock'
@@ -174,7 +182,7 @@ export interface ComputerUsePushes {
   'cu:taskStarted': (start: CuTaskStarted) => void
   'cu:iteration': (iteration: CuIterationFeed) => void
   'cu:actionPending': (pending: CuActionPending) => void
-  'cu:taskPaused': (pause: { taskId: string; iterationN: number; actionType: string }) => void
+  'cu:taskPaused': (pause: CuTaskPaused) => void
   'cu:taskResumed': (resumption: { taskId: string; note: string }) => void
   'cu:capReached': (cap: CuCapReached) => void
   'cu:progress': (progress: CuTokens & { taskId: string; iterations: number; elapsedMs: number }) => void

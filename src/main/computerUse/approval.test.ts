@@ -47,6 +47,7 @@ const payload = {
     { type: 'left_click', x: 1, y: 2 },
     { type: 'type', text: 'a "b"' },
     { type: 'key', key: 'Tab' },
+    { type: 'type_ref', ref: 2, expect: 'Price', text: '68' },
   ],
   targetName: 'Notes',
   rationale: '',
@@ -65,7 +66,7 @@ test('only the window that asks, and the shortcuts that could be had, answer a q
 
   const first = showApproval(payload, target)
   expect(shown).toMatchObject({
-    steps: ['left_click', 'type "a "b""', 'Tab'],
+    steps: ['click', 'type "a "b""', 'press Tab', 'type "68" into "Price"'],
     reason: '(no rationale)',
     shortcuts: { approve: 'Ctrl+Shift+Enter' },
   })

@@ -1,5 +1,11 @@
 import type { CuAction } from '../../contract/index.ts'
 
+const PLAIN: Readonly<Record<string, string>> = {
+  left_click: 'click',
+  left_click_drag: 'drag',
+  mouse_move: 'move the pointer',
+}
+
 /** An action with its texts and keys, as the user reads it before they approve it. */
 export function inWords({
   type,
@@ -14,17 +20,17 @@ export function inWords({
     case 'type':
       return `type "${text ?? ''}"`
     case 'key':
-      return key ?? type
+      return key ? `press ${key}` : type
     case 'click_ref':
-      return `click_ref ${named(expect, ref)}`
+      return `click ${named(expect, ref)}`
     case 'type_ref':
-      return `type_ref ${named(expect, ref)}: "${text ?? ''}"`
+      return `type "${text ?? ''}" into ${named(expect, ref)}`
     case 'scroll':
       return `scroll ${scrollDirection ?? 'down'}`
     case 'wait':
       return `wait ${durationSec}s`
     default:
-      return [type, key ?? text].filter(Boolean).join(' with ')
+      return [PLAIN[type] ?? type.replace('_', ' '), key ?? text].filter(Boolean).join(' with ')
   }
 }
 

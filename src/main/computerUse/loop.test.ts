@@ -223,6 +223,15 @@ test('what goes beyond the declaration is asked about, and the user says what to
   expect(told()[1]).toContain('The user declined the escalated left_click and says: Only read it.')
 })
 
+test('a question at the end is answered before the task goes on', async () => {
+  const answered = setInterval(() => signalPausedTask({ type: 'steer', instruction: '68' }), 10)
+  const asks = { done: true, result: 'There are two prices. Which one?' } as const
+  const end = await run(modelThat(asks, [type('68')]), { sessionId: 'a-talk' })
+  clearInterval(answered)
+  expect(end).toEqual({ state: 'DONE', iterations: 3 })
+  expect(told()[1]).toBe('The user answers: 68')
+})
+
 test('what is always allowed asks neither again nor in the next task; one window of others asks for itself', async () => {
   answer = () => 'approve-all'
   await run(modelThat([click(200, 200)], [click(210, 200)]), { effect: 'read-only' })

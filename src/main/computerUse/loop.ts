@@ -11,6 +11,7 @@ import { checkExpectation } from './expectation.ts'
 import { CU_LIMITS } from './limits.ts'
 import { broadcast } from './news.ts'
 import { observe, type Seen } from './observe.ts'
+import { hearAnswer } from './question.ts'
 import { insertCuTask } from './store.ts'
 import { type ActiveCuTask, type CuTaskSpec, guard, setUp, TaskEnd } from './task.ts'
 import { carryOut, type Told } from './turn.ts'
@@ -72,12 +73,20 @@ async function iterate(task: ActiveCuTask, told: Told): Promise<Told> {
   const decision = await askModel(task, seen, told)
   const turn = await turnOf(task, seen, decision, began)
   if ('actions' in decision) return carryOut(task, turn)
-  if ('done' in decision) return complete(task, turn, decision.result)
+  if ('done' in decision) {
+    const { result } = decision
+    // Without a conversation there is nobody to answer.
+    if (!task.sessionId || !ASKS.test(result)) return complete(task, turn, result)
+    return { feedback: await hearAnswer(task, turn, result), executed: 1 }
+  }
   turn.events.push('truncated-turn')
   noteTurn(task, turn, 'truncated')
   show(task, turn, 'truncated')
   return { feedback: decision.feedback ?? CUT_OFF, executed: 1 }
 }
+
+/** A text that ends with a question, in whatever script. */
+const ASKS = /[?？؟]["'”’»)*_\s]*$/
 
 const CUT_OFF =
   'Your previous response was cut off before you finished an action. Take the next single action now.'
@@ -173,7 +182,8 @@ async function awaitSettledDisplays(task: ActiveCuTask, event: string): Promise<
     guardrailEvents: ['topology-change'],
   })
   const actionType = 'display configuration changed — resume when settled'
-  broadcast('cu:taskPaused', { taskId, iterationN, actionType })
+  const question = 'The displays have changed. Has all settled, so that I can go on?'
+  broadcast('cu:taskPaused', { taskId, iterationN, actionType, question })
   await awaitCard(task, task.whenStopped)
   task.topologyChanged = null
   broadcast('cu:taskResumed', { taskId, note: 'Display settled — geometry re-resolved.' })

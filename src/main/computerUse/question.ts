@@ -1,7 +1,7 @@
-import type { CuAction } from '../../contract/index.ts'
+import type { CuAction, CuTaskPaused } from '../../contract/index.ts'
 import { awaitCard, awaitUser } from './acting.ts'
 import { closeApproval, showApproval } from './approval.ts'
-import { note, noteTurn, type Turn } from './audit.ts'
+import { note, noteTurn, show, type Turn } from './audit.ts'
 import { broadcast } from './news.ts'
 import { type ActiveCuTask, TaskEnd } from './task.ts'
 import type { ApprovalDecision, ApprovalPayload } from './types.ts'
@@ -45,14 +45,42 @@ interface Declined {
 }
 
 /** After a refusal, the user can say what to do instead. Answers a sentence for the model. */
-export async function hearWhy(task: ActiveCuTask, turn: Turn, declined: Declined): Promise<string> {
+export function hearWhy(task: ActiveCuTask, turn: Turn, declined: Declined): Promise<string> {
   const { action, what, stopped, resumed, event } = declined
-  const { taskId, iteration: iterationN } = task
   noteTurn(task, turn, 'declined', action)
-  broadcast('cu:taskPaused', { taskId, iterationN, actionType: action.type })
+  const tell = (said: string) => `The user declined ${what} and ${said ? `says: ${said}` : resumed}`
+  return hear(task, { actionType: action.type }, { stopped, event, tell })
+}
+
+/** The model can't go on without its user. Answers a sentence for it. */
+export function hearAnswer(task: ActiveCuTask, turn: Turn, question: string): Promise<string> {
+  noteTurn(task, turn, 'question')
+  show(task, turn, 'question')
+  const stopped = `Stopped while it asked: ${question}`
+  const tell = (said: string) =>
+    said
+      ? `The user answers: ${said}`
+      : 'The user leaves the answer to you. Go on, or state the result without a question.'
+  return hear(task, { actionType: 'question', question }, { stopped, event: 'question', tell })
+}
+
+interface Hearing {
+  /** What a stop is told as meanwhile. */
+  readonly stopped: string
+  readonly event: string
+  tell(said: string): string
+}
+
+async function hear(
+  task: ActiveCuTask,
+  about: Pick<CuTaskPaused, 'actionType' | 'question'>,
+  { stopped, event, tell }: Hearing,
+): Promise<string> {
+  const { taskId, iteration: iterationN } = task
+  broadcast('cu:taskPaused', { taskId, iterationN, ...about })
   const word = await awaitCard(task, stopped)
   const instruction = word.type === 'steer' ? word.instruction.trim() : ''
-  const told = `The user declined ${what} and ${instruction ? `says: ${instruction}` : resumed}`
+  const told = tell(instruction)
   note(task, {
     outcome: 'steer',
     actionType: word.type,

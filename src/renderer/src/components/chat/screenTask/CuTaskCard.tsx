@@ -91,6 +91,7 @@ function verdictOf({ proposal }: ProposedTask, waits: boolean): readonly [string
       'started without approval (Computer Use is ON; actions are enforced to the declared class)',
     ]
   }
+  if (!waits) return [effect === 'destructive' ? 'never' : 'asks', 'started with your approval']
   if (effect === 'destructive') return ['never', 'approval always required (Constitution Guarantee 1)']
   if (consent && effect) return ['asks', 'approval required before start']
   return ['asks', 'undeclared — fails closed, approval required before start']

@@ -30,29 +30,32 @@ export function Checkpoint({ at, onStop }: { at: NonNullable<Run['checkpoint']>;
   )
 }
 
-/** The user has declined a step, and can say what to do instead. */
+/** The user has declined a step and can say what to do instead, or is asked something. */
 export function Pause({ after, onStop }: { after: NonNullable<Run['pause']>; onStop: Stop }) {
   const [text, setText] = useState('')
-  const { taskId, iterationN, actionType } = after
+  const { taskId, iterationN, actionType, question } = after
   const steer = async () => {
     if (text.trim()) await goOn(taskId, text.trim())
   }
   return (
     <div className={styles.waiting}>
       <p className={styles.notice}>
-        <strong className="caption">Paused — awaiting instructions</strong> (declined action #{iterationN}:{' '}
-        {actionType})
+        <strong className="caption">Paused — awaiting instructions</strong>{' '}
+        {question ?? `(declined action #${iterationN}: ${actionType})`}
       </p>
       <div className={styles.answers}>
         <RegField
           regId="cuTask.tell-kaelo-what-to-do-instead"
           surface="cuTask"
           className="field"
-          placeholder="Tell Kaelo what to do instead…"
+          placeholder={question ? 'Answer Kaelo…' : 'Tell Kaelo what to do instead…'}
           value={text}
           onChange={event => setText(event.target.value)}
-          onKeyDown={({ key, nativeEvent }) => {
-            if (key === 'Enter' && !nativeEvent.isComposing) void steer()
+          onKeyDown={event => {
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+            // The message field gets the focus next, and would get the line break with it.
+            event.preventDefault()
+            void steer()
           }}
         />
         <RegButton

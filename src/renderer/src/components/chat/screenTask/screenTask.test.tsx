@@ -99,6 +99,7 @@ test.each([
   [{}, { error: 'No window.' }, 'started without approval', false],
   [{ consent: 'inferred' }, {}, 'INFERRED · REVERSIBLE — approval required before start', true],
   [{ effect: 'destructive' }, {}, 'approval always required (Constitution Guarantee 1)', true],
+  [{ effect: 'destructive' }, { taskId: 't0' }, 'started with your approval', false],
   [{ consent: undefined }, {}, 'UNDECLARED — undeclared — fails closed', true],
 ] as const)('of %j, %j the user reads “%s”', async (declared, task, verdict, isOffered) => {
   const isFree = Object.keys(declared).length === 0

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { isDriven, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
+import { currentPlatform } from '../../../../lib/platform.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
 import parts from '../parts.module.css'
@@ -45,9 +46,11 @@ export function CuModelSection() {
           <Cap />
         </>
       )}
-      <p className="second">
-        Kaelo can’t carry out whole tasks on the screen yet. What you choose here holds as soon as it can.
-      </p>
+      {currentPlatform() === 'linux' && (
+        <p className="second">
+          On Linux, Kaelo can’t carry out whole tasks on the screen: that needs macOS or Windows.
+        </p>
+      )}
       <ErrorLine>{models.error ?? chosen.error ?? choose.error}</ErrorLine>
     </Section>
   )

@@ -5,6 +5,10 @@ import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
 
+/** On Windows, an application is known by its process, and the approval ends with that. */
+const PROCESS = /:\d+$/
+const nameOf = (targetApp: string) => targetApp.replace(PROCESS, '')
+
 /** What the user chose not to be asked about any more, each in one application. */
 export function StandingGrantsList() {
   const grants = useGoverned(() => window.tavik.governance.listCuClassGrants(DEFAULT_WS_ID))
@@ -29,16 +33,16 @@ export function StandingGrantsList() {
             key={id}
             title={
               <>
-                <span className={`badge ${styles.good}`}>{actionClass}</span> in {targetApp}
+                <span className={`badge ${styles.good}`}>{actionClass}</span> in {nameOf(targetApp)}
               </>
             }
-            facts={`Allowed ${new Date(grantedAt).toLocaleDateString()}`}
+            facts={`Allowed ${new Date(grantedAt).toLocaleDateString()}${PROCESS.test(targetApp) ? ', until it is closed' : ''}`}
             actions={
               <RegButton
                 regId={`governance.cuGrant.revoke.${id}`}
                 surface="settings"
                 className="button small destructive"
-                aria-label={`Revoke ${actionClass} in ${targetApp}`}
+                aria-label={`Revoke ${actionClass} in ${nameOf(targetApp)}`}
                 onClick={() => revoke.run(id)}
               >
                 Revoke
