@@ -97,11 +97,18 @@ export interface ActiveTaskInfo {
   readonly taskId: string
   readonly goal: string
   readonly targetApp: string
+  /** For the user's word, at its card. */
+  readonly isWaiting: boolean
 }
 
 export const isTaskActive = (): boolean => active !== null
 export const getActiveTaskInfo = (): ActiveTaskInfo | null =>
-  active && { taskId: active.taskId, goal: active.goal, targetApp: active.targetApp }
+  active && {
+    taskId: active.taskId,
+    goal: active.goal,
+    targetApp: active.targetApp,
+    isWaiting: active.hear !== null,
+  }
 
 export function setUp(spec: CuTaskSpec, model: CuModelAdapter): ActiveCuTask {
   if (active) throw new Error('A computer-use task is already running.')

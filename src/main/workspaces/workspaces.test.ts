@@ -175,7 +175,7 @@ test('a workspace is counted without being opened, and a damaged one is not call
 test('a switch that is refused changes nothing', async () => {
   const { id } = settle('next')
   const before = readFileSync(REGISTRY_FILE, 'utf8')
-  const task = { taskId: '12345678-90', goal: 'Sort the mail', targetApp: 'mail' }
+  const task = { taskId: '12345678-90', goal: 'Sort the mail', targetApp: 'mail', isWaiting: false }
   vi.mocked(isTaskActive).mockReturnValueOnce(true)
   vi.mocked(getActiveTaskInfo).mockReturnValueOnce(task)
   expect(await request('wsreg:switch', id)).toEqual({

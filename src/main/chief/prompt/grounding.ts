@@ -1,5 +1,6 @@
 import { requestOf } from '../../../contract/tasks.ts'
 import { listAgents } from '../../agents/index.ts'
+import { getActiveTaskInfo } from '../../computerUse/index.ts'
 import { listNamedConnections } from '../../connections/index.ts'
 import { getActiveContext, getProject } from '../../organisation/index.ts'
 import { listProviders } from '../../providers/index.ts'
@@ -32,6 +33,7 @@ const BLOCKS: readonly Block[] = [
   runningTasks,
   waitingTasks,
   endedTasks,
+  screenTask,
   consent,
 ]
 
@@ -149,6 +151,16 @@ function endedTasks(workspaceId: string): readonly string[] {
         `- ${shortId(task.id)}: ${firstWords(requestOf(task), 80)} (${task.status === 'done' ? 'done' : 'failed'})`,
     )
   return lines.length > 0 ? ['### Tasks that ended lately', ...lines] : []
+}
+
+/** The user may answer it in the conversation instead of on its card. */
+function screenTask(): readonly string[] {
+  const task = getActiveTaskInfo()
+  if (!task) return []
+  const state = task.isWaiting
+    ? 'paused until the user answers or instructs it; what they say about it here goes to it through cu.steer'
+    : 'running'
+  return ['### Computer-use task under way', `- ${firstWords(task.goal, 80)} — ${state}`]
 }
 
 function consent(): readonly string[] {

@@ -1,12 +1,18 @@
 import '../../storage/testing.ts'
 import { expect, test, vi } from 'vitest'
 import { createAgent, deleteAgent } from '../../agents/index.ts'
+import { getActiveTaskInfo } from '../../computerUse/index.ts'
 import { addEvent } from '../../events/index.ts'
 import { saveMemoryManagerConfig } from '../../settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../../storage/index.ts'
 import { createTask, updateTask } from '../../tasks/index.ts'
 import { insertAnomalyFlag } from '../../trust/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from './index.ts'
+
+vi.mock(import('../../computerUse/index.ts'), async original => ({
+  ...(await original()),
+  getActiveTaskInfo: vi.fn(() => null),
+}))
 
 const workspaceId = DEFAULT_WS_ID
 const prompt = (inAppControl = true) =>
@@ -67,6 +73,17 @@ test('the chief knows which steps wait for the user, and who writes the notes', 
   expect(part(text, '### Workflow steps that wait for the user')).toBe(`- ${id.slice(0, 8)}: Write it (Ana)`)
   updateTask(id, { status: 'done' })
 })
+
+test.each([true, false])(
+  'the chief knows of the task on the screen, and whether it waits (%s)',
+  isWaiting => {
+    const task = { taskId: 't', goal: 'Add the lamp', targetApp: 'stockroom', isWaiting }
+    vi.mocked(getActiveTaskInfo).mockReturnValueOnce(task)
+    expect(part(prompt(), '### Computer-use task under way')).toMatch(
+      isWaiting ? /^- Add the lamp — paused .+ cu\.steer$/ : '- Add the lamp — running',
+    )
+  },
+)
 
 test('of 300 agents and 10,000 tasks only the roster makes the prompt longer', () => {
   const { length: lengthOfEmpty } = prompt()
