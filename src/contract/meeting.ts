@@ -26,6 +26,8 @@ export interface MeetingOptions {
   readonly joinId?: string
   readonly mode?: MeetingMode
   readonly appId?: MeetingApp
+  /** Everyone has agreed that what the call's application plays is recorded, too. */
+  readonly withOthers?: boolean
 }
 
 export type MeetingStartFailure =

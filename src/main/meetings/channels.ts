@@ -128,7 +128,13 @@ const stop = (reason: 'user' | 'quit') => dispatchMeeting({ type: 'stop', at: Da
 type Refusal = { readonly ok: false; readonly error: MeetingStartFailure; readonly reason?: string }
 
 /** Nothing in here waits, so that two meetings never begin at once. */
-function start({ title = '', mode, appId, joinId }: MeetingOptions): { ok: true } | Refusal {
+function start({
+  title = '',
+  mode,
+  appId,
+  joinId,
+  withOthers = false,
+}: MeetingOptions): { ok: true } | Refusal {
   if (!localSttStatus().ready) return { ok: false, error: 'LOCAL_STT_NOT_INSTALLED' }
   if (meetingPhase() !== 'idle') return { ok: false, error: 'MEETING_ALREADY_LIVE' }
   const now = new Date()
@@ -143,7 +149,11 @@ function start({ title = '', mode, appId, joinId }: MeetingOptions): { ok: true 
   const startedAt = now.toISOString()
   try {
     const id = randomUUID()
-    beginMeeting(createMeeting({ id, title: name, startedAt, transcriptPath, mode, appId }), files)
+    beginMeeting(
+      createMeeting({ id, title: name, startedAt, transcriptPath, mode, appId }),
+      files,
+      withOthers,
+    )
     if (joinId) updateArmedJoinStatus(joinId, 'joined')
     void checkJoins()
     return { ok: true }

@@ -65,8 +65,8 @@ export const snapshot = (): MeetingSnapshot => ({
   hearsCall: Boolean(meeting?.leaveCall),
 })
 
-/** Records from now on, with these files and this record. */
-export function beginMeeting(row: MeetingRow, files: MeetingFiles): void {
+/** Records from now on, with these files and this record; the others in a call only if everyone has agreed to that. */
+export function beginMeeting(row: MeetingRow, files: MeetingFiles, withOthers: boolean): void {
   const { promise: ended, resolve: end } = Promise.withResolvers<void>()
   const begun: Meeting = {
     ...row,
@@ -89,9 +89,11 @@ export function beginMeeting(row: MeetingRow, files: MeetingFiles): void {
     }),
   }
   meeting = begun
-  if (row.mode === 'virtual') begun.leaveCall = joinCall(begun)
+  const isCall = row.mode === 'virtual'
+  if (isCall && withOthers) begun.leaveCall = joinCall(begun)
   void doWork({ name: `The recording of “${row.title}”` }, () => ended)
   dispatchMeeting({ type: 'start', at: Date.now(), meetingId: row.id })
+  if (isCall && !withOthers) dispatchMeeting({ type: 'appAudioLost', at: Date.now(), reason: null })
 }
 
 const joinCall = (current: Meeting) =>

@@ -12,8 +12,8 @@ export { callWindowIn, scanWindows } from './windows.ts'
 
 interface Listener {
   readonly onSegment: (voice: Voice, startOffsetMs: number, wav: Buffer) => void
-  /** Nothing more comes. The reason is a sentence for the user, unless they know it. */
-  readonly onLost: (reason: string | null) => void
+  /** Nothing more comes. The reason is a sentence for the user. */
+  readonly onLost: (reason: string) => void
   readonly onNamesMissing: (reason: string) => void
   /** Its window isn’t to be seen any more, or again. */
   readonly onWindow: (isThere: boolean) => void
@@ -44,7 +44,7 @@ export function hearCall(
     if (isOver) return
     console.log(`[Meeting] app-audio lane lost (${reason}) — continuing on the microphone alone`)
     leave()
-    onLost(isOnlyOneSided(appId) ? null : (LOST[reason] ?? BROKEN_OFF))
+    onLost(LOST[reason] ?? BROKEN_OFF)
   }
 
   function leave(): void {
@@ -99,9 +99,6 @@ export function hearCall(
   void begin()
   return leave
 }
-
-/** As the user was told before. */
-const isOnlyOneSided = (appId: MeetingApp | null) => appId !== 'meet' && appId !== 'teams'
 
 const BROKEN_OFF = 'The sound of the call broke off. From here on, only your side is recorded.'
 const LOST: Readonly<Record<string, string>> = {

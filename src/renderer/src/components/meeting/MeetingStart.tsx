@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { JoinCard } from '../../../../contract/index.ts'
+import type { JoinCard, OkResult } from '../../../../contract/index.ts'
 import { Icon } from '../../../shared/icons.tsx'
 import { isFailure, RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
@@ -7,6 +7,7 @@ import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { Modal } from '../layers/Modal.tsx'
 import styles from './MeetingStart.module.css'
 import { giveUpStart, isRecorded, meeting, startMeeting } from './meeting.ts'
+import { HeardTerms, optionsFor, PlaceChoice, place, placeOf, useOthers } from './Place.tsx'
 import { ModelMissing, ModelThere, useSpeechModel } from './SpeechModel.tsx'
 
 /** What the meeting is to be called, as long as it hasn't begun. */
@@ -17,7 +18,10 @@ let joined: JoinCard | null = null
 
 function close(): void {
   isAsked.set(false)
-  if (joined) title.set('')
+  if (joined) {
+    title.set('')
+    place.set('here')
+  }
   joined = null
 }
 
@@ -25,6 +29,7 @@ function close(): void {
 export function askToRecord(card: JoinCard): void {
   joined = card
   title.set(card.title)
+  place.set(placeOf(card))
   isAsked.set(true)
 }
 
@@ -69,9 +74,10 @@ export function MeetingStart() {
 function Terms() {
   const writer = useRequest(() => window.tavik.meeting.minutesWriter())
   const model = useSpeechModel()
-  const start = useAction(() => {
-    const { joinId, mode, appId } = joined ?? {}
-    return startMeeting({ title: title.get().trim(), joinId, mode, appId: appId ?? undefined })
+  const others = useOthers(title.useValue())
+  const start = useAction(async (): Promise<OkResult> => {
+    const options = await optionsFor(others, title.get().trim())
+    return options ? startMeeting({ ...options, joinId: joined?.joinId }) : { ok: false, error: CHANGED }
   })
   const agree = async () => {
     const answer = await start.run()
@@ -85,7 +91,7 @@ function Terms() {
     return giveUpStart
   }, [])
 
-  const mayStart = model.status?.ready === true && !start.underWay
+  const mayStart = model.status?.ready === true && !start.underWay && others.value !== undefined
   return (
     <>
       <RegField
@@ -100,9 +106,9 @@ function Terms() {
         value={title.useValue()}
         onChange={event => title.set(event.target.value)}
       />
+      <PlaceChoice />
       <dl className={styles.terms}>
-        <dt className="caption">Hears</dt>
-        <dd>Your microphone</dd>
+        <HeardTerms others={others.value} />
         <dt className="caption">Keeps</dt>
         <dd>The text, on this computer. The sound isn’t kept.</dd>
         <dt className="caption">Sends</dt>
@@ -128,6 +134,8 @@ function Terms() {
     </>
   )
 }
+
+const CHANGED = 'What can be recorded has just changed. Read it above, then press again.'
 
 function sent(writer: { readonly name: string; readonly isLocal: boolean } | null | undefined): string {
   if (!writer) return 'Nothing. No model provider is connected, so there will be no minutes.'

@@ -1,7 +1,7 @@
 import { messageOf } from '../../../shared/index.ts'
 import { sleep } from '../../lib/sleep.ts'
 import { createValue } from '../../lib/value.ts'
-import { listen, release, whenLost } from '../voice/microphone.ts'
+import { type EchoCancellation, listen, release, whenLost } from '../voice/microphone.ts'
 import { openPhrase } from '../voice/wakeWord.ts'
 import { cutSegments, msOf } from './segments.ts'
 
@@ -45,6 +45,8 @@ export function createEars(told: Told) {
   let phrase: Awaited<ReturnType<typeof openPhrase>> | null = null
   /** Until then, what somebody begins to say is a question to Kaelo. */
   let asksUntil = 0
+  let echo: EchoCancellation = true
+  let isEchoLeft = false
   const speech = cutSegments(segment => {
     if (!detector) return
     const isForKaelo = Date.now() - msOf(segment) < asksUntil
@@ -73,7 +75,8 @@ export function createEars(told: Told) {
 
   async function begin(): ReturnType<Detector['hearSteps']> {
     detector = await import('../voice/detector.ts')
-    const stream = await listen()
+    const stream = await listen(echo)
+    isEchoLeft = echo === 'all' && stream.getAudioTracks()[0]?.getSettings().echoCancellation !== echo
     whenLost(stream, () => {
       close()
       void keepOpen()
@@ -133,6 +136,15 @@ export function createEars(told: Told) {
       speech.turnToKaelo()
       asksUntil = Date.now() + QUESTION_MS
     },
+    cancelEcho(next: EchoCancellation): void {
+      if (next === echo) return
+      echo = next
+      if (!open) return
+      close()
+      void keepOpen()
+    },
+    /** Whether others in a call are heard by the microphone, too, where loudspeakers play them. */
+    isEchoLeft: () => isEchoLeft,
   }
 }
 

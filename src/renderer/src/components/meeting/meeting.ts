@@ -1,5 +1,6 @@
 import type {
   MeetingAnnouncement,
+  MeetingMode,
   MeetingOptions,
   MeetingPhase,
   MeetingSnapshot,
@@ -62,12 +63,22 @@ const REFUSALS = {
     'The meeting can’t be entered into the workspace, so nothing is recorded. Check that there is room on the disk.',
 } as const
 
+/** Where the others aren't recorded, the microphone may hear them from loudspeakers. */
+const cancelEcho = (mode: MeetingMode | null | undefined, withOthers: boolean | undefined) =>
+  ears.cancelEcho(mode !== 'virtual' || (withOthers ? 'all' : false))
+
+const HEADPHONES = 'Use headphones: what loudspeakers play of the others also appears as yours.'
+
 /** Records from now on. Without a microphone, nothing begins. */
 export async function startMeeting(options: MeetingOptions): Promise<OkResult> {
+  cancelEcho(options.mode, options.withOthers)
   // The user can have thought better of it while the system asked for the microphone.
   if (!(await ears.open())) return { ok: true }
   const answer = await window.tavik.meeting.start(options)
-  if (answer.ok) return answer
+  if (answer.ok) {
+    if (ears.isEchoLeft()) remark(HEADPHONES)
+    return answer
+  }
   giveUpStart()
   return { ok: false, error: answer.reason ?? REFUSALS[answer.error] }
 }
@@ -121,6 +132,10 @@ export function wordsIn(line: string): { readonly who: string | undefined; reado
 /** What nobody has said stands in brackets, alone. */
 export const isRemark = (line: string): boolean => /^\[[^\]]*\]$/.test(wordsIn(line).text)
 
+/** Tells the user something once, among the lines. */
+const remark = (sentence: string) =>
+  addLine({ offsetMs: Date.now() - (meeting.get().startedAt ?? 0), line: `[${sentence}]` })
+
 function addLine(next: TranscriptLine): void {
   lines.set([...lines.get(), next])
   if (trouble.get()?.what === 'transcription-failed' && !isRemark(next.line)) trouble.set(null)
@@ -134,6 +149,9 @@ export function followMeeting(): () => void {
   tavik.meeting.onAnnounce(({ reason }) => announce(reason))
   tavik.meeting.onCaptureStart(ears.keepOpen)
   tavik.meeting.onCaptureStop(ears.close)
+  tavik.meeting.onCaptureRestart(({ echoCancellation }) => ears.cancelEcho(echoCancellation))
+  tavik.meeting.onWindowClosed(() => meeting.set({ ...meeting.get(), windowClosed: true }))
+  tavik.meeting.onWindowRestored(() => meeting.set({ ...meeting.get(), windowClosed: false }))
   tavik.meeting.onModelProgress(modelProgress.set)
   goOn().catch(error => console.error('[Meeting] Its state could not be read:', error))
   window.addEventListener('pagehide', ears.close)
@@ -149,5 +167,7 @@ async function goOn(): Promise<void> {
   if (state.phase === 'idle') return
   enter(state)
   lines.set(await window.tavik.meeting.lines())
-  if (isRecorded(state.phase)) await ears.keepOpen()
+  if (!isRecorded(state.phase)) return
+  cancelEcho(state.mode, state.hearsCall)
+  await ears.keepOpen()
 }

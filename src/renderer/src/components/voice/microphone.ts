@@ -44,10 +44,13 @@ const REASONS: Readonly<Record<string, string>> = {
   NotReadableError: 'The microphone can’t be opened. Close the program that uses it, then try again.',
 }
 
+/** What is taken out of the sound: nothing, what this application plays, or what all do, where the system can. */
+export type EchoCancellation = boolean | 'all'
+
 /** Opens the microphone. A refusal is a sentence for the user. */
-export async function listen(): Promise<MediaStream> {
+export async function listen(echoCancellation: EchoCancellation = true): Promise<MediaStream> {
   try {
-    return await navigator.mediaDevices.getUserMedia({ audio: { echoCancellation: true } })
+    return await navigator.mediaDevices.getUserMedia({ audio: { echoCancellation } })
   } catch (error) {
     const { name, message } = error as DOMException
     throw new Error(REASONS[name] ?? `The microphone can’t be opened (${message}).`)

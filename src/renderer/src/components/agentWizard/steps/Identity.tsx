@@ -1,9 +1,10 @@
 import type { CSSProperties } from 'react'
 import { RegButton, RegClickable, RegField, useAction } from '../../../../shared/index.ts'
 import { shrinkPicture } from '../../../lib/shrinkPicture.ts'
+import { Choices } from '../../controls/Choices.tsx'
 import { WorkButton } from '../../controls/WorkButton.tsx'
 import { COLORS, ICONS } from '../choices.ts'
-import { Choices, Group } from './parts.tsx'
+import { Group } from './parts.tsx'
 import type { StepProps } from './Step.tsx'
 import styles from './Steps.module.css'
 

@@ -1,8 +1,8 @@
 import type { CSSProperties, ReactNode } from 'react'
 import { RegButton, RegToggle } from '../../../../shared/index.ts'
+import { Choices } from '../../controls/Choices.tsx'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../controls/WorkButton.tsx'
-import { walk } from '../../controls/walk.ts'
 import { inWords } from '../choices.ts'
 import styles from './Steps.module.css'
 
@@ -48,38 +48,6 @@ export function EnhanceBtn({ label, loading, disabled, onClick }: EnhanceBtnProp
     >
       {`${loading ? '⏳' : '✨'} ${label}`}
     </WorkButton>
-  )
-}
-
-interface ChoicesProps {
-  label: string
-  options: readonly string[]
-  value: string
-  /** How many stand in a row, where there are several rows. */
-  columns?: number
-  className: string | undefined
-  /** Draws the button of an option. */
-  children(option: string, radio: { role: 'radio'; 'aria-checked': boolean; tabIndex: number }): ReactNode
-}
-
-/** Options of which one is chosen. They are one stop of the Tab key; arrow keys choose among them. */
-export function Choices({ label, options, value, columns = 1, className, children }: ChoicesProps) {
-  const stop = options.includes(value) ? value : options[0]
-  return (
-    <div
-      role="radiogroup"
-      aria-label={label}
-      className={className}
-      onKeyDown={event => walk(event, 'radio', columns)?.click()}
-    >
-      {options.map(option =>
-        children(option, {
-          role: 'radio',
-          'aria-checked': option === value,
-          tabIndex: option === stop ? 0 : -1,
-        }),
-      )}
-    </div>
   )
 }
 

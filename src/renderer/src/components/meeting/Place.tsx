@@ -1,0 +1,133 @@
+import { useEffect } from 'react'
+import type { JoinCard, MeetingOptions, OpenCall } from '../../../../contract/index.ts'
+import { RegButton, useRequest } from '../../../shared/index.ts'
+import { currentPlatform } from '../../lib/platform.ts'
+import { createValue } from '../../lib/value.ts'
+import { Choices } from '../controls/Choices.tsx'
+import styles from './MeetingStart.module.css'
+
+const PLACES = { here: 'Here', meet: 'Meet', teams: 'Teams', elsewhere: 'Elsewhere' } as const
+type Place = keyof typeof PLACES
+
+/** Where the meeting takes place, as long as it hasn't begun. */
+export const place = createValue<Place>('here')
+
+export function placeOf({ mode, appId }: Pick<JoinCard, 'mode' | 'appId'>): Place {
+  if (mode === 'in-person') return 'here'
+  return appId === 'meet' || appId === 'teams' ? appId : 'elsewhere'
+}
+
+export function PlaceChoice() {
+  const chosen = place.useValue()
+  return (
+    <Choices
+      label="Where it takes place"
+      options={Object.keys(PLACES)}
+      value={chosen}
+      className={styles.places}
+    >
+      {(option, radio) => (
+        <RegButton
+          {...radio}
+          key={option}
+          regId={`chief.meeting-place.${option}`}
+          surface="chief"
+          onClick={() => place.set(option as Place)}
+        >
+          {PLACES[option as Place]}
+        </RegButton>
+      )}
+    </Choices>
+  )
+}
+
+/** What would be recorded of the others in a call. */
+interface Others {
+  readonly call: OpenCall | null
+  /** Why they can't be recorded, as a sentence. */
+  readonly problem: string | null
+  /** The user can change that in the system's settings. */
+  readonly isForbidden?: boolean
+}
+
+const NOBODY: Others = { call: null, problem: null }
+
+async function lookForOthers(where: Place, title: string): Promise<Others> {
+  if (where === 'here') return NOBODY
+  if (where === 'elsewhere') return { ...NOBODY, problem: 'Others are heard in Meet and Teams only.' }
+  if (currentPlatform() === 'linux') return { ...NOBODY, problem: 'On Linux, others can’t be heard.' }
+  const permission = await window.tavik.meeting.probeScreenPermission()
+  if (permission === 'no-helper') return { ...NOBODY, problem: MISSING }
+  if (permission === 'denied') return { ...NOBODY, problem: FORBIDDEN, isForbidden: true }
+  return { ...NOBODY, call: await window.tavik.meeting.findCall(where, title) }
+}
+
+const MISSING = 'Others can’t be heard: tvk-audiotap is missing. Install DuvevOV again to get it back.'
+const FORBIDDEN =
+  'To hear the others, allow DuvevOV under Screen Recording in the system’s settings, then start it again.'
+
+/** Looks again whenever the user comes back, perhaps from opening the call. */
+export function useOthers(title: string) {
+  const where = place.useValue()
+  const others = useRequest(() => lookForOthers(where, title), [where])
+  const { again } = others
+  useEffect(() => {
+    window.addEventListener('focus', again)
+    return () => window.removeEventListener('focus', again)
+  }, [again])
+  return others
+}
+
+/** How a meeting there is recorded, unless that isn't any more what the user has read. */
+export async function optionsFor(
+  { value, replace }: ReturnType<typeof useOthers>,
+  title: string,
+): Promise<MeetingOptions | null> {
+  const where = place.get()
+  const now = await lookForOthers(where, title)
+  if (JSON.stringify(now) !== JSON.stringify(value)) {
+    replace(now)
+    return null
+  }
+  if (where === 'here') return { title, mode: 'in-person' }
+  const appId = where === 'elsewhere' ? undefined : where
+  return { title, mode: 'virtual', appId, withOthers: now.call !== null }
+}
+
+/** What is heard, and what is read. */
+export function HeardTerms({ others }: { others: Others | undefined }) {
+  const where = place.useValue()
+  const { call, problem, isForbidden } = others ?? NOBODY
+  return (
+    <>
+      <dt className="caption">Hears</dt>
+      <dd>
+        {call
+          ? `Your microphone, and all that ${call.application} plays${call.isBrowser ? ', other tabs, too' : ''}`
+          : 'Your microphone'}
+        {problem && `. ${problem}`}
+        {others &&
+          where !== 'here' &&
+          !call &&
+          !problem &&
+          ' alone. To have the others heard, open the call first.'}
+        {isForbidden && (
+          <RegButton
+            regId="chief.meeting-screen-settings"
+            surface="chief"
+            className="button small"
+            onClick={() => window.tavik.meeting.openScreenSettings()}
+          >
+            Open settings
+          </RegButton>
+        )}
+      </dd>
+      {call?.hasNames && (
+        <>
+          <dt className="caption">Reads</dt>
+          <dd>Names on the call’s page, to guess who speaks</dd>
+        </>
+      )}
+    </>
+  )
+}
