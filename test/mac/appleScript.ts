@@ -22,6 +22,10 @@ const IDS: Readonly<Record<string, string>> = {
 }
 
 const TEXT = /"((?:\\.|[^"\\])*)"/.source
+const IN_CALL = new RegExp(
+  `address contains ${TEXT} then.*execute tab foundTab of window foundWindow javascript ${TEXT}`,
+  's',
+)
 const IN_FRONT_TAB = new RegExp(`to execute active tab of front window javascript ${TEXT}$`)
 
 /** Carries out the few kinds of scripts that the application runs, and refuses what macOS and its browsers refuse. */
@@ -41,6 +45,14 @@ export async function runAppleScript(script: string, mac: Mac): Promise<Ending> 
 
   const [, name = ''] = /^if application "(.+?)" is not running then error number -600\n/.exec(script) ?? []
   if (name !== 'Google Chrome') return refusal(`„${name}“ läuft nicht.`, -600)
+  const [, fragment = '', asked = ''] = IN_CALL.exec(script) ?? []
+  if (fragment) {
+    const [call, ...others] = mac.tabs.filter(tab => tab.url().includes(withoutEscapes(fragment)))
+    if (!call) return { output: '\u001eNO_TAB\u001e\n' }
+    if (others.length > 0) return { output: '\u001eMULTI_TAB\u001e\n' }
+    if (!mac.allowsScripts) return refusal('JavaScript ist ausgeschaltet.', 12)
+    return { output: `${call.url()}\u001e${await runInTab(call, withoutEscapes(asked))}\n` }
+  }
   const work = IN_FRONT_TAB.exec(script)?.[1]
   if (work === undefined) return refusal('Syntaxfehler.', -2741)
   const [tab] = mac.tabs

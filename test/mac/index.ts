@@ -38,9 +38,10 @@ export async function startMac() {
     /** What was opened in the user's browser. */
     opened,
     env: tools.env,
-    /** Opens a page in the user's browser, in front of the others. */
-    async visit(address: string) {
+    /** Opens a page in the user's browser, in front of the others. With `html`, the address needs no site. */
+    async visit(address: string, html?: string) {
       const page = await browser.newPage()
+      if (html) await page.route('**', route => route.fulfill({ contentType: 'text/html', body: html }))
       mac.tabs.unshift(page)
       page.on('close', () => mac.tabs.splice(mac.tabs.indexOf(page), 1))
       await page.goto(address)

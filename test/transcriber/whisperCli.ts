@@ -22,8 +22,10 @@ if (!existsSync(values.file)) fail(2, `input file not found '${values.file}'`)
 if (!existsSync(values.model)) fail(3, 'failed to initialize whisper context')
 
 const scriptPath = process.env.TRANSCRIBER_SCRIPT ?? ''
-const { said = [], takesMs = 0, status = 0 }: Script = JSON.parse(readFileSync(scriptPath, 'utf8'))
-await new Promise(resolve => setTimeout(resolve, takesMs))
+const read = (): Script => JSON.parse(readFileSync(scriptPath, 'utf8'))
+await new Promise(resolve => setTimeout(resolve, read().takesMs))
+// The test can have changed it meanwhile.
+const { said = [], takesMs, status = 0 } = read()
 if (status) fail(status, 'failed to process audio')
 
 const wav = readFileSync(values.file)

@@ -6,7 +6,7 @@ import { clock } from '../controls/Elapsed.tsx'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { deafness, hearsCalls, isSomebodySpeaking, loudness } from './ears.ts'
 import styles from './Meeting.module.css'
-import { callKaelo, isRecorded, isRemark, lines, meeting, trouble, wordsIn } from './meeting.ts'
+import { callKaelo, isRecorded, isRemark, lines, meeting, stopMeeting, trouble, wordsIn } from './meeting.ts'
 
 /** What has been said in the meeting, to be read along. */
 export function Transcript() {
@@ -63,7 +63,7 @@ const DOING: Readonly<Partial<Record<MeetingPhase, string>>> = {
 
 /** Says what Kaelo does in the meeting, in the place of the message field. */
 export function MeetingFoot() {
-  const { phase } = meeting.useValue()
+  const { phase, windowClosed } = meeting.useValue()
   const deaf = deafness.useValue()
   const failure = trouble.useValue()
   const canBeCalled = hearsCalls.useValue()
@@ -73,6 +73,7 @@ export function MeetingFoot() {
   return (
     <div className={styles.foot}>
       <ErrorLine>{deaf ?? failure?.sentence}</ErrorLine>
+      {windowClosed && isRecorded(phase) && <IsOver />}
       {isRecorded(phase) ? (
         <p className={styles.doing} data-recording>
           <Icon name="microphone" />
@@ -91,6 +92,18 @@ export function MeetingFoot() {
         </p>
       )}
     </div>
+  )
+}
+
+/** The browser may only show another page, so the user decides. */
+function IsOver() {
+  return (
+    <p className={styles.over} role="status">
+      The call’s window isn’t in sight. Is the meeting over?
+      <RegButton regId="chief.meeting-over" surface="chief" className="button small" onClick={stopMeeting}>
+        Stop the recording
+      </RegButton>
+    </p>
   )
 }
 

@@ -104,7 +104,13 @@ function enter(next: MeetingSnapshot): void {
   meeting.set(next)
 }
 
-const TROUBLES = ['transcription-failed', 'transcript-unsaved', 'invoke-timeout', 'invoke-failed']
+const TROUBLES = [
+  'transcription-failed',
+  'transcript-unsaved',
+  'meeting-audio-lost',
+  'invoke-timeout',
+  'invoke-failed',
+]
 const SENTENCES: Readonly<Partial<Record<MeetingAnnouncement, string>>> = {
   'invoke-timeout': 'Kaelo has understood no question. Call it again, then ask.',
 }
@@ -113,6 +119,7 @@ const SENTENCES: Readonly<Partial<Record<MeetingAnnouncement, string>>> = {
 function announce(reason: MeetingAnnouncement): void {
   const [what = '', sentence = SENTENCES[reason]] = reason.split(/: (.*)/s)
   if (sentence && TROUBLES.includes(what)) trouble.set({ what, sentence })
+  if (sentence && what === 'names-missing') remark(`Nobody’s name is known. ${sentence}`)
   if (what === 'transcript-saved' && trouble.get()?.what === 'transcript-unsaved') trouble.set(null)
 }
 
@@ -120,6 +127,9 @@ function announce(reason: MeetingAnnouncement): void {
 const SPEAKERS: readonly (readonly [RegExp, string])[] = [
   [/^(?:\[You\] )?\[invocation\] /, 'You, to Kaelo'],
   [/^\[Kaelo\] /, 'Kaelo'],
+  [/^\[You\] /, 'You'],
+  [/^\[Meeting · maybe: ([^\]]+)\] /, 'maybe $1'],
+  [/^\[Meeting\] /, 'Someone in the call'],
 ]
 
 /** Whose words a line holds, if that is known, and the words alone. */
