@@ -1,10 +1,11 @@
 import { useEffect } from 'react'
 import type { JoinCard, OkResult } from '../../../../contract/index.ts'
 import { Icon } from '../../../shared/icons.tsx'
-import { isFailure, RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
+import { isFailure, RegButton, RegField, useAction, useRequest, WAKE_PHRASE } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { Modal } from '../layers/Modal.tsx'
+import { hasPhrase } from '../voice/wakeWord.ts'
 import styles from './MeetingStart.module.css'
 import { giveUpStart, isRecorded, meeting, startMeeting } from './meeting.ts'
 import { HeardTerms, optionsFor, PlaceChoice, place, placeOf, useOthers } from './Place.tsx'
@@ -73,6 +74,7 @@ export function MeetingStart() {
 
 function Terms() {
   const writer = useRequest(() => window.tavik.meeting.minutesWriter())
+  const phrase = useRequest(hasPhrase)
   const model = useSpeechModel()
   const others = useOthers(title.useValue())
   const start = useAction(async (): Promise<OkResult> => {
@@ -113,6 +115,8 @@ function Terms() {
         <dd>The text, on this computer. The sound isn’t kept.</dd>
         <dt className="caption">Sends</dt>
         <dd>{writer.error ?? (writer.underWay ? '…' : sent(writer.value))}</dd>
+        <dt className="caption">Answers</dt>
+        <dd>{phrase.underWay ? '…' : phrase.value ? `When you say “${WAKE_PHRASE}”` : NO_PHRASE}</dd>
       </dl>
       <ModelMissing {...model} />
       <div className={styles.answers}>
@@ -135,6 +139,7 @@ function Terms() {
   )
 }
 
+const NO_PHRASE = `When you press “Ask Kaelo”. The files that hear “${WAKE_PHRASE}” are missing: the README says where they belong.`
 const CHANGED = 'What can be recorded has just changed. Read it above, then press again.'
 
 function sent(writer: { readonly name: string; readonly isLocal: boolean } | null | undefined): string {

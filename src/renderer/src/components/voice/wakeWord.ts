@@ -21,6 +21,13 @@ export async function openPhrase(tell: () => void) {
   return listenForPhrase(models, tell)
 }
 
+/** Whether Kaelo can be called by its phrase at all. */
+export const hasPhrase = (): Promise<boolean> =>
+  Promise.all(WAKE_FILES.map(read)).then(
+    () => true,
+    () => false,
+  )
+
 /** Has the phrase open a conversation, or no longer. */
 export async function flipWake(): Promise<void> {
   const { wake } = window.tavik
