@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { app, shell } from 'electron'
 import type {
   MeetingOptions,
@@ -67,7 +67,7 @@ export function registerMeetingIpc(answer: Answer): void {
   })
   handleOr('meeting:list', () => [], listMeetings)
   handleOk('meeting:delete', deleteMeeting)
-  handleOk('meeting:reveal', id => shell.showItemInFolder(existing(id).transcriptPath))
+  handleOk('meeting:reveal', revealTranscript)
   handleOk('meeting:openMinutes', openMinutes)
   handleOk('meeting:approveActionItems', approveActionItems)
   handle('meeting:unshown', listUnshown)
@@ -182,6 +182,14 @@ function deleteMeeting(id: string): void {
   if (!folder) throw new ExplainedError('PATH_OUTSIDE_MEETINGS_DIR')
   rmSync(folder, { recursive: true, force: true })
   deleteMeetingRow(id)
+}
+
+function revealTranscript(id: string): void {
+  const { transcriptPath } = existing(id)
+  if (!existsSync(transcriptPath)) {
+    throw new ExplainedError('The transcript isn’t there any more. Somebody has moved or deleted it.')
+  }
+  shell.showItemInFolder(transcriptPath)
 }
 
 async function openMinutes(id: string): Promise<void> {
