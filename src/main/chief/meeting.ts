@@ -2,15 +2,13 @@ import { ExplainedError } from '../errors/index.ts'
 import type { MeetingQuestion } from '../meetings/index.ts'
 import { getChiefConfig } from '../settings/index.ts'
 import { asOutsideText } from '../text/index.ts'
+import { isChiefPaused, PAUSED } from './pause.ts'
 import { chiefChatFull } from './turn/index.ts'
 
 /** Answers what somebody in a meeting has asked aloud. It is in no conversation, and nothing is carried out for it. */
-export async function answerInMeeting({
-  meetingId,
-  title,
-  lines,
-  question,
-}: MeetingQuestion): Promise<string> {
+export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
+  const { meetingId, title, lines, question, signal } = asked
+  if (isChiefPaused()) return PAUSED
   const { agentId } = getChiefConfig()
   if (!agentId) throw new ExplainedError('Kaelo isn’t set up yet.')
   const message = [
@@ -24,6 +22,7 @@ export async function answerInMeeting({
   ].join('\n')
   const { content } = await chiefChatFull(agentId, `meeting-${meetingId}`, message, [], undefined, {
     live: { text: '', actions: [] },
+    signal,
     isOnlyTalk: true,
   })
   return content.trim() || 'I do not have an answer to that.'

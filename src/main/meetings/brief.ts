@@ -22,7 +22,7 @@ export async function sendMorningBrief(): Promise<void> {
     if (answer.error === NO_CALENDAR) return
     console.warn('[Meeting] morning brief fetch failed:', answer.error)
     // Without a word, it would look like a free day.
-    const reason = answer.error.replace(/^[A-Z_\d]+: /, '')
+    const reason = answer.error.replace(/^[A-Z_\d]+: /, '').replace(/\w$/, '$&.')
     push(getMainWindow(), 'meeting:brief', {
       text: `I couldn’t read today’s meetings from your calendar. ${reason}`,
       meetings: [],

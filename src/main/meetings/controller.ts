@@ -39,6 +39,8 @@ interface Meeting extends Pick<MeetingRow, 'id' | 'startedAt' | 'mode' | 'appId'
   readonly lines: TranscriptLine[]
   readonly speech: ReturnType<typeof createSegmentQueue>
   readonly failing: Set<Lasting>
+  /** Once nothing is recorded any more. */
+  readonly over: AbortController
   /** Ends the recording as a piece of work. */
   readonly end: () => void
   endedAt: string | null
@@ -75,6 +77,7 @@ export function beginMeeting(row: MeetingRow, files: MeetingFiles, withOthers: b
     lines: [],
     failing: new Set(),
     end,
+    over: new AbortController(),
     leaveCall: null,
     isWindowClosed: false,
     speech: createSegmentQueue({
@@ -137,7 +140,10 @@ export function dispatchMeeting(event: MeetingEvent): void {
   if (next.phase === before) return
   console.log(`[Meeting] ${before} → ${next.phase} (${event.type})`)
   if (isLive(next.phase) !== isLive(before)) hearMeeting(isLive(next.phase))
-  if (!isLive(next.phase)) current?.end()
+  if (!isLive(next.phase)) {
+    current?.end()
+    current?.over.abort()
+  }
   if (current && next.phase === 'processing') record(current, 'processing')
 }
 
@@ -173,12 +179,12 @@ function perform(effect: MeetingEffect, current: Meeting, voice: Voice | null): 
       clearTimeout(timers.get(effect.timer))
       break
     case 'askChief': {
-      const { id: meetingId, title } = current
+      const { id: meetingId, title, over } = current
       const lines = current.lines
         .slice(-TAIL_FOR_CHIEF)
         .map(({ offsetMs, line }) => `[${formatOffset(offsetMs)}] ${line}`)
       const { question } = effect
-      void askChief({ meetingId, title, lines, question }).then(event => {
+      void askChief({ meetingId, title, lines, question, signal: over.signal }).then(event => {
         if (meeting === current) dispatchMeeting(event)
       })
       break

@@ -9,6 +9,8 @@ export interface MeetingQuestion {
   /** What was said last, line by line. */
   readonly lines: readonly string[]
   readonly question: string
+  /** Once the meeting is over, nobody waits for the answer. */
+  readonly signal: AbortSignal
 }
 
 export type Answer = (question: MeetingQuestion) => Promise<string>

@@ -13,6 +13,8 @@ replaceAddresses({ ...google.addresses, ...microsoft.addresses })
 await import('../../storage/testing.ts')
 const { db } = await import('../../storage/index.ts')
 const { registerConnectionHandlers } = await import('../../connections/index.ts')
+const { setMainWindow } = await import('../../window/index.ts')
+const { sendMorningBrief } = await import('../brief.ts')
 const { findMeetingUrlIn } = await import('./links.ts')
 const { listCalendarMeetings } = await import('./index.ts')
 registerConnectionHandlers()
@@ -112,6 +114,17 @@ test('what keeps a calendar from being read is said', async () => {
   ])
   google.withdraw()
   expect(await read()).toEqual([expect.stringMatching(/^HTTP_ERROR_401: .*Renew the connection/)])
+})
+
+test('a calendar that can’t be read doesn’t look like a free day', async () => {
+  await toGoogle('calendar')
+  google.refuse(403, 'The administrator has switched it off')
+  const send = vi.fn()
+  const isDestroyed = () => false
+  setMainWindow({ isDestroyed, webContents: { isDestroyed, send } } as never)
+  await sendMorningBrief()
+  const text = 'I couldn’t read today’s meetings from your calendar. The administrator has switched it off.'
+  expect(send.mock.calls).toEqual([['meeting:brief', { text, meetings: [] }]])
 })
 
 test.each([
