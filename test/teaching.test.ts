@@ -122,6 +122,9 @@ story(
     await page.getByText('graduated-narrowed', { exact: true }).waitFor()
 
     await main.show('teach')
+    await main.type('teach.module-order', '')
+    await page.keyboard.type('3')
+    expect(await main.control('teach.module-order').inputValue()).toBe('3')
     await main.type('teach.not-run-reason', 'No such lamps here')
     await main.click('teach.declare-not-run')
     await page.getByText('All modules are settled.').waitFor()

@@ -224,6 +224,8 @@ export type FailureChoice = 'retrain-all' | 'retrain-module' | 'graduate-narrowe
 
 export interface FailurePresentation {
   readonly moduleRunId: string
+  readonly agentId: string
+  readonly domain: string
   readonly moduleTitle: string
   readonly failedCriterion: string
   readonly attemptsExhausted: number
@@ -242,6 +244,8 @@ export interface FailureDecisionResult {
 /** What a blind checker sees: never the grader's own scores. */
 export interface SpotCheckPayload {
   readonly spotCheckId: string
+  /** Who has answered. */
+  readonly agentId: string
   readonly scenarioPrompt: string
   readonly learnerAnswer: string
   readonly rubric: {

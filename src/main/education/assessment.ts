@@ -55,6 +55,7 @@ export async function runScenarios(moduleRunId: string): Promise<ScenarioRunResu
   if (run.status !== 'quiz-passed') {
     throw new ExplainedError(
       `Scenarios require a passed quiz (hygiene gate) — run status is '${run.status}'.`,
+      `“${module.title}” isn't waiting for an examination: one follows each passed quiz.`,
     )
   }
   requireModels(learner, hr)

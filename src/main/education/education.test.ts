@@ -192,7 +192,7 @@ const asked = (words: RegExp) =>
 
 test('an agent studies what the pages say, passes its quiz and is examined on what decides', async () => {
   const { curriculumId, moduleRunId } = await study()
-  await expect(request('education:runScenarios', moduleRunId)).rejects.toThrow("run status is 'running'")
+  await expect(request('education:runScenarios', moduleRunId)).rejects.toThrow("isn't waiting")
   await reaches(moduleRunId, 'quiz-passed')
   const [digest] = asked(/EXTRACTIVE/)
   expect(digest?.body.messages.at(-1).content).toMatch(

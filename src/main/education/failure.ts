@@ -29,12 +29,12 @@ function exhausted(moduleRunId: string) {
   const curriculum = requireCurriculum(run.curriculum_id)
   const module = curriculum.modules.find(({ id }) => id === run.module_id)
   if (!module) throw new ExplainedError('Module not found on the chosen path.')
-  return { run, module, criterion, count: Number(count) }
+  return { run, curriculum, module, criterion, count: Number(count) }
 }
 
 /** What an agent has shown and what not, for the user who decides how it goes on. */
 export function failurePresentation(moduleRunId: string): FailurePresentation {
-  const { module, criterion, count } = exhausted(moduleRunId)
+  const { run, curriculum, module, criterion, count } = exhausted(moduleRunId)
   const met = listAttempts(moduleRunId)
     .filter(({ passed }) => passed)
     .flatMap(({ scores_json }): CriterionScore[] => JSON.parse(scores_json))
@@ -43,6 +43,8 @@ export function failurePresentation(moduleRunId: string): FailurePresentation {
   const demonstrated = [...new Set(met)].filter(name => name !== criterion).join('; ')
   return {
     moduleRunId,
+    agentId: run.learner_agent_id,
+    domain: curriculum.domain,
     moduleTitle: module.title,
     failedCriterion: criterion,
     attemptsExhausted: count,

@@ -25,6 +25,7 @@ export async function runRemediation(moduleRunId: string): Promise<RemediationRe
   if (!criterion) {
     throw new ExplainedError(
       `Remediation requires status 'scenarios-failed (criterion: …)' — got '${run.status}'.`,
+      `“${module.title}” isn't waiting for practice: that follows a failed examination.`,
     )
   }
   requireModels(learner, hr)

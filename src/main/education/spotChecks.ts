@@ -114,6 +114,7 @@ export function spotCheckPayload(id: string): SpotCheckPayload {
   const { attempt, submitted_at, rubric_id, rubric_version: version } = requireCheck(id)
   return {
     spotCheckId: id,
+    agentId: attempt.author_agent_id,
     scenarioPrompt: attempt.scenario_prompt,
     learnerAnswer: attempt.answer,
     rubric: { version, criteria: getRubric(rubric_id)?.criteria ?? [] },

@@ -163,7 +163,7 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     id: 'spotcheck.submit',
     title: 'Submit spot-check scores',
     description:
-      'Leads the user to the pending spot-check in the Approvals view. They score the answer and submit the scores themselves.',
+      'Leads the user to the pending spot-check in the Approvals view. They score the answer and submit the scores themselves. There is one only after they have pressed "Score it" in the teach view, below an examined module.',
     gate: 'none',
     params: [],
     steps: [

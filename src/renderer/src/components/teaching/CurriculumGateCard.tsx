@@ -90,6 +90,7 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
           {learner ? ` ${learner}` : ' the agent'} may practise.
         </p>
       )}
+      {status === 'ratified' && <p className="second">You start its modules in Teach.</p>}
       <div className={styles.paths}>
         {pathsOf(curriculum).map(path => (
           <PathColumn

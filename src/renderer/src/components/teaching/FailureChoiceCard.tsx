@@ -5,6 +5,7 @@ import { RegField, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { WorkButton } from '../controls/WorkButton.tsx'
+import { useNames } from '../records/useNames.ts'
 import styles from './FailureChoiceCard.module.css'
 
 /** What the user has written on cards that aren't decided yet, by module run. */
@@ -41,6 +42,7 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
   const { education } = window.tavik
   const failed = useRequest(() => education.failurePresentation(moduleRunId), [moduleRunId])
   const [result, setResult] = useState<string | null>(null)
+  const nameOf = useNames()
   const deciding = useAction(async (choice: FailureChoice, scope?: NarrowedScope) => {
     const { status, newModuleRunId } = await education.decideFailure(moduleRunId, choice, scope)
     setResult(newModuleRunId ? `${status} (new run ${newModuleRunId.slice(0, 8)})` : status)
@@ -56,7 +58,7 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
       <p className="second">loading failure record…</p>
     )
   }
-  const { moduleTitle, failedCriterion, attemptsExhausted } = failed.value
+  const { agentId, domain, moduleTitle, failedCriterion, attemptsExhausted } = failed.value
   const acts = { surface: 'failureChoice', className: 'button', underWay: deciding.underWay }
   return (
     <section className={styles.card} aria-label={`Failed module: ${moduleTitle}`}>
@@ -66,7 +68,10 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
           Module failed — remediation exhausted
         </h3>
       )}
-      <p className="title">{moduleTitle}</p>
+      <p>
+        <span className="title">{moduleTitle}</span>
+        <span className="second">{` · ${nameOf(agentId)} learns “${domain}”`}</span>
+      </p>
       <p className="second">
         <span className={styles.crimson}>FAILED CRITERION: "{failedCriterion}"</span> — {attemptsExhausted}{' '}
         remediation attempt(s) exhausted. The bar was not lowered; the choice is yours:

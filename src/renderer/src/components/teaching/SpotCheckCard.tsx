@@ -4,6 +4,7 @@ import { RegButton, RegField, useAction, useRequest } from '../../../shared/inde
 import { createValue } from '../../lib/value.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { WorkButton } from '../controls/WorkButton.tsx'
+import { useNames } from '../records/useNames.ts'
 import styles from './SpotCheckCard.module.css'
 
 /** The points that the user has given on checks that aren't submitted yet, by check and criterion. */
@@ -13,10 +14,17 @@ const drafts = createValue<Readonly<Record<string, Readonly<Record<string, strin
 export function SpotCheckCard({ checkId }: { checkId: string }) {
   const { education } = window.tavik
   const check = useRequest(() => education.spotCheckPayload(checkId), [checkId])
+  const nameOf = useNames()
   const points = drafts.useValue()[checkId] ?? {}
   const [result, setResult] = useState<{ agreement: SpotCheckAgreement; reasoning: string } | null>(null)
   const [isSkipped, setSkipped] = useState(false)
   const submitting = useAction(async () => {
+    // They can't be corrected later.
+    const wrong = check.value?.rubric.criteria.find(({ name, maxPoints }) => {
+      const given = Number(points[name])
+      return !(given >= 0 && given <= maxPoints)
+    })
+    if (wrong) return { ok: false, error: `“${wrong.name}” takes points from 0 to ${wrong.maxPoints}.` }
     const scores = Object.entries(points).map(([criterion, text]) => ({ criterion, points: Number(text) }))
     const { agreement, graderReasoning } = await education.spotCheckSubmit(checkId, scores)
     setResult({ agreement, reasoning: graderReasoning })
@@ -28,11 +36,12 @@ export function SpotCheckCard({ checkId }: { checkId: string }) {
 
   if (!check.value) return <ErrorLine>{check.error}</ErrorLine>
   if (isSkipped) return <p className="second">Skipped. This answer isn't offered for a check again.</p>
-  const { scenarioPrompt, learnerAnswer, rubric } = check.value
+  const { agentId, scenarioPrompt, learnerAnswer, rubric } = check.value
   const underWay = submitting.underWay || skipping.underWay
   return (
     <section className={styles.card} aria-label="Blind check">
       <p className={styles.asked}>{scenarioPrompt}</p>
+      <p className="caption">{nameOf(agentId)}</p>
       <p className={styles.answer}>{learnerAnswer}</p>
       {result ? (
         <Agreement {...result} />

@@ -10,11 +10,13 @@ interface OlderProps {
   surface: string
   /** What isn't shown yet. */
   children: string
+  /** How near to the end the user is when more comes, in pixels. */
+  near?: number
   onMore(): unknown
 }
 
 /** The end of a list that isn't whole: more of it comes once the user has scrolled near, or presses this. */
-export function Older({ regId, surface, children, onMore }: OlderProps) {
+export function Older({ regId, surface, children, near = 600, onMore }: OlderProps) {
   const row = useRef<HTMLLIElement>(null)
   const latest = useLatest(onMore)
   useEffect(() => {
@@ -22,11 +24,11 @@ export function Older({ regId, surface, children, onMore }: OlderProps) {
     if (!end) return
     const observer = new IntersectionObserver(([seen]) => seen?.isIntersecting && latest.current(), {
       root: end.parentElement,
-      rootMargin: '600px',
+      rootMargin: `${near}px`,
     })
     observer.observe(end)
     return () => observer.disconnect()
-  }, [latest])
+  }, [latest, near])
 
   return (
     <li ref={row} className={rows.older}>

@@ -3,11 +3,14 @@ import type { CriterionScore, QuizRecord, ScenarioAttempt } from '../../../../..
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { useNames } from '../../records/useNames.ts'
 import { SpotCheckCard } from '../../teaching/SpotCheckCard.tsx'
 import styles from './Answers.module.css'
-import { useNames, useTeachingChanges } from './useTeaching.ts'
+import { useTeachingChanges } from './useTeaching.ts'
 
-const KINDS: Readonly<Record<string, string>> = { practice: 'Practice', 'held-out': 'Decides' }
+/** Those of a later practice have longer kinds, such as "remediation-held-out-a1". */
+const kindOf = (kind: string) =>
+  kind.includes('held-out') ? 'Decides' : kind.includes('practice') ? 'Practice' : 'Check'
 
 /** What the agent answered in its examination, with HR's points and reasons; before that, its quiz. */
 export function Answers({ runId }: { runId: string }) {
@@ -45,7 +48,7 @@ export function Answers({ runId }: { runId: string }) {
                 className={styles.attempt}
                 onClick={() => setChosen(attempt.id)}
               >
-                <span className="caption">{KINDS[attempt.kind] ?? 'Check'}</span>
+                <span className="caption">{kindOf(attempt.kind)}</span>
                 <span className={styles.points}>
                   <StateGlyph state={attempt.isBlind ? 'queued' : attempt.passed ? 'done' : 'failed'} />
                   {attempt.isBlind ? 'Score it' : `${attempt.total}/${attempt.max}`}

@@ -23,10 +23,13 @@ export function CurriculumDetail({ curriculumId, learner, work }: CurriculumDeta
   useTeachingChanges(read.again)
   const states = read.value ?? []
   const first = states.find(({ terminal }) => !terminal) ?? states.at(-1)
+  const moduleAt = (order: string) => states.find(each => each.order === Number(order))
   /** As typed: the user is in the middle of it. */
-  const [typed, setTyped] = useState<string | null>(null)
+  const [typed, setTyped] = useState<{ order: string; wasSettled: boolean } | null>(null)
+  // Once it is settled, the next one follows.
+  const order = typed && (typed.wasSettled || !moduleAt(typed.order)?.terminal) ? typed.order : null
   const [opened, setOpened] = useState<number | null | undefined>()
-  const current = typed === null ? first : states.find(({ order }) => order === Number(typed))
+  const current = order === null ? first : moduleAt(order)
   const shown = opened === undefined ? current?.order : opened
 
   if (!read.value) return <ErrorLine className={styles.detail}>{read.error}</ErrorLine>
@@ -43,13 +46,14 @@ export function CurriculumDetail({ curriculumId, learner, work }: CurriculumDeta
         ))}
       </ol>
       <NextStep
-        key={current?.runId}
+        // By what has been done, not by what is typed: the field keeps the focus.
+        key={first?.runId}
         curriculumId={curriculumId}
         learner={learner}
         states={states}
         current={current}
-        order={typed ?? String(current?.order ?? '')}
-        onOrder={setTyped}
+        order={order ?? String(current?.order ?? '')}
+        onOrder={text => setTyped({ order: text, wasSettled: moduleAt(text)?.terminal ?? false })}
         work={work}
       />
     </div>

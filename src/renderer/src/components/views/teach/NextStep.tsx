@@ -59,9 +59,8 @@ export function NextStep({ curriculumId, learner, states, current, order, onOrde
   const asks = (status?.pausedTaskIds.length ?? 0) > 0 || status?.pendingDecision
   return (
     <div className={styles.next}>
-      {work ? (
-        <UnderWay work={work} />
-      ) : asks || next?.isUsers ? (
+      {work && <UnderWay work={work} />}
+      {isAtWork ? null : asks || next?.isUsers ? (
         <RegButton
           regId="teach.waiting"
           surface="teach"
@@ -72,7 +71,9 @@ export function NextStep({ curriculumId, learner, states, current, order, onOrde
           {asks ? 'This study waits for your approval of a step.' : next?.sentence}
         </RegButton>
       ) : (
-        <p className="second">{next?.sentence ?? `All modules are settled. Next, ${learner} graduates.`}</p>
+        <p className="second">
+          {open === 0 ? `All modules are settled. Next, ${learner} graduates.` : next?.sentence}
+        </p>
       )}
       <div className={styles.acts}>
         <span className={`field small ${styles.order}`}>

@@ -5,6 +5,7 @@ import { getControl, onControlWanted, RegButton, toggled } from '../../../../sha
 import { when } from '../../../lib/wording.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Facts } from '../../controls/Facts.tsx'
+import { useNames } from '../../records/useNames.ts'
 import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
 import { Older } from '../Older.tsx'
 import rows from '../rows.module.css'
@@ -12,12 +13,13 @@ import { ViewHead } from '../ViewHead.tsx'
 import { CurriculumDetail } from './CurriculumDetail.tsx'
 import { GraduatedDetail } from './GraduatedDetail.tsx'
 import { SourceForm } from './SourceForm.tsx'
+import { workOn } from './standing.ts'
 import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
-import { useNames, useTeaching } from './useTeaching.ts'
+import { useTeaching } from './useTeaching.ts'
 
-/** So many curricula are drawn at first, and so many come at a time. */
-const PIECE = 30
+/** So many curricula are drawn at first, and so many come at a time: a little more than a window shows. */
+const PIECE = 16
 
 /** What agents learn: the subjects, how far each one has come, and what comes next. */
 export function TeachView() {
@@ -68,13 +70,19 @@ export function TeachView() {
             key={curriculum.id}
             curriculum={curriculum}
             learner={nameOf(curriculum.agent_id)}
-            work={work.find(({ curriculumId }) => curriculumId === curriculum.id)}
+            work={workOn(curriculum.id, work)}
             isOpen={curriculum.id === open}
             onOpen={isOpen => setOpen(isOpen ? curriculum.id : null)}
           />
         ))}
         {curricula.length > limit && (
-          <Older key={limit} regId="teach.older" surface="teach" onMore={() => setLimit(limit + PIECE)}>
+          <Older
+            key={limit}
+            regId="teach.older"
+            surface="teach"
+            near={200}
+            onMore={() => setLimit(limit + PIECE)}
+          >
             Older curricula
           </Older>
         )}

@@ -12,7 +12,7 @@ export function UnderWay({ work }: { work: EducationWork }) {
     <>
       <div className={styles.underWay}>
         {work.error ? (
-          <ErrorLine>{work.error}</ErrorLine>
+          <ErrorLine>{work.moduleOrder ? `Module ${work.moduleOrder}: ${work.error}` : work.error}</ErrorLine>
         ) : (
           <p className="second">
             {work.step} · <Elapsed since={work.startedAt} />

@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest'
-import type { ModuleRun, ModuleStanding, ScenarioAttempt } from '../../../../../contract/index.ts'
-import { nextStep } from './standing.ts'
+import type {
+  EducationWork,
+  ModuleRun,
+  ModuleStanding,
+  ScenarioAttempt,
+} from '../../../../../contract/index.ts'
+import { nextStep, workOn } from './standing.ts'
 
 const answered = { length: 2 } as ScenarioAttempt[]
 const run = (engineRunStatus: string) => ({ engineRunStatus }) as ModuleRun
@@ -47,4 +52,16 @@ test.each<
   } as const
   const next = nextStep('Tove', { ...module, ...standing }, run, attempts)
   expect(next).toMatchObject({ step, sentence: expect.stringMatching(sentence) })
+})
+
+test('work that is under way is shown before an older failure', () => {
+  const work = (curriculumId: string, error: string | null) => ({ curriculumId, error }) as EducationWork
+  const [failed, other, current, last] = [
+    work('a', 'Gone'),
+    work('b', null),
+    work('a', null),
+    work('a', 'Full'),
+  ]
+  expect(workOn('a', [failed, other, current, last])).toBe(current)
+  expect(workOn('a', [failed, other, last])).toBe(last)
 })

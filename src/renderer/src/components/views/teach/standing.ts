@@ -1,4 +1,9 @@
-import type { ModuleRun, ModuleStanding, ScenarioAttempt } from '../../../../../contract/index.ts'
+import type {
+  EducationWork,
+  ModuleRun,
+  ModuleStanding,
+  ScenarioAttempt,
+} from '../../../../../contract/index.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
 
 /** What the user can begin for a module. */
@@ -10,6 +15,12 @@ interface Next {
   readonly step: Step | null
   /** How it goes on is for the user to decide, in Approvals. */
   readonly isUsers?: true
+}
+
+/** What is shown of the work for a curriculum: what is under way, or else what has failed last. */
+export function workOn(id: string, work: readonly EducationWork[]): EducationWork | undefined {
+  const own = work.filter(({ curriculumId }) => curriculumId === id)
+  return own.find(({ error }) => error === null) ?? own.at(-1)
 }
 
 /** The criterion may hold brackets and commas itself. */

@@ -1,11 +1,5 @@
 import { useEffect } from 'react'
 import { useLatest, useRequest } from '../../../../shared/index.ts'
-import { useRecords } from '../../records/useRecords.ts'
-
-export function useNames() {
-  const agents = useRecords().agents.value ?? []
-  return (id: string) => agents.find(agent => agent.id === id)?.name || 'an agent who has gone'
-}
 
 /** Reads again whenever anything of a curriculum may have changed. */
 export function useTeachingChanges(again: () => unknown): void {
