@@ -27,6 +27,7 @@ export async function appWithConversations(...lengths: readonly number[]) {
   const app = await startApp({ home })
   const main = await app.window()
   return {
+    app,
     main,
     vendor: vendors.lmstudio,
     async end() {
@@ -38,19 +39,28 @@ export async function appWithConversations(...lengths: readonly number[]) {
 }
 
 export function addConversation(home: Home, length: number): void {
-  const database = new DatabaseSync(home.inside('DuvevOV/workspace/duvevov.db'))
+  const database = openDatabase(home)
   database
     .prepare("INSERT INTO chief_sessions (id, created_at, updated_at) VALUES (?, '2023-11-14', '2023-11-15')")
     .run(`c-${length}`)
+  database.close()
+  addMessages(home, `c-${length}`, 1, length)
+}
+
+/** Adds the messages with these numbers, each a second after the one before. */
+export function addMessages(home: Home, conversation: string, first: number, last: number): void {
+  const database = openDatabase(home)
   database
     .prepare(
-      `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)
+      `WITH RECURSIVE n (i) AS (SELECT CAST(? AS INTEGER) UNION ALL SELECT i + 1 FROM n WHERE i < ?)
        INSERT INTO chief_conversations (id, session_id, role, content, input_mode, created_at)
-       SELECT ? || i, ?, iif(i % 2, 'user', 'assistant'),
+       SELECT 'm-' || ? || '-' || i, ?, iif(i % 2, 'user', 'assistant'),
          'Message ' || i || char(10, 10) || '- with **two**' || char(10) || '- things in it', 'text',
          strftime('%Y-%m-%dT%H:%M:%fZ', 1700000000 + i, 'unixepoch')
        FROM n`,
     )
-    .run(length, `m-${length}-`, `c-${length}`)
+    .run(first, last, conversation, conversation)
   database.close()
 }
+
+const openDatabase = (home: Home) => new DatabaseSync(home.inside('DuvevOV/workspace/duvevov.db'))

@@ -4,7 +4,7 @@ import { RegButton } from '../shared/index.ts'
 import { createLiveOrb } from '../shared/orb/liveOrb.ts'
 import { QUICK_CLICK_MS } from '../shared/orb/modes.ts'
 import styles from './HudZone.module.css'
-import { useMeterSource } from './meterSource.ts'
+import { MeterBars } from './MeterBars.tsx'
 import type { Talk } from './useTalk.ts'
 
 interface HudZoneProps {
@@ -72,23 +72,7 @@ export function HudZone({ presence, prefs, talk }: HudZoneProps) {
           <canvas ref={canvas} className={styles.canvas} />
         </RegButton>
       </div>
-      <MeterBars />
-    </div>
-  )
-}
-
-const NUM_BARS = 18
-
-/** How loud the user speaks, or the chief. */
-function MeterBars() {
-  const { bands } = useMeterSource().levels
-  return (
-    <div className={styles.meter} aria-hidden="true">
-      {Array.from({ length: NUM_BARS }, (_, bar) => {
-        const level = Math.min(1, Math.max(0, bands[bar] ?? 0))
-        // biome-ignore lint/suspicious/noArrayIndexKey: a bar is its place
-        return <span key={bar} style={{ height: `${level * 100}%`, opacity: 0.35 + 0.55 * level }} />
-      })}
+      <MeterBars color={prefs?.accentColor} />
     </div>
   )
 }

@@ -2,40 +2,55 @@ import { memo, type ReactNode, useRef } from 'react'
 import { ChiefWords } from '../../shared/conversation/ChiefWords.tsx'
 import { type Entry, isWaiting, type Proposal } from '../../shared/conversation/entry.ts'
 import { Outcome } from '../../shared/conversation/Outcome.tsx'
+import { useReadingPlace } from '../../shared/conversation/useReadingPlace.ts'
 import styles from './TranscriptZone.module.css'
-import { useEnd } from './useEnd.ts'
 import { type Transcript, useTranscript } from './useTranscript.ts'
+
+const DEFAULT_PIN_THRESHOLD_PX = 48
 
 /** The conversation of the main window, to be read along. */
 export function TranscriptZone({ sessionId }: { sessionId: string | null }) {
   const { entries, live, fresh } = useTranscript(sessionId)
   const scroller = useRef<HTMLElement>(null)
-  const followEnd = useEnd(scroller)
+  const { handlers } = useReadingPlace(scroller, {
+    first: entries[0]?.id,
+    slack: DEFAULT_PIN_THRESHOLD_PX,
+  })
   const isWriting = Boolean(live?.text.trim())
   return (
-    <section ref={scroller} className={styles.transcript} aria-label="Transcript" onScroll={followEnd}>
-      <ol>
+    <section ref={scroller} className={styles.transcript} aria-label="Transcript" {...handlers}>
+      <div>
         <Entries entries={entries} fresh={fresh} />
         {live && isWriting && (
-          <Line who="KAELO" isLive>
-            <ChiefWords said={{ text: live.text }} live={{ text: live.text, actions: [] }} />
-          </Line>
+          <ol>
+            <Line who="KAELO" isLive>
+              <ChiefWords said={{ text: live.text }} live={{ text: live.text, actions: [] }} />
+            </Line>
+          </ol>
         )}
-      </ol>
+      </div>
       {entries.length === 0 && !isWriting && <p className="empty">Waiting for the next exchange…</p>}
     </section>
   )
 }
 
+/** The browser lays out only those groups that are seen. */
+const GROUP = 40
+
 /** By itself, so that a reply that is being written draws none of them again. */
 const Entries = memo(function Entries({ entries, fresh }: Pick<Transcript, 'entries' | 'fresh'>) {
   const last = entries.at(-1)?.id
-  return entries.map(entry => (
-    <EntryLine key={entry.id} entry={entry} isFresh={entry.id === fresh && fresh === last} />
+  return Array.from({ length: Math.ceil(entries.length / GROUP) }, (_, group) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: entries only follow each other
+    <ol key={group}>
+      {entries.slice(group * GROUP, (group + 1) * GROUP).map(entry => (
+        <EntryLine key={entry.id} entry={entry} isFresh={entry.id === fresh && fresh === last} />
+      ))}
+    </ol>
   ))
 })
 
-function EntryLine({ entry, isFresh }: { entry: Entry; isFresh: boolean }) {
+const EntryLine = memo(function EntryLine({ entry, isFresh }: { entry: Entry; isFresh: boolean }) {
   if (entry.by === null) {
     return (
       <li className={styles.event}>
@@ -64,7 +79,7 @@ function EntryLine({ entry, isFresh }: { entry: Entry; isFresh: boolean }) {
       )}
     </Line>
   )
-}
+})
 
 function Line({ who, isLive, children }: { who: string; isLive?: boolean; children: ReactNode }) {
   return (

@@ -3,6 +3,9 @@ import type { ChiefTurnText } from '../../../contract/index.ts'
 import { type Entry, entryOf } from '../../shared/conversation/entry.ts'
 import { withLatest } from './transcript.ts'
 
+/** Nobody reads faster, and the orb beside it moves evenly. */
+const DRAWN_EVERY_MS = 100
+
 interface Live {
   readonly turnId: string
   readonly text: string
@@ -22,16 +25,7 @@ export function useTranscript(sessionId: string | null) {
     const { chief } = window.tavik
     let newest = 0
     let written: Live | null = null
-    let frame = 0
-
-    function show(next: Live | null): void {
-      written = next
-      // All that comes until then is drawn at once.
-      frame ||= requestAnimationFrame(() => {
-        frame = 0
-        setLive(written)
-      })
-    }
+    let drawing: ReturnType<typeof setTimeout> | undefined
 
     async function read(id: string): Promise<void> {
       const mine = ++newest
@@ -47,7 +41,11 @@ export function useTranscript(sessionId: string | null) {
 
     function write({ turnId, text, reset }: ChiefTurnText & { reset?: true }): void {
       const before = written?.turnId === turnId && !reset ? written.text : ''
-      show({ turnId, text: before + text })
+      written = { turnId, text: before + text }
+      drawing ??= setTimeout(() => {
+        drawing = undefined
+        setLive(written)
+      }, DRAWN_EVERY_MS)
     }
 
     const leave = [
@@ -57,7 +55,7 @@ export function useTranscript(sessionId: string | null) {
     void readAgain()
     return () => {
       newest++
-      cancelAnimationFrame(frame)
+      clearTimeout(drawing)
       for (const unsubscribe of leave) unsubscribe()
     }
   }, [sessionId])

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { useReadingPlace } from '../../../shared/conversation/useReadingPlace.ts'
 import { RegButton } from '../../../shared/index.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import styles from './ChiefPanel.module.css'
@@ -8,7 +9,6 @@ import { GoOn } from './said/GoOn.tsx'
 import { NextRow } from './said/NextRow.tsx'
 import { SendAgain } from './said/SendAgain.tsx'
 import { TrustOffer } from './said/TrustOffer.tsx'
-import { useReadingPlace } from './said/useReadingPlace.ts'
 import { conversations, newConversation } from './talk/conversations.ts'
 import { forgetEarlier, readEarlier } from './talk/history.ts'
 

@@ -28,8 +28,10 @@ interface Place {
 interface Options {
   /** The id of the first entry that is there. */
   readonly first: string | undefined
-  onNearStart(): void
-  onEnd(): void
+  /** Who scrolls up by no more than this still reads along. */
+  readonly slack?: number
+  onNearStart?(): void
+  onEnd?(): void
 }
 
 /**
@@ -38,14 +40,14 @@ interface Options {
  */
 export function useReadingPlace(
   scroller: RefObject<HTMLElement | null>,
-  { first, onNearStart, onEnd }: Options,
+  { first, slack = 0, onNearStart, onEnd }: Options,
 ) {
   const atEnd = useRef(true)
   const [isAway, setAway] = useState(false)
   const place = useRef<Place>({ top: 0, height: 0, room: 0 })
 
   const stay = (isAtEnd: boolean) => {
-    if (isAtEnd && !atEnd.current) onEnd()
+    if (isAtEnd && !atEnd.current) onEnd?.()
     atEnd.current = isAtEnd
     setAway(!isAtEnd)
   }
@@ -67,9 +69,9 @@ export function useReadingPlace(
     const isUpwards = now.top < before.top
     // Text and windows that change their size move the place as well, and then nobody has scrolled.
     const isSameSize = now.height === before.height && now.room === before.room
-    if (distance < (isUpwards ? 1 : AT_END)) stay(true)
+    if (distance < (isUpwards ? 1 : AT_END) || distance <= slack) stay(true)
     else if (isUpwards && isSameSize) stay(false)
-    if (now.top < AHEAD) onNearStart()
+    if (now.top < AHEAD) onNearStart?.()
   }
 
   /** Wheel and keys say it before the place changes, however fast a reply grows meanwhile. */

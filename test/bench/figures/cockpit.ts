@@ -1,0 +1,86 @@
+import { addConversation, addMessages, appWithConversations } from '../conversation.ts'
+import type { Figure } from '../figure.ts'
+
+const LINES = 2000
+/** As many as the page reads at a time. */
+const STEP = 40
+const SECONDS = 3
+
+export default {
+  name: "A frame of the cockpit's orb under 2,000 lines while a reply is written and spoken, against the orb alone",
+  // Drawn at least 0.9 times as often.
+  limit: 1 / 0.9,
+  rounds: 5,
+  async prepare() {
+    const { app, main, vendor, end } = await appWithConversations()
+    // The main window has it not open, and doesn't draw the reply as well: one that nobody sees draws nothing either.
+    addConversation(app.home, STEP)
+    const conversation = `c-${STEP}`
+    await main.page.evaluate(id => window.tavik.voice.activeSession(id), conversation)
+    await main.page.evaluate(() => window.tavik.overlay.toggleCockpit())
+    const { page } = await app.window('cockpit/index')
+    const lines = page.getByLabel('Transcript', { exact: true }).getByRole('listitem')
+    await lines.first().waitFor()
+    for (let line = STEP; line < LINES; line += STEP) {
+      addMessages(app.home, conversation, line + 1, line + STEP)
+      // A question that isn't there is declined, so that the page reads what has come.
+      await main.page.evaluate(id => window.tavik.chief.declineCapability('none', id), conversation)
+      await page.getByText(`Message ${line + STEP}`).waitFor({ state: 'attached' })
+    }
+    await page.evaluate(countFrames)
+    return {
+      async ours() {
+        vendor.next({ text: 'word '.repeat(100 * (SECONDS + 2)), rate: 100 })
+        const reply = main.page.evaluate(id => window.tavik.chief.chat(id, 'Go on'), conversation)
+        await page.locator('[data-live]').first().waitFor({ state: 'attached' })
+        const time = await page.evaluate(frameTime, { seconds: SECONDS, isHeard: true })
+        await reply
+        return time
+      },
+      async bare() {
+        await page.evaluate(() => window.tavik.overlay.requestResize('full'))
+        return page.evaluate(frameTime, { seconds: SECONDS, isHeard: false })
+      },
+      end,
+    }
+  },
+} satisfies Figure
+
+/** Runs in the page, where nothing but the orb is drawn on a canvas. */
+function countFrames(): void {
+  const { prototype } = CanvasRenderingContext2D
+  const { clearRect } = prototype
+  window.drawnFrames = 0
+  prototype.clearRect = function (...area) {
+    window.drawnFrames++
+    clearRect.apply(this, area)
+  }
+}
+
+/**
+ * Runs in the page: the milliseconds from one frame to the next, in the best half of a second. In the others, other
+ * programs may have used the processor.
+ */
+async function frameTime({ seconds, isHeard }: { seconds: number; isHeard: boolean }): Promise<number> {
+  const pass = (time: number) => new Promise(resolve => setTimeout(resolve, time))
+  const bands = () => Array.from({ length: 18 }, Math.random)
+  const speak = () => window.tavik.voice.micLevels({ active: true, bands: bands(), freqHz: 300, gainDb: -20 })
+  const left = document.querySelector('aside')
+  if (left) left.style.contentVisibility = isHeard ? 'visible' : 'hidden'
+  const speaking = isHeard ? setInterval(speak, 100) : undefined
+  await pass(500)
+  const times: number[] = []
+  while (times.length < 2 * seconds) {
+    const [begin, before] = [performance.now(), window.drawnFrames]
+    await pass(500)
+    times.push((performance.now() - begin) / (window.drawnFrames - before))
+  }
+  clearInterval(speaking)
+  return Math.min(...times)
+}
+
+declare global {
+  interface Window {
+    drawnFrames: number
+  }
+}
