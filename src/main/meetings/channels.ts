@@ -24,6 +24,7 @@ import {
   beginMeeting,
   dispatchMeeting,
   hearSegment,
+  hearSpeech,
   meetingPhase,
   snapshot,
   transcriptLines,
@@ -31,7 +32,7 @@ import {
 import { createMeetingFiles, type MeetingFiles, ownFolder } from './files.ts'
 import { checkJoins, showJoinCards } from './joins.ts'
 import { MINUTES_CALLER } from './minutes.ts'
-import { type Answer, answerQuestions, mayCutIn } from './questions.ts'
+import { type Answer, answerQuestions } from './questions.ts'
 import {
   createMeeting,
   deleteMeetingRow,
@@ -56,9 +57,7 @@ export function registerMeetingIpc(answer: Answer): void {
   onReport('meeting:question', ({ wavB64, startOffsetMs }) => hearSegment(wavB64, startOffsetMs, true))
   answerQuestions(answer, () => dispatchMeeting({ type: 'replyOver', at: Date.now() }))
   onReport('meeting:called', () => dispatchMeeting({ type: 'called', at: Date.now() }))
-  onReport('meeting:speechStart', () =>
-    dispatchMeeting({ type: 'speechStart', at: Date.now(), mayCutIn: mayCutIn() }),
-  )
+  onReport('meeting:speechStart', hearSpeech)
   onReport('meeting:speechEnd', () => dispatchMeeting({ type: 'speechEnd', at: Date.now() }))
   handleOr('meeting:getConfig', () => ({ replyMode: 'speak' }), getMeetingConfig)
   handle('meeting:setConfig', patch => {

@@ -10,7 +10,7 @@ import { doWork, unlessAborted } from '../work/index.ts'
 import { hearCall } from './call/index.ts'
 import { formatOffset, type MeetingFiles, openTranscript } from './files.ts'
 import { draftMeetingMinutes, emptyMinutes, transcriptHasSpeech } from './minutes.ts'
-import { askChief, cutOff, isEcho, speakReply } from './questions.ts'
+import { askChief, cutOff, isEcho, mayCutIn, speakReply } from './questions.ts'
 import { keepUnshown, updateMeeting } from './records.ts'
 import { createSegmentQueue } from './segments.ts'
 import {
@@ -45,6 +45,8 @@ interface Meeting extends Pick<MeetingRow, 'id' | 'startedAt' | 'mode' | 'appId'
   readonly end: () => void
   endedAt: string | null
   isWindowClosed: boolean
+  /** The microphone works without echo cancellation, and hears all of Kaelo's replies. */
+  hearsEcho: boolean
   /** Stops recording what the call's application plays; null while nobody does. */
   leaveCall: (() => void) | null
   closing?: Pick<MeetingDone & { status: 'done' }, 'summaryLine' | 'actionItems' | 'minutesPath'>
@@ -80,6 +82,7 @@ export function beginMeeting(row: MeetingRow, files: MeetingFiles, withOthers: b
     over: new AbortController(),
     leaveCall: null,
     isWindowClosed: false,
+    hearsEcho: false,
     speech: createSegmentQueue({
       onText(voice, startOffsetMs, text) {
         begun.failing.delete('transcription-failed')
@@ -107,6 +110,7 @@ const joinCall = (current: Meeting) =>
       current.isWindowClosed = false
       dispatchMeeting({ type: 'appAudioLost', at: Date.now(), reason })
       // The others are now heard by the microphone, if at all.
+      current.hearsEcho = true
       push(getMainWindow(), 'meeting:captureRestart', { echoCancellation: false })
     },
     onNamesMissing: reason => tellOnce(current, 'names-missing', reason),
@@ -122,6 +126,12 @@ export function hearSegment(wavB64: string, startOffsetMs: number, isForKaelo?: 
   if (isForKaelo) dispatchMeeting({ type: 'questionHeard', at: Date.now() })
   meeting.speech.enqueueSegment({ lane: 'you', isForKaelo }, startOffsetMs, Buffer.from(wavB64, 'base64'))
   if (isForKaelo) meeting.speech.inTurn(() => dispatchMeeting({ type: 'questionOver', at: Date.now() }))
+}
+
+/** Somebody begins to speak, who may cut a reply off: but no reply may end itself. */
+export function hearSpeech(): void {
+  const canCutIn = !meeting?.hearsEcho && mayCutIn()
+  dispatchMeeting({ type: 'speechStart', at: Date.now(), mayCutIn: canCutIn })
 }
 
 /** Gives the current meeting an event, and does what follows from it. */

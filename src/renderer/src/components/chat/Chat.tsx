@@ -4,7 +4,7 @@ import { RegButton } from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { ConversationLog } from '../conversations/ConversationLog.tsx'
-import { JoinCards } from '../meeting/JoinCards.tsx'
+import { JoinCards, joins } from '../meeting/JoinCards.tsx'
 import { StartButton } from '../meeting/MeetingStart.tsx'
 import { MeetingFoot, Transcript } from '../meeting/Transcript.tsx'
 import { useTranscript } from '../meeting/useTranscript.ts'
@@ -38,6 +38,7 @@ export function Chat({ lying }: { lying: boolean }) {
   const transcript = useTranscript()
   const { turns = [], notice = null } = conversations.useRecord(active) ?? {}
   const task = useTaskUnderWay()
+  const isMeetingDue = joins.useValue().length > 0
   const waitsIn = task?.state === 'waiting' ? task.conversation : null
   const chat = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -87,7 +88,7 @@ export function Chat({ lying }: { lying: boolean }) {
       ref={chat}
       className={styles.chat}
       data-lying={lying || undefined}
-      data-live={turns.length > 0 || (waitsIn !== null && waitsIn === active) || undefined}
+      data-live={turns.length > 0 || (waitsIn !== null && waitsIn === active) || isMeetingDue || undefined}
     >
       {/* By itself, so that the chief reads the list of conversations and not also this one. */}
       <div className={styles.conversations} data-tvk-read-surface="conversations">

@@ -7,7 +7,8 @@ import styles from './JoinCards.module.css'
 import { askToRecord } from './MeetingStart.tsx'
 import { isRecorded, meeting } from './meeting.ts'
 
-const joins = createValue<readonly JoinCard[]>([])
+/** What is offered now. */
+export const joins = createValue<readonly JoinCard[]>([])
 const without = (joinId: string) => joins.get().filter(card => card.joinId !== joinId)
 
 /** The main process decides which meetings are offered, and how long. */
