@@ -75,7 +75,7 @@ story('Kaelo reads its replies aloud, and falls silent when it is told to', asyn
   await main.page.getByText('This reply could not be read aloud. ElevenLabs').waitFor()
 })
 
-story('who holds the button and speaks is heard, and answered aloud', async ({ start }) => {
+story('who holds the button is heard, and answered aloud', { timeout: 180_000 }, async ({ start }) => {
   const app = await start({ addresses, args: microphone('request.wav') })
   const main = await app.window()
   await meetKaelo(main)
@@ -99,7 +99,8 @@ story('who holds the button and speaks is heard, and answered aloud', async ({ s
   await main.page.waitForTimeout(3000)
   await main.page.mouse.up()
   await open.waitFor({ state: 'detached' })
-  await talk(main).getByText('Create a project named Lamps.').waitFor({ timeout: 20_000 })
+  // The detector of speech is loaded first.
+  await talk(main).getByText('Create a project named Lamps.').waitFor({ timeout: 60_000 })
   await expect.poll(spoken, { timeout: 15_000 }).toContain('The project is there.')
 
   // A spoken "yes" is a message like any other.
