@@ -96,7 +96,10 @@ export function hearCall(
       speakers?.speechEnds()
     }
   }
-  void begin()
+  begin().catch(error => {
+    console.error('[Meeting] app-audio lane failed to start:', error)
+    lose('lane-error')
+  })
   return leave
 }
 

@@ -1,5 +1,6 @@
 import type { MeetingApp } from '../../../contract/index.ts'
 import { evaluateInMatchingTab } from '../../browser/index.ts'
+import { messageOf } from '../../errors/index.ts'
 import { getSpeakerMarks } from '../../settings/index.ts'
 import { firstWords } from '../../text/index.ts'
 import type { TapTarget } from './capture.ts'
@@ -37,11 +38,11 @@ const PAGES: Readonly<Record<'meet' | 'teams', Page>> = {
   },
 }
 
-/** Tells the names of all who are marked as speaking, or null where nobody is to be seen. */
+/** Tells the names of all who are marked as speaking. */
 const namesOn = ({ tile, name }: Page, mark: string) => `(() => {
   const tiles = [...document.querySelectorAll(${JSON.stringify(tile)})];
   const speaking = tiles.filter(tile => tile.querySelector(${JSON.stringify(mark)}));
-  return JSON.stringify(tiles.length > 0 ? speaking.map(tile => ${name}) : null);
+  return JSON.stringify(speaking.map(tile => ${name}));
 })()`
 
 /** Reads off a call's page who seems to speak. Without names, `tellMissing` gets to know why. */
@@ -64,17 +65,19 @@ export function followSpeakers(
     isLooking = true
     const own = names
     const begun = Date.now()
-    const answer = await evaluateInMatchingTab(bundleId, page.address(windowTitleHint), script)
+    const answer = await evaluateInMatchingTab(bundleId, page.address(windowTitleHint), script).catch(
+      (error: unknown) => ({ ok: false, error: messageOf(error) }) as const,
+    )
     isLooking = false
     if (!answer.ok) return tellMissing(answer.error)
-    const speaking: string[] | null = JSON.parse(answer.value)
+    const speaking = namesIn(answer.value)
     looks += 1
-    isNamed ||= Boolean(speaking?.some(Boolean))
+    isNamed ||= speaking.some(Boolean)
     if (!isNamed && looks === ENOUGH_LOOKS) {
       console.warn(`[${page.label} attribution] 0 names across ${looks} samples — marker may have rotated`)
       tellMissing(`${page.label} doesn’t show who speaks.`)
     }
-    if (Date.now() - begun < LATEST_MS) for (const name of speaking ?? []) own.add(plain(name))
+    if (Date.now() - begun < LATEST_MS) for (const name of speaking) own.add(name)
   }
 
   const ends = () => {
@@ -97,5 +100,12 @@ export function followSpeakers(
   }
 }
 
-/** In the transcript it stands in brackets. */
-const plain = (name: string) => firstWords(name.replace(/[[\]]/g, ' '), LONGEST_NAME)
+/** The page can answer anything. In the transcript, a name stands in brackets. */
+function namesIn(answer: string): string[] {
+  try {
+    const names: readonly unknown[] = JSON.parse(answer)
+    return names.map(name => firstWords(String(name).replace(/[[\]]/g, ' '), LONGEST_NAME))
+  } catch {
+    return []
+  }
+}
