@@ -137,17 +137,28 @@ test('what waits for the transcriber is written down in its order, and what nobo
   expect(readdirSync(tmpdir(), { recursive: true }).filter(name => `${name}`.includes('tvk-'))).toEqual([])
 })
 
-test('a meeting in which nothing was understood has empty minutes, and says so', async () => {
-  behave({ status: 10 })
-  await begin()
-  say('One')
-  const { done, minutes } = await stop()
-  expect(minutes).toContain('No speech was transcribed for "Plan"')
-  expect(done).toMatchObject({
-    status: 'done',
-    summaryLine: expect.stringContaining('no speech was transcribed'),
-  })
-  expect(ollama.asked).toEqual([])
+test.each([{}, { mode: 'virtual' }] as const)(
+  'a meeting %j in which nothing was understood has empty minutes, and says so',
+  async options => {
+    behave({ status: 10 })
+    expect(await request('meeting:start', { title: 'Plan', ...options })).toEqual({ ok: true })
+    say('One')
+    const { done, minutes } = await stop()
+    expect(minutes).toContain('No speech was transcribed for "Plan"')
+    expect(done).toMatchObject({
+      status: 'done',
+      summaryLine: expect.stringContaining('no speech was transcribed'),
+    })
+    expect(ollama.asked).toEqual([])
+  },
+)
+
+test('where the others in a call aren’t recorded, transcript and minutes say whose words there are', async () => {
+  await request('meeting:start', { mode: 'virtual', appId: 'meet' })
+  say('Two hundred.')
+  const { transcript } = await stop()
+  expect(transcript).toMatch(/00:00:00\] \[meeting audio lost — your side only\]\n.*\] \[You\] Two hundred/)
+  expect(JSON.stringify(ollama.asked.at(-1)?.body)).toContain('is a guess, read off the call')
 })
 
 test('after three hours a meeting ends by itself, and its last words are in the minutes', async () => {

@@ -54,8 +54,8 @@ const NOBODY: Others = { call: null, problem: null }
 
 async function lookForOthers(where: Place, title: string): Promise<Others> {
   if (where === 'here') return NOBODY
-  if (where === 'elsewhere') return { ...NOBODY, problem: 'Others are heard in Meet and Teams only.' }
   if (currentPlatform() === 'linux') return { ...NOBODY, problem: 'On Linux, others can’t be heard.' }
+  if (where === 'elsewhere') return { ...NOBODY, problem: 'Others are heard in Meet and Teams only.' }
   const permission = await window.tavik.meeting.probeScreenPermission()
   if (permission === 'no-helper') return { ...NOBODY, problem: MISSING }
   if (permission === 'denied') return { ...NOBODY, problem: FORBIDDEN, isForbidden: true }
