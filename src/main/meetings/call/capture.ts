@@ -19,7 +19,7 @@ export interface TapTarget {
   readonly windowTitleHint: string | undefined
 }
 
-export interface TapListener {
+interface TapListener {
   readonly onFrame: (samples: Buffer) => void
   readonly onSpeechStart: () => void
   readonly onSpeechEnd: () => void
@@ -49,7 +49,8 @@ export function startAudioTap(target: TapTarget, pid: number, listener: TapListe
     onFrame(samples) {
       if (isOver) return
       if (isCapturing) watch.refresh()
-      listener.onFrame(samples)
+      // Half a sample would turn all that follows into noise.
+      listener.onFrame(samples.subarray(0, samples.length & ~1))
     },
     onGone: exit,
   })
