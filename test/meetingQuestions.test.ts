@@ -96,3 +96,30 @@ story(
     await page.getByText('Say “Hey Kaelo” to ask').waitFor(PATIENT)
   },
 )
+
+story(
+  'without the phrase’s files and without a voice, Kaelo is asked by a click and answers in writing',
+  { timeout: 180_000 },
+  async ({ home, start }) => {
+    const { main: program, resources } = copyApplication(home)
+    const { behave } = installTranscriber(resources, home.inside('.config/DuvevOV'))
+    const env = { TMPDIR: home.path }
+    const main = await (await start({ home, main: program, addresses, env })).window()
+    const { page } = main
+    await signIn(main)
+    await meetKaelo(main)
+    const say = await openRoom(main)
+    behave({ said: ['When do we move?'] })
+    ollama.next('On the 4th of May.')
+
+    await main.click('chief.meeting-start')
+    await main.click('chief.meeting-consent')
+    await main.control('chief.meeting-ask').waitFor(PATIENT)
+    await main.picture('meeting-ask', { width: 960, height: 600 })
+    await main.control('chief.meeting-ask').dblclick()
+    await page.getByText('What do you want to know?').waitFor()
+    await say('request.wav')
+    await page.getByText('On the 4th of May.').waitFor(PATIENT)
+    await main.control('chief.meeting-ask').waitFor(PATIENT)
+  },
+)

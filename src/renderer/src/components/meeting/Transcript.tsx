@@ -32,7 +32,7 @@ const Line = memo(function Line({ offsetMs, line }: TranscriptLine) {
       <span className={`value ${styles.at}`}>{clock(offsetMs)}</span>
       <span>
         {who && (
-          <span className={styles.who} data-user={who.startsWith('You') || undefined} dir="auto">
+          <span className={styles.who} data-user={/^(You|Kaelo)/.test(who) || undefined} dir="auto">
             {who}
           </span>
         )}
@@ -67,9 +67,7 @@ export function MeetingFoot() {
   const deaf = deafness.useValue()
   const failure = trouble.useValue()
   const canBeCalled = hearsCalls.useValue()
-  const waiting = canBeCalled
-    ? `Say “${WAKE_PHRASE}” to ask about the meeting`
-    : 'Kaelo writes down what is said'
+  const waiting = canBeCalled ? `Say “${WAKE_PHRASE}” to ask about the meeting` : 'Kaelo writes it down'
   return (
     <div className={styles.foot}>
       <ErrorLine>{deaf ?? failure?.sentence}</ErrorLine>
