@@ -159,7 +159,7 @@ function screenTask(): readonly string[] {
   if (!task) return []
   const state = task.isWaiting
     ? 'paused until the user answers or instructs it; what they say about it here goes to it through cu.steer'
-    : 'running'
+    : 'running; it hears nothing until it pauses, so a change means cu.stop and a new task'
   return ['### Computer-use task under way', `- ${firstWords(task.goal, 80)} — ${state}`]
 }
 

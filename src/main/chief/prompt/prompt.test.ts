@@ -80,7 +80,7 @@ test.each([true, false])(
     const task = { taskId: 't', goal: 'Add the lamp', targetApp: 'stockroom', isWaiting }
     vi.mocked(getActiveTaskInfo).mockReturnValueOnce(task)
     expect(part(prompt(), '### Computer-use task under way')).toMatch(
-      isWaiting ? /^- Add the lamp — paused .+ cu\.steer$/ : '- Add the lamp — running',
+      isWaiting ? /^- Add the lamp — paused .+ cu\.steer$/ : /^- Add the lamp — running; .+ cu\.stop/,
     )
   },
 )

@@ -118,7 +118,13 @@ function Opened({ session, onDelete }: { session: RecordingSession; onDelete(): 
         </div>
       )}
       {enlarged && (
-        <img className={styles.enlarged} src={toTavikFileUrl(enlarged)} alt="The chosen screenshot" />
+        <img
+          className={styles.enlarged}
+          src={toTavikFileUrl(enlarged)}
+          alt="The chosen screenshot"
+          // Otherwise it can open below what is in sight.
+          onLoad={event => event.currentTarget.scrollIntoView({ block: 'nearest' })}
+        />
       )}
       <RegButton
         regId={`settings.delete-recording.${session.sessionId}`}
