@@ -12,7 +12,7 @@ import { ExplainedError } from '../errors/index.ts'
 import { db, table, value } from '../storage/index.ts'
 import { getWorkflowRunTasks } from '../tasks/index.ts'
 import { getWorkflowRun } from '../workflows/index.ts'
-import { listCurricula, requireCurriculum } from './curricula.ts'
+import { requireCurriculum } from './curricula.ts'
 import { educationChanged } from './work.ts'
 
 type StoredRun = Omit<ModuleRun, 'engineRunStatus' | 'pausedTaskIds' | 'pendingDecision' | 'problem'>
@@ -146,6 +146,9 @@ export function graduationPreconditions(curriculumId: string): GraduationReadine
   return { ok: blocking.length === 0, states, blocking }
 }
 
+const NEWEST_STATE = `SELECT status FROM curriculum_module_runs
+  WHERE module_id = m.id AND ${COUNTS} ORDER BY julianday(created_at) DESC, rowid DESC LIMIT 1`
+
 /** By module: the run that says how it stands. */
 const newestRuns = () =>
   new Map(
@@ -162,31 +165,18 @@ export const listExhausted = (): Pick<StoredRun, 'id' | 'status'>[] =>
   [...newestRuns().values()].filter(({ status }) => status.startsWith('failed (criterion'))
 
 /** Every curriculum in one line, the newest first. */
-export function listOverview(): EducationOverview[] {
-  const newest = newestRuns()
-  const modules = Map.groupBy(
-    db.all<Pick<CurriculumModule, 'id' | 'curriculum_id' | 'path_label'>>(
-      'SELECT id, curriculum_id, path_label FROM curriculum_modules',
-    ),
-    module => module.curriculum_id,
-  )
-  const graduations = new Map(
-    db
-      .all<{ id: string; at: string }>(
-        'SELECT curriculum_id AS id, max(graduated_at) AS at FROM curriculum_graduations GROUP BY 1',
-      )
-      .map(({ id, at }) => [id, at]),
-  )
-  return listCurricula().map(curriculum => {
-    const { id, agent_id, domain, status, chosen_path, created_at, ratified_at } = curriculum
-    const all = modules.get(id) ?? []
-    const chosen = all.filter(({ path_label }) => path_label === chosen_path)
-    return {
-      ...{ id, agent_id, domain, status, chosen_path, created_at, ratified_at },
-      graduated_at: graduations.get(id) ?? null,
-      paths: new Set(all.map(({ path_label }) => path_label)).size,
-      modules: chosen.length,
-      terminal: chosen.filter(module => kindOf(newest.get(module.id)?.status ?? '')).length,
-    }
-  })
-}
+export const listOverview = (): EducationOverview[] =>
+  db
+    .all<Omit<EducationOverview, 'modules' | 'terminal'> & { readonly states: string }>(
+      `SELECT id, agent_id, domain, status, chosen_path, created_at, ratified_at,
+         (SELECT max(graduated_at) FROM curriculum_graduations WHERE curriculum_id = c.id) AS graduated_at,
+         (SELECT count(DISTINCT path_label) FROM curriculum_modules WHERE curriculum_id = c.id) AS paths,
+         (SELECT json_group_array((${NEWEST_STATE}))
+          FROM curriculum_modules AS m WHERE curriculum_id = c.id AND path_label = c.chosen_path) AS states
+       FROM curricula AS c ORDER BY created_at DESC, rowid DESC`,
+    )
+    .map(({ states, ...curriculum }) => {
+      const modules: (string | null)[] = JSON.parse(states)
+      const terminal = modules.filter(state => kindOf(state ?? '')).length
+      return { ...curriculum, modules: modules.length, terminal }
+    })
