@@ -1,5 +1,5 @@
 import { globSync, readFileSync } from 'node:fs'
-import { basename } from 'node:path'
+import { basename, resolve } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'electron-vite'
 import type { Plugin } from 'vite'
@@ -41,9 +41,15 @@ const contentPolicy: Plugin = {
 const DETECTOR = [
   '@ricky0123/vad-web/dist/vad.worklet.bundle.min.js',
   '@ricky0123/vad-web/dist/silero_vad_legacy.onnx',
-  'onnxruntime-web/dist/ort-wasm-simd-threaded.mjs',
-  'onnxruntime-web/dist/ort-wasm-simd-threaded.wasm',
 ]
+
+/** Gives pages the interface of the runtime for models alone, and one copy of it. */
+const modelInterface: Plugin = {
+  name: 'model-interface',
+  enforce: 'pre',
+  resolveId: name =>
+    name.startsWith('onnxruntime-web') ? resolve('node_modules/onnxruntime-common/dist/esm/index.js') : null,
+}
 
 const detectorFiles: Plugin = {
   name: 'detector-files',
@@ -76,9 +82,9 @@ export default defineConfig({
   },
   renderer: {
     define,
-    // Half of the detector would otherwise bring a second copy, for graphics cards.
-    resolve: { alias: [{ find: /^onnxruntime-web$/, replacement: 'onnxruntime-web/wasm' }] },
-    plugins: [react(), contentPolicy, detectorFiles],
+    // The detector's models run in a thread, to which this doesn't apply.
+    plugins: [react(), contentPolicy, detectorFiles, modelInterface],
+    worker: { format: 'es' },
     // The graph library's "use no memo" speaks to a compiler that isn't used here.
     build: { sourcemap: true, rolldownOptions: { input: pages, checks: { moduleLevelDirective: false } } },
   },

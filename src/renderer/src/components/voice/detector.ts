@@ -1,6 +1,9 @@
 import { MicVAD, NonRealTimeVAD, utils } from '@ricky0123/vad-web'
-import * as ort from 'onnxruntime-web/wasm'
+import * as ort from 'onnxruntime-web'
+import { runModelsInThread } from './models.ts'
 import { hearPhrase } from './wakePhrase.ts'
+
+runModelsInThread()
 
 /** The build puts the detector's own files there. */
 const FILES = new URL('./detector/', document.baseURI).href
@@ -9,12 +12,6 @@ export const SAMPLE_RATE = 16_000
 /** The shortest "no" takes longer. */
 const SHORTEST_WORD_MS = 96
 
-function ortConfig({ env }: typeof ort): void {
-  env.wasm.wasmPaths = FILES
-  // More would need workers, which only isolated pages get.
-  env.wasm.numThreads = 1
-}
-
 let detector: Promise<NonRealTimeVAD> | undefined
 
 /** Loads the detector, which takes a moment the first time. */
@@ -22,7 +19,6 @@ export function loadDetector(): Promise<NonRealTimeVAD> {
   detector ??= NonRealTimeVAD.new({
     modelURL: `${FILES}silero_vad_legacy.onnx`,
     minSpeechMs: SHORTEST_WORD_MS,
-    ortConfig,
   }).catch(error => {
     detector = undefined
     throw error
@@ -57,16 +53,12 @@ export const hearSteps = (
 ): Promise<MicVAD> =>
   MicVAD.new({
     baseAssetPath: FILES,
-    onnxWASMBasePath: FILES,
-    ortConfig,
     getStream: async () => stream,
     onFrameProcessed: ({ isSpeech }, samples) => tell(samples, isSpeech),
   })
 
-export function listenForPhrase(models: readonly Uint8Array[], tell: () => void) {
-  ortConfig(ort)
-  return hearPhrase(ort, models, tell)
-}
+export const listenForPhrase = (models: readonly Uint8Array[], tell: () => void) =>
+  hearPhrase(ort, models, tell)
 
 export const wavOf = (samples: Float32Array): Uint8Array<ArrayBuffer> =>
   new Uint8Array(utils.encodeWAV(samples, 1, SAMPLE_RATE, 1, 16))

@@ -19,8 +19,8 @@ export function closeMicrophone(): void {
 function enter(mode: VoiceMode): void {
   voiceMode.set(mode)
   if (mode === 'off') dropTalk()
-  // The first word of a conversation would otherwise be over before the detector is there.
-  if (mode === 'conversational') void import('./detector.ts').then(({ loadDetector }) => loadDetector())
+  // Whoever speaks first would otherwise wait until the detector is there.
+  if (mode !== 'off') void import('./detector.ts').then(({ loadDetector }) => loadDetector())
 }
 
 /** Hears and speaks for Kaelo. Answers how to stop that. */

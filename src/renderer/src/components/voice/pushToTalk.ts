@@ -190,7 +190,6 @@ async function understand(recording: Blob): Promise<string | null> {
 }
 
 async function wordsOf(recording: Blob): Promise<string> {
-  // Loading it holds the page up, so it waits until the microphone is closed.
   const { hasSpeech, SAMPLE_RATE } = await import('./detector.ts')
   const bytes = await recording.arrayBuffer()
   const sound = await new OfflineAudioContext(1, 1, SAMPLE_RATE).decodeAudioData(bytes).catch(cause => {

@@ -1,9 +1,9 @@
-import type { InferenceSession, Tensor } from 'onnxruntime-web/wasm'
+import type { InferenceSession, Tensor } from 'onnxruntime-web'
 
 /** The models that follow one another: sound to spectrum, spectrum to traits, traits to the phrase. */
 export const WAKE_FILES = ['melspectrogram.onnx', 'embedding_model.onnx', 'hey_kaelo.onnx'] as const
 
-type Runtime = Pick<typeof import('onnxruntime-web/wasm'), 'InferenceSession' | 'Tensor'>
+type Runtime = Pick<typeof import('onnxruntime-web'), 'InferenceSession' | 'Tensor'>
 
 const STEP = 1280
 /** The first model looks back by so much. */
