@@ -113,7 +113,7 @@ function microphone(isOpen: boolean): void {
 }
 
 const NO_WINDOW =
-  'Nobody heard you: Kaelo listens through the main window, which was closed. It opens now. Sign in there if it asks, then hold again.'
+  'Nobody heard you: Kaelo listens through the main window, which isn’t ready. It comes to the front now. Sign in there if it asks, then hold again.'
 
 /**
  * Says why nobody listens: the cockpit by itself, an orb by the main window. That may have to open and see to the sign-in
