@@ -1,6 +1,7 @@
 import type { ProviderFault, SuccessResult } from '../../contract/index.ts'
 import { address } from '../addresses/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
+import { HttpError } from '../http/index.ts'
 import { VendorFailure } from '../models/index.ts'
 import { withCurrentModel } from './currentModel.ts'
 import { isSpeech } from './formats.ts'
@@ -51,14 +52,25 @@ export async function generateChiefAudio(
     return { success: true, audioBuffer: bytes, provider: vendor, model }
   } catch (error) {
     if (signal?.aborted) return { success: false, error: 'The speech was stopped.' }
-    const fault = error instanceof VendorFailure ? error.fault : undefined
+    const fault = faultOf(error)
     const isWithoutModel = !elevenlabs && fault === 'model'
     return {
       success: false,
-      error: isWithoutModel ? noLongerSpeaks(vendor) : forUser(error, 'speech'),
+      error: isWithoutModel ? noLongerSpeaks(vendor) : why(error, Boolean(elevenlabs)),
       fault,
     }
   }
+}
+
+function faultOf(error: unknown): ProviderFault | undefined {
+  if (error instanceof VendorFailure) return error.fault
+  return error instanceof HttpError ? 'unreachable' : undefined
+}
+
+/** The key of ElevenLabs is entered among the connections, not with the models' providers. */
+function why(error: unknown, isElevenLabs: boolean): string {
+  const sentence = forUser(error, 'speech')
+  return isElevenLabs ? sentence.replace('Settings → Providers', 'Settings → Connections') : sentence
 }
 
 const noLongerSpeaks = (vendor?: string) =>

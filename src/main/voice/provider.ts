@@ -33,10 +33,10 @@ export function buildTTSProviders({ voiceProviderId, voiceApiKeyId }: VoiceConfi
   return apiKey ? [{ id: voiceProviderId, vendor: voiceProviderId, apiKey }] : []
 }
 
-/** Nobody speaks the next sentence either before the user has done something about it. */
+/** The next sentence wouldn't be spoken either, and the user would wait for each in vain. */
 export class SpeechRefused extends ExplainedError {}
 
-const LASTING: readonly (ProviderFault | undefined)[] = ['key', 'model', 'limit']
+const LASTING: readonly (ProviderFault | undefined)[] = ['key', 'model', 'limit', 'unreachable']
 
 /** Speaks one sentence. Where the chosen voice has ended, the account's first one takes its place for good. */
 export async function speakSentence(text: string, signal: AbortSignal): Promise<Buffer> {

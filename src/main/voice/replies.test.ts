@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { app } from 'electron'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { replaceAddresses, startVendors } from '../../../test/vendors/index.ts'
 import { MP3 } from '../../../test/vendors/media.ts'
@@ -106,7 +106,9 @@ test('a voice that has ended is replaced by the first that there is, and a refus
   const id = await start()
   elevenlabs.asked.length = 0
   await request('voice:speakStreamText', id, 'Hello. You. There.')
-  expect(await request('voice:speakStreamEnd', id)).toMatch(/^ElevenLabs .*Invalid API key/)
+  expect(await request('voice:speakStreamEnd', id)).toMatch(
+    /^ElevenLabs .*Invalid API key.*Settings → Connections/,
+  )
   expect(said()).toEqual(['Hello.'])
   expect(await request('voice:fetchVoices')).toMatchObject({
     success: false,
@@ -116,6 +118,19 @@ test('a voice that has ended is replaced by the first that there is, and a refus
     success: false,
     error: 'ElevenLabs key rejected (HTTP 401) — check the key and try again',
   })
+})
+
+test('a voice that never answers is waited for once', async () => {
+  elevenlabs.on('', () => new Promise(() => {}))
+  const id = await start()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const spoken = request('voice:speakStreamText', id, 'One. Two. Three.')
+  await vi.waitFor(() => expect(said()).toEqual(['One.']))
+  await vi.advanceTimersByTimeAsync(30_000)
+  await spoken
+  expect(await request('voice:speakStreamEnd', id)).toContain('did not answer within 30 seconds')
+  expect(said()).toEqual(['One.'])
 })
 
 test('Kaelo falls silent with the page that had the reply read aloud', async () => {
