@@ -162,7 +162,7 @@ export function Chat({ lying }: { lying: boolean }) {
         {notice && (
           <p className={`second ${styles.notice}`} role="alert">
             {notice}
-            {chief.isMissing && ' Press “Set up Kaelo” above; your message waits below.'}
+            {chief.isMissing && ' Press “Set up Kaelo” above.'}
           </p>
         )}
       </div>
