@@ -133,7 +133,7 @@ function Terms() {
           Cancel
         </RegButton>
       </div>
-      <ErrorLine>{start.error}</ErrorLine>
+      <ErrorLine>{others.error ?? start.error}</ErrorLine>
       <ModelThere {...model} />
     </>
   )

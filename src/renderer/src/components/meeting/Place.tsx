@@ -94,23 +94,24 @@ export async function optionsFor(
   return { title, mode: 'virtual', appId, withOthers: now.call !== null }
 }
 
+function heard({ call, problem }: Others, where: Place): string {
+  if (problem) return `Your microphone. ${problem}`
+  if (call)
+    return `Your microphone, and all that ${call.application} plays${call.isBrowser ? ', other tabs, too' : ''}`
+  return where === 'here' ? 'Your microphone' : `Your microphone alone. ${OPEN_FIRST}`
+}
+
+const OPEN_FIRST = 'To have the others heard, open the call first.'
+
 /** What is heard, and what is read. */
 export function HeardTerms({ others }: { others: Others | undefined }) {
   const where = place.useValue()
-  const { call, problem, isForbidden } = others ?? NOBODY
+  const { call, isForbidden } = others ?? NOBODY
   return (
     <>
       <dt className="caption">Hears</dt>
       <dd>
-        {call
-          ? `Your microphone, and all that ${call.application} plays${call.isBrowser ? ', other tabs, too' : ''}`
-          : 'Your microphone'}
-        {problem && `. ${problem}`}
-        {others &&
-          where !== 'here' &&
-          !call &&
-          !problem &&
-          ' alone. To have the others heard, open the call first.'}
+        {others ? heard(others, where) : '…'}
         {isForbidden && (
           <RegButton
             regId="chief.meeting-screen-settings"
