@@ -34,7 +34,8 @@ async function enter(home: Home, start: (options: Options) => Promise<App>) {
 async function record(main: AppWindow, title: string): Promise<void> {
   await main.click('chief.meeting-start')
   await main.type('chief.meeting-title', title)
-  await main.click('chief.meeting-consent')
+  // Loading the detector of speech holds the page up.
+  await main.control('chief.meeting-consent').click(PATIENT)
   await main.control('chief.meeting-stop').waitFor(PATIENT)
 }
 
