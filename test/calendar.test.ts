@@ -77,6 +77,8 @@ story(
       })
     ollama.next(action('calendar.meetings'), arm(now + 30 * MINUTE))
     await say(main, 'What meetings do I have today? Remind me of the call.')
+    const starts = there(now + 30 * MINUTE).replace('T', ' ')
+    await main.page.getByText(`day, ${starts}`).waitFor()
     await button(main, 'chief.approve').click()
     const joins = () => home.query('SELECT title, starts_at, status FROM armed_joins')
     await expect.poll(joins).toMatchObject([{ title: 'Supplier call', status: 'armed' }])
@@ -88,6 +90,7 @@ story(
     await button(main, 'chief.approve').click()
     await expect.poll(() => Date.parse(String(joins()[0]?.starts_at))).toBeLessThan(now)
     expect(joins()).toHaveLength(1)
+    await main.page.getByRole('region', { name: 'Meeting: Supplier call' }).waitFor()
     await app.kill()
 
     const again = await (await start(options)).window()

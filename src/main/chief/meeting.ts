@@ -20,10 +20,12 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
     '',
     'Answer in one to three short sentences, since it is spoken into the room. You can do nothing during a meeting: whoever wants something done has to ask you in the chat.',
   ].join('\n')
-  const { content } = await chiefChatFull(agentId, `meeting-${meetingId}`, message, [], undefined, {
+  const { content, event } = await chiefChatFull(agentId, `meeting-${meetingId}`, message, [], undefined, {
     live: { text: '', actions: [] },
     signal,
     isOnlyTalk: true,
   })
+  // It would be read aloud into the room, and stand in the minutes.
+  if (event?.type === 'failure') throw new ExplainedError(event.reason)
   return content.trim() || 'I do not have an answer to that.'
 }

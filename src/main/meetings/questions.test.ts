@@ -113,6 +113,16 @@ test('a call without a question ends, also when its sound has no words', async (
   expect(ollama.asked).toEqual([])
 })
 
+test('a model that fails leaves no answer in the transcript', async () => {
+  ollama.next({ status: 500, text: 'out of memory' })
+  report('meeting:called')
+  say('When do we move?', 'meeting:question')
+  await becomes('awaitingReply')
+  await becomes('recording')
+  expect(announced).toEqual([{ reason: expect.stringMatching(/^invoke-failed: Ollama .*out of memory/) }])
+  expect(await lines()).toEqual(['[invocation] When do we move?'])
+})
+
 test('of a spoken reply the microphone’s echo is dropped, and who cuts in is heard', async () => {
   serveVoices(elevenlabs, { voices: ['Ada'] })
   await request('voice:setConfig', { voiceMode: 'ptt', bargeInEnabled: true })

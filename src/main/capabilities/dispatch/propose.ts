@@ -2,7 +2,7 @@ import type { ProposalDetail } from '../../../contract/index.ts'
 import { findElement, type PageIdentity, peekActivePageIdentity } from '../../browser/index.ts'
 import { getPlatformAdapter, roleOf } from '../../control/index.ts'
 import { forUser } from '../../errors/index.ts'
-import { clip } from '../../text/index.ts'
+import { clip, localMinute } from '../../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import {
@@ -106,13 +106,15 @@ async function appQuestion(params: CapabilityParams) {
 function joinProposal({ title, startsAt }: CapabilityParams): [summary: string, details: ProposalDetail[]] {
   const meeting = typeof title === 'string' ? title : ''
   const start = new Date(String(startsAt))
-  const time = Number.isNaN(start.getTime()) ? 'the scheduled time' : localHHMM(start)
+  const isKnown = !Number.isNaN(start.getTime())
+  const time = isKnown ? localHHMM(start) : 'the scheduled time'
+  const weekday = start.toLocaleDateString('en', { weekday: 'long' })
   const later = "you'll still confirm at meeting time before anything records."
   return [
     `Arm a Meeting Mode join for '${meeting}' at ${time} — ${later}`,
     [
       { label: 'Meeting', value: meeting },
-      { label: 'Starts', value: time },
+      { label: 'Starts', value: isKnown ? `${weekday}, ${localMinute(start)}` : time },
       { label: 'Recording', value: `Not by itself: ${later}` },
     ],
   ]

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { MeetingApp, MeetingMode } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
-import { armJoin, findArmedByEvent } from '../../meetings/index.ts'
+import { armJoin, checkJoins, findArmedByEvent } from '../../meetings/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { textOf } from './emitter.ts'
 
@@ -24,6 +24,7 @@ export function meetingArmJoin(params: CapabilityParams) {
     meetingUrl: textOf(params.meetingUrl),
     appId: textOf(params.appId) as MeetingApp | undefined,
   })
+  void checkJoins()
   console.log(`[Meeting:armJoin] ${armed ? 're-armed' : 'armed'} event '${eventId}' as ${id} for ${startsAt}`)
   return { armedJoinId: id, eventId, startsAt, deduped: Boolean(armed) }
 }

@@ -1,5 +1,6 @@
 import { ExplainedError } from '../../errors/index.ts'
 import {
+  checkJoins,
   findArmedByEvent,
   getArmedJoin,
   listArmedJoins,
@@ -21,6 +22,7 @@ export function meetingCancelJoin(params: CapabilityParams) {
       `armed join '${id}' for event '${eventId}' did not verify cancelled on readback.`,
     )
   }
+  void checkJoins()
   console.log(`[Meeting:cancelJoin] cancelled armed join ${id} for event '${eventId}'`)
   return { armedJoinId: id, eventId, status: 'cancelled' }
 }

@@ -6,7 +6,17 @@ import { clock } from '../controls/Elapsed.tsx'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { deafness, hearsCalls, isSomebodySpeaking, loudness } from './ears.ts'
 import styles from './Meeting.module.css'
-import { callKaelo, isRecorded, isRemark, lines, meeting, stopMeeting, trouble, wordsIn } from './meeting.ts'
+import {
+  callKaelo,
+  isRecorded,
+  isRemark,
+  lines,
+  meeting,
+  stopMeeting,
+  trouble,
+  unanswered,
+  wordsIn,
+} from './meeting.ts'
 
 /** What has been said in the meeting, to be read along. */
 export function Transcript() {
@@ -71,6 +81,7 @@ export function MeetingFoot() {
   return (
     <div className={styles.foot}>
       <ErrorLine>{deaf ?? failure?.sentence}</ErrorLine>
+      <ErrorLine>{unanswered.useValue()}</ErrorLine>
       {windowClosed && isRecorded(phase) && <IsOver />}
       {isRecorded(phase) ? (
         <p className={styles.doing} data-recording>

@@ -28,6 +28,8 @@ export const meeting = createValue(NONE)
 export const lines = createValue<readonly TranscriptLine[]>([])
 /** What keeps its words from being written down or kept, as a sentence. */
 export const trouble = createValue<{ readonly what: string; readonly sentence: string } | null>(null)
+/** Why the last question to Kaelo has no answer, as a sentence. */
+export const unanswered = createValue<string | null>(null)
 export const modelProgress = createValue<ModelProgress | null>(null)
 
 export const isRecorded = (phase: MeetingPhase): boolean => phase !== 'idle' && phase !== 'processing'
@@ -98,19 +100,14 @@ function enter(next: MeetingSnapshot): void {
   if (next.meetingId !== meeting.get().meetingId) {
     lines.set([])
     trouble.set(null)
+    unanswered.set(null)
   }
   // The next question is a new beginning.
-  if (next.phase === 'awaitingQuestion' && trouble.get()?.what.startsWith('invoke')) trouble.set(null)
+  if (next.phase === 'awaitingQuestion') unanswered.set(null)
   meeting.set(next)
 }
 
-const TROUBLES = [
-  'transcription-failed',
-  'transcript-unsaved',
-  'meeting-audio-lost',
-  'invoke-timeout',
-  'invoke-failed',
-]
+const TROUBLES = ['transcription-failed', 'transcript-unsaved', 'meeting-audio-lost']
 const SENTENCES: Readonly<Partial<Record<MeetingAnnouncement, string>>> = {
   'invoke-timeout': 'Kaelo has understood no question. Call it again, then ask.',
 }
@@ -119,6 +116,7 @@ const SENTENCES: Readonly<Partial<Record<MeetingAnnouncement, string>>> = {
 function announce(reason: MeetingAnnouncement): void {
   const [what = '', sentence = SENTENCES[reason]] = reason.split(/: (.*)/s)
   if (sentence && TROUBLES.includes(what)) trouble.set({ what, sentence })
+  if (sentence && what.startsWith('invoke-')) unanswered.set(sentence)
   if (sentence && what === 'names-missing') remark(`Nobody’s name is known. ${sentence}`)
   if (what === 'transcript-saved' && trouble.get()?.what === 'transcript-unsaved') trouble.set(null)
 }
