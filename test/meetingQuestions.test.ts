@@ -70,7 +70,7 @@ story(
     ollama.next('On the 4th of May.')
 
     await main.click('chief.meeting-start')
-    await main.waitForControl('chief.meeting-consent')
+    await page.getByText('Only Kaelo’s answers to ElevenLabs').waitFor()
     await main.picture('meeting-start-phrase', { width: 1280, height: 800 })
     await main.click('chief.meeting-consent')
     await page.getByText('Say “Hey Kaelo” to ask').waitFor(PATIENT)

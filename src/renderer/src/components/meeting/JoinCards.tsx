@@ -22,7 +22,9 @@ const PLACES = { meet: 'in Meet', teams: 'in Teams', zoom: 'in Zoom' } as const
 /** The calendar's meetings that begin now, and that the user wanted to be reminded of. */
 export function JoinCards() {
   const { phase } = meeting.useValue()
-  return joins.useValue().map(card => {
+  const all = joins.useValue()
+  if (all.length === 0) return null
+  const cards = all.map(card => {
     const { joinId, title, startsAt, appId } = card
     return (
       <section key={joinId} className={styles.card} aria-label={`Meeting: ${title}`}>
@@ -60,4 +62,5 @@ export function JoinCards() {
       </section>
     )
   })
+  return <div className={styles.cards}>{cards}</div>
 }

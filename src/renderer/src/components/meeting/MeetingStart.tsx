@@ -5,6 +5,7 @@ import { isFailure, RegButton, RegField, useAction, useRequest, WAKE_PHRASE } fr
 import { createValue } from '../../lib/value.ts'
 import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { Modal } from '../layers/Modal.tsx'
+import { providerName } from '../voice/providerName.ts'
 import { hasPhrase } from '../voice/wakeWord.ts'
 import styles from './MeetingStart.module.css'
 import { giveUpStart, isRecorded, meeting, startMeeting } from './meeting.ts'
@@ -74,6 +75,7 @@ export function MeetingStart() {
 
 function Terms() {
   const writer = useRequest(() => window.tavik.meeting.minutesWriter())
+  const speaker = useRequest(whoSpeaks)
   const phrase = useRequest(hasPhrase)
   const model = useSpeechModel()
   const others = useOthers(title.useValue())
@@ -114,7 +116,11 @@ function Terms() {
         <dt className="caption">Keeps</dt>
         <dd>The text, on this computer. The sound isn’t kept.</dd>
         <dt className="caption">Sends</dt>
-        <dd>{writer.error ?? (writer.underWay ? '…' : sent(writer.value))}</dd>
+        <dd>
+          {writer.error ??
+            speaker.error ??
+            (writer.underWay || speaker.underWay ? '…' : sent(writer.value, speaker.value))}
+        </dd>
         <dt className="caption">Answers</dt>
         <dd>{phrase.underWay ? '…' : phrase.value ? `When you say “${WAKE_PHRASE}”` : NO_PHRASE}</dd>
       </dl>
@@ -142,11 +148,23 @@ function Terms() {
 const NO_PHRASE = `When you press “Ask Kaelo”. The files that hear “${WAKE_PHRASE}” are missing: the README says where they belong.`
 const CHANGED = 'What can be recorded has just changed. Read it above, then press again.'
 
-function sent(writer: { readonly name: string; readonly isLocal: boolean } | null | undefined): string {
+/** The service that speaks Kaelo’s answers, if one does. */
+async function whoSpeaks(): Promise<string | null> {
+  const { voiceEnabled, voiceProviderId } = await window.tavik.voice.getConfig()
+  const { replyMode } = await window.tavik.meeting.getConfig()
+  return voiceEnabled && voiceProviderId && replyMode === 'speak' ? providerName(voiceProviderId) : null
+}
+
+function sent(
+  writer: { readonly name: string; readonly isLocal: boolean } | null | undefined,
+  speaker: string | null | undefined,
+): string {
   if (!writer) return 'Nothing. No model provider is connected, so there will be no minutes.'
-  return writer.isLocal
-    ? `Nothing. ${writer.name} writes the minutes on this computer.`
-    : `The text to ${writer.name}, for the minutes`
+  const answers = speaker ? `Kaelo’s answers to ${speaker}, which speaks them` : null
+  if (!writer.isLocal) {
+    return [`The text to ${writer.name}, for the minutes`, answers].filter(Boolean).join('. ')
+  }
+  return `${answers ? `Only ${answers}` : 'Nothing'}. ${writer.name} writes the minutes on this computer.`
 }
 
 /** One meeting after the other. */

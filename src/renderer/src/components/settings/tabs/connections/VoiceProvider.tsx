@@ -3,8 +3,8 @@ import { isFailure, RegButton, useAction, useRequest } from '../../../../../shar
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
+import { providerName } from '../../../voice/providerName.ts'
 import { useKept } from '../../kept.tsx'
-import { providerName } from '../sound/useVoiceSettings.ts'
 import styles from './Connections.module.css'
 import { TextField } from './CredentialInputs.tsx'
 

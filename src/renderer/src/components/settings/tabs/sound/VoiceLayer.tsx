@@ -1,10 +1,11 @@
 import type { VoiceMode } from '../../../../../../contract/index.ts'
 import { RegButton } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { providerName } from '../../../voice/providerName.ts'
 import { Section } from '../parts.tsx'
 import styles from './Sound.module.css'
 import { SwitchRow } from './SwitchRow.tsx'
-import { providerName, useVoiceSettings } from './useVoiceSettings.ts'
+import { useVoiceSettings } from './useVoiceSettings.ts'
 import { VoicePickerPanel } from './VoicePickerPanel.tsx'
 
 interface Mode {

@@ -2,11 +2,6 @@ import type { VoiceConfig } from '../../../../../../contract/index.ts'
 import { useAction, useRequest } from '../../../../../shared/index.ts'
 import { useVoiceSample } from '../../../voice/useVoiceSample.ts'
 
-const NAMES: Readonly<Record<string, string>> = { elevenlabs: 'ElevenLabs', openrouter: 'OpenRouter' }
-
-/** What the user calls the service that speaks for Kaelo. */
-export const providerName = (id: string) => NAMES[id] ?? 'OpenAI'
-
 /** The stored voice settings, with the voices that there are and a sample of the chosen one. */
 export function useVoiceSettings() {
   const stored = useRequest(() => window.tavik.voice.getConfig())

@@ -1,9 +1,10 @@
 import { useState } from 'react'
 import { RegButton, toggled } from '../../../../../shared/index.ts'
 import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { providerName } from '../../../voice/providerName.ts'
 import styles from '../parts.module.css'
 import { Section } from '../parts.tsx'
-import { providerName, useVoiceSettings } from '../sound/useVoiceSettings.ts'
+import { useVoiceSettings } from '../sound/useVoiceSettings.ts'
 import { VoicePickerPanel } from '../sound/VoicePickerPanel.tsx'
 
 /** In which voice the chief speaks. */
