@@ -18,7 +18,7 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
     '',
     `Question (transcribed): ${question}`,
     '',
-    'Answer in one to three short sentences, since it is spoken into the room. You can do nothing during a meeting: whoever wants something done has to ask you in the chat.',
+    'Answer in one to three short sentences without any formatting, since they are spoken into the room. You can do nothing during a meeting: whoever wants something done has to ask you in the chat.',
   ].join('\n')
   const { content, event } = await chiefChatFull(agentId, `meeting-${meetingId}`, message, [], undefined, {
     live: { text: '', actions: [] },
