@@ -152,3 +152,13 @@ story(
     expect(await told('Write a poem')).not.toContain('Ask for the room first')
   },
 )
+
+story('whoever watches a study sees how its quiz went', async ({ start }) => {
+  const main = await meetTeachers(await start({ addresses: vendors.addresses, env: sites.env }))
+  vendors.ollama.always(lessons({ plan: PLAN }))
+  const id = await source(main, 'Ada', 'Energy labels')
+  await main.page.evaluate(each => window.tavik.education.ratify(each, 'path-a'), id)
+  await main.show('teach')
+  await main.click('teach.run-module')
+  await main.page.getByText('Ada has passed the quiz').waitFor()
+})

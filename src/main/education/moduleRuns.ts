@@ -92,7 +92,10 @@ function recordQuiz(run: StoredRun, tasks: readonly Task[]): StoredRun {
   const status = verdict === 'pass' ? 'quiz-passed' : verdict === 'fail' ? 'quiz-failed' : 'inconclusive'
   console.log(`[Edu] module run ${id.slice(0, 8)} finalized: ${status}`)
   const completed_at = new Date().toISOString()
-  return runs.update(id, { quiz_json: JSON.stringify(quiz), status, completed_at }) ?? run
+  const recorded = runs.update(id, { quiz_json: JSON.stringify(quiz), status, completed_at })
+  // Whoever looked first has told nobody else, such as the list of modules beside it.
+  educationChanged()
+  return recorded ?? run
 }
 
 /** The user may have decided otherwise than HR: the run went where they sent it. */
