@@ -25,7 +25,7 @@ beforeEach(() => {
     addEventListener() {},
     removeEventListener() {},
   }))
-  vi.stubGlobal('tavik', {
+  const served = {
     platform: 'linux',
     boot: {
       getState: async () => ({ checks: [], done: false, totalMs: 0, cascadeEnabled: false }),
@@ -42,59 +42,22 @@ beforeEach(() => {
       },
       restartNow,
     },
-    agents: { list: later },
-    approvals: { pendingCount: later, onChanged: () => () => {} },
-    providers: { list: later, onConsentRequired: () => () => {} },
-    context: { get: later },
-    chief: {
-      getConfig: later,
-      renameNotice: later,
-      getMostRecentSession: later,
-      listSessions: later,
-      onUserTurn: () => () => {},
-      onDelta: () => () => {},
-      onProse: () => () => {},
-      onActivity: () => () => {},
-      onCuResult() {},
-    },
-    conversation: {
-      refusal: later,
-      onAnnounce() {},
-      onOpened() {},
-      onClosed() {},
-      onStartCapture() {},
-      onStopCapture() {},
-      onDiscardCapture() {},
-      onSay() {},
-    },
-    wake: { disarm: later, onArmedChanged() {}, onRun() {}, onStop() {} },
-    voice: {
-      getConfig: later,
-      earlierMode: later,
-      sessionState() {},
-      onModeChanged() {},
-      onOrbPtt() {},
-      onPttTrigger() {},
-      onTtsDone() {},
-    },
-    meeting: {
-      state: later,
-      onStateChanged() {},
-      onTranscriptLine() {},
-      onAnnounce() {},
-      onCaptureStart() {},
-      onCaptureStop() {},
-      onModelProgress() {},
-    },
-    tasks: { list: later, onChanged: () => () => {} },
-    prefs: { get: later },
-    governance: { computerUse: { wasEnabled: later } },
-    ui: { onStateChanged: () => () => {} },
-    app: { onNotifClicked: () => () => {} },
-    platforms: { onValidityChanged: () => () => {} },
-    workflows: { onEvent: () => () => {} },
-    onTaskStream: () => () => {},
-  })
+    voice: { sessionState() {} },
+  }
+  const listen = () => () => {}
+  const others = {
+    get: (known: object, name: string) =>
+      Reflect.get(known, name) ?? (/^on[A-Z]/.test(name) ? listen : later),
+  }
+  vi.stubGlobal(
+    'tavik',
+    new Proxy(served, {
+      get(all, name: string) {
+        if (name === 'platform') return all.platform
+        return /^on[A-Z]/.test(name) ? listen : new Proxy(Reflect.get(all, name) ?? {}, others)
+      },
+    }),
+  )
 })
 afterEach(() => {
   vi.unstubAllGlobals()
