@@ -99,7 +99,9 @@ export function followTasks(): void {
   computerUse.onCapReached(payload => hear({ channel: 'cu:capReached', payload }))
   computerUse.onTaskResumed(payload => hear({ channel: 'cu:taskResumed', payload }))
   computerUse.onTaskEnded(payload => hear({ channel: 'cu:taskEnded', payload }))
-  void catchUp()
+  catchUp().catch(error =>
+    console.warn('[CuTask] What a task did before this page was loaded is missing:', error),
+  )
 }
 
 /** Of tasks from before the application's start, only their conversations know the end. */
