@@ -9,6 +9,7 @@ const CHECKS = [
   'vault-migrations',
   'provider-registry',
   'ipc-handlers',
+  'cu-selfcheck',
   'renderer-forwarders',
 ]
 
