@@ -152,20 +152,14 @@ export function graduationPreconditions(curriculumId: string): GraduationReadine
 const NEWEST_STATE = `SELECT status FROM curriculum_module_runs
   WHERE module_id = m.id AND ${COUNTS} ORDER BY julianday(created_at) DESC, rowid DESC LIMIT 1`
 
-/** By module: the run that says how it stands. */
-const newestRuns = () =>
-  new Map(
-    db
-      .all<Pick<StoredRun, 'id' | 'module_id' | 'status'>>(
-        `SELECT id, module_id, status FROM curriculum_module_runs
-         WHERE ${COUNTS} ORDER BY julianday(created_at), rowid`,
-      )
-      .map(run => [run.module_id, run]),
-  )
-
 /** Runs in which an agent has failed for good, and the user hasn't said yet how it goes on. */
 export const listExhausted = (): Pick<StoredRun, 'id' | 'status'>[] =>
-  [...newestRuns().values()].filter(({ status }) => status.startsWith('failed (criterion'))
+  db.all(
+    `SELECT id, status FROM curriculum_module_runs AS failed
+     WHERE status GLOB 'failed (criterion*' AND id = (
+       SELECT id FROM curriculum_module_runs
+       WHERE module_id = failed.module_id AND ${COUNTS} ORDER BY julianday(created_at) DESC, rowid DESC LIMIT 1)`,
+  )
 
 /** Every curriculum in one line, the newest first. */
 export const listOverview = (): EducationOverview[] =>

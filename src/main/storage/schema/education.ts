@@ -58,6 +58,7 @@ export function education(): void {
     );
     CREATE INDEX IF NOT EXISTS idx_curriculum_runs ON curriculum_module_runs (curriculum_id);
     CREATE INDEX IF NOT EXISTS idx_curriculum_runs_module ON curriculum_module_runs (module_id);
+    CREATE INDEX IF NOT EXISTS idx_curriculum_runs_status ON curriculum_module_runs (status);
     CREATE TABLE IF NOT EXISTS curriculum_rubrics (
       id TEXT PRIMARY KEY,
       module_id TEXT NOT NULL,
