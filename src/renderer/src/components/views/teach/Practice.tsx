@@ -1,9 +1,11 @@
 import type { ModuleStanding } from '../../../../../contract/index.ts'
-import { RegButton, RegField, useAction } from '../../../../shared/index.ts'
+import { RegButton, useAction } from '../../../../shared/index.ts'
 import { createValue } from '../../../lib/value.ts'
 import { Course } from '../../chat/screenTask/Course.tsx'
 import { runs } from '../../chat/screenTask/runs.ts'
 import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { HudSelect } from '../../controls/HudSelect.tsx'
+import { useRecords } from '../../records/useRecords.ts'
 import styles from './TeachView.module.css'
 
 interface Practising {
@@ -25,11 +27,21 @@ export function Practice({
   runId: string
 }) {
   const { targetApp, taskId } = practices.useValue()[runId] ?? { targetApp: '' }
+  const agents = useRecords().agents.value ?? []
+  const permissions = agents.find(({ name }) => name === learner)?.appPermissions ?? []
+  const apps = permissions.filter(({ accessLevel }) => accessLevel !== 'none')
+  const nameOf = (id: string) => apps.find(({ bundleId }) => bundleId === id)?.appName ?? id
   const change = (next: Practising) => practices.set({ ...practices.get(), [runId]: next })
   const run = runs.useRecord(taskId ?? null)
   const starting = useAction(async () => {
-    if (!targetApp.trim()) return { ok: false, error: 'Name the application to practise in.' }
-    const answer = await window.tavik.education.runTier3Practice(runId, targetApp.trim())
+    if (apps.length === 0) {
+      return {
+        ok: false,
+        error: `Give ${learner} access to an application first: Settings → Agents → Edit → Apps.`,
+      }
+    }
+    if (!targetApp) return { ok: false, error: 'Choose the application to practise in.' }
+    const answer = await window.tavik.education.runTier3Practice(runId, targetApp)
     if ('ok' in answer && answer.ok) change({ targetApp, taskId: answer.taskId })
     return answer
   })
@@ -42,17 +54,17 @@ export function Practice({
         application.
       </p>
       {taskId && !run?.end ? (
-        <Course run={run} targetApp={targetApp} onStop={async () => void (await stopping.run())} />
+        <Course run={run} targetApp={nameOf(targetApp)} onStop={async () => void (await stopping.run())} />
       ) : (
         <div className={styles.notRun}>
-          <RegField
+          <HudSelect
             regId="teach.practice-app"
             surface="teach"
             label="Application to practise in"
-            className="field small"
-            placeholder="Application to practise in"
             value={targetApp}
-            onChange={event => change({ targetApp: event.target.value })}
+            options={apps.map(({ bundleId, appName }) => ({ value: bundleId, label: appName }))}
+            placeholder="Application"
+            onChange={chosen => change({ targetApp: chosen })}
           />
           <RegButton
             regId="teach.approve-practice"
