@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { EducationWork, ModuleStanding } from '../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { getControl, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
 import { counted } from '../../../lib/wording.ts'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { useTaskChanges } from '../../work/work.ts'
 import { Practice } from './Practice.tsx'
 import { nextStep, type Step } from './standing.ts'
@@ -101,8 +101,8 @@ export function NextStep({ curriculumId, learner, states, current, order, onOrde
         ))}
       </div>
       <ErrorLine>{act.error ?? run.error ?? status?.problem}</ErrorLine>
-      {current?.practiceTier === 3 && runId && !current.terminal && (
-        <Practice learner={learner} module={current} runId={runId} />
+      {status && current?.practiceTier === 3 && !current.terminal && (
+        <Practice learnerId={status.learner_agent_id} module={current} runId={status.id} />
       )}
       <NotRun curriculumId={curriculumId} current={current} disabled={isAtWork || isStudying} />
       <div className={styles.acts}>

@@ -1,9 +1,9 @@
 import type { ModuleStanding } from '../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction } from '../../../../shared/index.ts'
 import { createValue } from '../../../lib/value.ts'
 import { Course } from '../../chat/screenTask/Course.tsx'
 import { runs } from '../../chat/screenTask/runs.ts'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { HudSelect } from '../../controls/HudSelect.tsx'
 import { useRecords } from '../../records/useRecords.ts'
 import styles from './TeachView.module.css'
@@ -16,20 +16,18 @@ interface Practising {
 /** By module run: the practice goes on behind other views. */
 const practices = createValue<Readonly<Record<string, Practising>>>({})
 
-/** Practice in a real application, which begins with the user's click and whose every step they approve. */
-export function Practice({
-  learner,
-  module,
-  runId,
-}: {
-  learner: string
+interface PracticeProps {
+  learnerId: string
   module: ModuleStanding
   runId: string
-}) {
+}
+
+/** Practice in a real application, which begins with the user's click and whose every step they approve. */
+export function Practice({ learnerId, module, runId }: PracticeProps) {
   const { targetApp, taskId } = practices.useValue()[runId] ?? { targetApp: '' }
-  const agents = useRecords().agents.value ?? []
-  const permissions = agents.find(({ name }) => name === learner)?.appPermissions ?? []
-  const apps = permissions.filter(({ accessLevel }) => accessLevel !== 'none')
+  const agent = useRecords().agents.value?.find(({ id }) => id === learnerId)
+  const learner = agent?.name ?? 'The agent'
+  const apps = (agent?.appPermissions ?? []).filter(({ accessLevel }) => accessLevel !== 'none')
   const nameOf = (id: string) => apps.find(({ bundleId }) => bundleId === id)?.appName ?? id
   const change = (next: Practising) => practices.set({ ...practices.get(), [runId]: next })
   const run = runs.useRecord(taskId ?? null)
@@ -53,9 +51,10 @@ export function Practice({
         {learner} can practise “{module.title}” in a real application. You approve every step, beside that
         application.
       </p>
-      {taskId && !run?.end ? (
+      {taskId && (
         <Course run={run} targetApp={nameOf(targetApp)} onStop={async () => void (await stopping.run())} />
-      ) : (
+      )}
+      {(!taskId || run?.end) && (
         <div className={styles.notRun}>
           <HudSelect
             regId="teach.practice-app"

@@ -1,1 +1,0 @@
-export { ErrorLine } from '../../../shared/ErrorLine.tsx'
