@@ -87,6 +87,10 @@ export function requireCurriculum(id: string): Curriculum {
   throw new ExplainedError('Curriculum not found.')
 }
 
+/** A module of the path that the user has chosen. */
+export const moduleAt = ({ modules, chosen_path }: Curriculum, order: number): CurriculumModule | undefined =>
+  modules.find(({ path_label, module_order }) => path_label === chosen_path && module_order === order)
+
 interface Sourced extends Pick<CurriculumRow, 'id' | 'agent_id' | 'domain'> {
   readonly modules: readonly PersistedModule[]
   readonly gaps: readonly CurriculumGap[]

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import type {
   AgreementStats,
   Curriculum,
-  CurriculumModule,
   DefectRateReport,
   GraduationEvidence,
   GraduationNumbers,
@@ -15,10 +14,10 @@ import { indexApproval } from '../approvals/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { DEFAULT_WS_ID, db, json, table, value } from '../storage/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
-import { requireCurriculum, setGraduated } from './curricula.ts'
+import { moduleAt, requireCurriculum, setGraduated } from './curricula.ts'
 import { addModuleRun, graduationPreconditions, listRuns, moduleRunStatus } from './moduleRuns.ts'
 import { listAttempts, type StoredAttempt } from './rubrics.ts'
-import { isDegenerate, listSpotChecks } from './spotChecks.ts'
+import { isDegenerate, listSpotChecks, thousandths } from './spotChecks.ts'
 import { educationChanged } from './work.ts'
 
 export interface Graduation {
@@ -44,10 +43,7 @@ export const latestGraduation = (curriculumId: string): Graduation | null =>
 
 /** Settles a module that can't be run, with the reason. */
 export function declareModuleNotRun(curriculumId: string, moduleOrder: number, reason: string) {
-  const { chosen_path, modules } = requireCurriculum(curriculumId)
-  const module = modules.find(
-    ({ path_label, module_order }) => path_label === chosen_path && module_order === moduleOrder,
-  )
+  const module = moduleAt(requireCurriculum(curriculumId), moduleOrder)
   if (!module) throw new ExplainedError('Module not found on the chosen path.')
   const [known] = listRuns(curriculumId)
   if (!known) {
@@ -154,7 +150,6 @@ export function graduate(curriculumId: string): GraduationResult {
 
 const decides = ({ kind }: StoredAttempt) => kind.includes('held-out')
 
-const thousandths = (share: number) => Math.round(1000 * share) / 1000
 const mean = (values: readonly number[]) => thousandths(values.reduce((a, b) => a + b, 0) / values.length)
 
 const rubricScore = (
@@ -196,17 +191,15 @@ function humanAgreement(curriculumId: string): GraduationNumbers['humanAgreement
 }
 
 /** What the user has written about a narrowed module stands at its line. */
-function scopeOf({ modules, chosen_path }: Curriculum, states: readonly ModuleStanding[]): NarrowedScope {
+function scopeOf(curriculum: Curriculum, states: readonly ModuleStanding[]): NarrowedScope {
   const lines = (kind: ModuleStanding['kind'], more: (standing: ModuleStanding) => string = () => '') =>
     states
       .filter(standing => standing.kind === kind)
       .map(standing => `module ${standing.order} "${standing.title}"${more(standing)}`)
-  const moduleAt = (order: number): CurriculumModule | undefined =>
-    modules.find(({ path_label, module_order }) => path_label === chosen_path && module_order === order)
   const narrowed = ({ runId }: ModuleStanding): NarrowedScope | null =>
     JSON.parse(moduleRunStatus(runId ?? '').narrow_scope_json ?? 'null')
   const objectives = ({ order }: ModuleStanding) =>
-    (JSON.parse(moduleAt(order)?.objectives_json ?? '[]') as string[]).slice(0, 2).join(' · ')
+    (JSON.parse(moduleAt(curriculum, order)?.objectives_json ?? '[]') as string[]).slice(0, 2).join(' · ')
 
   const shown = [
     ...lines('passed', ({ state }) => ` (${state})`),

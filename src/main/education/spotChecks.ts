@@ -145,7 +145,7 @@ export function spotCheckSubmit(id: string, given: readonly Points[]) {
   return { agreement, graderScores, graderReasoning: attempt.grader_reasoning }
 }
 
-const thousandths = (share: number) => Math.round(1000 * share) / 1000
+export const thousandths = (share: number) => Math.round(1000 * share) / 1000
 
 function agreementOf(
   given: readonly Points[],

@@ -11,7 +11,7 @@ import { getHrConfig } from '../settings/index.ts'
 import { db } from '../storage/index.ts'
 import { firstPart } from '../text/index.ts'
 import { addStepEdge, addWorkflowStep, createWorkflow, triggerWorkflow } from '../workflows/index.ts'
-import { assertExecutable, requireCurriculum } from './curricula.ts'
+import { assertExecutable, moduleAt, requireCurriculum } from './curricula.ts'
 import { asList, buildExtractiveDigest, readStudyPages, type StudyDigest } from './digest.ts'
 import { asStudyMaterial, requireModels } from './model.ts'
 import { addModuleRun, STEP } from './moduleRuns.ts'
@@ -30,9 +30,7 @@ export async function runModule(curriculumId: string, moduleOrder: number): Prom
   assertExecutable(curriculumId)
   const curriculum = requireCurriculum(curriculumId)
   const { chosen_path, agent_id: agentId, domain } = curriculum
-  const module = curriculum.modules.find(
-    ({ path_label, module_order }) => path_label === chosen_path && module_order === moduleOrder,
-  )
+  const module = moduleAt(curriculum, moduleOrder)
   if (!module) throw new ExplainedError(`No module #${moduleOrder} on ratified path '${chosen_path}'.`)
   const study = { curriculum, module, learner: requireLearner(agentId), hr: requireHr(agentId) }
   requireModels(study.learner, study.hr)

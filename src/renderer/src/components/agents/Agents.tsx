@@ -1,7 +1,7 @@
 import { useState } from 'react'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
-import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { roster } from '../records/roster.ts'
 import { useRecords } from '../records/useRecords.ts'
 import { useWork } from '../work/work.ts'

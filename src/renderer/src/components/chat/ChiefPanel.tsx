@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useReadingPlace } from '../../../shared/conversation/useReadingPlace.ts'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { RegButton } from '../../../shared/index.ts'
-import { ErrorLine } from '../controls/ErrorLine.tsx'
 import styles from './ChiefPanel.module.css'
 import { HrOffer } from './HrOffer.tsx'
 import { EntryRow } from './said/EntryRow.tsx'

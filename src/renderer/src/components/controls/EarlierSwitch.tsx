@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { type Reading, RegButton, useAction } from '../../../shared/index.ts'
 import styles from './EarlierSwitch.module.css'
-import { ErrorLine } from './ErrorLine.tsx'
 
 interface EarlierSwitchProps {
   name: string

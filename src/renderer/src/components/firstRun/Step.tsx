@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { RegButton, type RegButtonProps, RegClickable } from '../../../shared/index.ts'
-import { ErrorLine } from '../controls/ErrorLine.tsx'
 import styles from './Step.module.css'
 
 interface StepProps {

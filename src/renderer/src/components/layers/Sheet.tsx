@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
-import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { Modal } from './Modal.tsx'
 import styles from './Sheet.module.css'
 

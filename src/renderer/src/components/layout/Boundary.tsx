@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from 'react'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { RegButton } from '../../../shared/index.ts'
-import { ErrorLine } from '../controls/ErrorLine.tsx'
 import styles from './Boundary.module.css'
 
 interface BoundaryProps {

@@ -1,9 +1,9 @@
 import { memo } from 'react'
 import type { MeetingPhase, TranscriptLine } from '../../../../contract/index.ts'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon, StateGlyph } from '../../../shared/icons.tsx'
 import { RegButton, WAKE_PHRASE } from '../../../shared/index.ts'
 import { clock } from '../controls/Elapsed.tsx'
-import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { deafness, hearsCalls, isSomebodySpeaking, loudness } from './ears.ts'
 import styles from './Meeting.module.css'
 import {

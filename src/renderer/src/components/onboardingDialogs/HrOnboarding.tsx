@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useState } from 'react'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { isFailure, RegField, useAction } from '../../../shared/index.ts'
-import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import styles from './Dialog.module.css'
 

@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import type { CostEstimate, Curriculum, CurriculumGap } from '../../../../contract/index.ts'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon, StateGlyph } from '../../../shared/icons.tsx'
 import { RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
-import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import { useRecords } from '../records/useRecords.ts'
+import card from './Card.module.css'
 import styles from './CurriculumGateCard.module.css'
 import { PathColumn } from './PathColumn.tsx'
 import { pathsOf } from './paths.ts'
@@ -61,13 +62,13 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
   const learner = agents.find(({ id }) => id === curriculum.agent_id)?.name
   return (
     <section
-      className={styles.card}
+      className={`decision-card ${card.card}`}
       data-wide={!isPlain || undefined}
       data-state={!isPlain && isOpen ? 'waiting' : undefined}
       aria-label={`Curriculum: ${domain}`}
     >
       {!isPlain && (
-        <h3 className={`caption ${styles.head}`}>
+        <h3 className={`caption ${card.head}`}>
           {isOpen && <StateGlyph state="waiting" />}
           Track B curriculum — ratification gate
         </h3>
@@ -161,7 +162,7 @@ function Estimate({ of }: { of: CostEstimate }) {
       </RegButton>
       {isOpen && (
         <div className={styles.basis}>
-          {missing.length > 0 && <p className={styles.amber}>MISSING: {missing.join('; ')}</p>}
+          {missing.length > 0 && <p className={card.amber}>MISSING: {missing.join('; ')}</p>}
           {range && (
             <p>
               TEXT COMPONENT RANGE: {range.low}–{range.high} tokens (mid {range.mid})
@@ -186,7 +187,7 @@ function Gaps({ json }: { json: string }) {
   if (gaps.length === 0) return null
   return (
     <p className="second">
-      <span className={styles.amber}>GAPS (declared, not hidden): </span>
+      <span className={card.amber}>GAPS (declared, not hidden): </span>
       {gaps.map(named).join(' · ')}
     </p>
   )

@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import type { FailureChoice, NarrowedScope } from '../../../../contract/index.ts'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../shared/icons.tsx'
 import { RegField, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
-import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import { useNames } from '../records/useNames.ts'
+import card from './Card.module.css'
 import styles from './FailureChoiceCard.module.css'
 
 /** What the user has written on cards that aren't decided yet, by module run. */
@@ -61,9 +62,9 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
   const { agentId, domain, moduleTitle, failedCriterion, attemptsExhausted } = failed.value
   const acts = { surface: 'failureChoice', className: 'button', underWay: deciding.underWay }
   return (
-    <section className={styles.card} aria-label={`Failed module: ${moduleTitle}`}>
+    <section className={`decision-card ${card.card}`} aria-label={`Failed module: ${moduleTitle}`}>
       {!isPlain && (
-        <h3 className={`caption ${styles.head}`}>
+        <h3 className={`caption ${card.head}`}>
           <StateGlyph state="waiting" />
           Module failed — remediation exhausted
         </h3>
@@ -73,11 +74,11 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
         <span className="second">{` · ${nameOf(agentId)} learns “${domain}”`}</span>
       </p>
       <p className="second">
-        <span className={styles.crimson}>FAILED CRITERION: "{failedCriterion}"</span> — {attemptsExhausted}{' '}
+        <span className={card.crimson}>FAILED CRITERION: "{failedCriterion}"</span> — {attemptsExhausted}{' '}
         remediation attempt(s) exhausted. The bar was not lowered; the choice is yours:
       </p>
       {result ? (
-        <p className={`second ${styles.green}`}>{result}</p>
+        <p className={`second ${card.green}`}>{result}</p>
       ) : (
         <>
           <div className={styles.choices}>
@@ -91,7 +92,7 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
             ))}
           </div>
           <p className="second">
-            <span className={styles.amber}>GRADUATE WITH NARROWED SCOPE</span> — record precisely what was and
+            <span className={card.amber}>GRADUATE WITH NARROWED SCOPE</span> — record precisely what was and
             was NOT demonstrated:
           </p>
           <RegField
@@ -99,7 +100,7 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
             regId="failureChoice.demonstrated"
             surface="failureChoice"
             label="Demonstrated"
-            className={`field ${styles.green}`}
+            className={`field ${card.green}`}
             rows={2}
             value={draft.demonstrated}
             onChange={event => write({ demonstrated: event.target.value })}
@@ -108,7 +109,7 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
             regId="failureChoice.not-demonstrated"
             surface="failureChoice"
             label="Not demonstrated"
-            className={`field ${styles.crimson}`}
+            className={`field ${card.crimson}`}
             placeholder="NOT demonstrated…"
             value={draft.notDemonstrated}
             onChange={event => write({ notDemonstrated: event.target.value })}

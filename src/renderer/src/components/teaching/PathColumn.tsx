@@ -1,6 +1,7 @@
 import type { CurriculumModule, CurriculumSource } from '../../../../contract/index.ts'
 import { RegField } from '../../../shared/index.ts'
 import { WorkButton } from '../controls/WorkButton.tsx'
+import card from './Card.module.css'
 import styles from './CurriculumGateCard.module.css'
 import type { Path } from './paths.ts'
 
@@ -32,7 +33,7 @@ export function PathColumn(props: PathColumnProps) {
           </p>
         ))}
         <p>
-          <span className={path.isReferenceOnly ? styles.amber : undefined}>
+          <span className={path.isReferenceOnly ? card.amber : undefined}>
             TYPES: {types}
             {path.isReferenceOnly && ' — REFERENCE-ONLY:'}
           </span>

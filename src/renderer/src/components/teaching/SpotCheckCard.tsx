@@ -1,10 +1,11 @@
 import { useState } from 'react'
 import type { SpotCheckAgreement } from '../../../../contract/index.ts'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
-import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import { useNames } from '../records/useNames.ts'
+import card from './Card.module.css'
 import styles from './SpotCheckCard.module.css'
 
 /** The points that the user has given on checks that aren't submitted yet, by check and criterion. */
@@ -39,7 +40,7 @@ export function SpotCheckCard({ checkId }: { checkId: string }) {
   const { agentId, scenarioPrompt, learnerAnswer, rubric } = check.value
   const underWay = submitting.underWay || skipping.underWay
   return (
-    <section className={styles.card} aria-label="Blind check">
+    <section className={`decision-card ${card.card}`} aria-label="Blind check">
       <p className={styles.asked}>{scenarioPrompt}</p>
       <p className="caption">{nameOf(agentId)}</p>
       <p className={styles.answer}>{learnerAnswer}</p>

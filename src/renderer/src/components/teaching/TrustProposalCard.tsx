@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import type { TrustMode } from '../../../../contract/index.ts'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { useAction, useRequest } from '../../../shared/index.ts'
 import { MEANINGS, MODES } from '../agents/trustModes.ts'
-import { ErrorLine } from '../controls/ErrorLine.tsx'
 import { HudSelect } from '../controls/HudSelect.tsx'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import { useRecords } from '../records/useRecords.ts'
+import card from './Card.module.css'
 import styles from './TrustProposalCard.module.css'
 
 /** After a graduation: whether the agent is trusted more from now on. */
@@ -31,7 +32,7 @@ export function TrustProposalCard({ curriculumId }: { curriculumId: string }) {
   const name = agents.value?.find(({ id }) => id === agentId)?.name ?? 'the agent'
   if (result) return <p className="second">{result}</p>
   return (
-    <section className={styles.card} aria-label={`Trust in ${name}`}>
+    <section className={`decision-card ${card.card}`} aria-label={`Trust in ${name}`}>
       <div className={styles.modes}>
         <span className="title">{name}</span>
         <span className="second">{MODES[from]} →</span>
@@ -46,7 +47,7 @@ export function TrustProposalCard({ curriculumId }: { curriculumId: string }) {
       </div>
       <p className="second">{scopeNote}</p>
       <p className="second">
-        <span className={styles.amber}>This holds for all that {name} does.</span> {MODES[to]}: {MEANINGS[to]}
+        <span className={card.amber}>This holds for all that {name} does.</span> {MODES[to]}: {MEANINGS[to]}
       </p>
       <div className={styles.modes}>
         <WorkButton

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { WorkButton } from '../../controls/WorkButton.tsx'
 import { outsideLibrary } from '../permissions.ts'
 import { LibraryApp, ManualApp } from './AppRows.tsx'

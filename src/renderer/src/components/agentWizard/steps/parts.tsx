@@ -1,7 +1,7 @@
 import type { CSSProperties, ReactNode } from 'react'
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, RegToggle } from '../../../../shared/index.ts'
 import { Choices } from '../../controls/Choices.tsx'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../controls/WorkButton.tsx'
 import { inWords } from '../choices.ts'
 import styles from './Steps.module.css'

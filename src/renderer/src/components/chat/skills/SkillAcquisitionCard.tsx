@@ -36,7 +36,7 @@ export function SkillAcquisitionCard({ data, setId, since, isPlain = false }: Sk
 
   return (
     <section
-      className={styles.card}
+      className="decision-card"
       data-wide={!isPlain || undefined}
       data-unread={!isPlain || undefined}
       data-state={isWaiting ? 'waiting' : undefined}

@@ -1,5 +1,5 @@
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { useRequest } from '../../../../shared/index.ts'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { SkillAcquisitionCard } from './SkillAcquisitionCard.tsx'
 
 /** The card of skills that were kept for the user's decision. */

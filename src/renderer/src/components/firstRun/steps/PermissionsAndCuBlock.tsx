@@ -1,5 +1,5 @@
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Group, Text } from '../Step.tsx'
 import { Switch } from './Switch.tsx'
 import styles from './steps.module.css'

@@ -1,7 +1,7 @@
 import type { Task } from '../../../../../contract/index.ts'
 import { requestOf } from '../../../../../contract/tasks.ts'
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { useRequest } from '../../../../shared/index.ts'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Section } from './Section.tsx'
 import styles from './TaskDetailPanel.module.css'
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction } from '../../../../shared/index.ts'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
 
 const ANSWERS = {
   approve: { label: 'Approve', done: '✓ Approved' },

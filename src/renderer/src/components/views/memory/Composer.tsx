@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type RefObject, useContext } from 'react'
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, RegField, useAction } from '../../../../shared/index.ts'
 import { currentPlatform } from '../../../lib/platform.ts'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { passFocus } from '../../controls/passFocus.ts'
 import { OperatorName } from '../../signIn/operatorName.ts'
 import rows from '../rows.module.css'

@@ -1,6 +1,6 @@
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, RegField, useAction } from '../../../../shared/index.ts'
 import { createValue } from '../../../lib/value.ts'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { HudSelect } from '../../controls/HudSelect.tsx'
 import { roster } from '../../records/roster.ts'
 import { useRecords } from '../../records/useRecords.ts'

@@ -1,7 +1,7 @@
 import type { Workflow } from '../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegField, useAction } from '../../../../shared/index.ts'
 import { createValue } from '../../../lib/value.ts'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Btn } from './form/Btn.tsx'
 import styles from './NewWorkflow.module.css'
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ScopedArtifactSummary } from '../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, RegClickable, useAction, useRequest } from '../../../../shared/index.ts'
 import {
   openInFileManagerLabel,
@@ -9,7 +10,6 @@ import {
 import { useRefresh } from '../../../lib/useRefresh.ts'
 import { counted, fileSize, shortTitle, when } from '../../../lib/wording.ts'
 import { openArtifact } from '../../artifact/openArtifact.ts'
-import { ErrorLine } from '../../controls/ErrorLine.tsx'
 import { Older, PIECE } from '../Older.tsx'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'

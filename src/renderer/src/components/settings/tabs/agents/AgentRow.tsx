@@ -1,7 +1,7 @@
 import type { Agent } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, type RegButtonProps, useAction } from '../../../../../shared/index.ts'
 import { Avatar } from '../../../agents/Avatar.tsx'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
 import styles from './Agents.module.css'
 

@@ -1,7 +1,7 @@
 import { type ReactNode, useRef } from 'react'
 import type { WorkspaceProgress } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, type RegButtonProps } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { useLostFocus } from '../../useLostFocus.ts'
 import styles from './Backup.module.css'
 

@@ -3,10 +3,10 @@ import {
   type MigrationPreFlight,
   type WorkspaceProgress,
 } from '../../../../../../contract/workspace.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction, useRequest } from '../../../../../shared/index.ts'
 import { playDestructiveWarning } from '../../../../lib/sounds.ts'
 import { createValue } from '../../../../lib/value.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { useKept } from '../../kept.tsx'
 import styles from './Backup.module.css'
 import { Buttons, Card, CardButton, Details, Failure, Progress } from './Card.tsx'

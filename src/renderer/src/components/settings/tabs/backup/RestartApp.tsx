@@ -1,5 +1,5 @@
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { Buttons, CardButton } from './Card.tsx'
 
 /** The workspace is opened only when the application starts. */

@@ -1,7 +1,7 @@
 import type { ListedCredential, PlatformCatalogEntry } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from './Connections.module.css'
 import { McpBadge, McpServer, useMcp } from './McpServer.tsx'

@@ -1,7 +1,7 @@
 import { type ReactNode, useRef } from 'react'
 import type { PlatformCatalogEntry, PlatformCredential } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { type Action, RegButton } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { useLostFocus } from '../../useLostFocus.ts'
 import styles from './Dialogs.module.css'

@@ -1,7 +1,7 @@
 import { useState } from 'react'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isDriven, RegField, useAction, useRequest } from '../../../../../shared/index.ts'
 import { currentPlatform } from '../../../../lib/platform.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
 import parts from '../parts.module.css'
 import { Section } from '../parts.tsx'

@@ -1,7 +1,7 @@
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { currentPlatform, thisDeviceLabel } from '../../../../lib/platform.ts'
 import { useGoverned } from '../../../../lib/useGoverned.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'

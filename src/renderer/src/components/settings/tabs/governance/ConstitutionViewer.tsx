@@ -1,5 +1,5 @@
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useRequest } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import parts from '../parts.module.css'
 import { Section } from '../parts.tsx'
 import styles from './Governance.module.css'

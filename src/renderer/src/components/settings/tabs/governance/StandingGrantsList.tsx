@@ -1,7 +1,7 @@
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction } from '../../../../../shared/index.ts'
 import { useGoverned } from '../../../../lib/useGoverned.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
 

@@ -1,6 +1,6 @@
 import type { PauseState } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction, useRequest } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Section } from '../parts.tsx'

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
 import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from './MemoryManager.module.css'
 

@@ -1,5 +1,5 @@
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import styles from './Profile.module.css'
 
 /** What the chief has written down about its user. */

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useControl } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import {
   addProvider,
   addressProblem,

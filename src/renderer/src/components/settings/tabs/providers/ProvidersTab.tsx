@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
 import { AddProvider } from './AddProvider.tsx'
 import { ProviderRow } from './ProviderRow.tsx'

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, RegToggle, useAction, useRequest } from '../../../../../shared/index.ts'
 import { biometricMechanismLabel } from '../../../../lib/platform.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import styles from './Security.module.css'
 
 const NOTE_MS = 6000

@@ -1,6 +1,6 @@
 import type { VoiceMode } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { providerName } from '../../../voice/providerName.ts'
 import { Section } from '../parts.tsx'
 import styles from './Sound.module.css'

@@ -1,5 +1,5 @@
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, RegClickable } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import styles from './Sound.module.css'
 import type { VoiceSettings } from './useVoiceSettings.ts'
 

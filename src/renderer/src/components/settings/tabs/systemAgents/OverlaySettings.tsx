@@ -1,8 +1,8 @@
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, RegSlider, useAction, useRequest } from '../../../../../shared/index.ts'
 import { AccentSwatches } from '../../../../../shared/orb/AccentSwatches.tsx'
 import { AFTER_ACCENT, BEFORE_ACCENT, type Range } from '../../../../../shared/orb/look.ts'
 import { useOrbPrefs } from '../../../../../shared/orb/useOrbPrefs.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { Section } from '../parts.tsx'
 import styles from './OverlaySettings.module.css'
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, toggled } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { providerName } from '../../../voice/providerName.ts'
 import styles from '../parts.module.css'
 import { Section } from '../parts.tsx'

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { WorkspaceInventory, WorkspaceRegistryEntry } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, RegField, useAction } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import styles from './Workspace.module.css'
 
 /** A workspace whose files are to be deleted, and what it holds. */

@@ -1,7 +1,7 @@
 import type { MeetingRow, OkResult } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { explained } from '../../../meeting/explained.ts'
 import type { useQuestion } from './useQuestion.tsx'
 import styles from './Workspace.module.css'

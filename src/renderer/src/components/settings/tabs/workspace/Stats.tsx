@@ -1,7 +1,7 @@
 import { fmtBytes } from '../../../../../../contract/workspace.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useRequest } from '../../../../../shared/index.ts'
 import { grouped } from '../../../../lib/wording.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import styles from './Workspace.module.css'
 
 export function Stats() {

@@ -1,6 +1,6 @@
 import { useState } from 'react'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegField, useAction } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { Modal } from '../../../layers/Modal.tsx'
 import { Btn } from '../form/Btn.tsx'
 import styles from './Canvas.module.css'

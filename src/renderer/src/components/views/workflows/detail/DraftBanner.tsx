@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { Confirmation } from '../../../layers/Confirmation.tsx'
 import { Btn } from '../form/Btn.tsx'
 import styles from './WorkflowDetail.module.css'

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../../shared/icons.tsx'
 import { accepted, RegField, useControl } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { Btn } from '../form/Btn.tsx'
 import type { AnswerKind, PendingItem } from './live.ts'
 import styles from './RunPanel.module.css'

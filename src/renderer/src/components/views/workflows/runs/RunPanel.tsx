@@ -1,7 +1,7 @@
 import type { WorkflowRun, WorkflowStep } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegClickable, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { openTask } from '../../../task/openTask.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Switch } from '../form/fields.tsx'

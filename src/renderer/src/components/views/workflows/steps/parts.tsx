@@ -1,6 +1,6 @@
 import type { Agent } from '../../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction } from '../../../../../shared/index.ts'
-import { ErrorLine } from '../../../controls/ErrorLine.tsx'
 import { Btn } from '../form/Btn.tsx'
 import { Sel } from '../form/fields.tsx'
 import { useEdits } from './edits.ts'
