@@ -24,13 +24,14 @@ test.concurrent.each([
       writeFileSync(join(folder, 'tvk-audiotap'), `#!/bin/sh\necho $$ > ${pid}\n${does}\n`, { mode: 0o755 })
     }
     Object.assign(process, { resourcesPath: folder })
-    const onExit = vi.fn()
+    // No mock: the start of another test would clear it.
+    const ends: string[] = []
     const sound = { onFrame() {}, onSpeechStart() {}, onSpeechEnd() {} }
     startAudioTap({ bundleId: 'com.google.Chrome', windowTitleHint: undefined }, process.pid, {
       ...sound,
-      onExit,
+      onExit: reason => ends.push(reason),
     })
-    await vi.waitFor(() => expect(onExit.mock.calls).toEqual([[reason]]), { timeout: 14_000 })
+    await vi.waitFor(() => expect(ends).toEqual([reason]), { timeout: 14_000 })
     if (!existsSync(pid)) return
     const isRunning = () => process.kill(Number(readFileSync(pid, 'utf8')), 0)
     await vi.waitFor(() => expect(isRunning).toThrow('ESRCH'), { timeout: 4000 })
