@@ -1,18 +1,9 @@
+import { VENDOR_ADDRESSES } from './vendors.ts'
+
 /** Every outside address of the system, whole: scheme, host, port and path. */
 export const ADDRESSES = {
-  anthropic: 'https://api.anthropic.com',
-  openai: 'https://api.openai.com',
-  openrouter: 'https://openrouter.ai',
-  'google-generative': 'https://generativelanguage.googleapis.com',
+  ...VENDOR_ADDRESSES,
   elevenlabs: 'https://api.elevenlabs.io',
-  deepseek: 'https://api.deepseek.com',
-  groq: 'https://api.groq.com',
-  mistral: 'https://api.mistral.ai',
-  xai: 'https://api.x.ai',
-  perplexity: 'https://api.perplexity.ai',
-  together: 'https://api.together.xyz',
-  lmstudio: 'http://127.0.0.1:1234',
-  ollama: 'http://127.0.0.1:11434',
   website: 'https://duvevov.example',
   'brave-search': 'https://api.search.brave.com',
   'brave-search-keys': 'https://api-dashboard.search.brave.com/app/keys',
@@ -49,21 +40,6 @@ export const ADDRESSES = {
 } as const
 
 export type AddressName = keyof typeof ADDRESSES
-
-/** The pages on which vendors show what was used, by vendor. The user's browser opens them. */
-export const VENDOR_CONSOLES: Readonly<Record<string, string>> = {
-  anthropic: 'https://console.anthropic.com/settings/usage',
-  openai: 'https://platform.openai.com/usage',
-  openrouter: 'https://openrouter.ai/activity',
-  google: 'https://aistudio.google.com/usage',
-  deepseek: 'https://platform.deepseek.com/usage',
-  qwen: 'https://bailian.console.aliyun.com',
-  groq: 'https://console.groq.com/dashboard/usage',
-  mistral: 'https://console.mistral.ai/usage',
-  xai: 'https://console.x.ai',
-  perplexity: 'https://www.perplexity.ai/account/api',
-  together: 'https://api.together.ai/settings/billing',
-}
 
 /** The only outside origins that the main window's content policy lets its page connect to. */
 export const PAGE_CONNECTIONS: readonly string[] = [

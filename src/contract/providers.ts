@@ -1,21 +1,6 @@
 import type { OkResult, SuccessResult } from './results.ts'
 import type { ShortText } from './texts.ts'
-
-export type ProviderVendor =
-  | 'anthropic'
-  | 'openai'
-  | 'openrouter'
-  | 'google'
-  | 'deepseek'
-  | 'qwen'
-  | 'groq'
-  | 'mistral'
-  | 'xai'
-  | 'perplexity'
-  | 'together'
-  | 'ollama'
-  | 'lmstudio'
-  | 'custom'
+import type { ModelInfo, ProviderVendor } from './vendors.ts'
 
 export type ProviderType = 'cloud' | 'local'
 
@@ -45,16 +30,6 @@ export type NewProviderInput = Pick<ProviderConfig, 'vendor' | 'name' | 'type' |
 
 /** An absent field keeps its value. */
 export type ProviderPatch = Partial<Pick<ProviderConfig, 'name' | 'baseUrl' | 'defaultModel' | 'enabled'>>
-
-export interface ModelInfo {
-  readonly id: string
-  readonly name: string
-  readonly contextWindow: number
-  readonly supportsStreaming: boolean
-  readonly supportsTools: boolean
-  readonly costPer1kInputTokens?: number
-  readonly costPer1kOutputTokens?: number
-}
 
 /**
  * What stood in the way of a provider's answer: its key is missing or refused, it doesn't have the model, its plan is

@@ -1,3 +1,5 @@
+import { type ProviderVendor, VENDORS } from '../../src/contract/vendors.ts'
+
 /** What a vendor knows of one of its models. */
 export interface Model {
   readonly id: string
@@ -17,7 +19,7 @@ export function modelOf(offer: Offer): Model {
 }
 
 /** What the real vendors list, in part. Those that come first are no models for a chat. */
-export const OFFERED: Readonly<Record<string, readonly Offer[]>> = {
+const OFFERED: Readonly<Record<string, readonly Offer[]>> = {
   anthropic: [
     ...['claude-sonnet-4-6', 'claude-opus-4-6', 'claude-haiku-4-5-20251001', 'claude-opus-4-8'],
     'claude-sonnet-5',
@@ -36,6 +38,10 @@ export const OFFERED: Readonly<Record<string, readonly Offer[]>> = {
   lmstudio: ['text-embedding-nomic-embed-text-v1.5', 'qwen3-8b'],
   custom: ['custom-small', 'custom-large'],
 }
+
+/** What a vendor lists until a test says otherwise: at least the model that its new providers ask for. */
+export const offersOf = (vendor: string): readonly Offer[] =>
+  OFFERED[vendor] ?? [VENDORS[vendor as ProviderVendor]?.defaultModel || 'any-model']
 
 /** Google's list has a folder before each name, and Ollama's a tag after it; requests may leave them out. */
 export const findModel = (models: readonly Model[], asked: string): Model | undefined =>

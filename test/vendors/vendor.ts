@@ -2,7 +2,7 @@ import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:
 import { buffer } from 'node:stream/consumers'
 import { anthropicWire } from './anthropic.ts'
 import { isOnScreen, refusalOnScreen } from './computerUse.ts'
-import { findModel, loaded, type Model, modelOf, OFFERED, type Offer, shown } from './models.ts'
+import { findModel, loaded, type Model, modelOf, type Offer, offersOf, shown } from './models.ts'
 import { ollamaWire } from './ollama.ts'
 import { openAIWire } from './openai.ts'
 import { errorBody, type Refusal, refusalOf, wrongKey } from './refusals.ts'
@@ -47,7 +47,7 @@ export function vendorAt(name: string, baseUrl: string) {
   const routes = new Map<string, (asked: Asked) => Response | Promise<Response>>()
   let usual: Script = `Hello from ${name}.`
   let rightKey: string | undefined
-  let models: readonly Model[] = (OFFERED[name] ?? []).map(modelOf)
+  let models: readonly Model[] = offersOf(name).map(modelOf)
 
   async function serve(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = 'GET', headers } = request

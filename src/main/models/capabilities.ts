@@ -1,4 +1,5 @@
 import type { ProviderVendor } from '../../contract/index.ts'
+import { VENDOR_IDS, VENDORS } from '../../contract/vendors.ts'
 
 type Models = Readonly<Partial<Record<ProviderVendor, string>>>
 
@@ -30,12 +31,6 @@ export function mediaModels(capability: Capability): Models | null {
 }
 
 /** The model that a chosen provider is asked for first; vendors that are missing here use the record's default model. */
-export const CAPABLE_MODELS: Models = {
-  anthropic: 'claude-sonnet-4-6',
-  openai: 'gpt-4o',
-  openrouter: 'anthropic/claude-sonnet-4.6',
-  mistral: 'mistral-large-latest',
-  xai: 'grok-4.3',
-  qwen: 'qwen-max',
-  perplexity: 'sonar-pro',
-}
+export const CAPABLE_MODELS: Models = Object.fromEntries(
+  VENDOR_IDS.filter(id => VENDORS[id].prefersDefault).map(id => [id, VENDORS[id].defaultModel]),
+)

@@ -6,9 +6,10 @@ import type {
   ProviderVendor,
   RemovedProvider,
 } from '../../contract/index.ts'
+import { VENDORS } from '../../contract/vendors.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { db, flag, getAppPref, setAppPref, table, value } from '../storage/index.ts'
-import { PROVIDER_DISPLAY_NAMES, providerType } from './vendors.ts'
+import { providerType } from './vendors.ts'
 
 const RANK_STEP = 10
 
@@ -102,19 +103,16 @@ export function countProviders(): { all: number; enabled: number } {
 /** The vendor decides who receives the key, the type whether the user is asked before money is spent. */
 function checked(input: NewProviderInput): NewProviderInput {
   const { vendor, type, defaultModel, baseUrl } = input
-  if (!Object.hasOwn(PROVIDER_DISPLAY_NAMES, vendor))
-    throw new ExplainedError(`Unknown provider vendor '${vendor}'`)
+  if (!Object.hasOwn(VENDORS, vendor)) throw new ExplainedError(`Unknown provider vendor '${vendor}'`)
   if (type !== 'cloud' && type !== 'local') throw new ExplainedError(`Unknown provider type '${type}'`)
   if (typeof defaultModel !== 'string') throw new ExplainedError('The provider has no default model.')
   requireAddress(vendor, baseUrl)
   return input
 }
 
-/** These have no address that all their users share; the key goes to the user's own and nowhere else. */
-const ADDRESSED: readonly ProviderVendor[] = ['custom', 'qwen']
-
+/** Some have no address that all their users share; the key goes to the user's own and nowhere else. */
 function requireAddress(vendor: ProviderVendor, baseUrl: string | null | undefined): void {
-  if (ADDRESSED.includes(vendor) && !baseUrl?.trim()) {
+  if (VENDORS[vendor]?.address === null && !baseUrl?.trim()) {
     throw new ExplainedError('This provider needs its base address.')
   }
 }

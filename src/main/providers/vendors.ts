@@ -1,25 +1,13 @@
 import type { ProviderType, ProviderVendor } from '../../contract/index.ts'
 import { THIS_COMPUTER } from '../../contract/providers.ts'
+import { VENDOR_IDS, VENDORS } from '../../contract/vendors.ts'
 
-export const PROVIDER_DISPLAY_NAMES: Readonly<Record<ProviderVendor, string>> = {
-  anthropic: 'Anthropic',
-  openai: 'OpenAI',
-  openrouter: 'OpenRouter',
-  google: 'Google AI',
-  deepseek: 'Deepseek',
-  qwen: 'Qwen (Alibaba)',
-  groq: 'Groq',
-  mistral: 'Mistral AI',
-  xai: 'xAI (Grok)',
-  perplexity: 'Perplexity',
-  together: 'Together AI',
-  ollama: 'Ollama',
-  lmstudio: 'LM Studio',
-  custom: 'Custom Provider',
-}
+export const PROVIDER_DISPLAY_NAMES = Object.fromEntries(
+  VENDOR_IDS.map(id => [id, VENDORS[id].name]),
+) as Readonly<Record<ProviderVendor, string>>
 
 /** They run on this computer and need no key. */
-export const LOCAL_VENDORS: readonly ProviderVendor[] = ['ollama', 'lmstudio']
+export const LOCAL_VENDORS = VENDOR_IDS.filter(id => VENDORS[id].local)
 
 export const ANTHROPIC_VENDORS: readonly ProviderVendor[] = ['anthropic']
 

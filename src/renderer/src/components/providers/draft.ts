@@ -20,7 +20,7 @@ export const draftFor = (vendor: VendorChoice): ProviderDraft => ({
 
 /** Whether its models run on this computer, as those of the user's own server may. */
 export function isLocal({ vendor, address }: Pick<ProviderDraft, 'vendor' | 'address'>): boolean {
-  if (vendor.id !== 'custom') return vendor.local === true
+  if (vendor.id !== 'custom') return vendor.local
   return URL.canParse(address.trim()) && THIS_COMPUTER.test(new URL(address.trim()).hostname)
 }
 
@@ -31,7 +31,7 @@ export function addressProblem({
   vendor,
   address,
 }: Pick<ProviderDraft, 'vendor' | 'address'>): string | null {
-  if (!vendor.asksAddress) return null
+  if (vendor.address) return null
   if (!address.trim()) return 'Enter the base address of the provider; its key is sent there only.'
   if (/^https?:/i.test(address.trim()) && URL.canParse(address.trim())) return null
   return 'The base address has to be a whole one, such as https://models.example.com/v1.'
@@ -47,7 +47,7 @@ export function addProvider(draft: ProviderDraft): Promise<ProviderConfig> {
       type: isLocal(draft) ? 'local' : 'cloud',
       defaultModel: model.trim(),
       enabled: true,
-      ...(vendor.asksAddress && { baseUrl: address.trim() }),
+      ...(!vendor.address && { baseUrl: address.trim() }),
     },
     apiKey.trim() || undefined,
   )

@@ -62,7 +62,7 @@ export function ModelField({ draft, onChange, ...field }: FieldProps & { placeho
 
 /** Only for a vendor that has no address of its own. */
 export function AddressField({ draft, onChange, ...field }: FieldProps) {
-  if (!draft.vendor.asksAddress) return null
+  if (draft.vendor.address) return null
   return (
     <Captioned caption="Base address">
       <RegField

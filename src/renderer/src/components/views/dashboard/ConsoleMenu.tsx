@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { VENDOR_CONSOLES } from '../../../../../contract/addresses.ts'
 import type { ProviderUsage } from '../../../../../contract/index.ts'
+import { VENDORS } from '../../../../../contract/vendors.ts'
 import { Icon } from '../../../../shared/icons.tsx'
 import { RegButton, toggled } from '../../../../shared/index.ts'
 import { Menu, MenuItem } from '../../layers/Menu.tsx'
@@ -11,7 +11,7 @@ export function ConsoleMenu({ usage }: { usage: readonly ProviderUsage[] }) {
   const [open, setOpen] = useState(false)
   const close = () => setOpen(false)
   const consoles = usage.flatMap(({ providerId, providerName, vendor }) => {
-    const address = VENDOR_CONSOLES[vendor]
+    const address = VENDORS[vendor]?.console
     return address ? [{ providerId, providerName, address }] : []
   })
 
