@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
-import { useAction, useLatest, useRequest } from '../../../../shared/index.ts'
+import { useLatest, useRequest } from '../../../../shared/index.ts'
 import { hush } from '../../voice/aloud.ts'
-import { conversations, drafts } from '../talk/conversations.ts'
+import { conversations, drafts, newConversation } from '../talk/conversations.ts'
 import { openAndFollow } from '../talk/follow.ts'
 import { closeConversation, forgetConversation, isEmpty } from '../talk/history.ts'
 import { keepShown, recallUnsent } from '../talk/unsent.ts'
@@ -31,7 +31,12 @@ export function useTabs() {
     void openAndFollow(conversation)
     setTabs(last => opened(last, conversation))
   }, [])
-  const begin = useAction(async () => open(await window.tavik.chief.newSession()))
+  /** At once, without asking for an id: whoever has pressed for it types on. */
+  const begin = () => {
+    const id = crypto.randomUUID()
+    conversations.set(id, newConversation)
+    open(id)
+  }
   const start = useRequest(async () => {
     const { chief, workspaces } = window.tavik
     const { shown, unsent } = recallUnsent((await workspaces.list()).activeRoot)
@@ -44,7 +49,8 @@ export function useTabs() {
     }
     // Who was writing goes on there.
     const first = begun.find(([id]) => id === shown)?.[0] ?? latest ?? begun[0]?.[0]
-    open(first ?? (await chief.newSession()))
+    if (first) open(first)
+    else begin()
   })
   useEffect(() => {
     if (tabs.active) keepShown(tabs.active)
@@ -54,25 +60,26 @@ export function useTabs() {
     hush(conversation)
     const next = closed(latest.current, conversation)
     setTabs(next)
-    return next.all.length === 0 ? begin.run() : undefined
+    if (next.all.length === 0) begin()
   }
 
   return {
     ...tabs,
-    error: start.error ?? begin.error,
+    error: start.error,
     open,
     /** Not a second one beside an unused one. */
     begin: () => {
       const unused = tabs.all.find(({ conversation }) => isUnused(conversation))
-      return unused ? open(unused.conversation) : begin.run()
+      if (unused) open(unused.conversation)
+      else begin()
     },
     close(conversation: string) {
       closeConversation(conversation)
-      return leave(conversation)
+      leave(conversation)
     },
     forget(conversation: string) {
       forgetConversation(conversation)
-      return tabs.all.some(tab => tab.conversation === conversation) ? leave(conversation) : undefined
+      if (tabs.all.some(tab => tab.conversation === conversation)) leave(conversation)
     },
   }
 }
