@@ -24,7 +24,7 @@ export default defineConfig({
           exclude: ['src/renderer/**'],
           environment: 'node',
           // No unit's test may reach the developer's own workspace, nor open a window.
-          setupFiles: ['src/main/storage/testingHome.ts'],
+          setupFiles: ['src/main/storage/testingHome.ts', 'test/eachTest.ts'],
           alias: [{ find: /^electron$/, replacement: resolve('test/electron.ts') }],
         },
       },
@@ -43,6 +43,7 @@ export default defineConfig({
         test: {
           name: 'application',
           include: ['test/**/*.test.ts'],
+          setupFiles: ['test/eachTest.ts'],
           // After the quick ones. Each file starts applications of its own, and their browsers are heavy.
           sequence: { groupOrder: 1 },
           maxWorkers: Math.max(3, Math.floor(availableParallelism() / 2)),

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import type { WindowState } from './inside.ts'
+import { scripted } from './scripted.ts'
 
 /** What the application put before its user: a question such as a file dialog, or something just to be read. */
 export interface Notice {
@@ -34,7 +35,7 @@ const SEEN = Symbol('seen')
 
 export function personAt(application: ChildProcess): Person {
   const notices: Notice[] = []
-  const answers = new Map<string, unknown[]>()
+  const answers = scripted<{ readonly question: string; readonly value: unknown }>()
   const looks: ((windows: WindowState[]) => void)[] = []
   application.on('message', async (message: Message) => {
     if ('look' in message) {
@@ -43,13 +44,13 @@ export function personAt(application: ChildProcess): Person {
       notices.push({ kind: message.tell, details: message.details })
     } else if ('ask' in message) {
       notices.push({ kind: message.ask, details: message.details })
-      const value = await answers.get(message.ask)?.shift()
+      const index = answers.findIndex(({ question }) => question === message.ask)
+      const value = index < 0 ? undefined : await answers.splice(index, 1)[0]?.value
       const answer = value === SEEN ? { show: true } : { value }
       if (application.connected) application.send({ answer: message.id, ...answer })
     }
   })
-  const answer = (question: string, value: unknown) =>
-    void answers.set(question, [...(answers.get(question) ?? []), value])
+  const answer = (question: string, value: unknown) => void answers.push({ question, value })
   return {
     notices,
     answer,

@@ -1,4 +1,5 @@
 import type { AddressName } from '../../src/main/addresses/index.ts'
+import { scripted } from '../scripted.ts'
 import { type Refusals, signInAt } from './accounts.ts'
 import { googleFiles, Refusal } from './googleFiles.ts'
 import { serve } from './serve.ts'
@@ -44,7 +45,7 @@ export async function startGoogle() {
   /** What was sent and drafted, as text. */
   const written: { readonly raw: string; readonly threadId?: string }[] = []
   /** Refusals for the next requests, one each. */
-  const refusals: Response[] = []
+  const refusals = scripted<Response>()
 
   const url = await serve(async request => {
     const page = new URL(request.url)

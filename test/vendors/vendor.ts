@@ -1,5 +1,6 @@
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
+import { scripted } from '../scripted.ts'
 import { anthropicWire } from './anthropic.ts'
 import { isOnScreen, refusalOnScreen } from './computerUse.ts'
 import { findModel, loaded, type Model, modelOf, type Offer, offersOf, shown } from './models.ts'
@@ -42,8 +43,8 @@ export function vendorAt(name: string, baseUrl: string) {
   const wire: Wire = name === 'anthropic' ? anthropicWire : name === 'ollama' ? ollamaWire : openAIWire
   const base = new URL(baseUrl).pathname.slice(1 + name.length).replace(/\/$/, '')
   const asked: Asked[] = []
-  const queue: Script[] = []
-  const screenQueue: Script[] = []
+  const queue = scripted<Script>()
+  const screenQueue = scripted<Script>()
   const routes = new Map<string, (asked: Asked) => Response | Promise<Response>>()
   let usual: Script = `Hello from ${name}.`
   let rightKey: string | undefined
