@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { Database } from '../index.ts'
 import { enterEmptyHome, startStorage } from '../testingHome.ts'
@@ -14,7 +15,7 @@ function columns(db: Database) {
   return db.all(`
     SELECT t.name AS "table", c.name, c.type, c."notnull", c.dflt_value
     FROM sqlite_master AS t, pragma_table_info(t.name) AS c
-    WHERE t.type = 'table' AND t.name NOT LIKE '%old%' ORDER BY t.name, c.cid`)
+    WHERE t.type = 'table' AND t.name NOT LIKE '%old%' ORDER BY t.name, c.name`)
 }
 
 function rows(db: Database): Record<string, unknown[]> {
@@ -80,6 +81,16 @@ test('a database of an earlier version gets the columns of a new one and keeps w
   runMigrations()
   expect(db.all<{ rank: number }>(ranks).map(provider => provider.rank)).toEqual([0, 0, 0])
   expect(db.all(biometric)).toEqual([{ on_: 0 }, { on_: 0 }])
+})
+
+test('a workspace that users have gets every column of a new one', async () => {
+  const fresh = await openEmpty()
+  fresh.runMigrations()
+  const { db, runMigrations } = await openEmpty()
+  db.exec(readFileSync(new URL('version-0.9.7.sql', import.meta.url), 'utf8'))
+  runMigrations()
+  const advice = 'A column that is added only where the table is made is missing here: use addColumns'
+  expect(columns(db), advice).toEqual(columns(fresh.db))
 })
 
 test('a step that fails takes the whole upgrade back', async () => {
