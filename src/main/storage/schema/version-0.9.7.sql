@@ -1,7 +1,7 @@
 -- The tables of a workspace of version 0.9.7, for schema.test.ts: users have such workspaces, and every later version
 -- has to open them. So nothing here is ever renewed. A column that comes later is added by the code, with addColumns.
-
 -- A table that comes later can join them, as it was when a version first had it.
+
 CREATE TABLE workspaces (
   id TEXT PRIMARY KEY,
   name TEXT NOT NULL,
