@@ -22,7 +22,7 @@ it.each([
   ['src/main/index.ts', './startup/index.ts', 'fine'],
   ['src/main/index.ts', './startup/steps.ts', 'refused'],
   ['src/bridge/index.ts', 'node:fs', 'refused'],
-  ['src/overlay/index.ts', '../bridge/members.ts', 'fine'],
+  ['src/bridge/overlay.ts', './members.ts', 'fine'],
   [TOKENS, '../shared/tokens.css', 'fine'],
   [TOKENS, '../cockpit/Cockpit.tsx', 'refused'],
   [TOKENS, 'react', 'fine'],

@@ -55,8 +55,8 @@ const RULES: readonly Rule[] = [
     instead: 'Import what the index.ts of that subsystem exports.',
   },
   {
-    from: /^src\/(?:bridge|overlay)\//,
-    files: ['src/contract/', 'src/bridge/', 'src/overlay/'],
+    from: /^(src\/bridge\/)/,
+    files: ['src/contract/'],
     packages: ['electron'],
     instead:
       'What is installed into pages imports src/contract and electron: ask the main process by a channel.',

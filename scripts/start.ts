@@ -1,9 +1,9 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { constants } from 'node:os'
 import { headless } from '../src/shell/browser/start.ts'
 import { provideBrowser } from './setup/browser.ts'
 import { buildIfChanged } from './setup/build.ts'
-import { orExplain } from './setup/command.ts'
+import { orExplain, runQuietly } from './setup/command.ts'
 import { type Command, inElectron, isElectronWanted, onOwnShell } from './setup/desktop.ts'
 import { installPackages } from './setup/packages.ts'
 
@@ -39,9 +39,15 @@ function open({ program, args }: Command): void {
   const after = given.filter(arg => !isForRuntime(arg))
   const application = spawn(program, [...before, ...args, ...after], { stdio: 'inherit' })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.on(signal, () => application.kill(signal))
+    process.on(signal, () => askToEnd(application, signal))
   }
   application.on('exit', (code, signal) =>
     process.exit(code ?? 128 + (signal ? constants.signals[signal] : 0)),
   )
+}
+
+/** A signal would kill it on Windows. There its windows are asked to close; without any, it hears the terminal itself. */
+function askToEnd(application: ChildProcess, signal: NodeJS.Signals): void {
+  if (process.platform === 'win32') void runQuietly('taskkill', ['/pid', `${application.pid}`])
+  else application.kill(signal)
 }

@@ -1,3 +1,5 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -10,6 +12,9 @@ export interface Command {
 
 const MAIN = 'out/main/index.js'
 
+// Set in some terminals, such as those of editors, it keeps Electron from opening any window.
+delete process.env.ELECTRON_RUN_AS_NODE
+
 /** Asks for Electron also where the project's own shell is usual, and for the tests. */
 export const isElectronWanted = process.env.DUVEVOV_DESKTOP === 'electron'
 
@@ -19,8 +24,27 @@ export function onOwnShell(main = MAIN): Command {
   return { program: process.execPath, args: ['--import', shell, resolve(main)] }
 }
 
-/** The `electron` package answers the path of its program, which it downloads on first use. */
+/** The `electron` package answers the path of its program. */
 export function inElectron(main = MAIN): Command {
+  downloadElectron()
   const program: string = createRequire(import.meta.url)('electron')
   return { program, args: [findAppPath(dirname(resolve(main)))] }
+}
+
+/** The package would download its program by itself, but past the proxy that npm uses. */
+function downloadElectron(): void {
+  const { env } = process
+  if (env.ELECTRON_OVERRIDE_DIST_PATH || existsSync('node_modules/electron/path.txt')) return
+  console.log('Downloading Electron …')
+  const proxy = env.npm_config_https_proxy || env.npm_config_proxy
+  const { status } = spawnSync(process.execPath, ['node_modules/electron/install.js'], {
+    stdio: 'inherit',
+    env: {
+      ...env,
+      ELECTRON_GET_USE_PROXY: 'true',
+      ...(proxy && { HTTPS_PROXY: proxy, https_proxy: proxy }),
+      ...(env.npm_config_noproxy && { NO_PROXY: env.npm_config_noproxy, no_proxy: env.npm_config_noproxy }),
+    },
+  })
+  if (status !== 0) throw new Error('Electron could not be downloaded: the reason stands above.')
 }

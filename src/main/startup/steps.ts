@@ -1,8 +1,8 @@
-/** One step of start-up. A step without `run` is the place of a subsystem that isn't part of the system yet. */
+/** One step of start-up. */
 export interface Step {
   readonly name: string
   /** Start-up waits for a promise that it answers; work that may go on beside it answers nothing. */
-  readonly run?: () => unknown
+  readonly run: () => unknown
   /** What the log says when the step fails; start-up then goes on. Without it, a failure ends start-up. */
   readonly warning?: string
 }
@@ -10,7 +10,6 @@ export interface Step {
 export async function runSteps(steps: readonly Step[]): Promise<void> {
   const times: string[] = []
   for (const { name, run, warning } of steps) {
-    if (!run) continue
     const begun = performance.now()
     try {
       const result = run()
