@@ -28,7 +28,7 @@ export {
   type ValueInput,
 } from './google/sheets.ts'
 export { type Item, itemsIn } from './items.ts'
-export { askWithKey } from './keyed.ts'
+export { askWithKey, type KeyedService } from './keyed.ts'
 export { resolveMcpEndpointUrl } from './mcp/address.ts'
 export { callTool, disconnectAll, listTools } from './mcp/client.ts'
 export { asUser } from './mcp/connection.ts'

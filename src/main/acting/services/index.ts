@@ -1,3 +1,4 @@
+import type { KeyedService } from '../../connections/index.ts'
 import { messageOf } from '../../errors/index.ts'
 import { described } from './described.ts'
 import { docs } from './docs.ts'
@@ -8,7 +9,7 @@ import { sheets } from './sheets.ts'
 
 export type { Operation, Service } from './operation.ts'
 
-const OWN: Readonly<Record<string, Service>> = {
+const OWN: Readonly<Record<KeyedService, Service> & Record<string, Service>> = {
   gmail,
   google_docs: docs,
   google_sheets: sheets,
