@@ -49,6 +49,7 @@ export async function startApp(options: Options = {}) {
 
   const signsIn = !options.signedOut && !options.moving && !options.main
   const pages = () => browser.contexts().flatMap(context => context.pages())
+  const questions = new WeakSet<Page>()
 
   /** The window that shows this page of the page bundle, such as `cockpit/index`. */
   async function window(name = 'index'): Promise<AppWindow> {
@@ -71,12 +72,13 @@ export async function startApp(options: Options = {}) {
     pages,
     /** Evaluates an expression in the orb's page. */
     orb: (expression: string) => evaluateInOrb(browser, expression),
-    /** The window of a question that was left to the person. */
+    /** The window of the next question that was left to the person. That of the last one may still be closing. */
     async dialog(): Promise<Page> {
-      const isDialog = (page: Page) => page.url().includes('/.window-dialog') && !page.isClosed()
+      const isNext = (page: Page) => page.url().includes('/.window-dialog') && !questions.has(page)
       for (const end = Date.now() + 15_000; Date.now() < end; await sleep(20)) {
-        const page = pages().find(isDialog)
+        const page = pages().find(isNext)
         if (!page) continue
+        questions.add(page)
         await page.locator('.ready').waitFor()
         return page
       }
