@@ -242,7 +242,8 @@ export class WebContents extends EventEmitter implements Served {
     const loaded = new Promise<void>(resolve => this.once('did-finish-load', () => resolve()))
     this.#asked = withoutHash(url)
     const { errorText } = await session.send('Page.navigate', { url: toPageAddress(url) })
-    if (errorText) this.#fail(url, errorText.replace('net::', ''), -2)
+    // Whoever listens tells a load that was given up from one that failed.
+    if (errorText) this.#fail(url, errorText.replace('net::', ''), errorText === 'net::ERR_ABORTED' ? -3 : -2)
     await loaded
     // The way back would lead to the empty page with which the window was opened.
     if (isFirst) void session.send('Page.resetNavigationHistory')
