@@ -10,6 +10,9 @@ describeContract()
 const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
 const define = { __APP_VERSION__: JSON.stringify(version) }
 
+/** A busy machine is no fault: what is waited for may take its time. */
+const expectPatiently = { poll: { timeout: 20_000 } }
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
@@ -18,8 +21,9 @@ export default defineConfig({
         define,
         test: {
           name: 'units',
-          // A busy machine is no fault.
-          testTimeout: 30_000,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          expect: expectPatiently,
           include: ['src/**/*.test.ts', 'scripts/**/*.test.ts'],
           exclude: ['src/renderer/**'],
           environment: 'node',
@@ -33,7 +37,9 @@ export default defineConfig({
         plugins: [react()],
         test: {
           name: 'pages',
-          testTimeout: 30_000,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          expect: expectPatiently,
           include: ['src/renderer/**/*.test.{ts,tsx}'],
           environment: 'jsdom',
         },
@@ -47,8 +53,9 @@ export default defineConfig({
           // After the quick ones. Each file starts applications of its own, and their browsers are heavy.
           sequence: { groupOrder: 1 },
           maxWorkers: Math.max(3, Math.floor(availableParallelism() / 2)),
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          expect: expectPatiently,
         },
       },
     ],

@@ -54,7 +54,7 @@ export async function startApp(options: Options = {}) {
   /** The window that shows this page of the page bundle, such as `cockpit/index`. */
   async function window(name = 'index'): Promise<AppWindow> {
     const path = new RegExp(`(?<!/cockpit)/${name}\\.html$`)
-    for (const end = Date.now() + 15_000; Date.now() < end; await sleep(20)) {
+    for (const end = Date.now() + 30_000; Date.now() < end; await sleep(20)) {
       const page = pages().find(each => path.test(new URL(each.url()).pathname))
       if (!page) continue
       const found = drive(page)
@@ -75,7 +75,7 @@ export async function startApp(options: Options = {}) {
     /** The window of the next question that was left to the person. That of the last one may still be closing. */
     async dialog(): Promise<Page> {
       const isNext = (page: Page) => page.url().includes('/.window-dialog') && !questions.has(page)
-      for (const end = Date.now() + 15_000; Date.now() < end; await sleep(20)) {
+      for (const end = Date.now() + 30_000; Date.now() < end; await sleep(20)) {
         const page = pages().find(isNext)
         if (!page) continue
         questions.add(page)
@@ -119,7 +119,7 @@ function environment(home: Home, { platform, addresses, env }: Options): NodeJS.
 }
 
 async function connect(port: number, running: RunningProcess): Promise<Browser> {
-  for (const end = Date.now() + 20_000; Date.now() < end; await sleep(20)) {
+  for (const end = Date.now() + 60_000; Date.now() < end; await sleep(20)) {
     if (!running.isRunning()) break
     try {
       // With its defaults the driver would bring the animations back.

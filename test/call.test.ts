@@ -113,5 +113,5 @@ story('once the application is killed, nothing listens any more', { timeout: 120
   await expect.poll(capture.isCapturing, PATIENT).toBe(true)
   expect(capture.isRunning()).toBe(true)
   await app.kill()
-  await expect.poll(capture.isRunning, { timeout: 2000 }).toBe(false)
+  await expect.poll(capture.isRunning).toBe(false)
 })

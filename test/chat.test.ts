@@ -104,6 +104,7 @@ story(
 
 story('two conversations go on at once, each with its draft, and one can be stopped', async ({ app }) => {
   const main = await app.window()
+  const written = () => main.read('chief.input')
   await meetKaelo(main)
   ollama.next({ text: 'The first goes', ending: 'silence' }, 'The second is answered.')
   await say(main, 'First')
@@ -111,12 +112,12 @@ story('two conversations go on at once, each with its draft, and one can be stop
   await main.type('chief.input', 'half a thou')
 
   await main.click('chief.new-conversation')
-  expect(await main.read('chief.input')).toBe('')
+  await expect.poll(written).toBe('')
   await say(main, 'Second')
   await talk(main).getByText('The second is answered.').waitFor()
 
   await main.click('chief.tab.t0')
-  expect(await main.read('chief.input')).toBe('half a thou')
+  await expect.poll(written).toBe('half a thou')
   await main.click('chief.stop')
   await talk(main).getByText('I stopped here, as you asked.').waitFor()
   expect(await talk(main).innerText()).toContain('The first goes')
@@ -132,7 +133,7 @@ story('whoever types is heard, wherever the last press has left them', async ({ 
   // The one that is open is new already.
   await main.click('chief.new-conversation')
   await keyboard.type('b')
-  expect(await written()).toBe('b')
+  await expect.poll(written).toBe('b')
 
   ollama.next({ text: 'On and', ending: 'silence' })
   await keyboard.press('Enter')
@@ -140,7 +141,7 @@ story('whoever types is heard, wherever the last press has left them', async ({ 
   await main.click('chief.stop')
   await talk(main).getByText('I stopped here').waitFor()
   await keyboard.type('c')
-  expect(await written()).toBe('c')
+  await expect.poll(written).toBe('c')
 
   // Behind the open list nothing can be written.
   await main.click('chief.conversations')
@@ -187,7 +188,9 @@ story('earlier messages come while one scrolls up, and nothing jumps', async ({ 
   await talk(main).getByText('Message 200').hover()
 
   const replies = talk(main).getByText(/^Message \d+$/)
+  const above = () => talk(main).evaluate(list => list.closest('[tabindex]')?.scrollTop)
   for (let step = 0; step < 12; step++) {
+    await expect.poll(above).toBeGreaterThan(500)
     const tops = await replies.evaluateAll(all => all.map(each => each.getBoundingClientRect().top))
     const index = tops.findIndex(top => top > 100)
     const read = talk(main).getByText(await replies.nth(index).innerText(), { exact: true })

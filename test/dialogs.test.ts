@@ -11,7 +11,7 @@ beforeAll(async () => {
   for (const name of ['trip/a.png', 'trip/b.PNG', 'trip/notes.txt', 'trip/.secret.png', '~/old.txt'])
     home.write(`files/${name}`, '')
   app = await startFixture(home)
-}, 60_000)
+})
 afterAll(async () => {
   await app?.kill()
   home.remove()

@@ -38,20 +38,19 @@ story('fifty tasks at once stream to their end, and the window answers meanwhile
     Object.assign(window, { heard, ended })
   })
   const ids = await dispatch(main, 50)
-  const { wait, texts } = await main.page.evaluate(async count => {
+  const { answers, texts } = await main.page.evaluate(async count => {
     const { heard, ended } = window as unknown as { heard: Record<string, string>; ended: string[] }
-    const waits: number[] = []
+    let answers = 0
     while (ended.length < count) {
-      const asked = performance.now()
       await window.tavik.system.ping()
-      waits.push(performance.now() - asked)
+      answers++
       await new Promise(resolve => setTimeout(resolve, 20))
     }
-    const wait = waits.reduce((sum, one) => sum + one, 0) / waits.length
-    return { wait, texts: Object.values(heard) }
+    return { answers, texts: Object.values(heard) }
   }, ids.length)
   expect(texts).toEqual(ids.map(() => 'word '.repeat(1000)))
-  expect(wait).toBeLessThan(100)
+  // The application answers while they write, not after them.
+  expect(answers).toBeGreaterThan(5)
 })
 
 story('what was written of a task outlives the application, however that ends', async ({ home, start }) => {

@@ -84,7 +84,7 @@ story(
     for (const [index, [step, does]] of Object.entries(steps).entries()) {
       await main.page.locator('[aria-current=step]', { hasText: step }).waitFor()
       await does(main, app)
-      await expect.poll(stepsDone, { timeout: 8000 }).toBe(index + 1)
+      await expect.poll(stepsDone).toBe(index + 1)
       // For another workspace the application starts again.
       if (!app.isRunning()) ({ app, main } = await begin())
     }

@@ -12,7 +12,7 @@ const home = emptyHome()
 let app: Fixture
 beforeAll(async () => {
   app = await startFixture(home)
-}, 60_000)
+})
 afterAll(async () => {
   await app?.kill()
   home.remove()
@@ -280,4 +280,4 @@ test('after a kill it starts again at once with what the pages stored, and quits
   expect(await app.quit()).toBe(0)
   const left = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n')
   expect(left.filter(command => command.includes(home.path))).toEqual([])
-}, 90_000)
+})

@@ -27,7 +27,7 @@ export type AppWindow = ReturnType<typeof drive>
 
 /** A window as tests use it: its controls by their ids, and `page` for everything else. */
 export function drive(page: Page) {
-  page.setDefaultTimeout(8000)
+  page.setDefaultTimeout(20_000)
   const control = (id: string): Locator => page.locator(`[data-tvk-control="${id}"]`)
   const controls = () => page.evaluate(() => window.__tvkControls?.list() ?? [])
   async function waitForControl(id: string): Promise<void> {

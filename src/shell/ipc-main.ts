@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { IpcMain, IpcMainInvokeEvent } from 'electron'
 import { createEvent } from './event.ts'
 import type { Document, IpcMessage } from './window/preload.ts'
@@ -46,6 +47,9 @@ export function receive(sender: WebContents, document: Document, message: IpcMes
   else void answer(event, channel, args, reply => document.post('answer', id, reply))
 }
 
+/** As on a slow machine, for tests of what a page does meanwhile. */
+const answerDelay = Number(process.env.DUVEVOV_ANSWER_DELAY ?? 0)
+
 type Reply = { readonly result: unknown } | { readonly error: string }
 
 /** A result that can't be delivered counts as the handler's failure. */
@@ -58,7 +62,9 @@ async function answer(
   try {
     const handler = handlers.get(channel)
     if (!handler) throw new Error(`No handler registered for '${channel}'`)
-    reply({ result: await handler(event, ...args) })
+    const result = await handler(event, ...args)
+    if (answerDelay) await sleep(answerDelay)
+    reply({ result })
   } catch (error) {
     console.error(`Error occurred in handler for '${channel}':`, error)
     reply({ error: String(error) })

@@ -12,6 +12,7 @@ export async function sendStream(response: ServerResponse, wire: Wire, reply: Re
   for (const [index, chunk] of [...before, ...text, ...(ending ? [] : after)].entries()) {
     const early = rate ? begin + (index * 1000) / rate - performance.now() : 0
     if (early > 1) await sleep(early)
+    if (index === before.length + text.length) await reply.until
     for (const piece of pieces(Buffer.from(chunk), cut)) {
       if (response.destroyed) return
       if (!response.write(piece)) await drained(response)

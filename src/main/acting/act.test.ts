@@ -344,7 +344,7 @@ test('a tool runs once the user agrees, and one without an answer isn’t run ag
 
   choosing(['stuck'])
   const stuck = task('custom_mcp', 'Get stuck', onServer)
-  await vi.waitFor(() => expect(server.ran).toEqual(['delete_page', 'stuck']))
+  await expect.poll(() => server.ran).toEqual(['delete_page', 'stuck'])
   const { id: taskId } = getTask((listRunning()[0] ?? '') as string) ?? {}
   cancelTask(taskId ?? '')
   expect(await stuck).toMatchObject({ success: false })

@@ -126,7 +126,7 @@ test('one question is open at a time, and those behind it heed what came meanwhi
   ask.mockReturnValueOnce(new Promise(resolve => (answer = resolve)))
   const aborted = new AbortController()
   const waiting = [refusal({}), refusal({}, aborted.signal), refusal({ name: 'send' }), refusal({})]
-  await vi.waitFor(() => expect(ask).toHaveBeenCalled())
+  await expect.poll(() => ask).toHaveBeenCalled()
   aborted.abort(new Error('cancelled'))
   await keep('gmail', { send: 'block' })
   answer({ response: 1, checkboxChecked: true })

@@ -312,7 +312,7 @@ test('an answer without an end is ended', async () => {
 })
 
 test('a turn that the user stops ends with what was said; one whose conversation is deleted leaves nothing', async () => {
-  const untilShown = (turnId: string) => vi.waitFor(() => expect(window.shown(turnId)).toContain('One two'))
+  const untilShown = (turnId: string) => expect.poll(() => window.shown(turnId)).toContain('One two')
   ollama.next({ text: 'One two three', ending: 'silence' }, { text: 'One two three', ending: 'silence' })
   const stopped = say('Count', 'first')
   await untilShown('first')

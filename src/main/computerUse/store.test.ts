@@ -65,14 +65,14 @@ test('screenshots outlive their task only as a recording that the user wants', a
   const id = step('unrecorded', gone)
   expect(readFileSync(gone, 'utf8')).toBe('picture')
   finalizeCuTask('unrecorded', 'STOPPED', TOTALS)
-  await vi.waitFor(() => expect(existsSync(gone)).toBe(false))
-  await vi.waitFor(() => expect(row('computer_use_iterations', id)).toMatchObject({ screenshot_path: null }))
+  await expect.poll(() => existsSync(gone)).toBe(false)
+  await expect.poll(() => row('computer_use_iterations', id)).toMatchObject({ screenshot_path: null })
 
   setControlConfig({ recordingMode: 'screenshots' })
   begin('recorded')
   const kept = picture('recorded')
   finalizeCuTask('recorded', 'DONE', TOTALS)
-  await vi.waitFor(async () => expect(await getRecordingSession('recorded')).not.toBeNull())
+  await expect.poll(() => getRecordingSession('recorded')).not.toBeNull()
 
   setControlConfig({ recordingMode: 'off' })
   const left = picture('left-by-a-crash')

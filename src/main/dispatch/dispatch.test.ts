@@ -46,8 +46,7 @@ const newTask = () =>
 const dispatch = (taskId: string, agentId = agent.id, providerId = provider?.id ?? '') =>
   request('ai:dispatch', taskId, agentId, 'Say it', providerId, 'gpt-4o')
 
-const writing = (taskId: string) =>
-  vi.waitFor(() => expect(sent.some(chunk => chunk.taskId === taskId)).toBe(true))
+const writing = (taskId: string) => expect.poll(() => sent.some(chunk => chunk.taskId === taskId)).toBe(true)
 
 function stagedNotes(): { readonly taskId: string; readonly result: string }[] {
   const staging = join(MEMORY_DIR, 'staging')
@@ -193,7 +192,7 @@ test('cancelling ends one task at its vendor, and no other', async () => {
 
   expect(await request('ai:cancel', cancelled)).toBe(true)
   expect(await outcome).toEqual({ success: false, error: 'The task was cancelled.' })
-  await vi.waitFor(() => expect(asked?.leftAt).toBeDefined())
+  await expect.poll(() => asked?.leftAt).toBeDefined()
   expect(getTask(cancelled)).toMatchObject({
     status: 'cancelled',
     result: expect.stringMatching(/^word word/),
@@ -263,4 +262,4 @@ test('fifty tasks at once end as they should and leave no memory behind', async 
   const before = heap()
   await fiftyTasks()
   expect(heap() / before).toBeLessThan(1.1)
-}, 20_000)
+})

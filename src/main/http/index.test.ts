@@ -63,9 +63,9 @@ describe('a request to an outside service', () => {
   it('leaves a stream alone once the answer has begun', async () => {
     const address = await serve((_request, response) => {
       response.write('one ')
-      setTimeout(() => response.end('two'), 700)
+      setTimeout(() => response.end('two'), 2500)
     })
-    const answer = await send(address, { timeoutMs: 400 })
+    const answer = await send(address, { timeoutMs: 2000 })
     expect(await answer.text()).toBe('one two')
   })
 

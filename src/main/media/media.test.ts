@@ -208,7 +208,7 @@ test.each([
   const [task] = listTasks(DEFAULT_WS_ID, { status: 'running' })
   expect(await request('ai:cancel', task?.id ?? '')).toBe(true)
   expect(outcome(await answer)).toMatchObject({ status: 'cancelled', error: null, result: '' })
-  await vi.waitFor(() => expect(one.leftAt).toBeDefined())
+  await expect.poll(() => one.leftAt).toBeDefined()
 })
 
 test('where a model has ended, the vendor’s next one answers, and without one the next vendor', async () => {

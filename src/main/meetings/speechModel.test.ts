@@ -64,7 +64,7 @@ test('to remove the model ends its download', async () => {
   const download = request('meeting:modelDownload')
   await vi.waitFor(async () => {
     expect((await request('meeting:modelStatus')).download).toEqual({ receivedBytes: 4, totalBytes: SIZE })
-  })
+  }, 20_000)
   expect(await request('meeting:modelDelete')).toEqual({ ok: true })
   expect(await download).toEqual({ ok: false, error: 'The download of the speech model was ended.' })
   expect(statSync(whisperModelPath(), { throwIfNoEntry: false })).toBeUndefined()

@@ -137,12 +137,8 @@ test('pausing stops a pass before its next request, and notes wait, too', async 
 
 test('a pass falls due every hour', async () => {
   work('Count')
-  const due = Date.now() + 60 * 60_000
   await tick()
   work('Feed')
-  await vi.waitFor(() => {
-    vi.advanceTimersByTime(5 * 60_000)
-    expect(prompts().filter(isAudit)).toHaveLength(2)
-  })
-  expect(Date.now()).toBeLessThan(due + 15 * 60_000)
+  vi.advanceTimersByTime(70 * 60_000)
+  await expect.poll(() => prompts().filter(isAudit)).toHaveLength(2)
 })

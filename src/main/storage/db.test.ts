@@ -55,11 +55,14 @@ test('a program that holds the database is named, and the application waits for 
   const other = openDatabase(DB_PATH)
   const write = () => db.run("REPLACE INTO app_prefs VALUES ('held', 'no')")
   other.exec('BEGIN IMMEDIATE')
-  expect(write).toThrow('Another program holds')
-  const start = performance.now()
-  for (let count = 0; count < 20; count++)
-    expect(() => db.transaction(write)).toThrow('Another program holds')
-  expect(performance.now() - start).toBeLessThan(500)
+  const timeOf = (work: () => unknown) => {
+    const start = performance.now()
+    expect(work).toThrow('Another program holds')
+    return performance.now() - start
+  }
+  const waited = timeOf(write)
+  const later = Array.from({ length: 20 }, () => timeOf(() => db.transaction(write)))
+  expect(later.reduce((sum, time) => sum + time)).toBeLessThan(10 * waited)
   other.exec('COMMIT')
   expect(write()).toBe(1)
   other.close()

@@ -116,11 +116,11 @@ test('a restart ends no work unless the user says so', async () => {
   const work = doWork({ name: 'A letter' }, () => ended.promise)
   const ask = vi.spyOn(dialog, 'showMessageBox')
   report('update:restartNow')
-  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce())
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce(), 20_000)
   ended.resolve()
   await work
   expect(client.quitAndInstall).not.toHaveBeenCalled()
   report('update:restartNow')
-  await vi.waitFor(() => expect(client.quitAndInstall).toHaveBeenCalled())
+  await vi.waitFor(() => expect(client.quitAndInstall).toHaveBeenCalled(), 20_000)
   expect(ask).toHaveBeenCalledOnce()
 })

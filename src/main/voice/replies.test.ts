@@ -76,7 +76,7 @@ test('a silenced reply says nothing more, also when it was written to its end', 
   elevenlabs.on('', () => new Promise(() => {}))
   const id = await start()
   const spoken = request('voice:speakStreamText', id, 'One. Two. Three.')
-  await vi.waitFor(() => expect(said()).toEqual(['One.']))
+  await vi.waitFor(() => expect(said()).toEqual(['One.']), 20_000)
   await request('voice:speakStreamCancel', id)
   await spoken
   await request('voice:speakStreamText', id, 'Four.')
@@ -126,7 +126,7 @@ test('a voice that never answers is waited for once', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const spoken = request('voice:speakStreamText', id, 'One. Two. Three.')
-  await vi.waitFor(() => expect(said()).toEqual(['One.']))
+  await vi.waitFor(() => expect(said()).toEqual(['One.']), 20_000)
   await vi.advanceTimersByTimeAsync(30_000)
   await spoken
   expect(await request('voice:speakStreamEnd', id)).toContain('did not answer within 30 seconds')

@@ -50,6 +50,19 @@ test('a read that fails keeps the last value and says why, until it succeeds', a
   expect(view.now()).toMatchObject({ value: 'stored', error: null, underWay: false })
 })
 
+test('who asks again before the answer is there still sees answers, and never an older one after a newer', async () => {
+  const { ask, answer } = requests<Answer>()
+  const view = await renderHook(() => useRequest(ask), null)
+  const again = () => act(async () => void view.now().again())
+  await again()
+  await again()
+  await answer(0, 'first')
+  expect(view.now()).toMatchObject({ value: 'first', underWay: true })
+  await answer(2, 'third')
+  await answer(1, 'second')
+  expect(view.now()).toMatchObject({ value: 'third', underWay: false })
+})
+
 test('an action reports its newest run and answers every caller', async () => {
   const { ask, answer, fail } = requests<{ ok: boolean; error?: string; canceled?: true }>()
   const view = await renderHook(() => useAction(ask), null)

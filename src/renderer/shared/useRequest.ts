@@ -24,12 +24,14 @@ const waiting = { error: null, underWay: true }
 /**
  * Asks the main process when the view mounts and whenever one of the inputs changes:
  * `const providers = useRequest(() => window.tavik.providers.list())`.
- * An answer that arrives after a newer question, or after the view has gone, is dropped.
+ * An answer that arrives after a newer one, or after the view has gone, is dropped.
  */
 export function useRequest<T>(ask: () => Promise<T> | T, inputs: readonly unknown[] = []): Reading<T> {
   const [state, setState] = useState<ReadingState<T>>(waiting)
   const latestAsk = useLatest(ask)
   const newest = useRef(0)
+  /** Nothing that was asked up to here is shown any more. */
+  const shown = useRef(0)
 
   // While rendering, so that nothing is ever drawn with the answer for other inputs.
   const [asked, setAsked] = useState(inputs)
@@ -43,13 +45,16 @@ export function useRequest<T>(ask: () => Promise<T> | T, inputs: readonly unknow
     const mine = ++newest.current
     setState(last => (last.underWay ? last : { ...last, ...waiting }))
     const answer = await settled(latestAsk.current)
-    if (mine !== newest.current) return
-    if (isFailure(answer)) setState(last => ({ ...last, error: failureSentence(answer), underWay: false }))
-    else setState({ value: answer as Succeeded<T>, error: null, underWay: false })
+    // Not only the newest: who asks again faster than answers come would never see one.
+    if (mine <= shown.current) return
+    shown.current = mine
+    const underWay = mine < newest.current
+    if (isFailure(answer)) setState(last => ({ ...last, error: failureSentence(answer), underWay }))
+    else setState({ value: answer as Succeeded<T>, error: null, underWay })
   }, [latestAsk])
 
   const replace = useCallback((value: Succeeded<T>) => {
-    newest.current++
+    shown.current = newest.current
     setState({ value, error: null, underWay: false })
   }, [])
 
@@ -58,7 +63,7 @@ export function useRequest<T>(ask: () => Promise<T> | T, inputs: readonly unknow
   useLayoutEffect(() => {
     void again()
     return () => {
-      newest.current++
+      shown.current = newest.current
     }
   }, [asked, again])
 

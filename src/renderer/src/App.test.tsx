@@ -91,7 +91,7 @@ test('the settings drawer switches the boot cascade for the next launch', async 
   await press('app.openSettings')
   await press('settings.workspace')
   const settings = () => page.querySelector('[data-tvk-read-surface="settings"]')?.textContent
-  await vi.waitFor(() => expect(settings()).toContain('OFF'))
+  await expect.poll(settings).toContain('OFF')
   await press('settings.ctrl-3')
   expect(getControl('settings.ctrl-3')?.label).toBe('ON')
 })

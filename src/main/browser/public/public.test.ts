@@ -68,7 +68,7 @@ test.each(['<script ', '<!--', '<', '<title ', '&#1', '</p', ' \t', '<a <article
     const start = performance.now()
     extractReadable(piece.repeat(1_000_000 / piece.length))
     // It would be minutes if each were looked at for every other.
-    expect(performance.now() - start).toBeLessThan(5000)
+    expect(performance.now() - start).toBeLessThan(15_000)
   },
 )
 

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { BrowserWindow } from 'electron'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { report, request } from '../../../../test/request.ts'
 import type { Flow, FlowRun } from '../../../contract/index.ts'
 import { setMainWindow } from '../../window/index.ts'
@@ -45,7 +45,7 @@ beforeEach(() => {
 })
 afterEach(() => setMainWindow(null))
 
-const nextRun = (count: number) => vi.waitFor(() => expect(sent).toHaveLength(count))
+const nextRun = (count: number) => expect.poll(() => sent).toHaveLength(count)
 
 test('pictures are numbered as they come, and their labels never leave the folder', async () => {
   openWindow()

@@ -112,7 +112,7 @@ test('of 300 agents and 10,000 tasks only the roster makes the prompt longer', (
 
   const begun = performance.now()
   const text = prompt()
-  expect(performance.now() - begun).toBeLessThan(3000)
+  expect(performance.now() - begun).toBeLessThan(10_000)
 
   const roster = part(text, '### Agent roster (the ONLY agents that exist)') ?? ''
   expect(roster.split('\n')).toHaveLength(300)

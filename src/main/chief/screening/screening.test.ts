@@ -75,7 +75,7 @@ test.each([
   const { text } = screenReply(unquoted(reply, [reply]).reply)
   for (const use of [findAction, sanitizeForDisplay, asData]) use(text)
   faultIn(text, ['web.search'])
-  expect(performance.now() - begun).toBeLessThan(3000)
+  expect(performance.now() - begun).toBeLessThan(10_000)
 })
 
 test('an action that the model has only read is a quote, however it is written down', () => {

@@ -1,4 +1,4 @@
-import { afterAll, expect, test, vi } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import { computer, observed } from '../../../../test/vendors/computerUse.ts'
 import { type Reply, replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import { PNG } from '../../../../test/vendors/media.ts'
@@ -157,5 +157,5 @@ test('whoever stops the task ends its request', async () => {
   const turn = adapter.nextAction(SEEN)
   setTimeout(() => stop.abort(new Error('STOP')), 100)
   await expect(turn).rejects.toThrow('STOP')
-  await vi.waitFor(() => expect(anthropic.asked.at(-1)?.leftAt).toBeDefined())
+  await expect.poll(() => anthropic.asked.at(-1)?.leftAt).toBeDefined()
 })

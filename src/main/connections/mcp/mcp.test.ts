@@ -104,7 +104,7 @@ test('a refresh that fails for a while, or ends after a new sign-in, costs no si
   const late = Promise.withResolvers<undefined>()
   server.signIn.now.answers = late.promise
   const waiting = call(id)
-  await vi.waitFor(() => expect(server.signIn.asked).toHaveLength(3))
+  await vi.waitFor(() => expect(server.signIn.asked).toHaveLength(3), 20_000)
   server.signIn.now.answers = undefined
   await signIn(id)
   const { accessToken } = getPlatformCredentialData(id) ?? {}
@@ -180,7 +180,7 @@ test('a preview runs only what says that it changes nothing, and what hangs runs
   }
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const stuck = call(id, 'stuck')
-  await vi.waitFor(() => expect(server.ran).toEqual(['stuck']))
+  await vi.waitFor(() => expect(server.ran).toEqual(['stuck']), 20_000)
   vi.advanceTimersByTime(120_000)
   expect(await stuck).toMatchObject({ error: expect.stringContaining('did not answer within 120 seconds') })
   expect(await call(id)).toMatchObject(WORKS)
@@ -228,7 +228,7 @@ test('a silent server is waited for half a minute', async () => {
   const id = await add(server.address)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const answer = verify(id)
-  await vi.waitFor(() => expect(answers).toHaveBeenCalled())
+  await vi.waitFor(() => expect(answers).toHaveBeenCalled(), 20_000)
   vi.advanceTimersByTime(30_000)
   expect(await answer).toMatchObject({ error: expect.stringContaining('did not answer within 30 seconds') })
 })

@@ -30,7 +30,7 @@ async function begin() {
     value => ({ value }),
     (error: Error) => ({ error: error.message }),
   )
-  await vi.waitFor(() => expect(opened).toHaveBeenCalled())
+  await vi.waitFor(() => expect(opened).toHaveBeenCalled(), 20_000)
   const page = new URL(opened.mock.lastCall?.[0] ?? '')
   const back = (fields: Record<string, string>, host = 'localhost') => {
     const address = new URL(redirectUri)

@@ -9,7 +9,7 @@ beforeAll(async () => {
   display = await startDisplay('1920x1080')
   Object.assign(process.env, display.env)
   other = await display.open('<textarea autofocus style="position:fixed;inset:0;width:100%;height:100%">')
-}, 60_000)
+})
 afterAll(() => display.end())
 
 /** A busy machine is no fault. */

@@ -176,7 +176,7 @@ test('recall counts words inside longer ones, repeated ones again, and sees ever
 
   writeFileSync(one, 'rewritten by hand: aaaaaaaaa')
   await request('memory:deleteNote', other)
-  await vi.waitFor(() => expect(scores('aaaa quokka')).toEqual([[one, 2]]))
+  await vi.waitFor(() => expect(scores('aaaa quokka')).toEqual([[one, 2]]), 20_000)
 })
 
 test('a note of any folder is found by any of its words, whatever their alphabet and length', async () => {

@@ -99,6 +99,6 @@ test('a conversation is deleted once that is confirmed, and a refusal stands in 
   sessions = sessions.slice(1)
   await act(async () => late.resolve({ ok: true, deletedMessages: 1 }))
   expect(calls.onDeleted).toHaveBeenCalledExactlyOnceWith('a')
-  await vi.waitFor(() => expect(control('delete-confirm')).toBeUndefined())
+  await expect.poll(() => control('delete-confirm')).toBeUndefined()
   expect(control('ctrl-2.a')).toBeUndefined()
 })

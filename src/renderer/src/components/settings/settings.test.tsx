@@ -135,7 +135,7 @@ test('a request for a tab is followed once, and an unresolved doubt comes back',
 
   await press('settings.sound')
   await rerender(<Page navigateTo="settings:memory" />)
-  await vi.waitFor(() => expect(page.textContent).toContain('Master Volume'))
+  await expect.poll(() => page.textContent).toContain('Master Volume')
 })
 
 test('a resolved flag leaves the focus to the next one; each names its agent, and its button the flag', async () => {

@@ -10,3 +10,8 @@ export const openTask = open.set
 
 /** The id of the task whose sheet is open. */
 export const useOpenTask = open.useValue
+
+/** Shows another task in the sheet of this one, unless the user has closed it meanwhile. */
+export function openInPlaceOf(id: string | null, next: string): void {
+  if (open.get() === id) open.set(next)
+}

@@ -5,6 +5,8 @@ interface Reading {
   readonly conversation: string
   /** It answers what the user has said aloud. */
   readonly wasSpoken: boolean
+  /** Whether the user wants it read. The reply may come sooner than the settings that say so. */
+  readonly isWanted: Promise<boolean>
   /** Its number in the main process; null when nothing can be spoken. */
   stream?: Promise<string | null>
   failure?: string
@@ -38,10 +40,16 @@ function tellDue(): void {
 
 /** Has the reply to a turn read aloud from its first sentence on, if the user wants that. */
 export async function readAloud(turnId: string, conversation: string): Promise<void> {
-  const { voiceEnabled, speakAllReplies } = await window.tavik.voice.getConfig()
   const wasSpoken = spokenIn.delete(conversation)
-  if (voiceEnabled && (wasSpoken || speakAllReplies)) readings.set(turnId, { conversation, wasSpoken })
+  const isWanted = wantsToHear(wasSpoken)
+  readings.set(turnId, { conversation, wasSpoken, isWanted })
+  if (!(await isWanted)) readings.delete(turnId)
   tellDue()
+}
+
+async function wantsToHear(wasSpoken: boolean): Promise<boolean> {
+  const { voiceEnabled, speakAllReplies } = await window.tavik.voice.getConfig()
+  return voiceEnabled && (wasSpoken || speakAllReplies)
 }
 
 function tell({ turnId, text }: ChiefTurnText, telling?: Telling): void {
@@ -56,6 +64,7 @@ function tell({ turnId, text }: ChiefTurnText, telling?: Telling): void {
 const NO_VOICE = 'This reply isn’t read aloud: no voice is connected. Connect one in Settings → Connections.'
 
 async function begin(reading: Reading): Promise<string | null> {
+  if (!(await reading.isWanted)) return null
   const answer = await window.tavik.voice.speakStreamStart()
   if (!answer.ok) {
     if (answer.error === 'NO_TTS_PROVIDER') reading.failure = NO_VOICE
@@ -78,8 +87,8 @@ export async function endReading(
 ): Promise<string | undefined> {
   const reading = readings.get(turnId)
   readings.delete(turnId)
-  if (asksUser && reading?.wasSpoken) window.tavik.voice.needsUser()
-  if (!reading) return undefined
+  if (!reading || !(await reading.isWanted)) return undefined
+  if (asksUser && reading.wasSpoken) window.tavik.voice.needsUser()
   tellDue()
   const failure = await endStream(reading, hasFailed)
   window.tavik.conversation.replyEnd()

@@ -115,7 +115,7 @@ test.each([
 test('a task that needs no approval starts once, however often its conversation is opened', async () => {
   start = async () => ({ ok: true, taskId: 't1', model: 'Sonnet' })
   await ask()
-  await vi.waitFor(() => expect(starts).toHaveLength(1))
+  await vi.waitFor(() => expect(starts).toHaveLength(1), 20_000)
   expect(starts[0]).toMatchObject({ agentId: 'kaelo', sessionId: 'c', proposalId: 'p', mode: 'supervised' })
   await hear('cu:taskStarted', { taskId: 't1', sessionId: 'c', tier: 1, model: 'Sonnet' })
 

@@ -73,7 +73,7 @@ test('what is sent during a reply goes out after it, as one message, and can be 
   const first = Promise.withResolvers<ChiefAnswer>()
   answer = () => first.promise
   const whole = say('First')
-  await vi.waitFor(() => expect(conversations.get('c')?.turns).toHaveLength(1))
+  await expect.poll(() => conversations.get('c')?.turns).toHaveLength(1)
   for (const text of ['Second', 'Third']) {
     drafts.set('c', text)
     await send('c')
@@ -101,7 +101,7 @@ test('whatever is not sent yet is kept for the next page, and nothing else', asy
   const first = Promise.withResolvers<ChiefAnswer>()
   answer = () => first.promise
   const whole = say('First')
-  await vi.waitFor(() => expect(conversations.get('c')?.turns).toHaveLength(1))
+  await expect.poll(() => conversations.get('c')?.turns).toHaveLength(1)
   expect(kept()).toBeUndefined()
   drafts.set('c', 'Second')
   await send('c')
@@ -116,7 +116,7 @@ test('after a failure nothing else goes out by itself, and the message can be se
   const first = Promise.withResolvers<ChiefAnswer>()
   answer = () => first.promise
   const whole = say('First')
-  await vi.waitFor(() => expect(conversations.get('c')?.turns).toHaveLength(1))
+  await expect.poll(() => conversations.get('c')?.turns).toHaveLength(1)
   drafts.set('c', 'Second')
   await send('c')
   const event = { type: 'failure', reason: 'No key.', textEnd: 0 } as const

@@ -3,7 +3,7 @@ import type { Task } from '../../../../../contract/index.ts'
 import { C } from '../../../palette.ts'
 import { openArtifact } from '../../artifact/openArtifact.ts'
 import { gatherLiveTexts } from '../liveTexts.ts'
-import { openTask, useOpenTask } from '../openTask.ts'
+import { openInPlaceOf, openTask, useOpenTask } from '../openTask.ts'
 import { mediaKind, mediaOrder, repeatOf } from '../repeatTask.ts'
 import { draftMedia, startMedia } from '../startMedia.ts'
 import type { Started } from '../startTask.ts'
@@ -12,14 +12,15 @@ import { useTaskRecord } from './useTaskRecord.ts'
 
 /** The sheet of the task that was opened with `openTask`, and what its buttons do to the record. */
 export function TaskSheet() {
-  const { task, again } = useTaskRecord(useOpenTask())
+  const id = useOpenTask()
+  const { task, again } = useTaskRecord(id)
   const repeat = task && repeatOf(task)
   useEffect(gatherLiveTexts, [])
 
   /** Shows what was started, which may be a task of its own. */
   async function follow(work: Promise<Started>): Promise<Started> {
     const started = await work
-    if (started.taskId) openTask(started.taskId)
+    if (started.taskId) openInPlaceOf(id, started.taskId)
     await again()
     return started
   }
