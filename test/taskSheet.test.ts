@@ -36,16 +36,17 @@ story('a task is watched, read, flagged, retried and cancelled in its sheet', as
   const sheet = main.page.getByRole('dialog', { name: 'Task' })
   const see = (text: string) => sheet.getByText(text).first().waitFor()
 
-  const seen = Promise.withResolvers<void>()
+  const opened = Promise.withResolvers<void>()
   vendors.anthropic.next({
     thinking: 'The user wants lamps. ',
     text: `Lamps: ${'word '.repeat(60)}**the last one**`,
-    until: seen.promise,
+    until: opened.promise,
+    rate: 40,
   })
   await dispatch(main, 'Compare lamps')
   await see('STREAMING')
+  opened.resolve()
   await main.page.getByText('The user wants lamps.').waitFor()
-  seen.resolve()
   await see('DONE')
   await see('the last one')
   await main.click('taskDetail.preview-artifact')

@@ -27,7 +27,7 @@ export interface Reply {
   readonly cutOff?: true | 'refused' | 'full'
   /** The vendor has searched the web for it, or pauses to be asked to go on. Where the vendor has such a search. */
   readonly search?: 'done' | 'paused'
-  /** What follows the text, such as its proper end, waits for this. */
+  /** The answer begins once this has come, however long the page has taken. */
   readonly until?: Promise<unknown>
   /** Chunks a second; as fast as can be when absent. */
   readonly rate?: number

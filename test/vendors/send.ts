@@ -6,13 +6,13 @@ import type { Reply, Wire } from './reply.ts'
 export async function sendStream(response: ServerResponse, wire: Wire, reply: Reply, model: string) {
   const { ending, rate, cut } = reply
   if (ending === 'silence' && !reply.text) return
+  await reply.until
   const [before, text, after] = wire.stream(reply, model)
   response.writeHead(200, { 'content-type': wire.type, 'cache-control': 'no-cache' })
   const begin = performance.now()
   for (const [index, chunk] of [...before, ...text, ...(ending ? [] : after)].entries()) {
     const early = rate ? begin + (index * 1000) / rate - performance.now() : 0
     if (early > 1) await sleep(early)
-    if (index === before.length + text.length) await reply.until
     for (const piece of pieces(Buffer.from(chunk), cut)) {
       if (response.destroyed) return
       if (!response.write(piece)) await drained(response)
