@@ -162,6 +162,16 @@ test('a released video prompt keeps the length and shape that were asked for', a
   ])
 })
 
+test('a sheet that is closed while its work begins stays closed', async () => {
+  await show({ status: 'draft', result: 'Waves at dawn', meta: { ...image, outputType: 'video' } })
+  await act(async () => {
+    void getControl('taskDetail.generate')?.invoke()
+    openTask(null)
+  })
+  expect(calls).toHaveBeenCalled()
+  expect(document.querySelector(':not([inert]) > [role=dialog]')).toBeNull()
+})
+
 test('a refusal is shown in the sheet, and told to whoever pressed the button', async () => {
   const text = await show({ status: 'draft', result: 'A red fox', meta: image })
   await act(async () => {
