@@ -3,7 +3,10 @@ import type { ShortText } from './texts.ts'
 /** Under this name count the answers about all that no rule can leave to an agent. */
 export const ALWAYS_ASKED = 'destructive_external'
 
-/** The preference that holds "1" once the user has ticked that agents need no more answers in connected services. */
+/**
+ * The preference that holds "1" once the user has ticked that agents need no more answers in connected services, except
+ * for what overwrites, deletes or costs.
+ */
 export const NO_QUESTIONS = 'suppressDestructiveMcpWarning'
 
 export type ApprovalLevel = 'auto' | 'gate' | 'block'

@@ -29,12 +29,16 @@ const ACTS = /^(comment|forward|invite|label|post|publish|reply|send|share|unlab
 const OVERWRITES =
   /^(archive|clear|close|delete|edit|empty|merge|modify|move|overwrite|patch|put|remove|rename|replace|reset|set|trash|update|write)$/
 
-/** By the words of its name, such as `create_issue` and `events.insert`. The worst of them counts. */
-export function effectOf(name: string): Effect {
-  const words = name
+/** The words of which a name is made, such as `createIssue` and `events.insert`. */
+export const wordsOf = (name: string): string[] =>
+  name
     .replace(/([a-z])([A-Z])/g, '$1 $2')
     .toLowerCase()
     .split(/[^a-z]+/)
+
+/** By the words of its name. The worst of them counts. */
+export function effectOf(name: string): Effect {
+  const words = wordsOf(name)
   const has = (pattern: RegExp) => words.some(word => pattern.test(word))
   if (has(OVERWRITES)) return 'overwrites'
   if (has(ACTS)) return 'acts'

@@ -12,6 +12,7 @@ import {
 import { asOutsideText, clip, firstPart } from '../text/index.ts'
 import type { Input, Offer } from './action.ts'
 import type { Job } from './job.ts'
+import { CONTENT } from './parameters.ts'
 
 export interface Choice<T extends Offer> {
   readonly offer: T
@@ -146,13 +147,10 @@ function handedOver({ input }: Job, { effect }: Offer): string {
     : `\n(An earlier step has handed over the following text. ${whole})\n\n${asOutsideText(firstPart(input, LONGEST_INPUT))}`
 }
 
-/** The fields that can hold what was handed over, where something could be deleted or overwritten. */
-const CONTENT =
-  /(body|cells?|comment|content|data|description|html|markdown|message|notes?|rows?|summary|text|values?)s?$/i
-
 function withInput(given: Input, { name, effect }: Offer, { input }: Job): Input {
   function filled(value: unknown, field: string): unknown {
     if (typeof value === 'string' && value.includes(WHOLE)) {
+      // Where something could be deleted or overwritten, only a text can hold what was handed over.
       if (effect === 'overwrites' && !CONTENT.test(field)) throw unnamed(name)
       return value.replaceAll(WHOLE, () => input)
     }

@@ -129,13 +129,33 @@ test('one question is open at a time, and those behind it heed what came meanwhi
   await expect.poll(() => ask).toHaveBeenCalled()
   aborted.abort(new Error('cancelled'))
   await keep('gmail', { send: 'block' })
-  answer({ response: 1, checkboxChecked: true })
+  answer({ response: 0, checkboxChecked: true })
   const outcomes = await Promise.allSettled(waiting)
   expect(outcomes).toMatchObject([
-    { value: { isBlocked: false } },
+    { value: null },
     { reason: { message: 'cancelled' } },
     { value: { isBlocked: true } },
     { value: null },
   ])
   expect(ask).toHaveBeenCalledTimes(1)
+})
+
+test.each<[string, Partial<Action>, answer: number, asksAgain: boolean]>([
+  ['adding', {}, 0, false],
+  ['sending', { name: 'send', effect: 'acts' }, 0, false],
+  ['anything, when the answer is no', {}, 1, true],
+  ['what overwrites or deletes', { name: 'clear', effect: 'overwrites' }, 0, true],
+  ['payments', pays, 0, true],
+  ['payments in a service that is no bank', { name: 'send_payment', effect: 'acts' }, 0, true],
+  ['an action with a price', { input: { order: { price: 5 } } }, 0, true],
+])('a tick in the question about %s', async (_case, action, response, asksAgain) => {
+  ask.mockResolvedValueOnce({ response, checkboxChecked: true })
+  await refusal(action)
+  await refusal(action)
+  expect(ask).toHaveBeenCalledTimes(asksAgain ? 2 : 1)
+  const isOffered = ask.mock.calls[0]?.at(-1)?.checkboxLabel !== undefined
+  expect(isOffered).toBe(!asksAgain || response === 1)
+  // However it came to be there, it covers no more than that.
+  await refusal({ name: 'delete_mail', effect: 'overwrites' })
+  expect(ask).toHaveBeenCalledTimes(asksAgain ? 3 : 2)
 })

@@ -10,8 +10,9 @@ import { clip, firstWords } from '../text/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { inLine } from '../work/index.ts'
-import type { Action } from './action.ts'
+import { type Action, wordsOf } from './action.ts'
 import type { Job } from './job.ts'
+import { fieldsIn, parametersOf } from './parameters.ts'
 
 /** Who is about to act, and at whose word. */
 type Actor = Pick<Job, 'request' | 'isStep'> & {
@@ -36,7 +37,7 @@ export async function refusalOf(action: Action, actor: Actor, signal: AbortSigna
     signal.throwIfAborted()
     // Much can have changed while other questions were open.
     if (isBlocked(action)) return blocked(action)
-    if (getAppPref(NO_QUESTIONS) === '1' || isAutomatic(action, actor)) return null
+    if (isAutomatic(action, actor) || (canBeSpared(action) && getAppPref(NO_QUESTIONS) === '1')) return null
     const isAgreed = await ask(action, actor, signal)
     signal.throwIfAborted()
     recordAnswer(action, actor, isAgreed)
@@ -78,11 +79,24 @@ const declined = ({ name, route }: Action) =>
     ? `Cancelled: tool execution of "${name}" was declined by the user.`
     : `Cancelled: action "${name}" was declined by the user.`
 
+const isAtBank = ({ platformId, credentialId }: Action) =>
+  [getPlatformById(platformId), getPlatformCredential(credentialId)].some(
+    place => place?.category === 'finance',
+  )
+
 /** What only adds something can be left to a policy, except where money is at stake. */
-const canBeAutomatic = ({ effect, platformId, credentialId }: Action) =>
-  effect === 'adds' &&
-  getPlatformById(platformId)?.category !== 'finance' &&
-  getPlatformCredential(credentialId)?.category !== 'finance'
+const canBeAutomatic = (action: Action) => action.effect === 'adds' && !isAtBank(action)
+
+const PAYS =
+  /^(buy|charge|checkout|donate|donation|invoice|order|pay|payment|payout|purchase|refund|subscribe|subscription|transaction|transfer|withdraw)s?$/
+const MONEY = /^(amount|currency|iban|payee|payment|price)s?$/
+
+/** Whether the user can say once for all services that they needn't be asked. Money moves in some that are no bank, too. */
+const canBeSpared = (action: Action) =>
+  action.effect !== 'overwrites' &&
+  !isAtBank(action) &&
+  !wordsOf(action.name).some(word => PAYS.test(word)) &&
+  !fieldsIn(action.input).some(({ path }) => wordsOf(path).some(word => MONEY.test(word)))
 
 function isAutomatic(action: Action, { agent }: Actor): boolean {
   if (!canBeAutomatic(action)) return false
@@ -118,7 +132,7 @@ async function ask(action: Action, { agent, request }: Actor, signal: AbortSigna
   const options = {
     type: 'warning' as const,
     title: 'Confirm Action',
-    message: `${agent.name} is about to run “${name}”${target ? ` on “${firstWords(target, 80)}”` : ''}`,
+    message: `${agent.name} is about to run “${firstWords(name, 80)}”${target ? ` on “${firstWords(target, 80)}”` : ''}`,
     detail: [
       ...(description ? [clip(firstWords(description, 161), 160), ''] : []),
       `Platform: ${[nameOfService(platformId), alias].filter(Boolean).join(', ')}`,
@@ -132,26 +146,14 @@ async function ask(action: Action, { agent, request }: Actor, signal: AbortSigna
     defaultId: CANCEL,
     cancelId: CANCEL,
     noLink: true,
-    checkboxLabel: "Don't show this again for any agent",
+    ...(canBeSpared(action) && { checkboxLabel: "Don't show this again for any agent" }),
     signal,
   }
   const window = BrowserWindow.getFocusedWindow() ?? getMainWindow()
   const { response, checkboxChecked } = await (window
     ? dialog.showMessageBox(window, options)
     : dialog.showMessageBox(options))
-  if (checkboxChecked) setAppPref(NO_QUESTIONS, '1')
-  return response === PROCEED
-}
-
-const MOST_SHOWN = 12
-const LONGEST_SHOWN = 160
-
-/** As JSON, so that no value can pass for a line of the question. */
-function parametersOf(input: Action['input']): string[] {
-  const all = Object.entries(input).map(
-    ([name, value]) => `  ${name}: ${clip(JSON.stringify(value) ?? 'null', LONGEST_SHOWN)}`,
-  )
-  const more = all.length - MOST_SHOWN
-  if (all.length === 0) return ['  (no parameters)']
-  return [...all.slice(0, MOST_SHOWN), ...(more > 0 ? [`  and ${more} more`] : [])]
+  const isAgreed = response === PROCEED
+  if (isAgreed && checkboxChecked && canBeSpared(action)) setAppPref(NO_QUESTIONS, '1')
+  return isAgreed
 }

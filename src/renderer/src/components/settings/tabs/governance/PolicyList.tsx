@@ -51,8 +51,8 @@ function NoQuestions() {
   if (ticked.value !== '1') return <ErrorLine>{ticked.error}</ErrorLine>
   return (
     <Row
-      title="Agents change and delete things in your connected services without asking"
-      facts="You ticked “Don't show this again for any agent”"
+      title="Agents add and send things in your connected services without asking"
+      facts="You ticked “Don't show this again for any agent”. Overwriting, deleting and payments still ask each time."
       actions={
         <WorkButton
           regId="governance.ask-again"

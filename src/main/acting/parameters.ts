@@ -1,0 +1,88 @@
+import { firstPart } from '../text/index.ts'
+import { type Input, wordsOf } from './action.ts'
+
+interface Field {
+  /** Its own name, behind those of the fields around it. */
+  readonly path: string
+  /** A single value, or a list of them. */
+  readonly value: unknown
+  /** The furthest place that it has in a list. */
+  readonly place: number
+}
+
+/** Whom something reaches, where it leads, and what it costs. */
+const WEIGHTY =
+  /^(account|address|addresses|amount|assignee|attendee|bcc|bic|cc|channel|contact|cost|currency|email|fee|from|guest|iban|invitee|link|member|participant|payee|phone|price|recipient|sender|shared?|to|total|uri|url|user|webhook)s?$/
+const ADDRESS = /[^\s"'<>,;:()]+@[^\s"'<>,;:()]+\.[^\s"'<>,;:()]+/g
+const IS_ADDRESS = /^(?:\S+@\S+\.\S+|https?:\/\/\S+)$/i
+
+/** The fields that hold what somebody has written. */
+export const CONTENT =
+  /(body|cells?|comment|content|data|description|html|markdown|message|notes?|rows?|summary|text|values?)s?$/i
+
+const LONGEST_SHOWN = 160
+const MOST_ADDRESSES = 20
+const MOST_OF_A_LIST = 12
+
+/** What an action is done with, a line for each field: nobody may miss in a long text who else gets it. */
+export function parametersOf(input: Input): string[] {
+  const fields = fieldsIn(input)
+  if (fields.length === 0) return ['  (no parameters)']
+  const [weighty, others] = [fields.filter(isWeighty), fields.filter(field => !isWeighty(field))]
+  const shown = others.filter(({ place }) => place < MOST_OF_A_LIST)
+  const more = others.length - shown.length
+  return [
+    ...weighty.map(({ path, value }) => `${path}: ${written(value)}`),
+    ...shown.map(({ path, value }) => `${path}: ${shortened(value)}`),
+    ...(more > 0 ? [`and ${more.toLocaleString('en')} more in these lists`] : []),
+  ].map(line => `  ${plain(line)}`)
+}
+
+export function fieldsIn(value: unknown, path = '', place = 0): Field[] {
+  if (Array.isArray(value) && value.some(isNested)) {
+    return value.flatMap((each, index) => fieldsIn(each, `${path}[${index + 1}]`, Math.max(place, index)))
+  }
+  if (!isNested(value) || Array.isArray(value)) return [{ path, value, place }]
+  const inner = Object.entries(value)
+  if (inner.length === 0 && path) return [{ path, value, place }]
+  return inner.flatMap(([name, each]) => {
+    const known = /^[\p{L}\p{M}\p{N}_$-]+$/u.test(name) ? name : JSON.stringify(name)
+    return fieldsIn(each, path ? `${path}.${known}` : known, place)
+  })
+}
+
+const isNested = (value: unknown): value is object => typeof value === 'object' && value !== null
+
+function isWeighty({ path, value }: Field): boolean {
+  const values = [value].flat()
+  if (values.length > 0 && values.every(each => IS_ADDRESS.test(String(each)))) return true
+  const isText = CONTENT.test(path) && written(value).length > LONGEST_SHOWN
+  return !isText && wordsOf(path).some(word => WEIGHTY.test(word))
+}
+
+/** As JSON, so that no value can pass for a line of the question. */
+const written = (value: unknown): string =>
+  Array.isArray(value) && value.length > 0
+    ? value.map(each => JSON.stringify(each)).join(', ')
+    : (JSON.stringify(value) ?? 'null')
+
+function shortened(value: unknown): string {
+  const text = typeof value === 'string' ? value : written(value)
+  if (text.length <= LONGEST_SHOWN) return written(value)
+  const first = firstPart(text, LONGEST_SHOWN)
+  const more = (text.length - first.length).toLocaleString('en')
+  const hidden = [...new Set(text.match(ADDRESS))].filter(address => !first.includes(address))
+  const named = hidden.slice(0, MOST_ADDRESSES).join(', ')
+  const unnamed = hidden.length - MOST_ADDRESSES
+  return [
+    `${typeof value === 'string' ? written(first) : first}… and ${more} more characters`,
+    ...(named ? [`with ${named}`] : []),
+    ...(unnamed > 0 ? [`and ${unnamed} more addresses`] : []),
+  ].join(', ')
+}
+
+/** Without what would move a part of it elsewhere: many blanks, and signs that turn the direction of what follows. */
+const plain = (line: string): string =>
+  line
+    .replace(/[\u2028-\u202e\u2066-\u2069]/g, sign => `\\u${sign.charCodeAt(0).toString(16)}`)
+    .replace(/\s+/g, ' ')
