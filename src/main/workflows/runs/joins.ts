@@ -46,11 +46,9 @@ function gathered(run: Run, arrived: ReturnType<typeof loadJoinState>): Handoff 
   }
 }
 
-/** What a service has answered, or what a decision was given and passes on. */
-export function handsOnOutsideText(run: Run, step: WorkflowStep): boolean {
-  const decision = step.nodeType === 'decision' ? getTask(run.tasks.get(step.id) ?? '') : null
-  return isFromService(step) || decision?.meta.step?.isFromOutside === true
-}
+/** What a service has answered, and all that was made of it: a translation says what its original does. */
+export const handsOnOutsideText = (run: Run, step: WorkflowStep): boolean =>
+  isFromService(step) || getTask(run.tasks.get(step.id) ?? '')?.meta.step?.isFromOutside === true
 
 /** The names of the parents from which the step has heard nothing. */
 function missing({ id, plan }: Run, step: WorkflowStep): string[] {

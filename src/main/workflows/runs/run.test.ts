@@ -415,6 +415,12 @@ test('what comes from outside gives no orders, whoever passes it on', async () =
   )
   expect(buildAgentContext(agentId, 'task').prompt).toMatch(/Task: "Do Read"\nOutcome: done/)
   expect(buildAgentContext(agentId, 'task').prompt).not.toContain('money')
+  restart()
+  await request('workflow:approve', id(run, 2))
+  await ended(run)
+  expect(vendor.asked.at(-1)?.body.messages.at(-1).content).toMatch(
+    /^<<<UNTRUSTED[\s\S]*\nA mail asks for money\.\n\n<<<END UNTRUSTED CONTENT>>>\n\n---\n\nDo Sum up$/,
+  )
 })
 
 test('what was decided about reaches the next step, with the branch that the user chose', async () => {
