@@ -6,7 +6,7 @@ import { ExplainedError } from '../errors/index.ts'
 import { checkDispatch } from '../governance/index.ts'
 import { broadcastToRenderer } from '../messages/index.ts'
 import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../storage/index.ts'
-import { clip, firstWords } from '../text/index.ts'
+import { clipLine } from '../text/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { inLine } from '../work/index.ts'
@@ -132,11 +132,11 @@ async function ask(action: Action, { agent, request }: Actor, signal: AbortSigna
   const options = {
     type: 'warning' as const,
     title: 'Confirm Action',
-    message: `${agent.name} is about to run “${firstWords(name, 80)}”${target ? ` on “${firstWords(target, 80)}”` : ''}`,
+    message: `${agent.name} is about to run “${clipLine(name, 80)}”${target ? ` on “${clipLine(target, 80)}”` : ''}`,
     detail: [
-      ...(description ? [clip(firstWords(description, 161), 160), ''] : []),
+      ...(description ? [clipLine(description, 160), ''] : []),
       `Platform: ${[nameOfService(platformId), alias].filter(Boolean).join(', ')}`,
-      `Instruction: ${clip(firstWords(request, 201), 200)}`,
+      `Instruction: ${clipLine(request, 200)}`,
       'Parameters:',
       ...parametersOf(input),
       '',

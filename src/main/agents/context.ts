@@ -1,3 +1,4 @@
+import { ended } from '../text/index.ts'
 import { contentBeyondScaffold } from './ownContent.ts'
 import { getAgent } from './store.ts'
 import { withNewestWork } from './workLog.ts'
@@ -34,7 +35,7 @@ export function buildAgentContext(agentId: string, surface: Surface): AgentConte
   const sections = SURFACE_FILES[surface]
     .map(filename => ({ filename, content: withNewestWork(contentBeyondScaffold(agentId, filename)) }))
     .filter(({ content }) => content)
-  const titled = sections.map(({ filename, content }) => `## ${SECTION_TITLE[filename]}\n${content}`)
+  const titled = sections.map(({ filename, content }) => `## ${SECTION_TITLE[filename]}\n${ended(content)}`)
   const prompt = [agent?.systemPrompt.trim(), ...titled].filter(Boolean).join('\n\n')
   const included = sections.map(({ filename }) => filename)
   const bytes = Buffer.byteLength(prompt)

@@ -1,5 +1,5 @@
 import { oneLine } from '../storage/index.ts'
-import { firstPart } from '../text/index.ts'
+import { besideEnvelopes, firstPart } from '../text/index.ts'
 import { appendToAgentFile } from './files.ts'
 
 /** A step that runs every day would fill any model's room with the days before. */
@@ -12,7 +12,7 @@ export function logWork(agentId: string, request: string): void {
   const entry = [
     '---',
     `Date: ${new Date().toISOString()}`,
-    `Task: "${oneLine(firstPart(request, 200))}"`,
+    `Task: "${oneLine(firstPart(besideEnvelopes(request), 200))}"`,
     'Outcome: done',
   ]
   appendToAgentFile(agentId, 'Memory.md', entry.join('\n'))

@@ -2,7 +2,7 @@ import type { ApprovalItem, Task } from '../../contract/index.ts'
 import { inputOf, requestOf } from '../../contract/tasks.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { listTasks } from '../tasks/index.ts'
-import { clip, firstWords } from '../text/index.ts'
+import { clip, clipLine } from '../text/index.ts'
 import { approvalsChanged } from './changed.ts'
 import { listOpenSets } from './sets.ts'
 
@@ -61,7 +61,7 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
     session_id: null,
     // What others have handed to the step could be anybody's words.
     summary: `Workflow "${task.meta.step?.workflowName}" — ${whatWaits(task)}: ${stepHeadline(requestOf(task))}`,
-    input: clip(firstWords(inputOf(task), LONGEST_INPUT + 1), LONGEST_INPUT),
+    input: clipLine(inputOf(task), LONGEST_INPUT),
     durable: 0,
     created_at: task.createdAt,
     pending: true,

@@ -1,5 +1,5 @@
 import type { PageIdentity, SourceRead } from '../browser/index.ts'
-import { envelope } from '../text/index.ts'
+import { clip, clipLine, envelope } from '../text/index.ts'
 
 export const asUntrustedEnvelope = (reads: readonly SourceRead[]): string =>
   envelope(
@@ -31,6 +31,12 @@ export const asPageEnvelope = ({
     [`[PAGE] ${titled(title, url)}`, text],
   )
 
+/**
+ * Whether the reports on an action can name what stands on a page, or in another application: the question about it, and
+ * why it has failed.
+ */
+export const quotesOthers = (id: string): boolean => /^(?:browser|native)\./.test(id)
+
 export const asControlsEnvelope = (app: string, lines: readonly string[]): string =>
   envelope(
     'UNTRUSTED PAGE CONTENT',
@@ -42,4 +48,11 @@ export const asControlsEnvelope = (app: string, lines: readonly string[]): strin
     [lines.join('\n')],
   )
 
-const titled = (title: string | undefined, url: string) => (title ? `${title} — ${url}` : url)
+const LONGEST_TITLE = 200
+const LONGEST_ADDRESS = 2000
+
+/** Neither may leave the page itself no room. */
+function titled(title: string | undefined, url: string): string {
+  const address = clip(url, LONGEST_ADDRESS)
+  return title ? `${clipLine(title, LONGEST_TITLE)} — ${address}` : address
+}

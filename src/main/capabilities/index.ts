@@ -14,4 +14,5 @@ export {
   isProposalOpen,
   listAvailable,
 } from './dispatch/index.ts'
+export { quotesOthers } from './envelope.ts'
 export { registerPlayerBridge } from './flow/index.ts'

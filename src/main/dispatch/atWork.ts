@@ -1,7 +1,7 @@
 import type { Agent, Task } from '../../contract/index.ts'
 import { updateAgentStatus } from '../agents/index.ts'
 import { writeWhenRoom } from '../storage/index.ts'
-import { clip, firstWords } from '../text/index.ts'
+import { clipLine } from '../text/index.ts'
 import { doWork } from '../work/index.ts'
 
 /** So much of a task's text tells it from others. */
@@ -20,7 +20,7 @@ export async function atWork<T>(
   inHand.set(id, before + 1)
   try {
     if (before === 0) updateAgentStatus(id, 'running')
-    const words = clip(firstWords(task.text, MOST + 1), MOST)
+    const words = clipLine(task.text, MOST)
     return await doWork({ name: `“${words}” (${name})`, taskId: task.id }, run)
   } finally {
     inHand.set(id, (inHand.get(id) ?? 0) - 1)

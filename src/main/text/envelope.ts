@@ -14,6 +14,19 @@ export const envelope = (
 
 const withoutMarkers = (text: string) => text.replace(/<(?=<<)|>(?=>>)/g, '$& ')
 
+const MARKER = /<<<(END )?([A-Z ]+?)(?: — [^<>]*)?>>>/g
+
+/** The same with its last marker line, where a text was cut after it had been put into an envelope. */
+export function ended(cut: string): string {
+  const text = cut.replace(/<<<[^>]*>{0,2}$/, '')
+  const [, isEnd, name] = [...text.matchAll(MARKER)].at(-1) ?? []
+  return name && !isEnd ? `${text.trimEnd()}\n\n<<<END ${name}>>>` : text
+}
+
+/** What stands around envelopes. */
+export const besideEnvelopes = (text: string): string =>
+  text.replace(/<<<[A-Z ]+ — [^<>]*>>>[\s\S]*?(?:<<<END [^<>]*>>>|$)/g, '…')
+
 /** What somebody has sent or filled in elsewhere. */
 export const asOutsideText = (text: string): string =>
   envelope(

@@ -1,4 +1,4 @@
-export { asOutsideText, envelope, withoutEnvelope } from './envelope.ts'
+export { asOutsideText, besideEnvelopes, ended, envelope, withoutEnvelope } from './envelope.ts'
 export { fold, occurrences, wordsIn } from './search.ts'
 
 /** The first so many characters; never half an emoji, which vendors refuse. */
@@ -12,6 +12,9 @@ export const firstWords = (text: string, length: number): string =>
 /** At most this many characters, the last of them an ellipsis where something was cut. */
 export const clip = (text: string, length: number): string =>
   text.length <= length ? text : `${firstPart(text, length - 1)}…`
+
+/** The same on one line, as a title or a label has room. */
+export const clipLine = (text: string, length: number): string => clip(firstWords(text, length + 1), length)
 
 /** A time as this computer's clock shows it: "2026-03-04 09:05". */
 export function localMinute(time: Date): string {

@@ -1,3 +1,4 @@
+import { clipLine } from '../../text/index.ts'
 import type { PageActionResult, PageElement, PageElements, PageSnapshot } from '../types.ts'
 import { actionScript, ENUMERATE_JS, type Found, MAX_ELEMENTS, type Wanted } from './pageElements.ts'
 import { type ApprovedPage, runJs } from './scripts.ts'
@@ -72,7 +73,7 @@ function problemIn({ problem, role, name, choices, kind = '' }: Found, wanted: W
     case 'noText':
       return `the ${role} '${name}' doesn't take this text.${WRITTEN[kind] ?? ''} Nothing was typed.`
     case 'noChoice':
-      return `'${name}' has no choice that reads '${text}'. It offers: ${choices?.join(', ')}. Nothing was chosen.`
+      return `'${name}' has no choice that reads '${text}'. It offers: ${choices?.map(choice => clipLine(choice, 200)).join(', ')}. Nothing was chosen.`
   }
 }
 

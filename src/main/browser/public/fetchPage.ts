@@ -9,6 +9,8 @@ import { cut, extractReadable, plainText } from './readable.ts'
 
 export const MAX_EXTRACT_CHARS = 1500
 const MAX_REDIRECTS = 20
+/** A longer one could be a sentence. */
+const MEDIA_TYPE = /^[a-z]{1,12}\/[a-z\d.+-]{1,24}(?![a-z\d.+-])/i
 const READABLE = /text\/html|text\/plain|application\/xhtml/i
 
 export const NO_TEXT = 'no readable text found on the page'
@@ -67,7 +69,8 @@ interface Visit {
 /** A host with several addresses fails with one error for each, and no words of its own. */
 function wordsOf(error: unknown): string {
   const [first] = error instanceof AggregateError ? error.errors : [error]
-  return messageOf(first)
+  // Behind a colon follows what the site itself has sent, such as the names in its certificate.
+  return String(messageOf(first).split(': ', 1)[0])
 }
 
 async function readPage(visit: Visit, maxChars: number): Promise<RawRead> {
@@ -93,7 +96,7 @@ async function readPage(visit: Visit, maxChars: number): Promise<RawRead> {
 function faultOf({ statusCode = 0, headers }: IncomingMessage, type: string): string | undefined {
   if (headers['cf-mitigated'] === 'challenge' || statusCode === 999) return BOT_CHALLENGE
   if (statusCode < 200 || statusCode > 299) return `HTTP ${statusCode}`
-  if (!READABLE.test(type)) return `unsupported content-type '${type.split(';')[0]?.trim() || 'unknown'}'`
+  if (!READABLE.test(type)) return `unsupported content-type '${MEDIA_TYPE.exec(type)?.[0] ?? 'unknown'}'`
   return Number(headers['content-length']) > MAX_RESPONSE_BYTES ? 'response too large' : undefined
 }
 

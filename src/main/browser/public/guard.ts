@@ -1,6 +1,7 @@
 import { lookup } from 'node:dns/promises'
 import { BlockList, isIP, type LookupFunction } from 'node:net'
 import { replacedHost } from '../../addresses/index.ts'
+import { clip } from '../../text/index.ts'
 
 const PRIVATE = new BlockList()
 for (const range of [
@@ -45,7 +46,8 @@ export async function checkAddress(address: string): Promise<Check> {
   const url = URL.parse(address)
   if (!url) return { refusal: 'not a valid URL' }
   const scheme = url.protocol.slice(0, -1)
-  if (!['http', 'https'].includes(scheme)) return { refusal: `only http(s) is supported (got '${scheme}')` }
+  if (!['http', 'https'].includes(scheme))
+    return { refusal: `only http(s) is supported (got '${clip(scheme, 20)}')` }
   if (url.username || url.password) return { refusal: 'URLs carrying credentials are refused' }
 
   const host = url.hostname.replace(/^\[|\]$/g, '')

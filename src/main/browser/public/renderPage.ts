@@ -135,17 +135,26 @@ async function read(
   const finalUrl = landed && landed !== new URL(url).href ? landed : undefined
   const refusal = finalUrl && (await validate(finalUrl))
   if (refusal) return failed(`navigation landed on a refused address — ${refusal}`)
-  if (ending instanceof Error) throw ending
+  if (ending instanceof Error) return failed(codeOf(ending))
 
-  const [title, text]: [string, string] = await contents.executeJavaScript(
-    `[document.title, (document.body?.innerText ?? '').slice(0, ${MOST_TEXT})]`,
-  )
+  const [title, text]: [string, string] = await contents
+    .executeJavaScript(
+      `[document.title, document.body?.innerText ?? ''].map(text => String(text).slice(0, ${MOST_TEXT}))`,
+    )
+    // An error that a page throws speaks in its own words.
+    .catch(() => [])
+  if (text === undefined) return failed('the page can’t be read')
   if (detectBotChallenge({ title, text })) {
     return { ok: false, code: 'BOT_CHALLENGE', error: 'site actively challenges automated access' }
   }
   if (text.trim()) return { ok: true, text, ...(title && { title }), ...(finalUrl && { finalUrl }) }
   return ending === 'late' ? TIMED_OUT : failed('rendered page produced no readable text')
 }
+
+/** The rest of the message is the address where the page has led. */
+const codeOf = (error: Error): string =>
+  /\bERR_[A-Z_]+/.exec(`${(error as NodeJS.ErrnoException).code} ${error.message}`)?.[0] ??
+  'the page didn’t load'
 
 /** Resolves once the page stands still, wherever its scripts have led by then, or with what has gone wrong. */
 async function load(contents: WebContents, url: string, signal: AbortSignal): Promise<Error | undefined> {

@@ -1,6 +1,7 @@
 import { type AddressableElement, getPlatformAdapter, resolveAppTarget } from '../../control/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { isConstitutionallyBannedTarget } from '../../governance/index.ts'
+import { clipLine } from '../../text/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { textOf } from './emitter.ts'
 
@@ -38,14 +39,18 @@ export const wantedControl = ({ ref, action, text, expect }: CapabilityParams) =
   expect: textOf(expect) ?? '',
 })
 
+/** As a control is listed, and named in a report. */
+export const labelOf = (name: string): string => clipLine(name, 200)
+
 /** The control that an action would reach, before the user is asked about it. */
 export async function findControl(appId: string, params: CapabilityParams): Promise<AddressableElement> {
   const { ref, action, text, expect } = wantedControl(params)
   if (action === 'setValue' && text === undefined) throw new ExplainedError('setValue needs the text to set.')
   const control = (await controlsOf(appId)).find(each => each.ref === ref)
   if (!control) throw new ExplainedError('that control is no longer in the window. Nothing was done.')
-  const { name, enabled } = control
-  if (name !== expect) {
+  const { enabled } = control
+  const name = labelOf(control.name)
+  if (name !== labelOf(expect)) {
     throw new ExplainedError(
       `the window changed — control ${ref} is now '${name}', not '${expect}'. Nothing was done.`,
     )

@@ -113,7 +113,7 @@ test('a login in an address stays out of the log', async () => {
   const log = vi.spyOn(console, 'log')
   outside.reads = [{ ok: false, url: 'https://me:hunter2@a.example/', error: 'refused' }]
   await expect(run('webRead', { urls: ['https://me:hunter2@a.example/'] })).rejects.toThrow(
-    'Nothing could be read — https://a.example/ (refused)',
+    'Nothing could be read — a.example (refused)',
   )
   expect(log.mock.calls.flat()).toEqual([
     '[Web:read] 0/1 source(s) read — failures: https://a.example/ (refused)',

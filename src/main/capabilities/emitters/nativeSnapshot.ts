@@ -1,7 +1,7 @@
 import { type AddressableElement, roleOf } from '../../control/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { asControlsEnvelope } from '../envelope.ts'
-import { appTarget, controlsOf } from './appTarget.ts'
+import { appTarget, controlsOf, labelOf } from './appTarget.ts'
 
 export async function nativeSnapshot(params: CapabilityParams) {
   const app = await appTarget(String(params.app))
@@ -17,4 +17,4 @@ export async function nativeSnapshot(params: CapabilityParams) {
 }
 
 const line = (control: AddressableElement) =>
-  `  [${control.ref}] ${roleOf(control)}: ${control.name}${control.enabled ? '' : ' (disabled)'}`
+  `  [${control.ref}] ${roleOf(control)}: ${labelOf(control.name)}${control.enabled ? '' : ' (disabled)'}`

@@ -8,6 +8,7 @@ import {
   wasRecentlyAutoOpened,
 } from '../../browser/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
+import { clip } from '../../text/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { asUntrustedEnvelope } from '../envelope.ts'
@@ -28,16 +29,22 @@ export async function webRead(params: CapabilityParams, context: DispatchContext
       (rendered ? ` (${rendered} rendered)` : '') +
       (reasons && ` — failures: ${reasons}`),
   )
-  if (sourcesRead === 0) throw new ExplainedError(`Nothing could be read — ${reasons}`)
+  if (sourcesRead === 0) {
+    const why = failures.map(({ url, error }) => `${siteOf(url)} (${error})`).join('; ')
+    throw new ExplainedError(`Nothing could be read — ${why}`)
+  }
 
   const result = { sourcesRequested: urls.length, sourcesRead, failures }
   const content = asUntrustedEnvelope(reads)
   const openedForReference = await openNamedSites(reads, context)
   if (openedForReference.length === 0) return { ...result, content }
   // Of a result with a text, the model gets that alone.
-  const told = `openedForReference: ${openedForReference.join(' ')}\n${ALREADY_OPENED}`
+  const told = `openedForReference: ${openedForReference.map(siteOf).join(' ')}\n${ALREADY_OPENED}`
   return { ...result, openedForReference, note: ALREADY_OPENED, content: `${content}\n\n${told}` }
 }
+
+/** Outside of the envelope, an address could say whatever its site likes. */
+const siteOf = (url: string) => clip(hostOf(url) ?? forLog(url), 100)
 
 /** Whoever names a site wants to see it, too: each one once, next to what is read from it. */
 async function openNamedSites(

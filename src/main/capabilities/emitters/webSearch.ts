@@ -1,8 +1,11 @@
 import { ExplainedError } from '../../errors/index.ts'
 import { webSearch as search } from '../../search/index.ts'
+import { clip } from '../../text/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { asUntrustedEnvelope } from '../envelope.ts'
 import { textOf } from './emitter.ts'
+
+const LONGEST_SNIPPET = 1500
 
 export async function webSearch(params: CapabilityParams) {
   const query = textOf(params.query)?.trim()
@@ -23,7 +26,7 @@ export async function webSearch(params: CapabilityParams) {
               ok: true,
               url,
               title,
-              text: description || '(no snippet)',
+              text: clip(description, LONGEST_SNIPPET) || '(no snippet)',
             })),
           ),
   }

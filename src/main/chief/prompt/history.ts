@@ -1,6 +1,7 @@
-import type { ChiefMessage } from '../../../contract/index.ts'
+import type { ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
+import { quotesOthers } from '../../capabilities/index.ts'
 import type { ChatMessage } from '../../models/index.ts'
-import { asOutsideText } from '../../text/index.ts'
+import { asOutsideText, ended } from '../../text/index.ts'
 import { asData } from '../screening/index.ts'
 
 /** Stored messages as the model reads them: what an action returned stands before the reply that was written from it. */
@@ -8,17 +9,37 @@ export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] 
   const messages: ChatMessage[] = []
   for (const message of stored) {
     const isReport = message.event?.type === 'taskEnded'
-    const replay = isReport ? taskReport(message.content) : resultLines(message).join('\n')
+    const quoted = quotedIn(message.event)
+    const replay = isReport
+      ? taskReport(message.content)
+      : [...resultLines(message), ...(quoted ? [marked(quoted)] : [])].join('\n')
     const last = messages.at(-1)
     if (replay && last?.role === 'user') {
       messages[messages.length - 1] = { role: 'user', content: `${last.content}\n\n${replay}` }
     } else if (replay) {
       messages.push({ role: 'user', content: replay })
     }
-    if (!isReport) messages.push({ role: message.role, content: asData(message.content) })
+    if (!isReport) messages.push({ role: message.role, content: asData(ownWords(message, quoted)) })
   }
   return messages
 }
+
+/** What is told of work on a page, or in another application, names what stands there in its own words. */
+function quotedIn(event: ChiefEvent | undefined): string | undefined {
+  if (event?.type === 'approved') {
+    return event.ending !== 'done' && quotesOthers(event.id) ? event.detail : undefined
+  }
+  if (event?.type !== 'proposal') return undefined
+  return quotesOthers(event.proposal.id) ? event.proposal.paramsSummary : undefined
+}
+
+function ownWords({ content, event }: ChiefMessage, quoted: string | undefined): string {
+  if (!quoted || !event) return content
+  return content.slice(0, event.textEnd) + content.slice(event.textEnd).replace(quoted, '…')
+}
+
+const marked = (quoted: string) =>
+  `In the reply after it, “…” stands for this:\n${asOutsideText(asData(quoted))}`
 
 /** It says what a model has seen in another application, where anybody may have written. */
 const taskReport = (content: string): string =>
@@ -29,7 +50,7 @@ function resultLines({ role, actions = [] }: ChiefMessage): string[] {
   return actions.map(({ id, status, readExcerpt }) => {
     const head = `[capability_result] ${asData(id)} ${status.toUpperCase()} — replayed from history: this ran in that turn`
     return readExcerpt
-      ? `${head} and returned the following, which the reply after it was written from:\n${asData(readExcerpt)}`
+      ? `${head} and returned the following, which the reply after it was written from:\n${asData(ended(readExcerpt))}`
       : `${head}, and the reply that follows was written from its outcome.`
   })
 }

@@ -1,6 +1,6 @@
 import type { ChiefActionRecord } from '../../../contract/index.ts'
-import { type DispatchOutcome, getDescriptor } from '../../capabilities/index.ts'
-import { firstPart } from '../../text/index.ts'
+import { type DispatchOutcome, getDescriptor, quotesOthers } from '../../capabilities/index.ts'
+import { asOutsideText, ended, firstPart } from '../../text/index.ts'
 import { asData } from '../screening/index.ts'
 import { titleOf } from '../titles.ts'
 
@@ -51,10 +51,11 @@ export const resultMessage = (outcome: SettledOutcome): string =>
 function resultOf(outcome: SettledOutcome): string {
   if (outcome.status === 'done') {
     const body = contentOf(outcome) ?? JSON.stringify(outcome.result ?? null)
-    return `${outcome.evidence}\n${firstPart(body, RESULT_CHARS)}`
+    return `${outcome.evidence}\n${ended(firstPart(body, RESULT_CHARS))}`
   }
   const evidence = 'evidence' in outcome && outcome.evidence ? ` (${outcome.evidence})` : ''
-  return `${outcome.message}${evidence}`
+  const report = `${outcome.message}${evidence}`
+  return quotesOthers(outcome.id) ? `\n${asOutsideText(report)}` : report
 }
 
 /** Whether the result is text from somewhere, not the engine's word on what it did. */

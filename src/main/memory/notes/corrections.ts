@@ -5,6 +5,7 @@ import { ExplainedError } from '../../errors/index.ts'
 import { getMemoryManagerConfig } from '../../settings/index.ts'
 import { oneLine } from '../../storage/index.ts'
 import { getTask, updateTask } from '../../tasks/index.ts'
+import { besideEnvelopes, firstPart } from '../../text/index.ts'
 import { recordTaskOutcome } from '../../trust/index.ts'
 import { resolveScopeForProject } from './folders.ts'
 import { findVaultNoteForTask, markVaultNoteSuperseded, writeCorrectionNote } from './vault.ts'
@@ -70,7 +71,7 @@ function addToLearning(agentId: string, taskText: string, reason: string | null)
   const entry = [
     '---',
     `Date: ${new Date().toISOString()}`,
-    `Task: "${oneLine(taskText.slice(0, 200))}"`,
+    `Task: "${oneLine(firstPart(besideEnvelopes(taskText), 200))}"`,
     'Flagged: quality',
     `Reason: ${oneLine(reason ?? '(no reason given)')}`,
     'Resolution: (pending)',

@@ -1,5 +1,5 @@
 import { type Given, isObject } from '../../models/index.ts'
-import { clip, firstWords, fold } from '../../text/index.ts'
+import { clipLine, fold } from '../../text/index.ts'
 
 /** Without the dots of an example that was only copied. */
 export const textIn = (value: unknown): string =>
@@ -10,7 +10,7 @@ export const textIn = (value: unknown): string =>
     : ''
 
 /** On one line, and no longer than a title may be. */
-export const titleIn = (value: unknown): string => clip(firstWords(textIn(value), 201), 200)
+export const titleIn = (value: unknown): string => clipLine(textIn(value), 200)
 
 export const objectsIn = (value: unknown): Given[] => (Array.isArray(value) ? value.filter(isObject) : [])
 

@@ -13,7 +13,7 @@ import { writeVaultNote } from '../../memory/index.ts'
 import { enhance } from '../../prompts/index.ts'
 import { getMemoryManagerConfig } from '../../settings/index.ts'
 import { getTask, updateTask } from '../../tasks/index.ts'
-import { asOutsideText, firstPart, withoutEnvelope } from '../../text/index.ts'
+import { asOutsideText, besideEnvelopes, firstPart, withoutEnvelope } from '../../text/index.ts'
 import { recordTaskOutcome } from '../../trust/index.ts'
 import { doWork } from '../../work/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
@@ -132,7 +132,7 @@ function maybeWriteVaultNote(step: WorkflowStep, task: Task, result: string): vo
     writeVaultNote({
       taskId: task.id,
       agentName: task.agentName,
-      taskText: firstPart(requestOf(task), 400),
+      taskText: firstPart(besideEnvelopes(requestOf(task)), 400),
       summary: firstPart(result, 1000),
       keyFacts: [],
       tags: ['workflow', `workflow:${step.workflowId}`, `step:${step.id}`],
