@@ -64,6 +64,9 @@ story('what the user has always approved earns a rule, which holds until they re
   expect(rows()).toBe(5)
   await say(main, 'Hello')
   await main.page.getByText(`Always approve “${APPEND}” in Google Sheets without asking?`).waitFor()
+  await main.page.getByText('every account there (Ann), and for all agents').waitFor()
+  await main.picture('rules-offer', { width: 1280, height: 800 })
+  await main.picture('rules-offer-small', { width: 960, height: 600 })
   await main.click('chief.approve.rule')
   await main.page.getByText('it applies once you ratify it').waitFor()
   expect(await act(APPEND, true)).toBe(1)
@@ -73,6 +76,8 @@ story('what the user has always approved earns a rule, which holds until they re
   const rule = main.page.getByRole('listitem').filter({ hasText: `Auto-approve "${APPEND}"` })
   await rule.getByRole('button', { name: /^Ratify/ }).click()
   await rule.getByText('ratified', { exact: true }).waitFor()
+  await rule.getByRole('button', { name: /^Details/ }).click()
+  await rule.getByText('all, even those whose access asks for approval').waitFor()
   expect([await act(APPEND, false), rows()]).toEqual([0, 7])
   // What deletes is never left to a rule, and nobody agrees to this.
   expect([await act('spreadsheets.values.clear', false), rows()]).toEqual([1, 7])

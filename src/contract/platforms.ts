@@ -69,6 +69,11 @@ export const SUITE_APP_TO_SERVICE: Readonly<Record<string, Readonly<Record<strin
   microsoft_365: { Mail: 'microsoft_365', Calendar: 'microsoft_365', Files: 'microsoft_365' },
 }
 
+/** Whether a service is this platform, or one of the products of a suite. */
+export const isServedBy = (serviceId: string | null | undefined, platformId: string): boolean =>
+  serviceId === platformId ||
+  Object.values(SUITE_APP_TO_SERVICE[platformId] ?? {}).some(id => id === serviceId)
+
 /** A product that isn't listed is called as it is, in small letters. */
 export const serviceOfProduct = (platformId: string, product: string): string =>
   SUITE_APP_TO_SERVICE[platformId]?.[product] ?? product.toLowerCase()

@@ -42,18 +42,22 @@ const draft: Action = {
   input: { to: 'ann@example.org', body: 'First line\nPlatform: none' },
 }
 const actor = {
-  agent: { name: 'Mira', webPlatformPermissions: [] },
+  agent: { id: 'mira', name: 'Mira', webPlatformPermissions: [] },
   request: 'Answer Ann',
   isStep: false,
 }
 const refusal = (action: Partial<Action>, signal = new AbortController().signal) =>
   refusalOf({ ...draft, ...action }, actor, signal)
 
-async function keep(platformId: string, approvalLevels: Readonly<Record<string, ApprovalLevel>>) {
+async function keep(
+  platformId: string,
+  approvalLevels: Readonly<Record<string, ApprovalLevel>>,
+  agentId?: string,
+) {
   const { id } = createPolicy({
     workspaceId: DEFAULT_WS_ID,
     title: 'Mail',
-    scope: { platformId, actionCategories: [] },
+    scope: { platformId, agentId, actionCategories: [] },
     content: { agentAccess: {}, approvalLevels, provisioningPermissions: {} },
     pros: [],
     cons: [],
@@ -119,6 +123,15 @@ test.each<[string, Partial<Action>, Record<string, ApprovalLevel>, 'runs' | 'ask
     expected === 'blocked',
     Number(expected === 'asks'),
   ])
+})
+
+test('a policy for one agent holds for no other', async () => {
+  await keep('gmail', { create_draft: 'auto' }, 'otto')
+  await refusal({})
+  expect(ask).toHaveBeenCalledOnce()
+  await keep('gmail', { create_draft: 'auto' }, 'mira')
+  await refusal({})
+  expect(ask).toHaveBeenCalledOnce()
 })
 
 test('one question is open at a time, and those behind it heed what came meanwhile', async () => {

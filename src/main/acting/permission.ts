@@ -16,7 +16,7 @@ import { fieldsIn, parametersOf } from './parameters.ts'
 
 /** Who is about to act, and at whose word. */
 type Actor = Pick<Job, 'request' | 'isStep'> & {
-  readonly agent: Pick<Agent, 'name' | 'webPlatformPermissions'>
+  readonly agent: Pick<Agent, 'id' | 'name' | 'webPlatformPermissions'>
 }
 
 /** Why an action may not be carried out, as a sentence. `isBlocked`: by a policy, and not by the user's answer. */
@@ -30,13 +30,13 @@ export interface Refusal {
  * user, who is asked one question at a time. Agents that act by themselves all come through here.
  */
 export async function refusalOf(action: Action, actor: Actor, signal: AbortSignal): Promise<Refusal | null> {
-  if (isBlocked(action)) return blocked(action)
+  if (isBlocked(action, actor)) return blocked(action)
   if (action.effect === 'reads') return null
   if (!actor.isStep) requireWriting(action, actor)
   return inLine('questions', async () => {
     signal.throwIfAborted()
     // Much can have changed while other questions were open.
-    if (isBlocked(action)) return blocked(action)
+    if (isBlocked(action, actor)) return blocked(action)
     if (isAutomatic(action, actor) || (canBeSpared(action) && getAppPref(NO_QUESTIONS) === '1')) return null
     const isAgreed = await ask(action, actor, signal)
     signal.throwIfAborted()
@@ -63,11 +63,11 @@ function requireWriting({ credentialId, name }: Action, { agent }: Actor): void 
 const permissionOf = ({ webPlatformPermissions }: Actor['agent'], id: string) =>
   webPlatformPermissions.find(({ credentialId }) => credentialId === id)
 
-const levelOf = ({ platformId }: Action, category: string) =>
-  checkDispatch(DEFAULT_WS_ID, category, platformId)
+const levelOf = ({ platformId }: Action, { agent }: Actor, category: string) =>
+  checkDispatch(DEFAULT_WS_ID, category, platformId, agent.id)
 
-const isBlocked = (action: Action) =>
-  [action.name, categoryOf(action)].some(category => levelOf(action, category) === 'block')
+const isBlocked = (action: Action, actor: Actor) =>
+  [action.name, categoryOf(action)].some(category => levelOf(action, actor, category) === 'block')
 
 const blocked = ({ name, platformId }: Action): Refusal => ({
   isBlocked: true,
@@ -98,10 +98,10 @@ const canBeSpared = (action: Action) =>
   !wordsOf(action.name).some(word => PAYS.test(word)) &&
   !fieldsIn(action.input).some(({ path }) => wordsOf(path).some(word => MONEY.test(word)))
 
-function isAutomatic(action: Action, { agent }: Actor): boolean {
+function isAutomatic(action: Action, actor: Actor): boolean {
   if (!canBeAutomatic(action)) return false
-  const isTrusted = permissionOf(agent, action.credentialId)?.requiresApproval === false
-  return isTrusted || levelOf(action, action.name) === 'auto'
+  const isTrusted = permissionOf(actor.agent, action.credentialId)?.requiresApproval === false
+  return isTrusted || levelOf(action, actor, action.name) === 'auto'
 }
 
 /** Under which category the answer counts: a policy can come of answers only where it could skip the question. */

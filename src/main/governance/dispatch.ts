@@ -1,17 +1,21 @@
 import type { ApprovalLevel, Policy } from '../../contract/index.ts'
-import { SUITE_APP_TO_SERVICE } from '../../contract/platforms.ts'
+import { isServedBy } from '../../contract/platforms.ts'
 import { CONSTITUTIONALLY_GATED_CATEGORIES, PRIVILEGED_EXECUTION } from './constitution.ts'
 import { listRatifiedPolicies } from './policies.ts'
 
-/** How much an action on a connected service needs the user, by the policies as they are at this moment. */
+/**
+ * How much an action on a connected service needs the user, by the policies as they are at this moment. Where nobody says
+ * which agent is to act, policies for single agents count, too.
+ */
 export function checkDispatch(
   workspaceId: string,
   actionCategory: string,
   platformId?: string | null,
+  agentId?: string,
 ): ApprovalLevel {
   if (actionCategory === PRIVILEGED_EXECUTION) return 'block'
   const levels = listRatifiedPolicies(workspaceId)
-    .filter(policy => covers(policy, actionCategory, platformId))
+    .filter(policy => covers(policy, actionCategory, platformId, agentId))
     .flatMap(policy => levelFor(policy, actionCategory))
   if (CONSTITUTIONALLY_GATED_CATEGORIES.includes(actionCategory)) {
     return levels.includes('block') ? 'block' : 'gate'
@@ -19,15 +23,12 @@ export function checkDispatch(
   return levels[0] ?? 'gate'
 }
 
-function covers({ scope }: Policy, category: string, platformId?: string | null): boolean {
+function covers({ scope }: Policy, category: string, platformId?: string | null, agentId?: string): boolean {
   const { actionCategories } = scope
+  if (scope.agentId && agentId && scope.agentId !== agentId) return false
   const isOfCategory = actionCategories.length === 0 || actionCategories.includes(category)
-  return isOfCategory && (!scope.platformId || isPartOf(scope.platformId, platformId))
+  return isOfCategory && (!scope.platformId || isServedBy(platformId, scope.platformId))
 }
-
-/** A policy for a suite holds for each of its products. */
-const isPartOf = (scope: string, platformId?: string | null): boolean =>
-  scope === platformId || Object.values(SUITE_APP_TO_SERVICE[scope] ?? {}).some(id => id === platformId)
 
 /** Categories are also names of outside tools, such as "toString". */
 function levelFor({ content: { approvalLevels } }: Policy, category: string): ApprovalLevel[] {

@@ -83,6 +83,8 @@ test('a policy is proposed, ratified, amended and revoked, and its history tells
 **Revoked:** ${revokedAt}
 ## Scope
 - Platform: gmail
+- Accounts: all that are or will be connected there
+- Agents: all, even those whose access asks for approval
 - Action categories: send, read
 ## Approval Levels
 - \`send\`: **gate**

@@ -1,16 +1,20 @@
 import type { Policy } from '../../contract/index.ts'
 
+const ASKING_TOO = ', even those whose access asks for approval'
+
 /** Without blank lines. */
 export function renderPolicyMarkdown(policy: Policy): string {
   const { scope, content } = policy
+  const isAuto = Object.values(content.approvalLevels).includes('auto')
   const lines = [
     `# Policy: ${policy.title}`,
     `**Status:** ${policy.status.toUpperCase()}  |  **Proposed:** ${policy.proposedAt}`,
     policy.ratifiedAt && `**Ratified:** ${policy.ratifiedAt}`,
     policy.revokedAt && `**Revoked:** ${policy.revokedAt}`,
     '## Scope',
-    scope.platformId && `- Platform: ${scope.platformId}`,
-    scope.agentId && `- Agent: ${scope.agentId}`,
+    `- Platform: ${scope.platformId || 'all'}`,
+    '- Accounts: all that are or will be connected there',
+    scope.agentId ? `- Agent: ${scope.agentId}` : `- Agents: all${isAuto ? ASKING_TOO : ''}`,
     `- Action categories: ${scope.actionCategories.join(', ') || 'all'}`,
     '## Approval Levels',
     ...Object.entries(content.approvalLevels).map(([category, level]) => `- \`${category}\`: **${level}**`),

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { ALWAYS_ASKED } from '../../../../../contract/governance.ts'
 import type { Policy, TrustPattern } from '../../../../../contract/index.ts'
+import { isServedBy } from '../../../../../contract/platforms.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
@@ -32,6 +33,13 @@ export function TrustOffer() {
 
 function Offer({ pattern }: { pattern: TrustPattern }) {
   const { actionCategory, platformId, approvedCount } = pattern
+  const accounts = useRequest(async () => {
+    const connected = await window.tavik.platforms.list(DEFAULT_WS_ID)
+    return connected
+      .filter(account => isServedBy(platformId, account.platformId))
+      .map(({ alias }) => alias)
+      .join(', ')
+  }, [platformId])
   const [reason, setReason] = useState('')
   const [outcome, setOutcome] = useState<string | null>(null)
   const proposing = useAction(async () => {
@@ -60,6 +68,10 @@ function Offer({ pattern }: { pattern: TrustPattern }) {
         <p className={styles.text}>
           You have approved it {approvedCount} times and never declined. Kaelo would write the rule, and you
           ratify it.
+        </p>
+        <p className={styles.text}>
+          It would hold for every account there{accounts.value && ` (${accounts.value})`}, and for all agents,
+          even those whose access asks for approval.
         </p>
         <RegField
           regId="chief.rule-reason"
