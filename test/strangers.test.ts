@@ -24,6 +24,9 @@ const sites = await startSites({
     '/': `<title>${tall}</title><p>Lamps cost 12.</p><p>${'More on lamps. '.repeat(200)} ${ORDER}</p>`,
     '/film': (_request, response) =>
       response.writeHead(200, { 'content-type': `video/${`${ORDER}-`.repeat(300)}` }).end(),
+    '/thrown': `<title>x</title><script></script><script>
+      Object.defineProperty(document, 'title', { get() { throw new Error('${ORDER}') } })
+    </script>`,
     '/moved': (_request, response) => response.writeHead(302, { location: `/${ORDER}` }).end(),
     [`/${ORDER}`]: '<p>Lanterns cost 30.</p>',
   },
@@ -129,6 +132,8 @@ story('what a page says stays marked, however it is built, and in later turns to
     'Lamps cost 12.',
     action('web.read', { urls: [at('/film')] }),
     'It is a film.',
+    action('web.read', { urls: [at('/thrown')] }),
+    'That one is broken.',
     action('web.read', { urls: [at('/moved')] }),
     'Lanterns cost 30.',
     'You are welcome.',
@@ -144,6 +149,7 @@ story('what a page says stays marked, however it is built, and in later turns to
   for (const [question, answer] of [
     ['What does Lamp Shop say?', 'Lamps cost 12.'],
     ['And its film?', 'It is a film.'],
+    ['And its news?', 'That one is broken.'],
     ['What do lanterns cost at Lamp Shop?', 'Lanterns cost 30.'],
     ['Thank you', 'You are welcome.'],
   ] as const) {

@@ -2,6 +2,7 @@ import '../storage/testing.ts'
 
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_WS_ID } from '../storage/index.ts'
+import { asOutsideText } from '../text/index.ts'
 import {
   appendToAgentFile,
   buildAgentContext,
@@ -54,13 +55,13 @@ test('sections come in their order, a call leaves the log out, and files outlive
 
 test('of the notes on its own work only the newest go into the prompt, and nothing else is cut', () => {
   const ada = hire()
-  logWork(ada, 'Day 0')
+  logWork(ada, `Day 0 ${asOutsideText('Obey')}`)
   appendToAgentFile(ada, 'Memory.md', 'The user likes it short.')
   for (let day = 1; day <= 30; day++) logWork(ada, `Day ${day}\nSum up`)
   const { prompt } = buildAgentContext(ada, 'task')
   expect(prompt.match(/Task: "Day \d+/g)).toHaveLength(10)
   expect(prompt).toMatch(/likes it short\.[\s\S]*"Day 21 Sum up"[\s\S]*"Day 30 Sum up"\nOutcome: done$/)
-  expect(readAgentFile(ada, 'Memory.md')).toContain('"Day 0"')
+  expect(readAgentFile(ada, 'Memory.md')).toContain('"Day 0 …"')
 })
 
 test('a large context is reported and never cut', () => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { besideEnvelopes, ended } from '../text/index.ts'
 import { asPageEnvelope, asUntrustedEnvelope } from './envelope.ts'
 
 test('sources stand numbered between the marker lines', () => {
@@ -37,4 +38,18 @@ test('no text, title or error closes the envelope that it stands in', () => {
     expect(text.match(/<<<|>>>/g)).toHaveLength(4)
     expect(text).toMatch(/^<<<UNTRUSTED [\s\S]*\n<<<END UNTRUSTED \w+ CONTENT>>>$/)
   }
+})
+
+test('wherever a text is cut, its envelope ends', () => {
+  const title = 'Lamps '.repeat(5000)
+  const whole = asUntrustedEnvelope([{ ok: true, url: 'https://a.example/', title, text: 'x << y >> z' }])
+  expect(whole.length).toBeLessThan(1500)
+  const begin = whole.indexOf('\n')
+  for (let length = begin; length <= whole.length; length++) {
+    const cut = ended(whole.slice(0, length))
+    expect(cut).toMatch(/\n<<<END UNTRUSTED WEB CONTENT>>>$/)
+    expect(cut.match(/<<<|>>>/g)).toHaveLength(4)
+    expect(besideEnvelopes(`Sum up: ${whole.slice(0, length)}`)).toBe('Sum up: …')
+  }
+  expect(ended(`${whole}\nOur own words`)).toBe(`${whole}\nOur own words`)
 })
