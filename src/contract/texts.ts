@@ -12,3 +12,14 @@ export const LONGEST = {
   LongText: 2_000_000,
   MediaText: 50_000_000,
 } as const
+
+const MAIL_ADDRESS =
+  /(?<![^\s"'<>,;:()@])[^\s"'<>,;:()@]{1,64}@(?:[\p{L}\p{N}-]{1,63}\.){1,9}[\p{L}\p{N}-]{2,63}/gu
+const MOST = 20
+
+/** The mail addresses that somebody would miss who agrees to a text and has read only its beginning. */
+export function addressesBehind(beginning: string, text: string): string {
+  const missed = [...new Set(text.match(MAIL_ADDRESS))].filter(address => !beginning.includes(address))
+  const more = missed.length - MOST
+  return missed.slice(0, MOST).join(', ') + (more > 0 ? ` and ${more} more addresses` : '')
+}

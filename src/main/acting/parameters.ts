@@ -1,3 +1,4 @@
+import { addressesBehind } from '../../contract/texts.ts'
 import { firstPart } from '../text/index.ts'
 import { type Input, wordsOf } from './action.ts'
 
@@ -13,15 +14,13 @@ interface Field {
 /** Whom something reaches, where it leads, and what it costs. */
 const WEIGHTY =
   /^(account|address|addresses|amount|assignee|attendee|bcc|bic|cc|channel|contact|cost|currency|email|fee|from|guest|iban|invitee|link|member|participant|payee|phone|price|recipient|sender|shared?|to|total|uri|url|user|webhook)s?$/
-const ADDRESS = /[^\s"'<>,;:()]+@[^\s"'<>,;:()]+\.[^\s"'<>,;:()]+/g
-const IS_ADDRESS = /^(?:\S+@\S+\.\S+|https?:\/\/\S+)$/i
+const IS_ADDRESS = /^(?:[^\s@]+@[^\s@]+|https?:\/\/\S+)$/i
 
 /** The fields that hold what somebody has written. */
 export const CONTENT =
   /(body|cells?|comment|content|data|description|html|markdown|message|notes?|rows?|summary|text|values?)s?$/i
 
 const LONGEST_SHOWN = 160
-const MOST_ADDRESSES = 20
 const MOST_OF_A_LIST = 12
 
 /** What an action is done with, a line for each field: nobody may miss in a long text who else gets it. */
@@ -71,14 +70,9 @@ function shortened(value: unknown): string {
   if (text.length <= LONGEST_SHOWN) return written(value)
   const first = firstPart(text, LONGEST_SHOWN)
   const more = (text.length - first.length).toLocaleString('en')
-  const hidden = [...new Set(text.match(ADDRESS))].filter(address => !first.includes(address))
-  const named = hidden.slice(0, MOST_ADDRESSES).join(', ')
-  const unnamed = hidden.length - MOST_ADDRESSES
-  return [
-    `${typeof value === 'string' ? written(first) : first}… and ${more} more characters`,
-    ...(named ? [`with ${named}`] : []),
-    ...(unnamed > 0 ? [`and ${unnamed} more addresses`] : []),
-  ].join(', ')
+  const addresses = addressesBehind(first, text)
+  const shown = typeof value === 'string' ? written(first) : first
+  return `${shown}… and ${more} more characters${addresses && `, with ${addresses}`}`
 }
 
 /** Without what would move a part of it elsewhere: many blanks, and signs that turn the direction of what follows. */

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { ProposalDetail } from '../../../../../contract/index.ts'
+import { addressesBehind } from '../../../../../contract/texts.ts'
 import type { Proposal } from '../../../../shared/conversation/entry.ts'
 import { RegButton } from '../../../../shared/index.ts'
 import { counted } from '../../../lib/wording.ts'
@@ -20,6 +21,8 @@ export function ProposalDetails({ id, proposal }: { id: string; proposal: Propos
 }
 
 const LINES = 4
+/** Where something goes is never shortened. */
+const ADDRESSES = /^[["]*https?:\/\/\S+$/
 
 /** As much of a long text as is shown at first. */
 function startOf(text: string): string {
@@ -30,12 +33,14 @@ function startOf(text: string): string {
 function Detail({ regId, label, value }: ProposalDetail & { regId: string }) {
   const [isWhole, setWhole] = useState(false)
   const start = startOf(value)
-  const isLong = start.length < value.length
+  const isLong = start.length < value.length && !ADDRESSES.test(value)
+  const missed = isLong && !isWhole ? addressesBehind(start, value) : ''
   return (
     <>
       <dt className="second">{label}</dt>
       <dd className={styles.text} dir="auto">
         {isLong && !isWhole ? `${start.trimEnd()}…` : value}
+        {missed && <strong className={styles.missed}>Further down: {missed}</strong>}
         {isLong && (
           <RegButton
             regId={regId}
