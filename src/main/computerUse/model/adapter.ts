@@ -7,6 +7,7 @@ import { MODEL_SPACE_WIDTH } from '../../control/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { getJson, HttpError } from '../../http/index.ts'
 import { explained, VendorFailure } from '../../models/index.ts'
+import { clipLine } from '../../text/index.ts'
 import { CU_LIMITS } from '../limits.ts'
 import { CU_CAPABLE_MODELS, cuModelSpec } from '../models.ts'
 import type {
@@ -228,13 +229,16 @@ function withPictures(body: object): Uint8Array<ArrayBuffer> {
 function measured(ax: MeasuredState): string {
   const { frontmost, keyWindowTitle, modalPresent, focusedRole, focusedValue } = ax
   const value = focusedValue === null ? '' : `; focused value: ${JSON.stringify(focusedValue).slice(0, 200)}`
-  return `Measured state — frontmost: ${frontmost ?? 'unknown'}; key window: ${keyWindowTitle ?? 'unknown'}; modal present: ${modalPresent}; focused element role: ${focusedRole ?? 'n/a'}${value}`
+  // A page gives its window any title that it likes.
+  const title = keyWindowTitle === null ? 'unknown' : JSON.stringify(clipLine(keyWindowTitle, 200))
+  return `Measured state — frontmost: ${frontmost ?? 'unknown'}; key window: ${title}; modal present: ${modalPresent}; focused element role: ${focusedRole ?? 'n/a'}${value}`
 }
 
 function listed(elements: readonly ListedElement[]): string {
   if (elements.length === 0) return ''
   const lines = elements.map(
-    ({ ref, role, name, enabled }) => `  [${ref}] ${role} "${name}"${enabled === false ? ' (disabled)' : ''}`,
+    ({ ref, role, name, enabled }) =>
+      `  [${ref}] ${role} ${JSON.stringify(clipLine(name, 200))}${enabled === false ? ' (disabled)' : ''}`,
   )
   return [
     '\nAddressable elements (use the `element` tool with these numbers — far more reliable than clicking coordinates):',
