@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { RejectionCategory, TaskOutcome } from '../../contract/index.ts'
 import { db, table, value } from '../storage/index.ts'
+import { besideEnvelopes, firstPart } from '../text/index.ts'
 import { evaluateTrustSuggestion } from './suggestion.ts'
 
 /** What became of one task of an agent. */
@@ -87,7 +88,7 @@ function log(
       id: nextId(),
       agentId,
       taskId,
-      taskText: taskText?.slice(0, KEPT_CHARACTERS),
+      taskText: taskText && firstPart(besideEnvelopes(taskText), KEPT_CHARACTERS),
       outcome,
       rejectionCategory,
       note: note?.slice(0, KEPT_CHARACTERS),
