@@ -8,6 +8,8 @@ export interface EnhanceContext {
   readonly department?: string
   readonly tone?: string
   readonly outputFormat?: string
+  /** Those that the agent may use: then only they are asked. */
+  readonly allowedProviderIds?: readonly string[]
 }
 
 export interface EnhanceRequest {
@@ -18,6 +20,8 @@ export interface EnhanceRequest {
   readonly outputType: 'Text' | 'Code' | 'Image' | 'Audio' | 'Video'
   /** Whose work it is for: then only the providers that this agent may use are asked. */
   readonly agentId?: string
+  /** The one that was chosen for it by hand: then no other is asked. */
+  readonly providerId?: string
   readonly purpose?: 'agent-handoff' | 'workflow-generation'
 }
 
@@ -35,6 +39,8 @@ export interface PlatformTaskRequest {
   readonly platformCredentialId: string
   readonly projectId?: string | null
   readonly capabilityId?: string
+  /** The one that the user chose by hand, whose model settles what is done. */
+  readonly providerId?: string
 }
 
 export interface PlatformTaskResult {
@@ -127,8 +133,11 @@ export interface AiRequests {
 
   'agent:detectPlatform': (text: string) => 'github' | 'notion' | 'stripe' | null
   'agent:executePlatformTask': (task: PlatformTaskRequest) => PlatformTaskResult
+  /** Who is going to do it decides who reads it; an empty provider is left to the application. */
   'agent:routeTask': (payload: {
     instruction: string
+    agentId: string
+    providerId: string
     connectedPlatforms: readonly { id: string; platformId: string; name: ShortText }[]
   }) => RouteDecision
   'agent:detectImageIntent': (text: string) => boolean

@@ -1,3 +1,4 @@
+import { getAgent } from '../agents/index.ts'
 import { forUser } from '../errors/index.ts'
 import { handle } from '../messages/index.ts'
 import { routeTask } from '../prompts/index.ts'
@@ -6,9 +7,10 @@ import { executePlatformTask } from './task.ts'
 
 export function registerActingHandlers(): void {
   handle('agent:detectPlatform', detectPlatform)
-  handle('agent:routeTask', async ({ instruction, connectedPlatforms }) => {
+  handle('agent:routeTask', async ({ instruction, connectedPlatforms, agentId, providerId }) => {
     try {
-      const decision = await routeTask(instruction, connectedPlatforms)
+      const whose = { agent: getAgent(agentId), providerId }
+      const decision = await routeTask(instruction, connectedPlatforms, whose)
       const { route, platformId: platform = 'ai', method, confidence } = decision
       sessionLog('TASK_ROUTED', { route, platform, method, confidence })
       return decision

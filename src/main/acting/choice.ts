@@ -8,6 +8,7 @@ import {
   isObject,
   objectIn,
   resolveProvider,
+  type Whose,
 } from '../models/index.ts'
 import { asOutsideText, clip, firstPart } from '../text/index.ts'
 import type { Input, Offer } from './action.ts'
@@ -58,6 +59,7 @@ export async function choose<T extends Offer>(
     const options: CallOptions = {
       caller: job.isStep ? 'mcpToolSelect:workflow' : 'mcpToolSelect',
       agent: job.agent,
+      providerId: job.providerId,
       signal,
       prefersDefaultModel: true,
       onProvider: ({ vendor }) => (provider = vendor),
@@ -85,8 +87,8 @@ export async function choose<T extends Offer>(
  * Whether the model that does the agent's other work is made for it. Otherwise that one still chooses: what stays on this
  * computer isn't shown to a paid provider because that would choose better.
  */
-export const canChoose = ({ agent }: Pick<Job, 'agent'>): boolean =>
-  resolveProvider('text', { caller: 'acting', agent })?.adapter.selectTool !== undefined
+export const canChoose = ({ agent, providerId }: Whose): boolean =>
+  resolveProvider('text', { caller: 'acting', agent, providerId })?.adapter.selectTool !== undefined
 
 /** Has a model that knows nothing of tools write down which one it takes. */
 async function nameTool(tools: readonly MCPTool[], task: string, platformId: string, options: CallOptions) {

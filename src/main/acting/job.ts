@@ -12,6 +12,8 @@ export interface Job {
   /** What the steps before have handed over. It may be a stranger's mail. */
   readonly input: string
   readonly isStep: boolean
+  /** The provider that the user has chosen for it by hand. */
+  readonly providerId?: string
   /** The action that the user has chosen. */
   readonly capabilityId?: string
   /** What the user has chosen for it to be done to. */

@@ -5,15 +5,18 @@ import { atWork, broadcastStreamChunk, storeArtifact } from '../dispatch/index.t
 import { ExplainedError, forUser } from '../errors/index.ts'
 import { addEvent } from '../events/index.ts'
 import { rememberTask } from '../memory/index.ts'
+import { resolveProvider } from '../models/index.ts'
 import { sessionLog } from '../storage/index.ts'
 import { createTask, endTask, getTask, updateTask } from '../tasks/index.ts'
 import { CANCELLED } from '../work/index.ts'
 import { act } from './act.ts'
+import type { Job } from './job.ts'
 import { whyNoAccess } from './permission.ts'
 
 /** Has an agent do something in a connected service, as a task of its own. Its record tells how it went. */
 export async function executePlatformTask(request: PlatformTaskRequest): Promise<PlatformTaskResult> {
-  const { agentId, platformId, platformCredentialId, instruction, projectId = null, capabilityId } = request
+  const { agentId, platformId, platformCredentialId, instruction, projectId = null } = request
+  const { capabilityId, providerId } = request
   const agent = getAgent(agentId)
   if (!agent) throw new ExplainedError('Agent not found')
   if (!getPlatformCredential(platformCredentialId) || !hasPlatformCredentialData(platformCredentialId)) {
@@ -30,7 +33,7 @@ export async function executePlatformTask(request: PlatformTaskRequest): Promise
     agentName: agent.name,
     agentColor: agent.color,
     projectId,
-    meta: { platformId, platformCredentialId, capabilityId },
+    meta: { platformId, platformCredentialId, capabilityId, providerId },
   })
   return atWork(agent, task, signal => run(agent, task, request, signal))
 }
@@ -38,10 +41,10 @@ export async function executePlatformTask(request: PlatformTaskRequest): Promise
 async function run(
   agent: Agent,
   task: Task,
-  { platformId, platformCredentialId, capabilityId }: PlatformTaskRequest,
+  { platformId, platformCredentialId, capabilityId, providerId }: PlatformTaskRequest,
   signal: AbortSignal,
 ): Promise<PlatformTaskResult> {
-  const { id: taskId, text, projectId } = task
+  const { id: taskId, text } = task
   updateTask(taskId, { status: 'running', startedAt: now() })
   const job = {
     agent,
@@ -52,6 +55,7 @@ async function run(
     input: '',
     isStep: false,
     capabilityId,
+    providerId,
   }
   let end: TaskPatch
   try {
@@ -61,16 +65,12 @@ async function run(
     const error = signal.aborted ? null : forUser(failure, `task in ${platformId}`)
     end = error === null ? { status: 'cancelled', error } : { status: 'error', result: error, error }
   }
-  return record(agent, task, platformId, { ...end, completedAt: now() }, projectId)
+  return record(job, task, { ...end, completedAt: now() })
 }
 
-function record(
-  agent: Agent,
-  { id: taskId, text, workspaceId }: Task,
-  platformId: string,
-  end: TaskPatch,
-  projectId: string | null,
-): PlatformTaskResult {
+function record(job: Job, task: Task, end: TaskPatch): PlatformTaskResult {
+  const { agent, platformId, providerId } = job
+  const { id: taskId, text, workspaceId, projectId } = task
   const { status, result = '', completedAt } = end
   const success = status === 'done'
   const provider = `platform:${platformId}`
@@ -90,10 +90,9 @@ function record(
   if (success) sessionLog('PLATFORM_TASK_COMPLETED', { ...line, taskId: taskId.slice(0, 8) })
   else sessionLog('PLATFORM_TASK_ERROR', { ...line, error: result || CANCELLED })
   if (status !== 'cancelled') {
-    rememberTask(
-      { taskId, agentId: agent.id, agentName: agent.name, taskText: text, result, provider },
-      projectId,
-    )
+    const isLocal = resolveProvider('text', { caller: 'acting', agent, providerId })?.config.type === 'local'
+    const by = { agentId: agent.id, agentName: agent.name, provider, providerId, isLocal }
+    rememberTask({ taskId, taskText: text, result, ...by }, projectId)
   }
   return { taskId, success, result: getTask(taskId)?.result ?? result, artifactPath }
 }

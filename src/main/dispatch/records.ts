@@ -151,9 +151,10 @@ export function storeArtifact(
   }
 }
 
-function remember({ taskId, agent, text, adapter, projectId }: Work, result: string): void {
+function remember({ taskId, agent, text, adapter, providerId, projectId }: Work, result: string): void {
   const { id: agentId, name: agentName } = agent
-  rememberTask({ taskId, agentId, agentName, taskText: text, result, provider: adapter.name }, projectId)
+  const by = { provider: adapter.name, providerId, isLocal: adapter.type === 'local' }
+  rememberTask({ taskId, agentId, agentName, taskText: text, result, ...by }, projectId)
 }
 
 function report(

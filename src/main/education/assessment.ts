@@ -131,10 +131,11 @@ async function examine(exam: Exam, { signal, tell }: Progress): Promise<Scenario
 }
 
 /** What is asked and how it is measured is settled before the first answer, and stored in one piece. */
-async function writeScenarios({ run, module, hr, digest }: Exam, signal: AbortSignal) {
+async function writeScenarios({ run, module, learner, hr, digest }: Exam, signal: AbortSignal) {
   const given = await llmObject({
     step: 'scenarios',
     agent: hr,
+    learner,
     systemPrompt: hr.systemPrompt,
     content: scenarioPrompt(hr, module, digest),
     maxTokens: 2000,
@@ -194,6 +195,7 @@ export async function attempt(exam: Exam, rubric: Rubric, question: Question, si
   const answer = await llm({
     step,
     agent: learner,
+    learner,
     systemPrompt: learner.systemPrompt,
     content: [intro, asStudyMaterial(digest), '', `${label}:`, prompt, '', closing].join('\n'),
     maxTokens,
@@ -202,7 +204,7 @@ export async function attempt(exam: Exam, rubric: Rubric, question: Question, si
   })
   const { scores, reasoning, passed } = await grade({
     hr,
-    learnerName: learner.name,
+    learner,
     criteria: rubric.criteria,
     digest,
     scenario: prompt,

@@ -60,7 +60,7 @@ export async function buildExtractiveDigest(
   pages: readonly StudyPage[],
   objectives: readonly string[],
   moduleTitle: string,
-  hr: Agent,
+  { hr, learner }: { readonly hr: Agent; readonly learner: Agent },
   signal?: AbortSignal,
 ): Promise<StudyDigest> {
   const promptWith = (length: number) => digestPrompt(pages, objectives, moduleTitle, length)
@@ -68,6 +68,7 @@ export async function buildExtractiveDigest(
   const answer = await llmObject({
     step: 'digest',
     agent: hr,
+    learner,
     content: promptWith(length),
     maxTokens: 2500,
     signal,

@@ -324,7 +324,7 @@ test.each([
   ollama.next(JSON.stringify({ scores, reasoning: 'So it is.', overall: 'pass' }))
   const graded = await grade({
     hr,
-    learnerName: 'Ada',
+    learner: hr,
     criteria,
     digest: '',
     scenario: '',

@@ -13,7 +13,7 @@ export interface GradeResult {
 
 interface Examined {
   readonly hr: Agent
-  readonly learnerName: string
+  readonly learner: Agent
   readonly criteria: readonly RubricCriterion[]
   readonly digest: string
   readonly scenario: string
@@ -24,10 +24,11 @@ interface Examined {
 
 /** Has HR score an answer. Whether it passes follows from the scores, whatever HR says about it. */
 export async function grade(examined: Examined): Promise<GradeResult> {
-  const { hr, criteria, moduleRunId, signal } = examined
+  const { hr, learner, criteria, moduleRunId, signal } = examined
   const given = await llmObject({
     step: 'scenarios',
     agent: hr,
+    learner,
     systemPrompt: hr.systemPrompt,
     content: gradingPrompt(examined),
     maxTokens: 1400,
@@ -87,14 +88,14 @@ const reasoningIn = (given: unknown): string =>
         .join('\n')
     : String(given ?? '').trim()
 
-const gradingPrompt = ({ hr, learnerName, criteria, digest, scenario, answer }: Examined) => `\
-You are ${hr.name}, grading ${learnerName}'s scenario answer against a LOCKED rubric. Module source digest (the ONLY ground truth):
+const gradingPrompt = ({ hr, learner, criteria, digest, scenario, answer }: Examined) => `\
+You are ${hr.name}, grading ${learner.name}'s scenario answer against a LOCKED rubric. Module source digest (the ONLY ground truth):
 ${asStudyMaterial(digest)}
 
 SCENARIO:
 ${scenario}
 
-${learnerName}'S ANSWER:
+${learner.name}'S ANSWER:
 ${answer}
 
 Rubric criteria:

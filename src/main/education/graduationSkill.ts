@@ -45,7 +45,8 @@ export async function authorGraduationSkill(curriculumId: string) {
   }
   const { agent_id: agentId, domain } = requireCurriculum(curriculumId)
   const hr = getAgent(getHrConfig().agentId ?? '')
-  requireModels(hr)
+  const learner = getAgent(agentId)
+  requireModels(learner, hr)
   const about = { kind: 'skill', agentId, domain, curriculumId, moduleOrder: null } as const
   return teach(`The skill “${domain}”`, about, async ({ signal, tell }) => {
     tell('HR writes the skill')
@@ -53,6 +54,7 @@ export async function authorGraduationSkill(curriculumId: string) {
     const guidance = await llm({
       step: 'skill-authoring',
       agent: hr,
+      learner,
       systemPrompt: hr?.systemPrompt,
       content: guidancePrompt(domain, graduation, spans),
       maxTokens: 900,

@@ -18,6 +18,8 @@ interface Question extends Pick<CallOptions, 'signal' | 'shorten'> {
   readonly step: Step
   /** Who answers, by way of the model that does their tasks. Before there is an HR agent, that is anyone's. */
   readonly agent: Agent | null
+  /** Who learns. What this agent does is shown only to a provider that it may use itself. */
+  readonly learner: Agent | null
   readonly systemPrompt?: string
   readonly content: string
   readonly maxTokens: number
@@ -25,9 +27,10 @@ interface Question extends Pick<CallOptions, 'signal' | 'shorten'> {
   readonly moduleRunId?: string
 }
 
-/** Fails where one of them has no provider, which would otherwise come out in the middle of the work. */
-export function requireModels(...agents: readonly (Agent | null)[]): void {
-  for (const agent of agents) chooseProvider('text', { caller: 'education', agent })
+/** Fails where there is no provider for a study, which would otherwise come out in the middle of the work. */
+export function requireModels(learner: Agent | null, hr: Agent | null): void {
+  const shows = learner ? [learner] : []
+  for (const agent of [learner, hr]) chooseProvider('text', { caller: 'education', agent, shows })
 }
 
 /** Many models think first, and that counts as a part of the answer. */
@@ -35,7 +38,7 @@ const THINKING_TOKENS = 4000
 
 /** The answer to one question. Nobody is asked whether another provider may take over. */
 export function llm(question: Question): Promise<string> {
-  const { step, agent, systemPrompt, content, maxTokens, moduleRunId, signal, shorten } = question
+  const { step, agent, learner, systemPrompt, content, maxTokens, moduleRunId, signal, shorten } = question
   const caller = `education-${step}`
   const request: ModelRequest = {
     systemPrompt,
@@ -48,6 +51,7 @@ export function llm(question: Question): Promise<string> {
   return answerWithFailover('text', request, {
     caller,
     agent,
+    shows: learner ? [learner] : [],
     signal,
     shorten,
     checkMaterialChange: false,

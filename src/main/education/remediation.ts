@@ -183,6 +183,7 @@ async function askForScenarios(
   const given = await llmObject({
     step: 'remediation',
     agent: hr,
+    learner,
     systemPrompt: hr.systemPrompt,
     content: `\
 You are ${hr.name}, the HR (education) agent, designing a TARGETED remediation cycle for ${learner.name} on the module "${module.title}". The failed criterion is "${criterion}", and it is the ONLY one being re-trained.

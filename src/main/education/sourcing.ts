@@ -37,11 +37,11 @@ export async function generateCurriculum(agentId: string, named: string): Promis
   if (!domain) throw new ExplainedError(`Say what ${learner.name} is to learn.`)
   // Before there is an HR agent, anybody's model will do.
   const hr = getAgent(getHrConfig().agentId ?? '')
-  requireModels(hr)
+  requireModels(learner, hr)
   return teach(
     `Finding study material on “${clip(domain, LONGEST_NAME)}” (${learner.name})`,
     { kind: 'sourcing', agentId, domain, curriculumId: null, moduleOrder: null },
-    progress => source(agentId, domain, hr, progress),
+    progress => source(learner, domain, hr, progress),
   )
 }
 
@@ -55,17 +55,19 @@ export function requireLearner(agentId: string): Agent {
 }
 
 async function source(
-  agentId: string,
+  learner: Agent,
   domain: string,
   hr: Agent | null,
   { signal, tell }: Progress,
 ): Promise<Curriculum> {
+  const { id: agentId } = learner
   console.log(`[Edu] sourcing curriculum for agent ${agentId.slice(0, 8)} — domain "${domain}"`)
   tell('Planning two ways to learn it')
   const plan = planIn(
     await llm({
       step: 'sourcing',
       agent: hr,
+      learner,
       content: planPrompt(domain),
       maxTokens: 5000,
       signal,

@@ -59,7 +59,7 @@ async function begin(study: Study, { signal, tell }: Progress): Promise<ModuleRu
   const { pages, ingestion } = await readStudyPages(module.sources)
   tell('Choosing what to study')
   const objectives: string[] = JSON.parse(module.objectives_json)
-  const digest = await buildExtractiveDigest(pages, objectives, module.title, hr, signal)
+  const digest = await buildExtractiveDigest(pages, objectives, module.title, study, signal)
   signal.throwIfAborted()
 
   const workflowId = drawStudy(study, objectives, digest)

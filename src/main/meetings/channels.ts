@@ -80,7 +80,7 @@ export function registerMeetingIpc(answer: Answer): void {
     void checkJoins()
   })
   handle('meeting:minutesWriter', () => {
-    const writer = resolveProvider('text', { caller: MINUTES_CALLER })?.config
+    const writer = resolveProvider('text', { caller: MINUTES_CALLER, agent: null })?.config
     return writer ? { name: writer.name, isLocal: writer.type === 'local' } : null
   })
   handle('meeting:findCall', findCall)

@@ -110,6 +110,7 @@ function askAbout(title: string, signal: AbortSignal): Ask {
     }
     const text = await answerWithFailover('text', request, {
       caller: MINUTES_CALLER,
+      agent: null,
       signal,
       canShorten: true,
       checkMaterialChange,

@@ -1,8 +1,14 @@
-import { answerWithFailover } from '../models/index.ts'
+import { answerWithFailover, type WorkOptions } from '../models/index.ts'
 
-export const askModel = (content: string, maxTokens: number): Promise<string> =>
+export const CALLER = 'agentMemoryManager'
+
+export const askModel = (
+  content: string,
+  maxTokens: number,
+  whose: Pick<WorkOptions, 'agent' | 'shows'>,
+): Promise<string> =>
   answerWithFailover(
     'text',
     { messages: [{ role: 'user', content }], maxTokens },
-    { caller: 'agentMemoryManager', checkMaterialChange: false },
+    { caller: CALLER, ...whose, checkMaterialChange: false },
   )

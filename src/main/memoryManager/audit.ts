@@ -34,7 +34,7 @@ export async function auditAgent(agent: Agent, flags: readonly AnomalyFlag[]): P
     .slice(-LISTED)
   if (fresh.length === 0) return
 
-  const answer = await askModel(auditPrompt(name, fresh, tasks), 1000)
+  const answer = await askModel(auditPrompt(name, fresh, tasks), 1000, { agent })
   const anomalies = anomaliesIn(answer).filter(({ entry }) => namesSome(fresh, entry))
   for (const { entry, reason } of anomalies) flag(agent, entry, reason)
   if (anomalies.length === 0) {

@@ -1,36 +1,71 @@
 import { createHash } from 'node:crypto'
 import type { Agent } from '../../contract/index.ts'
 import { writeGlobalMemory } from '../agents/index.ts'
+import { sharing } from '../models/index.ts'
 import { getAppPref, setAppPref } from '../storage/index.ts'
 import { asOutsideText, clip } from '../text/index.ts'
 import { listAnomalyFlags } from '../trust/index.ts'
-import { askModel } from './ask.ts'
+import { askModel, CALLER } from './ask.ts'
 import { entriesOf, isFlagged } from './entries.ts'
 
 /** What a model on the user's computer can still read at once. */
 const NEWEST = 60
 const MAX_LENGTH = 300
 
-/** What the current summary was made of. */
-const SOURCE = 'memory_synthesised'
+/** The parts of the current summary, by what each was made of. */
+const PARTS = 'memory_synthesised'
 
-/** Sums up for the chief what agents have noted lately, unless nothing has changed since. */
+interface Log {
+  readonly agent: Agent
+  readonly text: string
+}
+
+/**
+ * Sums up for the chief what agents have noted lately, as far as it has changed since. Whoever has providers of their own
+ * gets a part of their own.
+ */
 export async function synthesise(agents: readonly Agent[]): Promise<void> {
-  const material = newestEntries(agents)
-  const source = createHash('sha256').update(material).digest('hex')
-  if (!material) {
+  const logs = newestEntries(agents)
+  if (logs.length === 0) {
     console.log('[AgentMemoryManager] No clean memory content after filtering — skipping synthesis')
-  } else if (getAppPref(SOURCE) !== source) {
-    const summary = await askModel(synthesisPrompt(material), 2000)
+    return
+  }
+  const known = knownParts()
+  const parts: Record<string, string> = {}
+  const failures: unknown[] = []
+  for (const shows of sharing(
+    CALLER,
+    logs.map(({ agent }) => agent),
+  )) {
+    const material = logs
+      .filter(({ agent }) => shows.includes(agent))
+      .map(({ text }) => text)
+      .join('\n\n')
+    const source = createHash('sha256').update(material).digest('hex')
+    try {
+      parts[source] =
+        known[source] ?? (await askModel(synthesisPrompt(material), 2000, { agent: null, shows }))
+    } catch (error) {
+      failures.push(error)
+    }
+  }
+  if (JSON.stringify(parts) !== JSON.stringify(known) && Object.keys(parts).length > 0) {
     const head = ['# Global Memory', `*Synthesized ${new Date().toISOString()}*`]
-    writeGlobalMemory([...head, '', summary].join('\n'))
-    setAppPref(SOURCE, source)
+    writeGlobalMemory([...head, '', Object.values(parts).join('\n\n')].join('\n'))
+    setAppPref(PARTS, JSON.stringify(parts))
     console.log('[AgentMemoryManager] Global memory synthesis written')
   }
+  if (failures.length > 0) throw failures[0]
+}
+
+/** None from earlier versions, which kept only what the summary was made of. */
+function knownParts(): Readonly<Record<string, string>> {
+  const stored = getAppPref(PARTS) ?? ''
+  return stored.startsWith('{') ? JSON.parse(stored) : {}
 }
 
 /** Of all agents together, in blocks by agent. */
-function newestEntries(agents: readonly Agent[]): string {
+function newestEntries(agents: readonly Agent[]): Log[] {
   const flags = listAnomalyFlags('open')
   const logs = agents.map(agent => ({
     agent,
@@ -45,10 +80,10 @@ function newestEntries(agents: readonly Agent[]): string {
   return logs
     .map(({ agent, entries }) => ({ agent, entries: entries.filter(entry => newest.has(entry)) }))
     .filter(({ entries }) => entries.length > 0)
-    .map(({ agent: { id, name }, entries }) =>
-      [`## ${name} (${id})`, entries.map(({ text }) => clip(text, MAX_LENGTH)).join('\n---\n')].join('\n'),
-    )
-    .join('\n\n')
+    .map(({ agent, entries }) => {
+      const told = entries.map(({ text }) => clip(text, MAX_LENGTH)).join('\n---\n')
+      return { agent, text: `## ${agent.name} (${agent.id})\n${told}` }
+    })
 }
 
 const synthesisPrompt = (material: string) =>

@@ -20,6 +20,8 @@ const { ollama, openai, groq } = vendors
 afterAll(vendors.stop)
 
 const HELLO = { messages: [{ role: 'user', content: 'Hello' }] } as const
+/** What the user asks for without an agent. */
+const OWN = { agent: null } as const
 const half = { text: 'Half an', ending: 'break' } as const
 const at = (vendor: 'ollama' | 'openai' | 'groq') => ({ vendor, baseUrl: vendors[vendor].baseUrl })
 const consent = (approved: boolean) => report('provider:consentResponse', { approved })
@@ -36,15 +38,15 @@ test('the first provider that can serve a capability is chosen, and the log says
     { vendor: 'groq' },
     { vendor: 'ollama' },
   )
-  expect(resolveProvider('text', { caller: 'chief' })).toMatchObject({ config: third })
+  expect(resolveProvider('text', { caller: 'chief', ...OWN })).toMatchObject({ config: third })
   expect(log.mock.lastCall?.[0]).toBe(
     `[resolver] 'chief' capability=text: skipped [anthropic:disabled, openai:no valid key] → ` +
       `selected groq ${third?.id.slice(0, 8)}`,
   )
   const excludeIds = [third?.id ?? '']
-  expect(resolveProvider('text', { excludeIds })).toMatchObject({ config: local, model: '' })
-  expect(resolveProvider('tts')).toBeNull()
-  expect(resolveProvider('vision')).toBeNull()
+  expect(resolveProvider('text', { excludeIds, ...OWN })).toMatchObject({ config: local, model: '' })
+  expect(resolveProvider('tts', OWN)).toBeNull()
+  expect(resolveProvider('vision', OWN)).toBeNull()
 })
 
 describe('an agent with a provider of its own', () => {
@@ -101,6 +103,7 @@ test('a paid provider takes over from a local one once the user agrees, and only
   const shown: string[] = []
   const answer = await answerWithFailover('text', HELLO, {
     caller: 'chief',
+    ...OWN,
     onText: text => shown.push(text),
     onNewAnswer: () => shown.push(' | '),
   })
@@ -122,7 +125,7 @@ test('without the user’s consent nothing is sent to the paid provider, and the
   watchQuestions(() => consent(false))
   ollama.next(half)
 
-  const error = await answerWithFailover('text', HELLO, { caller: 'chief' }).catch(each => each)
+  const error = await answerWithFailover('text', HELLO, { caller: 'chief', ...OWN }).catch(each => each)
 
   expect(error.message).toBe("[failover] 'chief' user declined ollama→openai paid failover")
   expect(forUser(error, '')).toMatch(/^My ollama stopped answering, and you did not agree to use My openai/)
@@ -139,7 +142,9 @@ test.each([
   vendors[row.from].next({ status: 500 })
 
   const { checkMaterialChange } = row
-  expect(await answerWithFailover('text', HELLO, { checkMaterialChange })).toBe(`Hello from ${row.to}.`)
+  expect(await answerWithFailover('text', HELLO, { checkMaterialChange, ...OWN })).toBe(
+    `Hello from ${row.to}.`,
+  )
   expect(questions).toEqual([])
 })
 
@@ -149,7 +154,7 @@ test('an agent works with the models that the user has set, and it is known who 
   groq.next({ status: 500 })
   const asked: string[] = []
   const onProvider = ({ name }: { name: string }, model: string) => void asked.push(`${name}: ${model}`)
-  await answerWithFailover('text', HELLO, { prefersDefaultModel: true, onProvider })
+  await answerWithFailover('text', HELLO, { prefersDefaultModel: true, onProvider, ...OWN })
   expect(asked).toEqual(['Groq: llama-3.1-8b-instant', 'OpenAI: gpt-4o'])
 })
 
@@ -157,7 +162,7 @@ test('a failure of the second provider ends the call', async () => {
   setProviders(at('groq'), at('openai'), at('ollama'))
   groq.next({ status: 500 })
   openai.next({ status: 429, text: 'Slow down' })
-  const error = await answerWithFailover('text', HELLO).catch(each => each)
+  const error = await answerWithFailover('text', HELLO, OWN).catch(each => each)
   expect(error.message).toBe('429 Slow down')
   expect(forUser(error, '')).toMatch(/^Groq \(.*\) answered 500.* OpenAI \(gpt-4o\) takes no more requests/)
   expect(ollama.asked).toEqual([])
@@ -165,12 +170,12 @@ test('a failure of the second provider ends the call', async () => {
 
 test('without a provider, or another one, the user reads what to do', async () => {
   setProviders()
-  const none = await answerWithFailover('tools', HELLO, { caller: 'chief' }).catch(each => each)
+  const none = await answerWithFailover('tools', HELLO, { caller: 'chief', ...OWN }).catch(each => each)
   expect(none.message).toBe("[failover] no tools provider available for 'chief'")
 
   setProviders(at('openai'))
   openai.next({ status: 401, text: 'Wrong key' })
-  const alone = await answerWithFailover('text', HELLO, { caller: 'chief' }).catch(each => each)
+  const alone = await answerWithFailover('text', HELLO, { caller: 'chief', ...OWN }).catch(each => each)
   expect(alone.message).toBe("[failover] 'chief' no fallback text provider after openai failure")
   expect(forUser(alone, '')).toMatch(/refused the key: Wrong key.*No other provider is ready/)
 })
@@ -182,18 +187,18 @@ test('a tool is chosen by the first provider that can choose one, whatever the t
     inputSchema: { type: 'object' },
   }))
   setProviders(at('ollama'))
-  await expect(chooseTool(tools, 'Write it')).rejects.toThrow('no tool-choice provider')
+  await expect(chooseTool(tools, 'Write it', OWN)).rejects.toThrow('no tool-choice provider')
 
   setProviders(at('ollama'), at('openai'), at('groq'))
   openai.next({ status: 500 })
   groq.next(({ body }) => ({ tool: { name: body.tools[1].function.name, input: { text: 'Hello' } } }))
-  expect(await chooseTool(tools, 'Write it')).toEqual({
+  expect(await chooseTool(tools, 'Write it', OWN)).toEqual({
     toolName: 'documents.batchUpdate/insertText',
     toolInput: { text: 'Hello' },
   })
   groq.next({ tool: { name: 'delete_everything', input: {} } })
   openai.next({ status: 500 })
-  expect(await chooseTool(tools, 'Write it')).toBeNull()
+  expect(await chooseTool(tools, 'Write it', OWN)).toBeNull()
   expect(ollama.asked).toEqual([])
 })
 
@@ -203,7 +208,7 @@ test('a user who cancels ends the call, whatever it is doing', async () => {
   const questions = watchQuestions()
   ollama.next({ text: 'One two', ending: 'silence' })
   const reading = async () => {
-    for await (const _ of callWithFailover('text', HELLO, { signal: midAnswer.signal }))
+    for await (const _ of callWithFailover('text', HELLO, { signal: midAnswer.signal, ...OWN }))
       midAnswer.abort(new Error('cancelled'))
   }
   await expect(reading()).rejects.toThrow('cancelled')
@@ -212,7 +217,7 @@ test('a user who cancels ends the call, whatever it is doing', async () => {
   const inQuestion = new AbortController()
   watchQuestions(() => inQuestion.abort(new Error('cancelled too')))
   ollama.next(half)
-  await expect(answerWithFailover('text', HELLO, { signal: inQuestion.signal })).rejects.toThrow(
+  await expect(answerWithFailover('text', HELLO, { signal: inQuestion.signal, ...OWN })).rejects.toThrow(
     'cancelled too',
   )
   expect(openai.asked).toEqual([])

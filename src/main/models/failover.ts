@@ -39,7 +39,7 @@ export interface CallOptions extends WorkOptions {
 export async function* callWithFailover(
   capability: Capability,
   request: ModelRequest,
-  options: CallOptions = {},
+  options: CallOptions,
 ): AsyncGenerator<string, void, undefined> {
   yield* withFailover(capability, options, (adapter, model) => chat(adapter, model, request, options))
 }
@@ -63,7 +63,7 @@ async function* chat(
 export async function chooseTool(
   tools: readonly MCPTool[],
   instruction: string,
-  options: CallOptions = {},
+  options: CallOptions,
 ): Promise<ToolSelection | null> {
   // Vendors refuse the dots and slashes that many names have.
   const names = new Map(
@@ -139,7 +139,7 @@ interface AnswerOptions extends CallOptions {
 export async function answerWithFailover(
   capability: Capability,
   request: ModelRequest,
-  { onText, onNewAnswer, ...options }: AnswerOptions = {},
+  { onText, onNewAnswer, ...options }: AnswerOptions,
 ): Promise<string> {
   let answer = ''
   const startAgain = () => {

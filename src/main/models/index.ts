@@ -14,4 +14,11 @@ export {
 } from './failover.ts'
 export { type Given, isObject, objectIn } from './objectIn.ts'
 export { providerRegistry } from './registry.ts'
-export { chooseProvider, type ProviderResolution, resolveProvider } from './resolver.ts'
+export {
+  chooseProvider,
+  type ProviderResolution,
+  resolveProvider,
+  sharing,
+  type Whose,
+  type WorkOptions,
+} from './resolver.ts'

@@ -23,10 +23,24 @@ interface SkippedProvider {
 export interface WorkOptions {
   /** Who asks, for the log. */
   readonly caller?: string
-  /** Whose work it is: only the providers on the agent's list may do it, or all if the list is empty. */
-  readonly agent?: Pick<Agent, 'name' | 'aiPermissions'> | null
+  /**
+   * Whose work it is: only the providers on the agent's list may do it, or all if the list is empty. Null for what the
+   * user has Kaelo and the application itself do.
+   */
+  readonly agent: Worker | null
+  /** Others whose work the request shows. It goes only where theirs may go, too. */
+  readonly shows?: readonly Worker[]
   /** The one that the user chose by hand. No other one takes its place. */
   readonly providerId?: string | null
+  /** It comes from a model on this computer, and stays there. */
+  readonly staysLocal?: boolean
+}
+
+/** Whose work it is, as far as that decides who may do what belongs to it. */
+export type Whose = Pick<WorkOptions, 'agent' | 'providerId'>
+
+type Worker = Pick<Agent, 'name'> & {
+  readonly aiPermissions: Pick<Agent['aiPermissions'], 'allowedProviderIds'>
 }
 
 interface ResolveOptions extends WorkOptions {
@@ -38,7 +52,7 @@ interface ResolveOptions extends WorkOptions {
  * Decides for every kind of work which provider does it: the first that may and can, in the user's order. Without one
  * it fails with a sentence that says what to do.
  */
-export function chooseProvider(capability: Capability, options: ResolveOptions = {}): ProviderResolution {
+export function chooseProvider(capability: Capability, options: ResolveOptions): ProviderResolution {
   const chosen = resolveProvider(capability, options)
   if (chosen) return chosen
   throw new ExplainedError(
@@ -48,10 +62,7 @@ export function chooseProvider(capability: Capability, options: ResolveOptions =
 }
 
 /** As `chooseProvider`, with null in place of a failure. */
-export function resolveProvider(
-  capability: Capability,
-  options: ResolveOptions = {},
-): ProviderResolution | null {
+export function resolveProvider(capability: Capability, options: ResolveOptions): ProviderResolution | null {
   const { caller = 'unknown' } = options
   if (capability === 'vision') {
     console.log(
@@ -87,14 +98,26 @@ function inOrder(capability: Capability): ProviderConfig[] {
   return listProviders().toSorted((a, b) => vendors.indexOf(a.vendor) - vendors.indexOf(b.vendor))
 }
 
+/**
+ * Agents whose work may be shown together: all of them, if there is a provider that all may use. Else whoever may not use
+ * every provider stands alone.
+ */
+export function sharing(caller: string, agents: readonly Agent[]): (readonly Agent[])[] {
+  const apart = agents.filter(isLimited)
+  if (apart.length === 0 || resolveProvider('text', { caller, agent: null, shows: agents })) return [agents]
+  const others = agents.filter(agent => !apart.includes(agent))
+  return [...(others.length > 0 ? [others] : []), ...apart.map(agent => [agent])]
+}
+
 function reasonToSkip(
   config: ProviderConfig,
   capability: Capability,
-  { agent, providerId, excludeIds }: ResolveOptions,
+  { providerId, staysLocal, excludeIds, ...work }: ResolveOptions,
 ): string | null {
-  const { id } = config
+  const { id, type } = config
   if (providerId && id !== providerId) return 'not chosen'
-  if (!isAllowed(agent, id)) return 'not allowed'
+  if (limited(work).some(worker => !isAllowed(worker, id))) return 'not allowed'
+  if (staysLocal && type !== 'local') return 'not on this computer'
   if (excludeIds?.includes(id)) return 'excluded (live-call failure)'
   return reasonNotReady(config, capability)
 }
@@ -111,11 +134,15 @@ function reasonNotReady(
   return null
 }
 
+const isLimited = ({ aiPermissions }: Worker): boolean => aiPermissions.allowedProviderIds.length > 0
+
+/** Those of them who may not use every provider. */
+const limited = ({ agent, shows = [] }: Pick<WorkOptions, 'agent' | 'shows'>): Worker[] =>
+  [...(agent ? [agent] : []), ...shows].filter(isLimited)
+
 /** A removed provider stays on the agent's list, so that the list never becomes empty by itself. */
-function isAllowed(agent: WorkOptions['agent'], id: string): boolean {
-  const allowed = agent?.aiPermissions.allowedProviderIds ?? []
-  return allowed.length === 0 || allowed.includes(id)
-}
+const isAllowed = ({ aiPermissions }: Worker, id: string): boolean =>
+  aiPermissions.allowedProviderIds.includes(id)
 
 /** What the user reads when there is no provider at all for the work. */
 const NONE = 'No model provider is ready. Add one, or check its key, in Settings → Providers.'
@@ -128,19 +155,26 @@ const NONE_FOR: Readonly<Partial<Record<Capability, string>>> = {
   'video-gen': 'Video generation requires a Google AI (Gemini) API key. Add it in Settings → Providers.',
 }
 
-function whyNone(capability: Capability, { agent, providerId }: WorkOptions): string {
+function whyNone(capability: Capability, { providerId, ...work }: WorkOptions): string {
+  const workers = limited(work)
   if (providerId) {
-    const state = isAllowed(agent, providerId)
-      ? stateOf(providerId, capability)
-      : `is not among the providers of ${agent?.name}`
+    const barred = workers.find(worker => !isAllowed(worker, providerId))
+    const state = barred ? `is not among the providers of ${barred.name}` : stateOf(providerId, capability)
     return `${nameOf(providerId)} ${state}. Choose another provider for this, or look at Settings → Providers.`
   }
-  const allowed = agent?.aiPermissions.allowedProviderIds ?? []
-  if (allowed.length === 0) return NONE_FOR[capability] ?? NONE
-  const states = allowed.map(id => `${nameOf(id)} ${stateOf(id, capability)}`)
+  const [first, ...others] = workers
+  if (!first) return NONE_FOR[capability] ?? NONE
+  const shared = first.aiPermissions.allowedProviderIds.filter(id =>
+    others.every(other => isAllowed(other, id)),
+  )
+  const names = [...new Set(workers.map(({ name }) => name))].join(' and ')
+  if (shared.length === 0) {
+    return `${names} may use no provider in common. Allow them the same one in Settings → Agents.`
+  }
+  const states = shared.map(id => `${nameOf(id)} ${stateOf(id, capability)}`)
   return (
-    `None of the providers that ${agent?.name} may use is ready for this: ${states.join(', ')}. ` +
-    `Look at Settings → Providers, or allow ${agent?.name} another one in Settings → Agents.`
+    `None of the providers that ${names} may use is ready for this: ${states.join(', ')}. ` +
+    `Look at Settings → Providers, or allow ${names} another one in Settings → Agents.`
   )
 }
 

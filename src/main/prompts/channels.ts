@@ -10,7 +10,9 @@ export function registerPromptHandlers(): void {
       messages: [{ role: 'user', content: 'Improve the text as instructed.' }],
       maxTokens: 200,
     } as const
-    return { value: await writeText(request, { caller: 'ai:enhance' }) }
+    const { allowedProviderIds = [] } = context
+    const agent = { name: 'this agent', aiPermissions: { allowedProviderIds } }
+    return { value: await writeText(request, { caller: 'ai:enhance', agent }) }
   })
 
   handle('ai:optimizePrompt', async request => ({ success: true, ...(await enhance(request)) }))

@@ -8,8 +8,11 @@ const START =
   'Transform the INPUT DATA now. Output only the transformed prompt, starting immediately with the first word.'
 
 /** Rewrites a text for the model or agent that receives it; without an answer the text stays as it is. */
-export async function enhance(request: EnhanceRequest, options: CallOptions = {}): Promise<EnhanceResult> {
-  const { content, agentId } = request
+export async function enhance(
+  request: EnhanceRequest,
+  options: Omit<CallOptions, 'agent'> = {},
+): Promise<EnhanceResult> {
+  const { content, agentId, providerId } = request
   try {
     const optimized = await writeText(
       {
@@ -17,7 +20,7 @@ export async function enhance(request: EnhanceRequest, options: CallOptions = {}
         messages: [{ role: 'user', content: START }],
         maxTokens: 1024,
       },
-      { caller: 'enhancePrompt', agent: agentId ? getAgent(agentId) : null, ...options },
+      { caller: 'enhancePrompt', agent: agentId ? getAgent(agentId) : null, providerId, ...options },
     )
     return { original: content, optimized, provider: 'resolved' }
   } catch (error) {

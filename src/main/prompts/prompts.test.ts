@@ -53,7 +53,7 @@ test.each([
   { says: 'JSON without a decision', answer: 'null', decision: { route: 'platform', method: 'keyword' } },
 ])('a task goes where it can be done when the model names $says', async ({ answer, decision }) => {
   openai.next(answer)
-  expect(await routeTask('List the open issues', [github, second])).toMatchObject(decision)
+  expect(await routeTask('List the open issues', [github, second], { agent: null })).toMatchObject(decision)
 })
 
 test.each([

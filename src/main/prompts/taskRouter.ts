@@ -1,5 +1,5 @@
 import type { RouteDecision } from '../../contract/index.ts'
-import { answerWithFailover, objectIn } from '../models/index.ts'
+import { answerWithFailover, objectIn, type Whose } from '../models/index.ts'
 
 /** One of the user's accounts at a connected service. */
 export interface ConnectedPlatform {
@@ -16,16 +16,20 @@ const KEYWORDS: Readonly<Record<string, readonly string[]>> = {
   stripe: ['stripe', 'subscription', 'invoice', 'invoices', 'payment', 'charge', 'customer', 'billing'],
 }
 
-/** Decides whether an instruction runs on a connected service or is answered by a model. */
+/**
+ * Decides whether an instruction runs on a connected service or is answered by a model. Only one that may do the task
+ * itself reads it.
+ */
 export async function routeTask(
   instruction: string,
   platforms: readonly ConnectedPlatform[],
+  whose: Whose,
 ): Promise<RouteDecision> {
   if (platforms.length === 0) {
     return { route: 'ai', confidence: 'high', reason: 'No platforms connected', method: 'fallback' }
   }
   try {
-    return await aiRoute(instruction, platforms)
+    return await aiRoute(instruction, platforms, whose)
   } catch (error) {
     console.warn('[Router] AI routing failed, falling back to keywords:', error)
     return keywordRoute(instruction, platforms)
@@ -35,12 +39,13 @@ export async function routeTask(
 export async function aiRoute(
   instruction: string,
   platforms: readonly ConnectedPlatform[],
+  whose: Whose,
 ): Promise<RouteDecision> {
   const content = routingPrompt(instruction, platforms)
   const answer = await answerWithFailover(
     'text',
     { messages: [{ role: 'user', content }], maxTokens: 200 },
-    { caller: 'taskRouter' },
+    { caller: 'taskRouter', ...whose },
   )
   return decisionIn(answer, platforms)
 }

@@ -36,7 +36,7 @@ async function failoverIn(home: Home, baseUrl: string) {
   const { setProviders } =
     await load<typeof import('../../../src/main/models/testing.ts')>('models/testing.ts')
   setProviders({ vendor: 'openai', baseUrl })
-  return { ask: () => callWithFailover('text', { messages }), end }
+  return { ask: () => callWithFailover('text', { messages }, { agent: null }), end }
 }
 
 async function* bareLoop(baseUrl: string): AsyncGenerator<string> {

@@ -40,7 +40,7 @@ export default {
       return () =>
         timed(async () => {
           const { pages } = await readStudyPages([source])
-          await buildExtractiveDigest(pages, ['Mounts lamps'], 'Lamps', hr)
+          await buildExtractiveDigest(pages, ['Mounts lamps'], 'Lamps', { hr, learner: hr })
         })
     }
     return {

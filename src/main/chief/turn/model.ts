@@ -45,7 +45,7 @@ export async function callChiefModel(
   }
 
   const request = { messages, systemPrompt, maxTokens: MAX_TOKENS, onCutOff }
-  const options = { caller: 'chief', checkMaterialChange, signal, onNewAnswer: startAgain }
+  const options = { caller: 'chief', agent: null, checkMaterialChange, signal, onNewAnswer: startAgain }
   for await (const piece of callWithFailover('tools', request, options)) {
     sendOverlayEvent('chief:pulse', { rate: 0.7 })
     const text = reply ? piece : piece.trimStart()

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import type { MemoryManagerConfig } from '../../../contract/index.ts'
 import { getAgent } from '../../agents/index.ts'
 import { answerWithFailover, objectIn, resolveProvider } from '../../models/index.ts'
+import { listProviders, PROVIDER_DISPLAY_NAMES } from '../../providers/index.ts'
 import { getMemoryManagerConfig, isMemoryManagerPaused } from '../../settings/index.ts'
 import { sessionLog } from '../../storage/index.ts'
 import { inLine } from '../../work/index.ts'
@@ -67,11 +68,13 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
 
 async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Promise<void> {
   const { taskId, agentId, agentName, taskText, result, createdAt, scope } = note
+  // What was done on this computer stays there, though its model may not be running yet.
+  const whose = { agent: getAgent(agentId), providerId: note.providerId, staysLocal: isLocal(note) }
   const titles = listVaultNotes(20, scope).map(({ title }) => title)
   const answer = await answerWithFailover(
     'text',
     { messages: [{ role: 'user', content: digestPrompt(note, titles, config) }], maxTokens: 400 },
-    { caller: CALLER, agent: getAgent(agentId), checkMaterialChange: false },
+    { caller: CALLER, ...whose, checkMaterialChange: false },
   )
   const digest = objectIn(answer)
   if (typeof digest === 'string') throw new Error(digest)
@@ -89,6 +92,10 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
   })
 }
 
+const isLocal = ({ provider, isLocal }: StagingNote): boolean =>
+  isLocal ??
+  listProviders().some(({ vendor, type }) => type === 'local' && PROVIDER_DISPLAY_NAMES[vendor] === provider)
+
 /** Null when the model left the list out. */
 function textsOf(list: unknown): string[] | null {
   if (list === undefined || list === null) return null
@@ -100,5 +107,5 @@ function textsOf(list: unknown): string[] | null {
 function readyManager(): MemoryManagerConfig | null {
   const config = getMemoryManagerConfig()
   if (isMemoryManagerPaused()) return null
-  return config.onboardingComplete && resolveProvider('text', { caller: CALLER }) ? config : null
+  return config.onboardingComplete && resolveProvider('text', { caller: CALLER, agent: null }) ? config : null
 }

@@ -14,6 +14,10 @@ export interface StagingNote {
   readonly result: string
   /** The model provider's name, or "platform:" and the id of the connected service. */
   readonly provider: string
+  /** The one that the user chose for the task by hand. */
+  readonly providerId?: string
+  /** A model on this computer has done it. Absent in notes of earlier versions. */
+  readonly isLocal?: boolean
   readonly createdAt: string
   readonly scope: MemoryScope
 }
@@ -21,12 +25,13 @@ export interface StagingNote {
 export function writeStagingNote(note: StagingNote): string {
   ensureMemoryDirs()
   const { taskId, agentName, agentId, taskText, result, provider, createdAt, scope } = note
-  const fields = { taskId, agentName, agentId, taskText, result, provider, createdAt, scope }
+  const { providerId, isLocal } = note
+  const fields = { taskId, agentName, agentId, taskText, result, provider, providerId, isLocal }
   return writeNewFile(
     STAGING_DIR,
     `${stampOf(createdAt)}_${taskId.slice(0, 8)}`,
     '.json',
-    JSON.stringify(fields, null, 2),
+    JSON.stringify({ ...fields, createdAt, scope }, null, 2),
   )
 }
 

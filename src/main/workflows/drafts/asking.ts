@@ -36,6 +36,7 @@ export async function callModel(
     { systemPrompt, messages, maxTokens },
     {
       caller: 'workflowGenerator',
+      agent: null,
       signal: visit.signal,
       checkMaterialChange: !visit.hasSwitched,
       onNewAnswer() {

@@ -20,7 +20,7 @@ import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
 import { confirmed, decided } from './decision.ts'
 import { buildInstruction, type Handoff } from './instruction.ts'
-import { consentFor, type Run, tell } from './live.ts'
+import { consentFor, type Run, shownBy, tell } from './live.ts'
 import { agentOf, type Job, statusBefore } from './newJob.ts'
 import { edgesFrom, labelsOf } from './plan.ts'
 import { type Work, workOn } from './work.ts'
@@ -72,7 +72,7 @@ async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff
     targetModel: '',
   } as const
   const { optimized, provider } = await atWork(agent, { id: task.id, text: requestOf(task) }, signal =>
-    enhance(request, { signal, ...consentFor(run) }),
+    enhance(request, { signal, shows: shownBy(run, agent), ...consentFor(run) }),
   )
   if (run.hasEnded) return task
   const text = provider === 'none' ? draft.text : withoutEnvelope(optimized)

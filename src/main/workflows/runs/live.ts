@@ -1,4 +1,5 @@
-import type { WorkflowMoment, WorkflowRun } from '../../../contract/index.ts'
+import type { Agent, WorkflowMoment, WorkflowRun } from '../../../contract/index.ts'
+import { getAgent } from '../../agents/index.ts'
 import { broadcastToRenderer } from '../../messages/index.ts'
 import type { CallOptions } from '../../models/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
@@ -27,6 +28,13 @@ export const consentFor = (run: Run): Pick<CallOptions, 'checkMaterialChange' | 
     run.mayCost = true
   },
 })
+
+/**
+ * Whose work a step shows beside its own agent's. Between agents that is as the user has drawn it; a system agent looks at
+ * the others' work, and shows it only where they may.
+ */
+export const shownBy = ({ plan }: Run, { privilegedRoles }: Agent): Agent[] =>
+  privilegedRoles.length > 0 ? plan.steps.flatMap(({ agentId }) => getAgent(agentId) ?? []) : []
 
 export const liveRuns = new Map<string, Run>()
 

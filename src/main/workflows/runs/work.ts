@@ -14,7 +14,7 @@ import { drawPicture } from '../../media/index.ts'
 import { answerWithFailover, type ChatMessage, type ProviderAdapter } from '../../models/index.ts'
 import { inLine } from '../../work/index.ts'
 import { forModel } from './instruction.ts'
-import { consentFor, type Run } from './live.ts'
+import { consentFor, type Run, shownBy } from './live.ts'
 import { labelsOf, resolveDecisionBranch } from './plan.ts'
 import { executePlatformActionStep } from './platformAction.ts'
 
@@ -77,6 +77,7 @@ async function executeTextStep(
       {
         caller: `workflowEngine:${agent.id.slice(0, 8)}`,
         agent,
+        shows: shownBy(run, agent),
         signal,
         prefersDefaultModel: true,
         ...consentFor(run),

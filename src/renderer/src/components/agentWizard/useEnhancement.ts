@@ -12,7 +12,8 @@ export function useEnhancement(
   change: Change,
 ) {
   return useAction(async () => {
-    const context = Object.fromEntries(leaningOn.map(name => [name, record[name]]))
+    const { allowedProviderIds } = record
+    const context = { ...Object.fromEntries(leaningOn.map(name => [name, record[name]])), allowedProviderIds }
     const answer = await window.tavik.ai.enhance(field, record[field], context)
     if (!answer.success) return answer
     if (!answer.value) return { ok: false, error: 'The model answered with nothing. Try again.' }

@@ -21,10 +21,10 @@ export function repeatOf(task: Task): (() => Promise<Started>) | null {
 
 /** What may have been carried out already isn't repeated by a press of a button. */
 function repeatInService({ agentId, text: instruction, projectId, meta }: Task) {
-  const { platformId, platformCredentialId, capabilityId } = meta as Partial<PlatformTaskRequest>
+  const { platformId, platformCredentialId, capabilityId, providerId } = meta as Partial<PlatformTaskRequest>
   if (!platformId || !platformCredentialId || meta.unanswered) return null
-  const request = { agentId, instruction, projectId, platformId, platformCredentialId, capabilityId }
-  return () => startInService(request)
+  const place = { platformId, platformCredentialId, capabilityId }
+  return () => startInService({ agentId, instruction, projectId, providerId, ...place })
 }
 
 /** What a task for media was asked for with. */

@@ -16,10 +16,10 @@ export async function send(order: Order, projectId: string | null, asDraft = fal
   const { text, outputType } = order
   if (!text.trim()) return refusal('Write what is to be done first.')
   const agents = await window.tavik.agents.list(DEFAULT_WS_ID)
-  const inService = outputType === 'text' && (await sendToService(order, agents, projectId))
-  if (inService) return inService
   const agent = agentFor(order, agents)
   if (!agent) return refusal('There is no agent to do this yet. Hire one at the left, then send it again.')
+  const inService = outputType === 'text' && (await sendToService(order, agent, agents, projectId))
+  if (inService) return inService
 
   if (outputType !== 'text') {
     const request = { agentId: agent.id, instruction: text, projectId }

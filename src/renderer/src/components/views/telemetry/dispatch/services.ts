@@ -16,10 +16,11 @@ interface Service {
 
 /**
  * Starts a request that needs a connected service; null for all that a model can answer by itself. Without a chosen agent
- * it is one that may act there.
+ * it is one that may act there; `agent` is who does it if no service is needed.
  */
 export async function sendToService(
-  { agentId, text }: Order,
+  { agentId, text, providerId }: Order,
+  { id: likelyId }: Agent,
   agents: readonly Agent[],
   projectId: string | null,
 ) {
@@ -30,6 +31,8 @@ export async function sendToService(
   if (connectedPlatforms.length === 0) return null
   const { route, method, platformId, platformCredentialId } = await window.tavik.trackB.routeTask({
     instruction: text,
+    agentId: likelyId,
+    providerId,
     connectedPlatforms,
   })
   const service = connectedPlatforms.find(
@@ -45,6 +48,7 @@ export async function sendToService(
       platformCredentialId: service.id,
       instruction: text,
       projectId,
+      providerId,
     })
   }
   // A single word such as "invoice" doesn't say that it can't be done without the service.

@@ -27,6 +27,7 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
       targetModel: order.model || provider?.defaultModel || '',
       outputType: OUTPUTS[outputType],
       agentId: agent?.id,
+      providerId: order.providerId,
     })
     if (!answer.success) return answer
     if (answer.provider === 'none' || !answer.optimized) {
