@@ -13,7 +13,8 @@ import {
 } from '../agents/index.ts'
 import { listFindings, registerFindingHandlers } from '../governance/index.ts'
 import { rememberTask } from '../memory/index.ts'
-import { setProviders } from '../models/testing.ts'
+import { addProviders, setProviders } from '../models/testing.ts'
+import { listProviders, removeProvider } from '../providers/index.ts'
 import { saveMemoryManagerConfig } from '../settings/index.ts'
 import { DEFAULT_WS_ID, setAppPref } from '../storage/index.ts'
 import { createTask, updateTask } from '../tasks/index.ts'
@@ -21,7 +22,7 @@ import { listAnomalyFlags } from '../trust/index.ts'
 import { startAgentMemoryManager } from './index.ts'
 
 const vendors = await startVendors()
-const { ollama } = vendors
+const { ollama, openai } = vendors
 afterAll(vendors.stop)
 setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
 registerFindingHandlers()
@@ -76,6 +77,33 @@ test('of many entries only the invented one is flagged, and kept from the summar
   expect(prompts()).toHaveLength(3)
   expect(readGlobalMemory()).toContain('Mars')
   expect(listFindings(DEFAULT_WS_ID, { status: 'open' })).toEqual([])
+})
+
+test('agents without a provider in common are summed up apart, and nobody twice', async () => {
+  const [paid] = addProviders({ vendor: 'openai', baseUrl: openai.baseUrl })
+  const [local] = listProviders()
+  const [bea, cleo] = [paid, local].map(provider => {
+    const aiPermissions = {
+      allowedTools: [],
+      allowedProviderIds: [provider?.id ?? ''],
+      maxTokensPerTask: 1000,
+    }
+    return createAgent({ workspaceId: DEFAULT_WS_ID, name: 'New', icon: '', color: '', aiPermissions }).id
+  })
+  logWork(bea ?? '', 'Paint')
+  logWork(cleo ?? '', 'Count')
+  openai.next('NO_ANOMALIES', { status: 500 })
+  openai.always(({ body }) => strictly(body.messages[0].content))
+  ollama.next('NO_ANOMALIES')
+  await expect(tick()).rejects.toThrow('500')
+  expect(readGlobalMemory()).toMatch(/Summed up Task: "Count"$/)
+  await tick()
+  expect(readGlobalMemory()).toMatch(/Summed up Task: "Paint"\n\nSummed up Task: "Count"$/)
+  expect(prompts().map(isAudit)).toEqual([true, false])
+  expect(JSON.stringify(ollama.asked)).not.toContain('Paint')
+  expect(JSON.stringify(openai.asked)).not.toContain('Count')
+  for (const id of [bea, cleo]) deleteAgent(id ?? '')
+  removeProvider(paid?.id ?? '')
 })
 
 test('no model is asked about empty logs, what the chief did, or remarks without a date', async () => {

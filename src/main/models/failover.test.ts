@@ -83,6 +83,20 @@ describe('an agent with a provider of its own', () => {
     expect(openai.asked).toEqual([])
   })
 
+  test('shows its work to no provider of others, and what came from this computer stays there', () => {
+    const [paid, local, other] = setProviders(at('openai'), at('ollama'), at('groq'))
+    if (!paid || !local || !other) throw new Error('no providers')
+    const [ada, bea, cleo] = [agentWith(local.id), agentWith(other.id, local.id), agentWith()]
+    expect(refusal('text', { agent: cleo, shows: [ada, bea] })).toBe('My ollama')
+    expect(refusal('text', { agent: null, staysLocal: true })).toBe('My ollama')
+    updateProvider(local.id, { enabled: false })
+    expect(refusal('text', { agent: cleo, shows: [ada, bea] })).toMatch(
+      /^None of .*: My ollama is switched off/,
+    )
+    expect(refusal('text', { agent: agentWith(paid.id), shows: [ada] })).toMatch(/no provider in common/)
+    expect(resolveProvider('text', { agent: null, staysLocal: true })).toBeNull()
+  })
+
   test('may be given several, of which the user’s first one is asked', () => {
     const [, second, third] = setProviders(at('groq'), at('openai'), at('ollama'))
     if (!second || !third) throw new Error('no providers')

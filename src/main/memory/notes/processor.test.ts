@@ -14,7 +14,7 @@ import { listVaultNotes, writeVaultNote } from './vault.ts'
 
 const vendors = await startVendors()
 afterAll(vendors.stop)
-const { openai } = vendors
+const { ollama, openai } = vendors
 const model = { vendor: 'openai', baseUrl: openai.baseUrl } as const
 
 const filesIn = (folder: string) => readdirSync(join(MEMORY_DIR, folder)).length
@@ -71,6 +71,23 @@ test.each([
   openai.next(answer({}))
   processWaitingNotes()
   await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 1, archive: 1 })
+})
+
+test('what a model on this computer has done waits for one there, also if it was kept by an earlier version', async () => {
+  const local = { vendor: 'ollama', baseUrl: ollama.baseUrl } as const
+  setProviders(local, model)
+  const door = { taskId: 'd', agentName: 'Zoo Bot', agentId: 'z', taskText: 'Door', result: 'Code 4711' }
+  ollama.always({ status: 500 })
+  rememberTask({ ...door, provider: 'Ollama' })
+  rememberTask({ ...door, provider: 'Custom', isLocal: true })
+  await expect
+    .poll(() => ollama.asked.filter(({ path }) => path.endsWith('/chat')), PATIENTLY)
+    .toHaveLength(2)
+  finish('Count')
+  ollama.always(answer({}))
+  processWaitingNotes()
+  await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 3, archive: 3 })
+  expect(JSON.stringify(openai.asked)).not.toContain('4711')
 })
 
 test('tasks that finish together become a note each, also while start-up is at those that waited', async () => {

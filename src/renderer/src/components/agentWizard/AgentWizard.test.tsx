@@ -277,6 +277,7 @@ test('a model that does not answer leaves the text alone', async () => {
   expect(enhance).toHaveBeenLastCalledWith('expertiseTags', 'mine', {
     jobTitle: 'Copywriter ',
     department: 'intelligence',
+    allowedProviderIds: [],
   })
   expect(getControl('settings.expertise-tags')?.readState()).toBe('lamps, light')
 })
