@@ -52,7 +52,10 @@ export interface WebPlatformPermission {
 
 export interface AgentMeta {
   readonly tasksCompleted: number
+  /** As the models' vendors have counted them. */
   readonly totalTokensUsed: number
+  /** The answers for which a vendor didn't say how much they used. */
+  readonly answersNotCounted?: number
   readonly lastActiveAt: string | null
   readonly createdAt: string
   readonly updatedAt: string

@@ -6,7 +6,12 @@ function record(model: string, message: object, done?: Reply) {
     created_at: '2026-01-01T00:00:00.000000Z',
     message: { role: 'assistant', content: '', ...message },
     done: done !== undefined,
-    ...(done && { done_reason: done.cutOff ? 'length' : 'stop', total_duration: 5_000_000, eval_count: 5 }),
+    ...(done && {
+      done_reason: done.cutOff ? 'length' : 'stop',
+      total_duration: 5_000_000,
+      prompt_eval_count: done.usage?.input,
+      eval_count: done.usage?.output,
+    }),
   }
 }
 

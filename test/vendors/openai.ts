@@ -9,6 +9,11 @@ const chunk = (model: string, delta: object, finish_reason: string | null = null
     choices: [{ index: 0, delta, logprobs: null, finish_reason }],
   })}\n\n`
 
+const usageOf = ({ usage }: Reply) => ({
+  prompt_tokens: usage?.input ?? 0,
+  completion_tokens: usage?.output ?? 0,
+})
+
 const reasonOf = (reply: Reply) =>
   endOf(reply, { whole: 'stop', length: 'length', refused: 'content_filter', full: 'length' })
 
@@ -34,11 +39,15 @@ export const openAIWire: Wire = {
       ...chunksOf({ text: reply.thinking }).map(text => chunk(model, thought(model, text))),
     ],
     chunksOf(reply).map(text => chunk(model, said(model, text))),
-    [chunk(model, {}, reasonOf(reply)), 'data: [DONE]\n\n'],
+    [
+      chunk(model, {}, reasonOf(reply)),
+      ...(reply.usage ? [`data: ${JSON.stringify({ model, choices: [], usage: usageOf(reply) })}\n\n`] : []),
+      'data: [DONE]\n\n',
+    ],
   ],
 
   whole(reply, model) {
-    const { tool, usage } = reply
+    const { tool } = reply
     const call = tool && {
       id: 'call_01',
       type: 'function',
@@ -57,7 +66,7 @@ export const openAIWire: Wire = {
           finish_reason: tool ? 'tool_calls' : reasonOf(reply),
         },
       ],
-      usage: { prompt_tokens: usage?.input ?? 0, completion_tokens: usage?.output ?? 0 },
+      usage: usageOf(reply),
     }
   },
 

@@ -45,6 +45,7 @@ export function vendorAt(name: string, baseUrl: string) {
   const asked: Asked[] = []
   const queue = scripted<Script>()
   const screenQueue = scripted<Script>()
+  let reported = 0
   const routes = new Map<string, (asked: Asked) => Response | Promise<Response>>()
   let usual: Script = `Hello from ${name}.`
   let rightKey: string | undefined
@@ -105,8 +106,11 @@ export function vendorAt(name: string, baseUrl: string) {
   async function answer(one: Asked, response: ServerResponse): Promise<void> {
     const script = (isOnScreen(one.body) ? screenQueue : queue).shift() ?? usual
     const made = typeof script === 'function' ? script(one) : script
-    const reply = typeof made === 'string' ? { text: made } : made
-    const { model, stream } = one.body
+    const { model, stream, stream_options: asks } = one.body
+    const given = typeof made === 'string' ? { text: made } : made
+    const isSilent = wire === openAIWire && stream && !asks?.include_usage
+    const reply = isSilent ? { ...given, usage: undefined } : given
+    if (reply.usage && !reply.status && !reply.ending) reported += reply.usage.input + reply.usage.output
     if (reply.status) {
       sendJson(response, reply.status, errorBody(name, [reply.status, '', String(reply.text ?? 'No.')]))
     } else if (stream) {
@@ -128,6 +132,8 @@ export function vendorAt(name: string, baseUrl: string) {
     baseUrl,
     /** Every request so far. */
     asked,
+    /** The tokens that it has reported as used. */
+    reported: () => reported,
     serve,
     /** Replies to the next requests for text, one each. */
     next: (...scripts: Script[]): void => void queue.push(...scripts),

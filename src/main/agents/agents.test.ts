@@ -8,6 +8,7 @@ import type { AIPermissions } from '../../contract/index.ts'
 import { listEvents } from '../events/index.ts'
 import { DEFAULT_WS_ID, db, WORKSPACE_PATH } from '../storage/index.ts'
 import {
+  addTokensUsed,
   agentFolderPath,
   createAgent,
   createChiefAgent,
@@ -70,9 +71,11 @@ test('an update makes the prompt anew unless it brings one, and keeps what it le
 test('finished tasks are counted beside whatever else an agent’s meta holds', () => {
   const { id, meta } = createAgent({ ...look, name: 'Cy' })
   db.run('UPDATE agents SET meta = ? WHERE id = ?', [JSON.stringify({ ...meta, origin: 'import' }), id])
-  incrementAgentTaskCount(id, 120)
   incrementAgentTaskCount(id)
-  expect(getAgent(id)?.meta).toMatchObject({ tasksCompleted: 2, totalTokensUsed: 120, origin: 'import' })
+  for (const tokens of [120, null, 3]) addTokensUsed(id, tokens)
+  expect(getAgent(id)?.meta).toMatchObject({
+    ...{ tasksCompleted: 1, totalTokensUsed: 123, answersNotCounted: 1, origin: 'import' },
+  })
 })
 
 test('system agents can be given a status, and be neither changed nor deleted', () => {

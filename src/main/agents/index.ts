@@ -15,6 +15,7 @@ export { promoteToKnowledge } from './knowledge.ts'
 export { contentBeyondScaffold } from './ownContent.ts'
 export { scaffoldAgentFolder } from './scaffold.ts'
 export {
+  addTokensUsed,
   createAgent,
   deleteAgent,
   getAgent,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Agent, AgentPatch, NewAgentInput } from '../../contract/index.ts'
+import type { Agent, AgentMeta, AgentPatch, NewAgentInput } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { db, json, table, value } from '../storage/index.ts'
 import { buildSystemPrompt } from './basePrompt.ts'
@@ -110,18 +110,23 @@ export function deleteAgent(id: string): boolean {
 }
 
 /** Counts a finished task. */
-export function incrementAgentTaskCount(id: string, tokensUsed = 0): void {
+export const incrementAgentTaskCount = (id: string): void =>
+  noteWork(id, ({ tasksCompleted }) => ({ tasksCompleted: tasksCompleted + 1 }))
+
+/** Counts what a model has used for the agent; null where its vendor doesn't say. */
+export const addTokensUsed = (id: string, tokens: number | null): void =>
+  noteWork(id, ({ totalTokensUsed, answersNotCounted = 0 }) =>
+    tokens === null
+      ? { answersNotCounted: answersNotCounted + 1 }
+      : { totalTokensUsed: totalTokensUsed + tokens },
+  )
+
+function noteWork(id: string, change: (meta: AgentMeta) => Partial<AgentMeta>): void {
   const agent = getAgent(id)
   if (!agent) return
   const now = new Date().toISOString()
-  const meta = {
-    ...agent.meta,
-    tasksCompleted: agent.meta.tasksCompleted + 1,
-    totalTokensUsed: agent.meta.totalTokensUsed + tokensUsed,
-    lastActiveAt: now,
-    updatedAt: now,
-  }
-  agents.update(id, { meta })
+  const { meta } = agent
+  agents.update(id, { meta: { ...meta, ...change(meta), lastActiveAt: now, updatedAt: now } })
 }
 
 function refuseSystemAgent(id: string, operation: 'update' | 'delete'): void {

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import type { CuTokens } from '../../contract/index.ts'
 import { withInputAlone } from '../controlActions/index.ts'
+import { countUse } from '../models/index.ts'
 import { setOverlayCuActive } from '../orb/index.ts'
 import { getComputerUseEnabled, getPauseState, onSwitched } from '../settings/index.ts'
 import { clip } from '../text/index.ts'
@@ -110,26 +112,36 @@ function askModel(task: ActiveCuTask, seen: Seen, { feedback, executed }: Told):
 }
 
 async function turnOf(task: ActiveCuTask, seen: Seen, decision: CuDecision, began: number): Promise<Turn> {
-  const { usedBefore, taskId, iteration: iterations } = task
-  const used = task.model.usage()
-  task.usedBefore = used
-  broadcast('cu:progress', { taskId, iterations, elapsedMs: Date.now() - task.startedAt, ...used })
+  const { taskId, iteration: iterations } = task
+  const used = usedSince(task)
+  broadcast('cu:progress', { taskId, iterations, elapsedMs: Date.now() - task.startedAt, ...task.usedBefore })
   const actions = 'actions' in decision ? decision.actions : []
   return {
     began,
     seen,
     thumbB64: await seen.thumbB64,
-    used: {
-      tokensIn: used.tokensIn - usedBefore.tokensIn,
-      tokensOut: used.tokensOut - usedBefore.tokensOut,
-      cacheRead: used.cacheRead - usedBefore.cacheRead,
-      cacheCreation: used.cacheCreation - usedBefore.cacheCreation,
-    },
+    used,
     rationale: ('rationale' in decision && decision.rationale) || null,
     actions: actions.map(action => withName(action, seen)),
     batchId: actions.length > 1 ? randomUUID() : null,
     events: [],
   }
+}
+
+/** What the turn has cost. It counts for the agent, whatever the task comes to. */
+function usedSince(task: ActiveCuTask): CuTokens {
+  const { usedBefore: before, agentId } = task
+  const now = task.model.usage()
+  task.usedBefore = now
+  const used = {
+    tokensIn: now.tokensIn - before.tokensIn,
+    tokensOut: now.tokensOut - before.tokensOut,
+    cacheRead: now.cacheRead - before.cacheRead,
+    cacheCreation: now.cacheCreation - before.cacheCreation,
+  }
+  const inputTokens = used.tokensIn + used.cacheRead + used.cacheCreation
+  countUse({ id: agentId }, { inputTokens, outputTokens: used.tokensOut })
+  return used
 }
 
 /** A control goes by the name under which it was listed, for the user to read and for nothing else to be pressed. */

@@ -71,7 +71,7 @@ function storeResult(work: Work, result: string, completedAt: string, cutOff?: s
       completedAt,
       meta: meta && { ...meta, cutOff },
     })
-    incrementAgentTaskCount(agent.id, getTask(taskId)?.meta.tokensUsed)
+    incrementAgentTaskCount(agent.id)
     try {
       recordTaskOutcome(agent.id, 'approved', null, { taskId, taskText: text })
     } catch (error) {

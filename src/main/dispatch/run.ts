@@ -105,12 +105,21 @@ function ask(work: Work, notes: Notes, signal: AbortSignal) {
  * What a model is asked for a task: as its agent, with all windows seeing what it thinks. `content` is what it reads
  * where that differs from what it is asked for.
  */
-export const requestFor = (agent: Agent, taskId: string, text: string, content = text): ModelRequest => ({
-  messages: [{ role: 'user', content }],
-  systemPrompt: systemPromptFor(agent, text),
-  maxTokens: agent.aiPermissions.maxTokensPerTask,
-  onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
-  onUsage: usage => recordUsage(taskId, usage),
-})
+export function requestFor(agent: Agent, taskId: string, text: string, content = text): ModelRequest {
+  const used = { inputTokens: 0, outputTokens: 0 }
+  return {
+    messages: [{ role: 'user', content }],
+    systemPrompt: systemPromptFor(agent, text),
+    maxTokens: agent.aiPermissions.maxTokensPerTask,
+    onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
+    // It can be asked more than once for one task.
+    onUsage(usage) {
+      if (!usage) return
+      used.inputTokens += usage.inputTokens
+      used.outputTokens += usage.outputTokens
+      recordUsage(taskId, used)
+    },
+  }
+}
 
 const failure = (error: string) => ({ success: false, error }) as const

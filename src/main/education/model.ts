@@ -44,8 +44,8 @@ export function llm(question: Question): Promise<string> {
     systemPrompt,
     messages: [{ role: 'user', content }],
     maxTokens: maxTokens + THINKING_TOKENS,
-    onUsage: ({ inputTokens, outputTokens }) => {
-      if (moduleRunId) recordUsage(caller, inputTokens, outputTokens, moduleRunId)
+    onUsage(used) {
+      if (moduleRunId && used) recordUsage(caller, used.inputTokens, used.outputTokens, moduleRunId)
     },
   }
   return answerWithFailover('text', request, {

@@ -4,7 +4,13 @@ import { writeBinaryArtifact } from '../artifacts/index.ts'
 import { atWork, broadcastStreamChunk } from '../dispatch/index.ts'
 import { forUser } from '../errors/index.ts'
 import { getApiKey } from '../keys/index.ts'
-import { chooseProvider, type ProviderResolution, resolveProvider } from '../models/index.ts'
+import {
+  chooseProvider,
+  countUse,
+  type ProviderResolution,
+  resolveProvider,
+  type Usage,
+} from '../models/index.ts'
 import { CANCELLED } from '../work/index.ts'
 import { isModelGone, withCurrentModel } from './currentModel.ts'
 import { IMAGE, type MediaKind } from './kinds.ts'
@@ -59,10 +65,19 @@ async function make(
 ): Promise<Media> {
   const { kind, agent, taskId, request } = work
   const vendor = config.vendor as MediaVendor
-  const order = { vendor, apiKey: getApiKey(config.id) ?? '', signal }
+  let used: Usage | null = null
+  const order = {
+    vendor,
+    apiKey: getApiKey(config.id) ?? '',
+    signal,
+    onUsage(usage: Usage) {
+      used = usage
+    },
+  }
   const onProgress = (message: string) => broadcastStreamChunk(taskId, `${message}\n`, false)
   try {
     const made = await withCurrentModel(kind.making, order, one => kind.make(one, request, onProgress))
+    countUse(agent, used)
     signal.throwIfAborted()
     return { ...made, provider: vendor }
   } catch (error) {

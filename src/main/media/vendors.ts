@@ -1,7 +1,7 @@
 import { address } from '../addresses/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { type Outgoing, refusal, send } from '../http/index.ts'
-import { explained, silenceLimit, VendorFailure } from '../models/index.ts'
+import { explained, silenceLimit, type Usage, VendorFailure } from '../models/index.ts'
 
 export type MediaVendor = 'openai' | 'openrouter' | 'google'
 
@@ -13,6 +13,8 @@ export interface Order {
   readonly signal?: AbortSignal
   /** How long the vendor may be silent, if not as long as models may. */
   readonly timeoutMs?: number
+  /** What the vendor says that it has used. */
+  readonly onUsage?: (usage: Usage) => void
 }
 
 interface Request extends Outgoing {

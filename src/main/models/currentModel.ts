@@ -77,9 +77,9 @@ export function withCurrentModel(provider: ProviderAdapter, defaultModel: string
     hasModel: model => provider.hasModel(model),
     selectTool:
       provider.selectTool &&
-      (async (tools, instruction, wanted, signal) => {
+      (async (tools, instruction, wanted, signal, onUsage) => {
         const [choice] = await ask(wanted, async model =>
-          provider.selectTool?.(tools, instruction, model, signal),
+          provider.selectTool?.(tools, instruction, model, signal, onUsage),
         )
         return choice ?? null
       }),

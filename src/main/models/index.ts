@@ -5,6 +5,7 @@ export { silenceLimit } from './adapters/stream.ts'
 export { MEDIA_MODELS } from './capabilities.ts'
 export { registerProviderHandlers } from './channels.ts'
 export { waitForConsent } from './consent.ts'
+export { countUse } from './counting.ts'
 export {
   answerWithFailover,
   type CallOptions,

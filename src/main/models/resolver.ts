@@ -4,6 +4,7 @@ import { getApiKey } from '../keys/index.ts'
 import { getProvider, listProviders, listRemovedProviders } from '../providers/index.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 import { CAPABLE_MODELS, type Capability, mediaModels } from './capabilities.ts'
+import { countedFor } from './counting.ts'
 import { providerRegistry } from './registry.ts'
 
 export interface ProviderResolution {
@@ -40,6 +41,8 @@ export interface WorkOptions {
 export type Whose = Pick<WorkOptions, 'agent' | 'providerId'>
 
 type Worker = Pick<Agent, 'name'> & {
+  /** Absent before the agent is stored. */
+  readonly id?: string
   readonly aiPermissions: Pick<Agent['aiPermissions'], 'allowedProviderIds'>
 }
 
@@ -86,7 +89,12 @@ export function resolveProvider(capability: Capability, options: ResolveOptions)
       console.log(`${prefix} skipped [${passedOver()}] → selected ${vendor} ${id.slice(0, 8)}`)
     }
     const models = mediaModels(capability) ?? CAPABLE_MODELS
-    return { config, adapter, model: models[vendor] ?? config.defaultModel, skipped }
+    return {
+      config,
+      adapter: countedFor(options.agent, adapter),
+      model: models[vendor] ?? config.defaultModel,
+      skipped,
+    }
   }
   console.log(`${prefix} no provider available. Skipped: [${passedOver()}]`)
   return null

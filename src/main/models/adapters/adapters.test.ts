@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, afterEach, describe, expect, it } from 'vitest'
+import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
 import { type Reply, replaceAddresses, startVendors, type Vendor } from '../../../../test/vendors/index.ts'
 import type { ProviderVendor } from '../../../contract/index.ts'
 import { asText, forUser, withoutSecrets } from '../../errors/index.ts'
@@ -174,7 +174,7 @@ it.each([
   ['gpt-6-luna', { max_completion_tokens: 5300 }],
 ])('limits the answer of %s as it alone accepts, with room for its thoughts', async (model, limit) => {
   await hear(openai, { model, maxTokens: 300 })
-  const { messages, ...asked } = vendors.openai.asked.at(-1)?.body ?? {}
+  const { messages, stream_options: _, ...asked } = vendors.openai.asked.at(-1)?.body ?? {}
   expect(asked).toEqual({ model, ...limit, stream: true })
 })
 
@@ -193,6 +193,24 @@ it('sends a key only to its provider’s own address, and no headers of other pr
   delete process.env.OPENAI_CUSTOM_HEADERS
   delete process.env.ANTHROPIC_CUSTOM_HEADERS
 })
+
+it.each([
+  ['openai', 'gpt-4o', { inputTokens: 12, outputTokens: 34 }],
+  ['lmstudio', undefined, { inputTokens: 12, outputTokens: 34 }],
+  ['google', 'gemini-3.8-flash', null],
+  ['mistral', 'mistral-large-latest', null],
+] as const)(
+  '%s is asked what its answer used, unless it refuses the question',
+  async (vendor, model, used) => {
+    const adapter = new OpenAICompatibleAdapter('x', vendor, 'k', vendors[vendor].baseUrl)
+    const onUsage = vi.fn()
+    for (let n = 1; n <= 2; n++) {
+      vendors[vendor].next({ text: 'Yes.', usage: { input: 12, output: 34 } })
+      expect(await hear(adapter, { onUsage, ...(model && { model }) })).toEqual({ text: 'Yes.' })
+      expect(onUsage.mock.calls).toEqual(Array(n).fill([used]))
+    }
+  },
+)
 
 const timers = () => process.getActiveResourcesInfo().filter(name => name === 'Timeout').length
 

@@ -5,7 +5,15 @@ import { withoutEnvironment } from './environment.ts'
 import { brokenChoice, checkKey, explained, fetchOrRefuse, tested, type VendorFailure } from './failures.ts'
 import { getKnownModels } from './knownModels.ts'
 import { conversation, toolTask } from './messages.ts'
-import { type Answer, parseEvent, type Said, silenceLimit, streamAnswer, unanswered } from './stream.ts'
+import {
+  type Answer,
+  parseEvent,
+  type Said,
+  silenceLimit,
+  streamAnswer,
+  unanswered,
+  usageOf,
+} from './stream.ts'
 import {
   CHOICE_TOKENS,
   type ChatRequest,
@@ -74,8 +82,9 @@ export class AnthropicAdapter implements ProviderAdapter {
     instruction: string,
     model: string,
     signal?: AbortSignal,
+    onUsage?: ChatRequest['onUsage'],
   ): Promise<ToolSelection | null> {
-    const { content, stop_reason } = await this.#ask(
+    const { content, stop_reason, usage } = await this.#ask(
       {
         model,
         max_tokens: CHOICE_TOKENS,
@@ -89,6 +98,7 @@ export class AnthropicAdapter implements ProviderAdapter {
       },
       signal,
     )
+    onUsage?.(usageOf(usage.input_tokens, usage.output_tokens))
     // What is missing of the input would be missing in what is done.
     if (stop_reason === 'max_tokens') throw brokenChoice(this.#asked(model))
     const use = content.find(block => block.type === 'tool_use')
@@ -127,7 +137,7 @@ export class AnthropicAdapter implements ProviderAdapter {
       name,
       request,
       limit: body.max_tokens,
-      answer: messageStream(name, request),
+      answer: messageStream(name),
       signal,
       ask: async call =>
         (await this.#connect()).messages.create({ ...body, stream: true }, { signal: call }).asResponse(),
@@ -146,6 +156,7 @@ export class AnthropicAdapter implements ProviderAdapter {
         ...(found.length > 0 ? [{ role: 'assistant' as const, content }] : []),
       ]
       const answer = await this.#ask({ ...body, messages }, signal)
+      request.onUsage?.(usageOf(answer.usage.input_tokens, answer.usage.output_tokens))
       found.push(...answer.content)
       reason = answer.stop_reason
     }
@@ -210,7 +221,7 @@ function textOf(content: readonly Anthropic.ContentBlock[]): string {
   return runs.split(/\0+/).filter(Boolean).join('\n\n')
 }
 
-function messageStream(name: string, { onUsage }: ChatRequest): Answer {
+function messageStream(name: string): Answer {
   let over = false
   let early: EarlyEnd | undefined
   let inputTokens = 0
@@ -222,6 +233,7 @@ function messageStream(name: string, { onUsage }: ChatRequest): Answer {
     switch (event.type) {
       case 'message_start':
         inputTokens = event.message.usage?.input_tokens ?? 0
+        outputTokens = event.message.usage?.output_tokens ?? 0
         return undefined
       case 'content_block_delta':
         if (event.delta.type === 'text_delta') return { text: event.delta.text }
@@ -232,12 +244,16 @@ function messageStream(name: string, { onUsage }: ChatRequest): Answer {
         return undefined
       case 'message_stop':
         over = true
-        if (inputTokens > 0 || outputTokens > 0) onUsage?.({ inputTokens, outputTokens })
         return undefined
       default:
         return undefined
     }
   }
 
-  return { take, state: () => (over ? 'over' : 'open'), earlyEnd: () => early }
+  return {
+    take,
+    state: () => (over ? 'over' : 'open'),
+    earlyEnd: () => early,
+    usage: () => usageOf(inputTokens, outputTokens),
+  }
 }

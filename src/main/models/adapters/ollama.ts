@@ -4,8 +4,8 @@ import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { noModel, tested } from './failures.ts'
 import { isChatModel } from './knownModels.ts'
 import { requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
-import { type Answer, silenceLimit, streamAnswer, unfinished } from './stream.ts'
-import type { ChatRequest, ProviderAdapter } from './types.ts'
+import { type Answer, silenceLimit, streamAnswer, unfinished, usageOf } from './stream.ts'
+import type { ChatRequest, ProviderAdapter, Usage } from './types.ts'
 
 interface Tags {
   readonly models?: readonly { readonly name: string }[]
@@ -21,6 +21,8 @@ interface Piece {
   readonly message?: { readonly content?: string; readonly thinking?: string }
   readonly done?: boolean
   readonly done_reason?: string
+  readonly prompt_eval_count?: number
+  readonly eval_count?: number
   readonly error?: string
 }
 
@@ -129,13 +131,18 @@ function contextOf({ model_info = {} }: Shown): number {
 function ollamaAnswer(name: string): Answer {
   let over = false
   let isCutOff = false
+  let used: Usage | null = null
   return {
     state: () => (over ? 'over' : 'open'),
     earlyEnd: () => (isCutOff ? 'length' : undefined),
+    usage: () => used,
     take(line) {
       const piece = parse(line)
       if (piece?.error) throw unfinished(name, line)
-      if (piece?.done) over = true
+      if (piece?.done) {
+        over = true
+        used = usageOf(piece.prompt_eval_count, piece.eval_count)
+      }
       if (piece?.done_reason === 'length') isCutOff = true
       return { text: piece?.message?.content, thinking: piece?.message?.thinking }
     },

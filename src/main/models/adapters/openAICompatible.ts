@@ -22,7 +22,7 @@ import {
 import { getKnownModels, isChatModel } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
 import { inTurn, toolTask, withSystemPrompt } from './messages.ts'
-import { type Answer, parseEvent, silenceLimit, streamAnswer } from './stream.ts'
+import { type Answer, parseEvent, silenceLimit, streamAnswer, usageOf } from './stream.ts'
 import {
   CHOICE_TOKENS,
   type ChatRequest,
@@ -47,6 +47,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   readonly #key: string
   readonly #baseUrl: string | undefined
   readonly #knownModels: ModelInfo[]
+  /** Most tell what a stream has used only if asked, and a few refuse the question. */
+  #asksForUsage: boolean
   #client: Promise<OpenAI> | undefined
 
   constructor(id: string, vendor: ProviderVendor, key: string, baseUrl?: string | null) {
@@ -57,6 +59,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     this.type = providerType(vendor, this.#baseUrl)
     this.#key = key.trim() || (this.type === 'local' ? 'no-key-required' : '')
     this.#knownModels = getKnownModels(vendor)
+    this.#asksForUsage = vendor !== 'mistral'
   }
 
   requireKey(): void {
@@ -108,10 +111,11 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     instruction: string,
     model: string,
     signal?: AbortSignal,
+    onUsage?: ChatRequest['onUsage'],
   ): Promise<ToolSelection | null> {
     const client = await this.#connect()
     const name = this.#asked(model)
-    const { choices } = await client.chat.completions
+    const { choices, usage } = await client.chat.completions
       .create(
         {
           model,
@@ -132,6 +136,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
         signal?.throwIfAborted()
         throw explained(name, error)
       })
+    onUsage?.(usageOf(usage?.prompt_tokens, usage?.completion_tokens))
     const call = choices[0]?.message.tool_calls?.[0]
     if (call?.type !== 'function') return null
     return { toolName: call.function.name, toolInput: inputOf(name, call.function.arguments) }
@@ -150,17 +155,22 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       ask: async call => {
         const client = await this.#connect()
         if (this.vendor === 'lmstudio') await requireLoadedRoom(name, request, client.baseURL)
-        return client.chat.completions
-          .create(
-            {
-              model,
-              ...this.#atMost(maxTokens, model),
-              messages: this.vendor === 'perplexity' ? inTurn(messages) : messages,
-              stream: true,
-            },
-            { signal: call },
-          )
-          .asResponse()
+        const body = {
+          model,
+          ...this.#atMost(maxTokens, model),
+          messages: this.vendor === 'perplexity' ? inTurn(messages) : messages,
+          stream: true as const,
+        }
+        const send = (more: { stream_options?: { include_usage: true } } = {}) =>
+          client.chat.completions.create({ ...body, ...more }, { signal: call }).asResponse()
+        if (!this.#asksForUsage) return send()
+        try {
+          return await send({ stream_options: { include_usage: true } })
+        } catch (error) {
+          if (!explained(name, error).message.includes('stream_options')) throw error
+          this.#asksForUsage = false
+          return send()
+        }
       },
     })
   }
@@ -227,6 +237,8 @@ type Content =
   string | readonly { readonly type: string; readonly text?: string; readonly thinking?: Content }[]
 
 interface Chunk {
+  /** Of all that came so far. Some vendors send it with each piece, others after the last one. */
+  readonly usage?: { readonly prompt_tokens?: number; readonly completion_tokens?: number } | null
   readonly choices?: readonly {
     readonly delta?: {
       readonly content?: Content | null
@@ -243,9 +255,11 @@ const EARLY: Readonly<Partial<Record<string, EarlyEnd>>> = { length: 'length', c
 function completion(name: string): Answer {
   let state: ReturnType<Answer['state']> = 'open'
   let early: EarlyEnd | undefined
+  let used: Chunk['usage']
   return {
     state: () => state,
     earlyEnd: () => early,
+    usage: () => usageOf(used?.prompt_tokens, used?.completion_tokens),
     take(line) {
       if (!line.startsWith('data:')) return undefined
       const data = line.slice(5).trim()
@@ -253,7 +267,9 @@ function completion(name: string): Answer {
         state = 'over'
         return undefined
       }
-      const { delta = {}, finish_reason } = parseEvent<Chunk>(name, data).choices?.[0] ?? {}
+      const { choices, usage } = parseEvent<Chunk>(name, data)
+      const { delta = {}, finish_reason } = choices?.[0] ?? {}
+      used = usage ?? used
       const { content, reasoning_content, refusal } = delta
       if (finish_reason) {
         state = 'whole'

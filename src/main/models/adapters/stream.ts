@@ -2,7 +2,7 @@ import { ExplainedError } from '../../errors/index.ts'
 import { reasonIn } from '../../http/index.ts'
 import { explained, VendorFailure } from './failures.ts'
 import { thinkingApart } from './thinking.ts'
-import type { ChatRequest, EarlyEnd } from './types.ts'
+import type { ChatRequest, EarlyEnd, Usage } from './types.ts'
 
 /** What a line adds to the answer, or to the thinking before it. */
 export interface Said {
@@ -17,6 +17,8 @@ export interface Answer {
   readonly state: () => 'open' | 'whole' | 'over'
   /** Why the vendor ended it before its end, if it did. */
   readonly earlyEnd: () => EarlyEnd | undefined
+  /** What it has used so far, if the vendor has said so. */
+  readonly usage: () => Usage | null
 }
 
 interface Asked {
@@ -48,6 +50,7 @@ export async function* streamAnswer({ name, request, limit, ask, answer, signal 
   }
   signal?.addEventListener('abort', cancel)
   const patience = silenceLimit()
+  let hasText = false
   // Time that the reader takes for itself between two pieces is no silence of the vendor.
   let waiting = true
   const silence = setTimeout(
@@ -58,7 +61,6 @@ export async function* streamAnswer({ name, request, limit, ask, answer, signal 
     const reader = (await ask(call.signal)).body?.getReader()
     const decoder = new TextDecoder()
     let rest = ''
-    let hasText = false
     let hasNews = true
     while (reader && answer.state() !== 'over') {
       waiting = true
@@ -96,11 +98,17 @@ export async function* streamAnswer({ name, request, limit, ask, answer, signal 
     throw explained(name, error)
   } finally {
     end()
+    const used = answer.usage()
+    if (used || hasText || answer.state() !== 'open') request.onUsage?.(used)
     clearTimeout(silence)
     signal?.removeEventListener('abort', cancel)
     call.abort()
   }
 }
+
+/** Some vendors report nothing but zeros. */
+export const usageOf = (inputTokens = 0, outputTokens = 0): Usage | null =>
+  inputTokens + outputTokens > 0 ? { inputTokens, outputTokens } : null
 
 /** A last line without its end adds no text, but it can say that the answer is complete. */
 function takeUnfinished(answer: Answer, line: string): void {

@@ -31,8 +31,8 @@ export interface ChatRequest {
   readonly tools?: readonly { readonly type: string; readonly name: string }[]
   /** The model's thinking as it streams; an empty text with `done` ends it. */
   readonly onThinking?: (text: string, done: boolean) => void
-  /** At most once a call. Without a report the usage is unknown, not zero. */
-  readonly onUsage?: (usage: Usage) => void
+  /** Once for each answer, also for one that broke off. Null where the vendor doesn't say: that is unknown, not zero. */
+  readonly onUsage?: (usage: Usage | null) => void
   /** After the last text of an answer that ends in the middle, with the tokens that it might have had. */
   readonly onCutOff?: (limit: number, why: EarlyEnd) => void
   /** The model that answers, if the vendor doesn't have the one that was asked for. */
@@ -67,6 +67,7 @@ export interface ProviderAdapter {
     instruction: string,
     model: string,
     signal?: AbortSignal,
+    onUsage?: ChatRequest['onUsage'],
   ): Promise<ToolSelection | null>
   /** As `isAvailable`, and says what stood in the way. */
   probe(): Promise<ProviderTest>

@@ -125,8 +125,8 @@ function conclude(run: Run, job: Job, outcome: Outcome): void {
   const { step, agent, task } = job
   const { patch, output, edges } = outcome
   const next = db.transaction(() => {
-    const { meta } = updateTask(task.id, patch) ?? task
-    if (patch.status === 'done') incrementAgentTaskCount(agent.id, meta.tokensUsed)
+    updateTask(task.id, patch)
+    if (patch.status === 'done') incrementAgentTaskCount(agent.id)
     return run.hasEnded ? [] : edges.flatMap(edge => follow(run, step, output, edge))
   })
   if (run.hasEnded) return

@@ -8,6 +8,7 @@ import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { ConsoleMenu } from './ConsoleMenu.tsx'
 import styles from './DashboardView.module.css'
+import { describeTokens } from './describeUsage.ts'
 import { UsageRow } from './UsageRow.tsx'
 
 /** How much the models have been used, and what each agent has done with them. */
@@ -59,7 +60,7 @@ export function DashboardView() {
               </span>
               <span className={rows.word}>{counted(meta.tasksCompleted, 'task')}</span>
               <span className={rows.line}>
-                {meta.totalTokensUsed > 0 && `${counted(meta.totalTokensUsed, 'token')} · `}
+                {describeTokens(meta)}
                 {meta.lastActiveAt ? `last at work ${when(meta.lastActiveAt)}` : 'not at work yet'}
               </span>
             </li>

@@ -1,4 +1,4 @@
-import type { ProviderUsage } from '../../../../../contract/index.ts'
+import type { AgentMeta, ProviderUsage } from '../../../../../contract/index.ts'
 import { counted } from '../../../lib/wording.ts'
 
 interface Description {
@@ -8,6 +8,16 @@ interface Description {
   readonly reason?: string
   /** How much of the credit is used, from 0 to 1. */
   readonly share?: number
+}
+
+/** What an agent has used, before the rest of its line. Not every vendor says it. */
+export function describeTokens({
+  totalTokensUsed: tokens,
+  answersNotCounted: others = 0,
+}: AgentMeta): string {
+  if (tokens === 0) return others > 0 ? 'Tokens not counted · ' : ''
+  const more = others > 0 ? `, ${counted(others, 'answer')} not counted` : ''
+  return `${counted(tokens, 'token')}${more} · `
 }
 
 export function describeUsage(usage: ProviderUsage): Description {

@@ -1,0 +1,36 @@
+import { addTokensUsed } from '../agents/index.ts'
+import { getChiefConfig } from '../settings/index.ts'
+import type { ProviderAdapter, Usage } from './adapters/index.ts'
+
+type Owner = { readonly id?: string } | null
+
+/**
+ * Counts what a vendor reports for the agent whose work it was, and for the chief what is nobody else's. An answer isn't
+ * lost because it can't be counted.
+ */
+export function countUse(agent: Owner, usage: Usage | null): void {
+  const id = agent?.id ?? getChiefConfig().agentId
+  try {
+    if (id) addTokensUsed(id, usage && usage.inputTokens + usage.outputTokens)
+  } catch (error) {
+    console.warn('[models] An answer was not counted:', error)
+  }
+}
+
+/** The same provider, with all that it is asked counted for one agent. */
+export function countedFor(agent: Owner, provider: ProviderAdapter): ProviderAdapter {
+  const count = (usage: Usage | null) => countUse(agent, usage)
+  const select = provider.selectTool
+  return {
+    ...provider,
+    chat(request, signal) {
+      const onUsage = (usage: Usage | null) => {
+        count(usage)
+        request.onUsage?.(usage)
+      }
+      return provider.chat({ ...request, onUsage }, signal)
+    },
+    selectTool:
+      select && ((tools, instruction, model, signal) => select(tools, instruction, model, signal, count)),
+  }
+}
