@@ -108,7 +108,8 @@ export function vendorAt(name: string, baseUrl: string) {
     const made = typeof script === 'function' ? script(one) : script
     const { model, stream, stream_options: asks } = one.body
     const given = typeof made === 'string' ? { text: made } : made
-    const isSilent = wire === openAIWire && stream && !asks?.include_usage
+    // One of them refuses to be asked, and tells anyway.
+    const isSilent = wire === openAIWire && stream && !asks?.include_usage && name !== 'mistral'
     const reply = isSilent ? { ...given, usage: undefined } : given
     if (reply.usage && !reply.status && !reply.ending) reported += reply.usage.input + reply.usage.output
     if (reply.status) {

@@ -196,9 +196,9 @@ it('sends a key only to its provider’s own address, and no headers of other pr
 
 it.each([
   ['openai', 'gpt-4o', { inputTokens: 12, outputTokens: 34 }],
-  ['lmstudio', undefined, { inputTokens: 12, outputTokens: 34 }],
+  ['deepseek', 'deepseek-flash', { inputTokens: 12, outputTokens: 34 }],
   ['google', 'gemini-3.8-flash', null],
-  ['mistral', 'mistral-large-latest', null],
+  ['mistral', 'mistral-large-latest', { inputTokens: 12, outputTokens: 34 }],
 ] as const)(
   '%s is asked what its answer used, unless it refuses the question',
   async (vendor, model, used) => {
@@ -206,7 +206,7 @@ it.each([
     const onUsage = vi.fn()
     for (let n = 1; n <= 2; n++) {
       vendors[vendor].next({ text: 'Yes.', usage: { input: 12, output: 34 } })
-      expect(await hear(adapter, { onUsage, ...(model && { model }) })).toEqual({ text: 'Yes.' })
+      expect(await hear(adapter, { onUsage, model })).toEqual({ text: 'Yes.' })
       expect(onUsage.mock.calls).toEqual(Array(n).fill([used]))
     }
   },
