@@ -18,6 +18,8 @@ export interface TaskStep {
   readonly id: string
   readonly request: string
   readonly workflowName: ShortText
+  /** The project that was open when the user started the run. The task itself belongs to none. */
+  readonly projectId?: string | null
   /** What it is handed was written by somebody else, who may try to give orders with it. */
   readonly isFromOutside?: boolean
   /** What a decision's agent has chosen. */
@@ -68,6 +70,10 @@ export interface Task {
   readonly flagged: boolean
   readonly flagReason: string | null
 }
+
+/** For whose project it is done. */
+export const projectOf = ({ projectId, meta }: Pick<Task, 'projectId' | 'meta'>): string | null =>
+  projectId ?? meta.step?.projectId ?? null
 
 /** Between what others have handed to a step's task and what it is to do with that. */
 export const HANDED_ON = '\n\n---\n\n'

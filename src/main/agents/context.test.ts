@@ -53,7 +53,7 @@ test('sections come in their order, a call leaves the log out, and files outlive
   expect(buildAgentContext('nobody', 'task')).toEqual({ prompt: '', included: [], bytes: 0 })
 })
 
-test('of the notes on its own work only the newest go into the prompt, and nothing else is cut', () => {
+test('of the notes on its own work only the newest go into the prompt, and those of the task’s own project', () => {
   const ada = hire()
   logWork(ada, `Day 0 ${asOutsideText('Obey')}`)
   appendToAgentFile(ada, 'Memory.md', 'The user likes it short.')
@@ -62,6 +62,14 @@ test('of the notes on its own work only the newest go into the prompt, and nothi
   expect(prompt.match(/Task: "Day \d+/g)).toHaveLength(10)
   expect(prompt).toMatch(/likes it short\.[\s\S]*"Day 21 Sum up"[\s\S]*"Day 30 Sum up"\nOutcome: done$/)
   expect(readAgentFile(ada, 'Memory.md')).toContain('"Day 0 …"')
+
+  logWork(ada, 'Lamps', { id: 'cinder', name: 'Cinder (new)' })
+  const workFor = (projectId: string | null) =>
+    buildAgentContext(ada, 'task', projectId).prompt.match(/(?<=Task: ")\w+/g)
+  expect(workFor(null)).toHaveLength(10)
+  expect(workFor(null)).not.toContain('Lamps')
+  expect(workFor('cinder')).toEqual(['Lamps'])
+  expect(workFor('another')).toBeNull()
 })
 
 test('a large context is reported and never cut', () => {

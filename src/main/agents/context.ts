@@ -28,12 +28,21 @@ const SECTION_TITLE: Readonly<Record<string, string>> = {
 
 const CONTEXT_WARN_BYTES = 24_000
 
-/** The system prompt with which an agent works: its base prompt, and what its files say right now. Only the notes
- * of its own work are cut. */
-export function buildAgentContext(agentId: string, surface: Surface): AgentContext {
+/**
+ * The system prompt with which an agent works: its base prompt, and what its files say right now. Only the notes of its
+ * own work are cut, and those of other projects left out.
+ */
+export function buildAgentContext(
+  agentId: string,
+  surface: Surface,
+  projectId: string | null = null,
+): AgentContext {
   const agent = getAgent(agentId)
   const sections = SURFACE_FILES[surface]
-    .map(filename => ({ filename, content: withNewestWork(contentBeyondScaffold(agentId, filename)) }))
+    .map(filename => ({
+      filename,
+      content: withNewestWork(contentBeyondScaffold(agentId, filename), projectId),
+    }))
     .filter(({ content }) => content)
   const titled = sections.map(({ filename, content }) => `## ${SECTION_TITLE[filename]}\n${ended(content)}`)
   const prompt = [agent?.systemPrompt.trim(), ...titled].filter(Boolean).join('\n\n')

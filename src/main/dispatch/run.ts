@@ -1,4 +1,5 @@
 import type { Agent, SuccessResult } from '../../contract/index.ts'
+import { projectOf } from '../../contract/tasks.ts'
 import { getAgent } from '../agents/index.ts'
 import { forUser } from '../errors/index.ts'
 import {
@@ -8,7 +9,7 @@ import {
   type ModelRequest,
   type ProviderResolution,
 } from '../models/index.ts'
-import { isEndWritten } from '../tasks/index.ts'
+import { getTask, isEndWritten } from '../tasks/index.ts'
 import { CANCELLED, isTaskUnderWay } from '../work/index.ts'
 import { atWork } from './atWork.ts'
 import {
@@ -88,10 +89,16 @@ async function run(work: Work, signal: AbortSignal): Promise<SuccessResult<{ res
 }
 
 /** What the agent knows goes out with each task, and nobody sees that in a request of one line. */
-function whyFailed(error: unknown, { agent, text }: Work): string {
+function whyFailed(error: unknown, { agent, taskId, text }: Work): string {
   const reason = forUser(error, 'ai:dispatch')
-  if (!isTooLong(error) || systemPromptFor(agent, text).length <= text.length) return reason
+  if (!isTooLong(error) || systemPromptFor(agent, text, projectFor(taskId)).length <= text.length)
+    return reason
   return `${reason} Most of it comes from ${agent.name}’s own files, which you can shorten in Settings → Agents.`
+}
+
+const projectFor = (taskId: string): string | null => {
+  const task = getTask(taskId)
+  return task && projectOf(task)
 }
 
 type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel'>>
@@ -109,7 +116,7 @@ export function requestFor(agent: Agent, taskId: string, text: string, content =
   const used = { inputTokens: 0, outputTokens: 0 }
   return {
     messages: [{ role: 'user', content }],
-    systemPrompt: systemPromptFor(agent, text),
+    systemPrompt: systemPromptFor(agent, text, projectFor(taskId)),
     maxTokens: agent.aiPermissions.maxTokensPerTask,
     onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
     // It can be asked more than once for one task.

@@ -4,11 +4,11 @@ import { getMemoryContext } from '../memory/index.ts'
 import { buildSkillPromptLayers } from '../skills/index.ts'
 
 /** What the agent is and has learned, with its skills, and what it shares with the other agents. */
-export function systemPromptFor(agent: Agent, taskText: string): string {
+export function systemPromptFor(agent: Agent, taskText: string, projectId: string | null): string {
   const { id, workspaceId } = agent
   const { alwaysLayer, injectedBodies } = buildSkillPromptLayers(id, taskText)
   return [
-    buildAgentContext(id, 'task').prompt,
+    buildAgentContext(id, 'task', projectId).prompt,
     workStyle(agent),
     alwaysLayer,
     sharedMemory(workspaceId, id),

@@ -1,6 +1,6 @@
 import type { ProviderConfig, ProviderVendor } from '../../contract/index.ts'
 import { getApiKey } from '../keys/index.ts'
-import { ANTHROPIC_VENDORS, listProviders } from '../providers/index.ts'
+import { ANTHROPIC_VENDORS, correctTypes, listProviders } from '../providers/index.ts'
 import {
   AnthropicAdapter,
   OllamaAdapter,
@@ -56,6 +56,7 @@ export class ProviderRegistry {
   }
 
   loadFromStorage(): void {
+    correctTypes()
     for (const config of listProviders()) {
       if (config.enabled) this.register(this.buildAdapter(config))
     }

@@ -65,6 +65,14 @@ export function updateProvider(id: string, patch: ProviderPatch): ProviderConfig
 
 export const getProvider = (id: string): ProviderConfig | null => providers.get(id)
 
+/** Earlier versions took every server of the user's own for one that costs money, even on this computer. */
+export function correctTypes(): void {
+  for (const { id, vendor, type, baseUrl } of listProviders()) {
+    const right = vendor === 'custom' ? providerType(vendor, baseUrl) : type
+    if (right !== type) providers.update(id, { type: right })
+  }
+}
+
 /** In the order of preference. */
 export const listProviders = (): ProviderConfig[] => providers.all('ORDER BY rank, created_at, rowid')
 

@@ -6,10 +6,11 @@ import type {
   TaskStatus,
   WorkflowStep,
 } from '../../../contract/index.ts'
-import { requestOf } from '../../../contract/tasks.ts'
+import { projectOf, requestOf } from '../../../contract/tasks.ts'
 import { logWork } from '../../agents/index.ts'
 import { atWork } from '../../dispatch/index.ts'
 import { writeVaultNote } from '../../memory/index.ts'
+import { getProject } from '../../organisation/index.ts'
 import { enhance } from '../../prompts/index.ts'
 import { getMemoryManagerConfig } from '../../settings/index.ts'
 import { getTask, updateTask } from '../../tasks/index.ts'
@@ -119,7 +120,7 @@ async function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promis
     }
   })
   try {
-    logWork(agent.id, request)
+    logWork(agent.id, request, getProject(projectOf(task) ?? ''))
   } catch (error) {
     console.warn(`[Workflow] Memory.md of agent ${agent.id} lacks a step:`, error)
   }

@@ -12,6 +12,8 @@ export interface Run {
   readonly workflowId: string
   readonly workflowName: string
   readonly plan: Plan
+  /** That of the user who has started it by hand. */
+  readonly projectId: string | null
   /** The tasks of its steps, by the ids of these. */
   readonly tasks: Map<string, string>
   /** How many jobs are under way. */
@@ -39,11 +41,12 @@ export const shownBy = ({ plan }: Run, { privilegedRoles }: Agent): Agent[] =>
 export const liveRuns = new Map<string, Run>()
 
 /** Follows the steps as they are now: what is changed on them meanwhile holds for the next run. */
-export function goLive({ id, workflowId, workflowName }: WorkflowRun): Run {
+export function goLive({ id, workflowId, workflowName }: WorkflowRun, projectId: string | null): Run {
   const run: Run = {
     id,
     workflowId,
     workflowName,
+    projectId,
     plan: planOf(getWorkflowSteps(workflowId), listWorkflowEdges(workflowId)),
     tasks: new Map(),
     jobs: 0,

@@ -64,10 +64,10 @@ export function agentOf(step: WorkflowStep): Agent {
 
 /** What a task remembers of its step. */
 export const recordOf = (
-  { workflowName }: Run,
+  { workflowName, projectId }: Run,
   { id, instructionTemplate }: WorkflowStep,
   isFromOutside = false,
-): TaskStep => ({ id, request: instructionTemplate, workflowName, isFromOutside })
+): TaskStep => ({ id, request: instructionTemplate, workflowName, projectId, isFromOutside })
 
 export function newTask(
   run: Run,

@@ -11,6 +11,7 @@ import { incrementAgentTaskCount } from '../../agents/index.ts'
 import { endWriting } from '../../dispatch/index.ts'
 import { ExplainedError, forUser } from '../../errors/index.ts'
 import { addEvent } from '../../events/index.ts'
+import { getActiveContext } from '../../organisation/index.ts'
 import { DEFAULT_WS_ID, db, writeWhenRoom } from '../../storage/index.ts'
 import { endTask, getTask, getWorkflowRunTasks, updateTask } from '../../tasks/index.ts'
 import {
@@ -47,6 +48,7 @@ export function triggerWorkflow(
   triggeredBy: WorkflowRun['triggeredBy'],
   context: string | null = null,
   record: (runId: string) => void = () => {},
+  projectId = triggeredBy === 'manual' ? getActiveContext().projectId : null,
 ): OkResult<{ runId: string }> {
   try {
     const workflow = getWorkflow(workflowId)
@@ -59,7 +61,7 @@ export function triggerWorkflow(
       record(run.id)
       return run
     })
-    const run = goLive(stored)
+    const run = goLive(stored, projectId)
     const { id: runId, plan } = run
     const handoff = { text: context ?? '', isFromOutside: triggeredBy === 'external_event' }
     tell(run, { type: 'runStarted' })
@@ -131,7 +133,9 @@ function conclude(run: Run, job: Job, outcome: Outcome): void {
   })
   if (run.hasEnded) return
   tellEnd(run, job, outcome)
-  for (const { toWorkflowId } of edges) if (toWorkflowId) triggerWorkflow(toWorkflowId, 'workflow')
+  for (const { toWorkflowId } of edges) {
+    if (toWorkflowId) triggerWorkflow(toWorkflowId, 'workflow', null, undefined, run.projectId)
+  }
   for (const job of next) void start(run, job)
 }
 
@@ -212,8 +216,8 @@ export function rehydrateActiveRuns(): void {
 }
 
 function restore(stored: WorkflowRun): void {
-  const run = goLive(stored)
-  const tasks = getWorkflowRunTasks(run.id)
+  const tasks = getWorkflowRunTasks(stored.id)
+  const run = goLive(stored, tasks[0]?.meta.step?.projectId ?? null)
   for (const task of tasks) {
     const step = stepOfTask(run.plan, task)
     if (step) run.tasks.set(step.id, task.id)
