@@ -3,6 +3,7 @@ export {
   type CapabilityDescriptor,
   type CapabilityParams,
   type DescriptorParam,
+  effectOf,
   getDescriptor,
 } from './catalogue/index.ts'
 export type { DispatchContext } from './context.ts'

@@ -1,4 +1,4 @@
-import type { CapabilityDescriptor, DescriptorStep } from './types.ts'
+import type { CapabilityDescriptor, CapabilityEffect, DescriptorStep } from './types.ts'
 
 interface Control {
   readonly id: string
@@ -7,6 +7,8 @@ interface Control {
   readonly takes?: 'text to enter' | 'option to choose'
   /** Only led up to: pressing it is left to the user. */
   readonly destructive?: true
+  /** Absent: it only shows something, or fills a field that nobody has sent yet. */
+  readonly effect?: CapabilityEffect
 }
 
 interface Surface {
@@ -16,7 +18,7 @@ interface Surface {
   readonly controls: readonly Control[]
 }
 
-const button = (id: string, title: string): Control => ({ id, title })
+const button = (id: string, title: string, effect?: CapabilityEffect): Control => ({ id, title, effect })
 const field = (id: string, title: string): Control => ({ id, title, takes: 'text to enter' })
 const select = (id: string, title: string): Control => ({ id, title, takes: 'option to choose' })
 
@@ -56,7 +58,9 @@ const SURFACES: readonly Surface[] = [
   {
     name: 'projectSwitcher',
     opener: 'projectSwitcher.toggle-open',
-    controls: [button('projectSwitcher.default-workspace', 'Leave the project for the default workspace')],
+    controls: [
+      button('projectSwitcher.default-workspace', 'Leave the project for the default workspace', 'changes'),
+    ],
   },
   view('telemetry', [
     button('app.play-click.all', 'Show all tasks'),
@@ -66,11 +70,12 @@ const SURFACES: readonly Surface[] = [
     button('app.play-click.deleted', 'Show the deleted tasks'),
     button('app.secondary-tab-3', 'Go back to the top of all tasks'),
     field('app.dispatch-a-task-to-your-agents-shi', 'Write a request into the dispatch bar'),
-    button('app.play-click-2', 'Send the request in the dispatch bar'),
+    button('app.play-click-2', 'Send the request in the dispatch bar', 'starts'),
     select('app.output-type', 'Choose what the dispatch bar makes'),
     button(
       'app.optimize-prompt-with-ai-magic-wand',
       'Have the request in the dispatch bar written out in full',
+      'starts',
     ),
     select('app.dispatch-agent', 'Choose the agent in the dispatch bar'),
     select('app.dispatch-provider', 'Choose the provider in the dispatch bar'),
@@ -93,12 +98,12 @@ const SURFACES: readonly Surface[] = [
   view('approvals', [
     button('approvals.toggle-show-resolved', 'Show or hide what is resolved'),
     button('approvals.refresh', 'Read the approvals anew'),
-    button('skillAcq.ctrl', 'Source a curriculum in place of a skill'),
+    button('skillAcq.ctrl', 'Source a curriculum in place of a skill', 'starts'),
   ]),
   view('teach', [
     select('teach.agent', 'Choose the agent to be taught'),
     field('teach.domain', 'Write down what is to be taught'),
-    button('teach.source', 'Source a curriculum'),
+    button('teach.source', 'Source a curriculum', 'starts'),
   ]),
   {
     name: 'settings',
@@ -130,6 +135,7 @@ const row = (surface: Surface, control: Control): CapabilityDescriptor => ({
   title: control.title,
   description: `${control.title}. Drive the '${control.id}' control on ${surface.name}.`,
   gate: control.destructive ? 'destructive' : 'none',
+  effect: control.effect ?? 'shows',
   params: control.takes
     ? [{ name: 'value', type: 'string', required: true, description: control.takes }]
     : [],

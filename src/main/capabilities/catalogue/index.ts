@@ -1,7 +1,8 @@
 export { fillDeep, fillStr } from './fill.ts'
-export { getDescriptor, listDescriptors } from './registry.ts'
+export { effectOf, getDescriptor, listDescriptors } from './registry.ts'
 export type {
   CapabilityDescriptor,
+  CapabilityEffect,
   CapabilityParams,
   DescriptorParam,
   DescriptorStep,

@@ -2,7 +2,7 @@ import { AUTO_DESCRIPTORS } from './generatedRows.ts'
 import { MAIN_ROWS } from './mainRows.ts'
 import { ORDER } from './order.ts'
 import { FLOW_ROWS } from './rows/index.ts'
-import type { CapabilityDescriptor } from './types.ts'
+import type { CapabilityDescriptor, CapabilityEffect } from './types.ts'
 
 const place = new Map(ORDER.map((id, index) => [id, index]))
 const placeOf = ({ id }: CapabilityDescriptor) => place.get(id) ?? ORDER.length
@@ -23,3 +23,10 @@ export const MERGED = merge(AUTO_DESCRIPTORS, DESCRIPTORS)
 export const getDescriptor = (id: string): CapabilityDescriptor | undefined => MERGED.get(id)
 
 export const listDescriptors = (): readonly CapabilityDescriptor[] => [...MERGED.values()]
+
+/** What is different once it has been carried out. What is left to the user ends at their own press. */
+export function effectOf({ effect, read, readsBack, steps }: CapabilityDescriptor): CapabilityEffect {
+  if (effect) return effect
+  if (read || readsBack) return 'reads'
+  return steps.at(-1)?.handoff ? 'shows' : 'changes'
+}

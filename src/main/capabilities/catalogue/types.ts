@@ -3,6 +3,12 @@ import type { TaskStatus } from '../../../contract/index.ts'
 /** The user approves before a row runs unless its gate is "none"; a "destructive" one they also finish themselves. */
 export type CapabilityGate = 'none' | 'propose' | 'destructive'
 
+/**
+ * What is different once a row has been carried out. What it "shows" is only opened; what it "adds" is there once more
+ * with each call; what it "starts" goes on by itself.
+ */
+export type CapabilityEffect = 'reads' | 'shows' | 'stops' | 'starts' | 'adds' | 'changes'
+
 /** A type ending in "Ref" names one live record by name or id; checking a call turns it into the id. */
 export type ReferenceType =
   | 'agentRef'
@@ -83,6 +89,8 @@ export interface CapabilityDescriptor {
   /** Read by the chief's model. */
   readonly description: string
   readonly gate: CapabilityGate
+  /** Absent where the rest of the row tells it; `effectOf` answers it for each. */
+  readonly effect?: CapabilityEffect
   readonly params: readonly DescriptorParam[]
   readonly steps: readonly DescriptorStep[]
   /** Navigates and reads, changes nothing. */

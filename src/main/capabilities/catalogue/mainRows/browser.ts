@@ -12,6 +12,7 @@ export const BROWSER_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Reads the page that is open in the user's own browser, with their logged-in session: only the active tab of the frontmost browser window, and only when the answer is behind a login or a paywall. Public pages go through web.read.",
     gate: 'propose',
+    effect: 'reads',
     emit: 'browserPage',
     platforms,
     params: [],

@@ -64,6 +64,7 @@ export const DESKTOP_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Operates another desktop application on the user's screen by seeing it, for reading as well as for writing: browsing in the user's browser, reading what an application shows. It is the capability for anything inside a specific application, not task.dispatch. Emitting it is the proposal: the engine builds a computer-use task card in the chief panel, and that card is the user's approval. So emit it in the same turn instead of asking for approval in prose, and never say that a card will appear without emitting it.",
     gate: 'none',
+    effect: 'starts',
     emit: 'cuTask',
     platforms,
     params: [

@@ -9,6 +9,7 @@ export const KNOWLEDGE_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Searches the skill catalogues for a capability that is missing and places the candidates in the Approvals view, where the user decides on each skill.',
     gate: 'none',
+    effect: 'shows',
     emit: 'skillAcquisition',
     params: [
       param('query', 'string', 'two to six words that describe the capability sought'),
@@ -22,6 +23,7 @@ export const KNOWLEDGE_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Records lasting knowledge in another agent's own knowledge file, so that the agent has it from then on. You don't write the file yourself: the HR agent does. Use it for lasting facts about the user's business, processes, products or customers that a particular agent should know. When you read the fact with web.read, pass that page as sourceUrl.",
     gate: 'none',
+    effect: 'adds',
     read: false,
     emit: 'agentCurate',
     params: [
@@ -47,6 +49,7 @@ export const KNOWLEDGE_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Adds one durable fact that the user has just stated about themselves (where they live, what they prefer, how to address them) to your profile of the user, which is read into every future conversation. Only what the user said, and one short fact in each call.',
     gate: 'none',
+    effect: 'adds',
     emit: 'profileUpdate',
     params: [
       param('fact', 'string', 'one short, self-contained sentence that the user stated about themselves'),

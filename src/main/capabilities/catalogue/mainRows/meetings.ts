@@ -53,6 +53,7 @@ export const MEETING_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Cancels the armed join of a calendar event. When none is armed for the event, the error names the event and lists the joins that are.',
     gate: 'none',
+    effect: 'stops',
     emit: 'meetingCancelJoin',
     params: [param('eventId', 'string', 'the calendar event whose armed join is cancelled')],
     steps: [],
@@ -63,6 +64,7 @@ export const MEETING_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Turns off this session's wake-phrase listening. There is no capability to arm it: arming is the user's click only. During a live meeting the meeting's own listening continues.",
     gate: 'none',
+    effect: 'stops',
     emit: 'wakeDisarm',
     params: [],
     steps: [],

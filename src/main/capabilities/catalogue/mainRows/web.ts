@@ -50,6 +50,7 @@ export const WEB_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Opens web pages in the user's default browser so that the user can see them. It returns no content; to know what a page says, use web.read. Only real http or https pages can be opened.",
     gate: 'none',
+    effect: 'shows',
     emit: 'webOpen',
     platforms: ['darwin', 'win32'],
     params: [param('urls', 'stringArray', 'full http or https addresses to open as tabs')],

@@ -11,6 +11,7 @@ export const AGENT_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Opens Settings → Agents, goes through the new-agent wizard with the given name and role, and saves the agent. What isn't given keeps the wizard's defaults.",
     gate: 'none',
+    effect: 'adds',
     params: [
       param('name', 'string', "the new agent's name"),
       param('role', 'string', 'its job title'),

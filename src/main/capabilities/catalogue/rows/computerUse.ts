@@ -20,6 +20,7 @@ export const COMPUTER_USE_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Stop the computer-use task',
     description: 'Stops the running computer-use task on its card in the conversation.',
     gate: 'none',
+    effect: 'stops',
     platforms,
     params: [],
     steps: [press('cuTask.stop', 'stopped')],
@@ -30,6 +31,7 @@ export const COMPUTER_USE_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Gives a paused computer-use task a new instruction on its card in the conversation; the task then goes on with it.',
     gate: 'none',
+    effect: 'starts',
     platforms,
     params: [param('instruction', 'string', 'what the task is to do instead')],
     steps: [
@@ -42,6 +44,7 @@ export const COMPUTER_USE_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Resume the computer-use task',
     description: 'Lets a paused computer-use task go on as it is, on its card in the conversation.',
     gate: 'none',
+    effect: 'starts',
     platforms,
     params: [],
     steps: [press('cuTask.resume-as-is', 'resumed')],

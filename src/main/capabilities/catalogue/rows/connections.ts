@@ -35,6 +35,7 @@ export const CONNECTION_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Test a provider',
     description: 'Opens Settings → Providers and tests whether the model provider answers.',
     gate: 'none',
+    effect: 'starts',
     params: [provider],
     steps: [
       press('app.openSettings', 'settings'),

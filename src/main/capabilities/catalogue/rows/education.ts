@@ -34,6 +34,7 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Opens the teach view and starts sourcing a curriculum of the domain for the agent. Sourcing is started, not complete: the proposed curriculum appears later in the Approvals view.',
     gate: 'none',
+    effect: 'starts',
     params: [
       param('agent', 'agentRef', 'the agent that is to learn, by name or id'),
       param('domain', 'string', 'what it is to learn'),
@@ -51,6 +52,7 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Selects the curriculum in the teach view and starts a run of one of its modules. The run is started, not complete.',
     gate: 'none',
+    effect: 'starts',
     params: [
       curriculum,
       optional(param('moduleOrder', 'number', "the module's number; left out, the one that the view offers")),
@@ -67,6 +69,7 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Selects the curriculum in the teach view and has its agent examined on the current module, once it has passed the quiz. It is started, not complete.',
     gate: 'none',
+    effect: 'starts',
     params: [curriculum],
     steps: [
       ...toCurriculum,
@@ -79,6 +82,7 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Selects the curriculum in the teach view and has its agent practise what it failed on in the current module. It is started, not complete.',
     gate: 'none',
+    effect: 'starts',
     params: [curriculum],
     steps: [
       ...toCurriculum,

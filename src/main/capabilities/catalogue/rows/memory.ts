@@ -38,6 +38,7 @@ export const MEMORY_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Write a memory note',
     description: 'Opens the memory view and saves a new note.',
     gate: 'none',
+    effect: 'adds',
     params: [
       param('text', 'string', "the note's text"),
       optional(param('title', 'string', "the note's title")),

@@ -10,6 +10,7 @@ export const PROJECT_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Create a project',
     description: 'Opens the project switcher and adds a personal project with the given name.',
     gate: 'none',
+    effect: 'adds',
     params: [param('name', 'string', "the new project's name")],
     steps: [
       press('projectSwitcher.toggle-open', 'switcher-open'),
@@ -69,6 +70,7 @@ export const PROJECT_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Create a client',
     description: 'Opens the project switcher and adds a client with the given name.',
     gate: 'none',
+    effect: 'adds',
     params: [param('name', 'string', "the new client's name")],
     steps: [
       press('projectSwitcher.toggle-open', 'switcher-open'),

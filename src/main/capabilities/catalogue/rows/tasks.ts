@@ -24,6 +24,7 @@ export const TASK_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Opens the telemetry view and sends a request to the agents through the dispatch bar: work for an agent, an image, audio or video, or an action on a connected platform. Without an agent the request is routed automatically. The run is started, not complete: report it as started. Operating another desktop application on the user's screen is computer_use_task, not this.",
     gate: 'none',
+    effect: 'starts',
     params: [
       param('request', 'string', 'what is to be done, complete in itself'),
       optional(
@@ -84,6 +85,7 @@ export const TASK_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Cancel a running task',
     description: "Opens the running task's detail in the telemetry view and aborts the task.",
     gate: 'none',
+    effect: 'stops',
     params: [among('running')],
     steps: [...toTaskDetail, press('taskDetail.abort-task', 'aborted')],
   },
@@ -93,6 +95,7 @@ export const TASK_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Opens the task's detail in the telemetry view and shows the file that the task made in the system's file manager. Only for a task that made a video.",
     gate: 'none',
+    effect: 'shows',
     params: [task],
     steps: [...toTaskDetail, press('taskDetail.open-in-finder', 'revealed')],
   },

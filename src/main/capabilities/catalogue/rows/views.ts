@@ -36,6 +36,7 @@ export const VIEW_ROWS: readonly CapabilityDescriptor[] = [
     description:
       "Only proposes Meeting Mode. Once the user has approved the proposal, it opens the start dialog, where the user must still confirm the consent terms; Meeting Mode doesn't run before that.",
     gate: 'propose',
+    effect: 'shows',
     params: [],
     steps: [
       press(

@@ -20,6 +20,7 @@ export const WORKFLOW_CANVAS_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Select a canvas node',
     description: "Opens the workflow and selects a step on its canvas, which shows the step's settings.",
     gate: 'none',
+    effect: 'shows',
     params: [workflow, stepId],
     steps: [...openWorkflow, selectStep],
   },

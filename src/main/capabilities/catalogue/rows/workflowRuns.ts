@@ -14,6 +14,7 @@ export const WORKFLOW_RUN_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Run a workflow now',
     description: 'Opens the workflow and starts a run of it. The run is started, not complete.',
     gate: 'none',
+    effect: 'starts',
     params: [workflow],
     steps: [
       ...openWorkflow,
@@ -45,6 +46,7 @@ export const WORKFLOW_RUN_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Opens the workflow and cancels its run, which has to be waiting for the user. Leave the step empty if only one waits.',
     gate: 'none',
+    effect: 'stops',
     params: [
       workflow,
       waitingStep(['paused_approval', 'paused_decision'], 'a step of the run that waits, by name'),

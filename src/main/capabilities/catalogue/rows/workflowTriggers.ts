@@ -61,6 +61,7 @@ export const WORKFLOW_TRIGGER_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Opens the workflow and checks at once whether an outside event is to start a workflow. It is otherwise checked about every two minutes.',
     gate: 'none',
+    effect: 'starts',
     params: [workflow],
     steps: [
       ...openWorkflow,

@@ -27,6 +27,7 @@ export const WORKFLOW_ROWS: readonly CapabilityDescriptor[] = [
     title: 'Select a workflow',
     description: 'Opens the workflow in the workflows view, so that the user sees it.',
     gate: 'none',
+    effect: 'shows',
     params: [workflow],
     steps: openWorkflow,
   },
@@ -36,6 +37,7 @@ export const WORKFLOW_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Opens the form for a new workflow in the workflows view; the user names it there. No workflow exists until then.',
     gate: 'none',
+    effect: 'shows',
     params: [],
     steps: [press('app.play-click-3.workflows', 'workflows'), press('workflows.toggle-creating', 'creating')],
   },
@@ -45,6 +47,7 @@ export const WORKFLOW_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Opens the workflow generator, enters the description and starts it. Generation is started, not complete: the generator then shows its questions or its plan, which the user reviews before the workflow is built.',
     gate: 'none',
+    effect: 'starts',
     params: [param('description', 'string', 'what the workflow is to do, complete in itself')],
     steps: [
       press('app.play-click-3.workflows', 'workflows'),
