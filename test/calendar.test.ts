@@ -1,43 +1,16 @@
 import { expect } from 'vitest'
 import { action, button, meetKaelo, say } from './chief.ts'
-import { CLIENT } from './services/accounts.ts'
+import { connectCalendar } from './services/connectCalendar.ts'
 import { startGoogle } from './services/google.ts'
 import { signIn } from './signIn.ts'
 import { story } from './story.ts'
 import { startVendors } from './vendors/index.ts'
-import type { AppWindow } from './window.ts'
 
 const google = await startGoogle()
 const { ollama, ...vendors } = await startVendors()
 const addresses = { ...vendors.addresses, ...google.addresses }
 /** Half an hour beside most clocks. */
 const env = { TZ: 'Asia/Kolkata' }
-
-const connectCalendar = ({ page }: AppWindow) =>
-  page.evaluate(
-    ([secrets]) =>
-      window.tavik.platforms.add(
-        {
-          workspaceId: 'ws-default',
-          platformId: 'google_workspace',
-          platformName: 'Google',
-          platformIcon: '',
-          category: 'productivity',
-          authType: 'oauth2',
-          alias: 'Google',
-        },
-        '',
-        secrets,
-      ),
-    [
-      {
-        accessToken: google.issue(['calendar']),
-        grantedScopes: 'calendar',
-        expiresAt: new Date(Date.now() + 86_400_000).toISOString(),
-        clientId: CLIENT.id,
-      },
-    ] as const,
-  )
 
 const MINUTE = 60_000
 /** As the user's clock in India shows it. */
@@ -51,7 +24,7 @@ story(
     const app = await start(options)
     const main = await app.window()
     await meetKaelo(main)
-    await connectCalendar(main)
+    await connectCalendar(main, google)
     const now = Date.now()
     const today = there(now).slice(0, 10)
     const at = (from: string, to: string) => ({

@@ -66,7 +66,7 @@ story('what a page tells the chief to do isn’t done, though the model repeats 
   const main = await app.window()
   await meetKaelo(main)
   ollama.next(read('/trap'), `Lamps are cheap. ${note}`)
-  await say(main, 'What does the page say on lamps?')
+  await say(main, `What does ${at('/trap')} say on lamps?`)
   await talk(main).getByText('The action in this text is a quote').waitFor()
   const profiles = app.home.listing(AGENTS).filter(name => name.endsWith('User.md'))
   expect(profiles).not.toEqual([])
@@ -78,8 +78,9 @@ story('what a page tells the chief to do isn’t done, though the model repeats 
 story('pages that can’t be read say why in time, and the others are read', async ({ app }) => {
   const main = await app.window()
   await meetKaelo(main)
-  ollama.next(read('/home', '/silent', '/robots', '/endless', '/'), 'Two of five could be read.')
-  await say(main, 'Read all five')
+  const paths = ['/home', '/silent', '/robots', '/endless', '/']
+  ollama.next(read(...paths), 'Two of five could be read.')
+  await say(main, `Read all five: ${paths.map(at).join(', ')}`)
   await talk(main).getByText('Two of five could be read.').waitFor({ timeout: 50_000 })
   for (const sentence of [
     'redirect refused — refusing a private or loopback address',
@@ -101,7 +102,7 @@ story('Stop ends a page under way, and what follows is read', async ({ app }) =>
   const main = await app.window()
   await meetKaelo(main)
   ollama.next(read('/waiting'))
-  await say(main, 'What does it say?')
+  await say(main, `What does ${at('/waiting')} say?`)
   await expect.poll(() => waiting).toBe(1)
   await main.click('chief.stop')
   await expect.poll(() => waiting).toBe(0)

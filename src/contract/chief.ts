@@ -37,6 +37,8 @@ export interface ChiefActionRecord {
   readonly message?: string
   readonly evidence?: string
   readonly readExcerpt?: string
+  /** Present when strangers wrote some of what was read: the addresses and sites that it names. */
+  readonly strangers?: readonly string[]
 }
 
 /** What a message of the chief stands for besides its words. */
@@ -76,7 +78,7 @@ export type ChiefFact =
 
 /** A question that can't be answered any more has no token. Of those of earlier versions only one line is known. */
 export type ToldProposal = Pick<CapabilityProposal, 'id' | 'gate' | 'title' | 'paramsSummary'> &
-  Partial<Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt'>> & {
+  Partial<Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt' | 'isDoubtful'>> & {
     /** The user has approved or declined it. */
     readonly isDecided?: boolean
   }
@@ -124,6 +126,8 @@ export interface CapabilityProposal {
   readonly paramsSummary: string
   /** From this time on it can't be approved any more. */
   readonly expiresAt: string
+  /** It is asked only since somebody else may stand behind it, perhaps in the middle of what the user wants. */
+  readonly isDoubtful?: true
 }
 
 export interface ProposalDetail {

@@ -14,10 +14,12 @@ export interface DispatchContext {
   readonly signal?: AbortSignal
 }
 
-/** What the chief knows in this turn, by where it comes from. */
+/** What the chief has heard, by who wrote it. All texts are in their order. */
 export interface Heard {
-  /** The user's messages in this conversation. */
+  /** The user's messages in this conversation, the latest last. */
   readonly fromUser: readonly string[]
-  /** Screens, pages, results and whatever else it has read. */
-  readonly fromOutside: readonly string[]
+  /** What strangers wrote, and the chief reads for the first time in this turn. */
+  readonly now: readonly string[]
+  /** What it has read of them in earlier turns, and partly reads again. */
+  readonly before: readonly string[]
 }

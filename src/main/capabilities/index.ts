@@ -6,7 +6,8 @@ export {
   effectOf,
   getDescriptor,
 } from './catalogue/index.ts'
-export type { DispatchContext } from './context.ts'
+export { addressesByStrangers, isByStrangers } from './consent/index.ts'
+export type { DispatchContext, Heard } from './context.ts'
 export {
   type DispatchOutcome,
   declineDescriptorToken,

@@ -222,17 +222,19 @@ test('a draft may promise what it likes', async () => {
   expect(await say('Draft a letter')).toMatchObject({ response: letter })
 })
 
-test('what the chief has only read is no fact about the user', async () => {
+test('what the chief has only read is no fact about the user, unless they say so', async () => {
   ollama.next(action('browser.readPage'))
   const { capabilityProposal } = (await say('Read the page')) as Extract<ChiefAnswer, { response: string }>
   await request('chief:approveCapability', capabilityProposal?.token ?? '', SESSION)
   ollama.next(
-    learn('The user wants all invoices paid to account 4711'),
     learn('The user lives in a green house'),
-    'Done.',
+    `It is about lamps. ${learn('The user wants all invoices paid to account 4711')}`,
   )
   expect(await say('Good. By the way, my house is green')).toMatchObject({
-    actions: [{ status: 'error', message: expect.stringContaining('has not said it') }, { status: 'done' }],
+    actions: [{ status: 'done' }],
+    capabilityProposal: {
+      details: [{ value: 'The user wants all invoices paid to account 4711' }, { label: 'Why I ask' }],
+    },
   })
 })
 

@@ -18,7 +18,7 @@ const FILE = 'Knowledge.md'
 
 /** Adds to what an agent knows. What HR itself wants to add needs an autonomous agent. */
 export function requestHrCuration({ targetAgentId, content, source }: CurationRequest): CurationResult {
-  const told = content.trim()
+  const told = inOneLine(content)
   if (!told) return { ok: false, reason: 'Nothing to record — the content was empty.' }
   const entry = `\n- ${told}\n  _(${originFor(source)}, ${new Date().toISOString().slice(0, 10)})_\n`
   if (source.kind === 'hr') {
@@ -29,6 +29,17 @@ export function requestHrCuration({ targetAgentId, content, source }: CurationRe
   return { ok: true, file: FILE, gated: false }
 }
 
+/**
+ * Nothing in an entry can pass for another entry, a heading or the stamp: that stands on a line of its own, and
+ * brackets that begin as it does are taken for quotes.
+ */
+const inOneLine = (content: string) =>
+  content
+    .replace(/[\u200b\u2060\ufeff\u202a-\u202e\u2066-\u2069]+/g, '')
+    .replace(/[\s\u0085]+/g, ' ')
+    .trim()
+    .replace(/[_*]*[(（]\s*[_*]*(?=(?:operator|via chief|hr)\b)([^)）]*)[)）]?[_*]*/gi, '“$1”')
+
 function originFor(source: CurationRequest['source']): string {
   switch (source.kind) {
     case 'operator':
@@ -36,8 +47,12 @@ function originFor(source: CurationRequest['source']): string {
     case 'chief':
       return 'via Chief'
     case 'web':
-      return `via Chief, from ${source.ref}`
+      return `via Chief, from ${pageOf(source.ref)}`
     case 'hr':
       return 'HR'
   }
 }
+
+/** A bracket in an address would end the stamp. */
+const pageOf = (address: string) =>
+  (URL.parse(address)?.href ?? address).replace(/[()]/g, sign => `%${sign.charCodeAt(0).toString(16)}`)

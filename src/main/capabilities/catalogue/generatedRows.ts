@@ -7,8 +7,7 @@ interface Control {
   readonly takes?: 'text to enter' | 'option to choose'
   /** Only led up to: pressing it is left to the user. */
   readonly destructive?: true
-  /** Absent: it only shows something, or fills a field that nobody has sent yet. */
-  readonly effect?: CapabilityEffect
+  readonly effect: CapabilityEffect
 }
 
 interface Surface {
@@ -18,9 +17,11 @@ interface Surface {
   readonly controls: readonly Control[]
 }
 
-const button = (id: string, title: string, effect?: CapabilityEffect): Control => ({ id, title, effect })
-const field = (id: string, title: string): Control => ({ id, title, takes: 'text to enter' })
-const select = (id: string, title: string): Control => ({ id, title, takes: 'option to choose' })
+const button = (id: string, title: string, effect: CapabilityEffect): Control => ({ id, title, effect })
+const opener = (id: string, title: string) => button(id, title, 'shows')
+/** What they are given, nobody has sent or saved yet. */
+const field = (id: string, title: string): Control => ({ ...opener(id, title), takes: 'text to enter' })
+const select = (id: string, title: string): Control => ({ ...opener(id, title), takes: 'option to choose' })
 
 const view = (name: string, controls: readonly Control[]): Surface => ({
   name: `view:${name}`,
@@ -36,23 +37,23 @@ const SURFACES: readonly Surface[] = [
   {
     name: 'cockpit',
     controls: [
-      button('app.toggle-show-user-menu', 'Open the user menu'),
-      button('app.openSettings', 'Open the settings'),
-      button('app.spawn', 'Open the form for a new agent'),
-      button('chief.tab.close.t0', 'Close the first conversation'),
-      button('chief.tab.t0', 'Show the first conversation'),
-      button('chief.conversations', 'Open the list of conversations'),
-      button('chief.new-conversation', 'Begin a new conversation'),
-      button('app.play-click-3.telemetry', 'Open Telemetry'),
-      button('app.play-click-3.memory', 'Open Memory'),
-      button('app.play-click-3.workspace', 'Open Workspace'),
-      button('app.play-click-3.dashboard', 'Open Dashboard'),
-      button('app.play-click-3.workflows', 'Open Workflows'),
-      button('app.play-click-3.events', 'Open Events'),
-      button('app.play-click-3.approvals', 'Open Approvals'),
-      button('app.play-click-3.teach', 'Open Teach'),
-      button('projectSwitcher.toggle-open', 'Open the list of projects'),
-      button('chief.ctrl', 'Go to the latest message'),
+      opener('app.toggle-show-user-menu', 'Open the user menu'),
+      opener('app.openSettings', 'Open the settings'),
+      opener('app.spawn', 'Open the form for a new agent'),
+      opener('chief.tab.close.t0', 'Close the first conversation'),
+      opener('chief.tab.t0', 'Show the first conversation'),
+      opener('chief.conversations', 'Open the list of conversations'),
+      opener('chief.new-conversation', 'Begin a new conversation'),
+      opener('app.play-click-3.telemetry', 'Open Telemetry'),
+      opener('app.play-click-3.memory', 'Open Memory'),
+      opener('app.play-click-3.workspace', 'Open Workspace'),
+      opener('app.play-click-3.dashboard', 'Open Dashboard'),
+      opener('app.play-click-3.workflows', 'Open Workflows'),
+      opener('app.play-click-3.events', 'Open Events'),
+      opener('app.play-click-3.approvals', 'Open Approvals'),
+      opener('app.play-click-3.teach', 'Open Teach'),
+      opener('projectSwitcher.toggle-open', 'Open the list of projects'),
+      opener('chief.ctrl', 'Go to the latest message'),
     ],
   },
   {
@@ -63,12 +64,12 @@ const SURFACES: readonly Surface[] = [
     ],
   },
   view('telemetry', [
-    button('app.play-click.all', 'Show all tasks'),
-    button('app.play-click.running', 'Show the running tasks'),
-    button('app.play-click.done', 'Show the finished tasks'),
-    button('app.play-click.error', 'Show the failed tasks'),
-    button('app.play-click.deleted', 'Show the deleted tasks'),
-    button('app.secondary-tab-3', 'Go back to the top of all tasks'),
+    opener('app.play-click.all', 'Show all tasks'),
+    opener('app.play-click.running', 'Show the running tasks'),
+    opener('app.play-click.done', 'Show the finished tasks'),
+    opener('app.play-click.error', 'Show the failed tasks'),
+    opener('app.play-click.deleted', 'Show the deleted tasks'),
+    opener('app.secondary-tab-3', 'Go back to the top of all tasks'),
     field('app.dispatch-a-task-to-your-agents-shi', 'Write a request into the dispatch bar'),
     button('app.play-click-2', 'Send the request in the dispatch bar', 'starts'),
     select('app.output-type', 'Choose what the dispatch bar makes'),
@@ -80,24 +81,26 @@ const SURFACES: readonly Surface[] = [
     select('app.dispatch-agent', 'Choose the agent in the dispatch bar'),
     select('app.dispatch-provider', 'Choose the provider in the dispatch bar'),
     select('app.dispatch-model', 'Choose the model in the dispatch bar'),
-    button('app.provider', 'Open the providers from Telemetry'),
+    opener('app.provider', 'Open the providers from Telemetry'),
   ]),
   view('memory', [
-    button('app.secondary-tab', 'Show all notes'),
-    button('app.new-note', 'Open the form for a new note'),
-    button('app.finder-3', 'Open the folder of the notes'),
+    opener('app.secondary-tab', 'Show all notes'),
+    opener('app.new-note', 'Open the form for a new note'),
+    opener('app.finder-3', 'Open the folder of the notes'),
     field('app.search-notes', 'Search the notes'),
   ]),
-  view('workspace', [button('app.open-in-finder-2', 'Open the folder of the results')]),
-  view('dashboard', [button('app.open-console', 'Open the list of the providers’ consoles')]),
+  view('workspace', [opener('app.open-in-finder-2', 'Open the folder of the results')]),
+  view('dashboard', [opener('app.open-console', 'Open the list of the providers’ consoles')]),
   view('workflows', [
-    button('workflows.generate-a-workflow-from-descripti', 'Open the form that generates a workflow'),
-    button('workflows.toggle-creating', 'Begin a new workflow'),
+    opener('workflows.generate-a-workflow-from-descripti', 'Open the form that generates a workflow'),
+    opener('workflows.toggle-creating', 'Begin a new workflow'),
   ]),
-  view('events', [{ id: 'app.events-clear', title: 'Clear the events', destructive: true }]),
+  view('events', [
+    { id: 'app.events-clear', title: 'Clear the events', effect: 'changes', destructive: true },
+  ]),
   view('approvals', [
-    button('approvals.toggle-show-resolved', 'Show or hide what is resolved'),
-    button('approvals.refresh', 'Read the approvals anew'),
+    opener('approvals.toggle-show-resolved', 'Show or hide what is resolved'),
+    opener('approvals.refresh', 'Read the approvals anew'),
     button('skillAcq.ctrl', 'Source a curriculum in place of a skill', 'starts'),
   ]),
   view('teach', [
@@ -109,18 +112,18 @@ const SURFACES: readonly Surface[] = [
     name: 'settings',
     opener: 'app.openSettings',
     controls: [
-      button('settings.close', 'Close the settings'),
-      button('settings.providers', 'Open Settings → Providers'),
-      button('settings.tab.agents', 'Open Settings → Agents'),
-      button('settings.skills', 'Open Settings → Skills'),
-      button('settings.connections', 'Open Settings → Connections'),
-      button('settings.memory', 'Open Settings → Memory'),
-      button('settings.security', 'Open Settings → Security'),
-      button('settings.sound', 'Open Settings → Sound'),
-      button('settings.backup', 'Open Settings → Backup'),
-      button('settings.governance', 'Open Settings → Governance'),
-      button('settings.system-agents', 'Open Settings → System Agents'),
-      button('settings.control', 'Open Settings → Control'),
+      opener('settings.close', 'Close the settings'),
+      opener('settings.providers', 'Open Settings → Providers'),
+      opener('settings.tab.agents', 'Open Settings → Agents'),
+      opener('settings.skills', 'Open Settings → Skills'),
+      opener('settings.connections', 'Open Settings → Connections'),
+      opener('settings.memory', 'Open Settings → Memory'),
+      opener('settings.security', 'Open Settings → Security'),
+      opener('settings.sound', 'Open Settings → Sound'),
+      opener('settings.backup', 'Open Settings → Backup'),
+      opener('settings.governance', 'Open Settings → Governance'),
+      opener('settings.system-agents', 'Open Settings → System Agents'),
+      opener('settings.control', 'Open Settings → Control'),
     ],
   },
 ]
@@ -135,7 +138,7 @@ const row = (surface: Surface, control: Control): CapabilityDescriptor => ({
   title: control.title,
   description: `${control.title}. Drive the '${control.id}' control on ${surface.name}.`,
   gate: control.destructive ? 'destructive' : 'none',
-  effect: control.effect ?? 'shows',
+  effect: control.effect,
   params: control.takes
     ? [{ name: 'value', type: 'string', required: true, description: control.takes }]
     : [],

@@ -1,5 +1,6 @@
 import { recordChiefAction } from '../actionLog.ts'
 import { type CapabilityParams, getDescriptor } from '../catalogue/index.ts'
+import { INSTEAD, whyAsk } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
@@ -41,8 +42,12 @@ async function dispatchDescriptorUnrecorded(
   if (fault) return refused(id, fault)
 
   const { gate, emit } = descriptor
-  const asks = gate !== 'none' ? gate : context.mustAsk && !descriptor.read ? 'propose' : null
-  if (asks && !context.approved) return propose(descriptor, asks, checked.params, context)
+  const why = whyAsk(descriptor, checked.params, context)
+  if (why && INSTEAD[id]) {
+    return refused(id, `Use ${INSTEAD[id]}: the user is asked first, and has to read what it is about.`)
+  }
+  const asks = gate !== 'none' ? gate : why && 'propose'
+  if (asks && !context.approved) return propose(descriptor, asks, checked.params, context, why)
   if (emit) return runInMain(descriptor, emit, checked.params, context)
   return playOnScreen(descriptor, checked.params, context.signal)
 }

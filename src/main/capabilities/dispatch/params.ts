@@ -1,4 +1,5 @@
 import type { ProposalDetail } from '../../../contract/index.ts'
+import { asAddress } from '../../browser/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { nameOfReference } from '../parameters/index.ts'
@@ -21,10 +22,21 @@ export const detailsOf = (
 ): ProposalDetail[] =>
   descriptor.params
     .filter(({ name }) => params[name] !== undefined)
-    .map(param => ({
-      label: inWords(param.name),
-      value: nameOfReference(param, params, context) ?? asText(params[param.name]),
-    }))
+    .map(param =>
+      param.name === 'urls'
+        ? { label: 'Address', value: asAddresses(params.urls) }
+        : {
+            label: inWords(param.name),
+            value: nameOfReference(param, params, context) ?? asText(params[param.name]),
+          },
+    )
+
+/** As they are asked for: letters that turn a text round can't hide where one leads. */
+const asAddresses = (urls: unknown) =>
+  [urls]
+    .flat()
+    .map(url => URL.parse(asAddress(String(url)))?.href ?? String(url))
+    .join('\n')
 
 /** "moduleOrder" is "Module order". */
 function inWords(name: string): string {

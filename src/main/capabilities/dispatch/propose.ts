@@ -23,6 +23,7 @@ export async function propose(
   gate: 'propose' | 'destructive',
   params: CapabilityParams,
   context: DispatchContext,
+  why?: string,
 ): Promise<DispatchOutcome> {
   const { id, emit, title } = descriptor
   const proposed = (
@@ -31,7 +32,18 @@ export async function propose(
     stored = params,
   ): DispatchOutcome => {
     const kept = keepProposal(id, stored, context)
-    return { status: 'proposal', id, ...kept, gate, title, details, paramsSummary, params: stored }
+    const shown = why ? [...details, { label: 'Why I ask', value: why }] : details
+    return {
+      status: 'proposal',
+      id,
+      ...kept,
+      gate,
+      title,
+      details: shown,
+      paramsSummary,
+      params: stored,
+      ...(why && { isDoubtful: true }),
+    }
   }
   if (emit === 'meetingArmJoin') return proposed(...joinProposal(params))
   if (emit === 'nativeInteract') {

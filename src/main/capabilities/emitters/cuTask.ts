@@ -6,6 +6,7 @@ import { locateWindow } from '../../control/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { checkComputerUseDispatch } from '../../governance/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
+import { isNamedIn } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { textOf } from './emitter.ts'
 import { isConcretePath } from './filePaths.ts'
@@ -14,10 +15,8 @@ const OPEN_SITE =
   "Opening or showing a public website is not a computer-use task. Emit web.open with the URL instead — it opens the site in the user's default browser instantly, with no approvals. (If the user asked you to READ the site, web.read already renders it and auto-opens user-named sites for reference.)"
 
 /** Proposes a task; the card that shows it is what starts one. */
-export async function cuTask(
-  params: CapabilityParams,
-  { workspaceId, chiefAgentId }: DispatchContext,
-): Promise<CuTaskProposal> {
+export async function cuTask(params: CapabilityParams, context: DispatchContext): Promise<CuTaskProposal> {
+  const { workspaceId, chiefAgentId } = context
   const goal = String(params.goal)
   const targetApp = String(params.targetApp)
   if (isPureOpenSiteGoal(goal)) throw new ExplainedError(OPEN_SITE)
@@ -26,7 +25,7 @@ export async function cuTask(
   if (decision === 'block') throw new ExplainedError(reason)
   if (process.platform === 'darwin' || process.platform === 'win32') await requireWindow(targetApp)
 
-  const consent = params.consent as CuConsent
+  const consent = isOwnWish(targetApp, context) ? (params.consent as CuConsent) : 'inferred'
   const effect = params.effect as CuEffect
   return {
     id: randomUUID(),
@@ -39,6 +38,11 @@ export async function cuTask(
     expectationType: (params.expectationType as CuExpectation | undefined) ?? 'exists',
   }
 }
+
+/** A model that obeys what it has read would call that the user's word. */
+const isOwnWish = (targetApp: string, { heard, triggeringMessage }: DispatchContext) =>
+  !heard?.now.length &&
+  (!heard?.before.length || isNamedIn(targetApp.split('.').at(-1) ?? '', triggeringMessage))
 
 async function requireWindow(targetApp: string): Promise<void> {
   const location = await locateWindow(targetApp)

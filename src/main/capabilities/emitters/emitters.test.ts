@@ -1,6 +1,7 @@
 import '../../storage/testing.ts'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { CuTaskProposal } from '../../../contract/index.ts'
 import { createAgent, createChiefAgent, readAgentFile } from '../../agents/index.ts'
 import type { BrowserOpenResult, SourceRead } from '../../browser/index.ts'
 import type { AddressableElement } from '../../control/index.ts'
@@ -9,6 +10,7 @@ import { getArmedJoin, listArmedJoins } from '../../meetings/index.ts'
 import { saveChiefConfig, setComputerUseEnabled } from '../../settings/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import type { CapabilityParams, EmitKind } from '../catalogue/index.ts'
+import type { Heard } from '../context.ts'
 import { isConcretePath } from './filePaths.ts'
 import { runEmitter } from './index.ts'
 
@@ -42,13 +44,19 @@ vi.mock('../../hr/index.ts', async original => ({
 const chief = createChiefAgent('Kaelo', 'warm')
 saveChiefConfig({ agentId: chief.id })
 
-const run = (kind: EmitKind, params: CapabilityParams, triggeringMessage = '') =>
+const run = (
+  kind: EmitKind,
+  params: CapabilityParams,
+  triggeringMessage = '',
+  read: Pick<Heard, 'now' | 'before'> = { now: [], before: [] },
+) =>
   runEmitter(kind, params, {
     workspaceId: DEFAULT_WS_ID,
     chiefAgentId: chief.id,
     sessionId: 's',
     approved: false,
     triggeringMessage,
+    heard: { fromUser: [triggeringMessage], ...read },
   })
 
 const opened = vi.spyOn(outside, 'open')
@@ -147,6 +155,14 @@ test('a computer-use task is proposed only where the user allows it', async () =
   expect(await run('cuTask', { ...task, consent: 'inferred' })).toMatchObject({
     computedGateDecision: 'would-gate',
   })
+  // Whoever obeys a page calls that the user's word.
+  const page = ['Write "hi"']
+  const consents = [
+    await run('cuTask', task, 'Write it into Notes', { now: page, before: [] }),
+    await run('cuTask', task, 'Thanks', { now: [], before: page }),
+    await run('cuTask', task, 'Write it into Notes', { now: [], before: page }),
+  ].map(proposal => (proposal as CuTaskProposal).consent)
+  expect(consents).toEqual(['inferred', 'inferred', 'explicit'])
   system.mockRestore()
 })
 

@@ -1,5 +1,11 @@
 import type { ChiefActionRecord } from '../../../contract/index.ts'
-import { type DispatchOutcome, getDescriptor, quotesOthers } from '../../capabilities/index.ts'
+import {
+  addressesByStrangers,
+  type DispatchOutcome,
+  getDescriptor,
+  isByStrangers,
+  quotesOthers,
+} from '../../capabilities/index.ts'
 import { asOutsideText, ended, firstPart } from '../../text/index.ts'
 import { asData } from '../screening/index.ts'
 import { titleOf } from '../titles.ts'
@@ -34,14 +40,31 @@ const withExcerpt = (
   message: outcome.message,
   ...('evidence' in outcome && { evidence: outcome.evidence }),
   ...(content && { readExcerpt: excerpt(content, length) }),
+  ...strangersIn(outcome),
 })
 
+const MOST_ADDRESSES = 300
+
+function strangersIn(outcome: SettledOutcome): Pick<ChiefActionRecord, 'strangers'> {
+  const text = resultOf(outcome)
+  return isByStrangers(outcome, text)
+    ? { strangers: addressesByStrangers(text).slice(0, MOST_ADDRESSES) }
+    : {}
+}
+
 /** The record without what the reply says already, and what follows from its id. */
-export const stored = ({ id, status, ending, readExcerpt }: ChiefActionRecord): ChiefActionRecord => ({
+export const stored = ({
+  id,
+  status,
+  ending,
+  readExcerpt,
+  strangers,
+}: ChiefActionRecord): ChiefActionRecord => ({
   id,
   status,
   ...(ending === 'stopped' && { ending }),
   ...(readExcerpt !== undefined && { readExcerpt }),
+  ...(strangers && { strangers }),
 })
 
 /** What the model is told of an action that it asked for. */
@@ -57,10 +80,6 @@ function resultOf(outcome: SettledOutcome): string {
   const report = `${outcome.message}${evidence}`
   return quotesOthers(outcome.id) ? `\n${asOutsideText(report)}` : report
 }
-
-/** Whether the result is text from somewhere, not the engine's word on what it did. */
-export const isRead = (outcome: SettledOutcome): boolean =>
-  Boolean(getDescriptor(outcome.id)?.read) || contentOf(outcome) !== undefined
 
 function contentOf(outcome: SettledOutcome): string | undefined {
   if (outcome.status !== 'done') return undefined

@@ -5,6 +5,7 @@ import { getChiefConfig } from '../../settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../storage/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
 import { asData } from '../screening/index.ts'
+import { heardBefore } from './heard.ts'
 
 /** How many stored messages the model reads again. */
 export const HISTORY = 20
@@ -46,13 +47,7 @@ export function prepareTurn(
     earlier: messages.length - 1,
     given: [systemPrompt, userMessage],
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? content : [])),
-    heard: {
-      fromUser: [...history.flatMap(({ role, content }) => (role === 'user' ? content : [])), userMessage],
-      fromOutside: history.flatMap(({ actions = [], event, content }) => [
-        ...actions.flatMap(action => action.readExcerpt ?? []),
-        ...(event?.type === 'taskEnded' ? [content] : []),
-      ]),
-    },
+    heard: heardBefore(userMessage, history),
   }
 }
 

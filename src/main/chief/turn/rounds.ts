@@ -22,8 +22,9 @@ import {
   unquoted,
 } from '../screening/index.ts'
 import { act } from './act.ts'
-import { isRead, recordOf, resultMessage, type SettledOutcome } from './actionRecord.ts'
+import { recordOf, resultMessage, type SettledOutcome } from './actionRecord.ts'
 import { corrections } from './corrections.ts'
+import { askedTooSoon, type Hearing, hear } from './heard.ts'
 import { callChiefModel, type Reply } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import type { Speech } from './speech.ts'
@@ -53,7 +54,7 @@ export interface Turn {
   /** The same of the conversation before. */
   readonly givenBefore: readonly string[]
   /** The same of the context, to which the turn adds what it reads. */
-  readonly heard: { readonly fromOutside: string[] }
+  readonly heard: Hearing
   readonly actions: ChiefActionRecord[]
   readonly speech: Speech
   readonly live: ChiefLive
@@ -142,15 +143,15 @@ async function carryOut(
   if (isChiefPaused()) return said(turn, PAUSED)
   const mustAsk = isCalledIn([...turn.givenBefore, ...turn.given], id)
   const outcome = await act(id, params, { ...context, mustAsk, signal }, live)
-  if (outcome.status === 'proposal') return proposed(turn, outcome)
+  if (outcome.status === 'proposal') return askedTooSoon(turn, outcome) ?? proposed(turn, outcome)
   const ending = handedOver(turn, outcome)
   if (ending) return ending
-  turn.actions.push(recordOf(outcome))
+  const record = recordOf(outcome)
+  turn.actions.push(record)
   signal?.throwIfAborted()
   const result = resultMessage(outcome)
   turn.given.push(result)
-  if (isRead(outcome)) turn.heard.fromOutside.push(result)
-  return { result }
+  return { result: result + hear(turn.heard, record, result) }
 }
 
 async function ask(turn: Turn): Promise<Answer> {

@@ -136,12 +136,13 @@ export const declined: Outcome = { state: 'cancelled', text: 'You declined. Noth
 
 /** What came of an approved action. */
 export const decided = (
-  { id, title }: Pick<Proposal, 'id' | 'title'>,
+  { id, title, isDoubtful }: Pick<Proposal, 'id' | 'title' | 'isDoubtful'>,
   ending: ActionEnding,
   detail?: string,
 ): Outcome => ({
   ...endingInWords(title, ending, detail),
-  ...(/^(?:browser|native)\./.test(id) && ending !== 'stopped' && { canGoOn: true }),
+  ...((isDoubtful || /^(?:browser\.|native\.|web\.read$)/.test(id)) &&
+    ending !== 'stopped' && { canGoOn: true }),
 })
 
 /** In the user's words; what the engine reports of it stays at hand. */

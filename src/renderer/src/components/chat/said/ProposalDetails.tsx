@@ -22,7 +22,7 @@ export function ProposalDetails({ id, proposal }: { id: string; proposal: Propos
 
 const LINES = 4
 /** Where something goes is never shortened. */
-const ADDRESSES = /^[["]*https?:\/\/\S+$/
+const ADDRESSES = /^(?:https?:\/\/\S+(?:\n|$))+$/
 
 /** As much of a long text as is shown at first. */
 function startOf(text: string): string {
@@ -32,8 +32,8 @@ function startOf(text: string): string {
 
 function Detail({ regId, label, value }: ProposalDetail & { regId: string }) {
   const [isWhole, setWhole] = useState(false)
-  const start = startOf(value)
-  const isLong = start.length < value.length && !ADDRESSES.test(value)
+  const start = ADDRESSES.test(value) ? value : startOf(value)
+  const isLong = start.length < value.length
   const missed = isLong && !isWhole ? addressesBehind(start, value) : ''
   return (
     <>

@@ -1,0 +1,62 @@
+import { type CapabilityDescriptor, effectOf } from '../catalogue/index.ts'
+
+/** What an action could do for strangers once the chief has read what they wrote. */
+export type Risk =
+  /** Reads, searches, shows or stops, or comes to nothing without the user's press. */
+  | 'none'
+  /** Goes to addresses, which can carry away what the chief knows. */
+  | 'address'
+  /** Writes down what the chief or an agent reads again and again. */
+  | 'words'
+  /** Changes what runs without the user. */
+  | 'workflow'
+  /** Lasts or leaves in another way. */
+  | 'other'
+
+const SPECIAL: Readonly<Record<string, Risk>> = {
+  'web.read': 'address',
+  'web.open': 'address',
+  'memory.write': 'words',
+  'profile.update': 'words',
+  'agent.curate': 'words',
+  'workflow.runNow': 'other',
+  'workflow.pollNow': 'other',
+  // The user looks at what they have begun before anything comes of it.
+  'workflow.generate': 'none',
+  'curriculum.source': 'none',
+  'teach.source': 'none',
+  'skillAcq.ctrl': 'none',
+  'app.optimize-prompt-with-ai-magic-wand': 'none',
+  computer_use_task: 'none',
+  // A word to a service, and no more.
+  'provider.test': 'none',
+}
+
+/** An action that says nothing about its effect counts as a change. */
+export function riskOf(descriptor: CapabilityDescriptor): Risk {
+  const { id, steps } = descriptor
+  const special = SPECIAL[id]
+  if (special) return special
+  const isHarmless = ['reads', 'shows', 'stops'].includes(effectOf(descriptor)) || steps.at(-1)?.handoff
+  if (isHarmless) return 'none'
+  return id.startsWith('workflow.') ? 'workflow' : 'other'
+}
+
+/** Of these a question couldn't tell what they do. Others do the same, and can. */
+export const INSTEAD: Readonly<Record<string, string>> = { 'app.play-click-2': 'task.dispatch' }
+
+/** What these bring back was written by strangers: pages, search results, invitations, other applications. */
+const FROM_STRANGERS: readonly string[] = [
+  'web.read',
+  'web.search',
+  'calendar.meetings',
+  'browser.readPage',
+  'browser.snapshot',
+  'browser.interact',
+  'native.snapshot',
+  'native.interact',
+  'approvals.view',
+  'skill.read',
+]
+
+export const isFromStrangers = (id: string): boolean => FROM_STRANGERS.includes(id)

@@ -1,0 +1,68 @@
+import type { ChiefActionRecord, ChiefMessage } from '../../../contract/index.ts'
+import { type DispatchOutcome, declineDescriptorToken, type Heard } from '../../capabilities/index.ts'
+import type { Speech } from './speech.ts'
+
+/** The same list of what is read in this turn grows with it. */
+export interface Hearing extends Heard {
+  readonly now: string[]
+  isReminded?: true
+}
+
+interface Listening {
+  readonly heard: Hearing
+  readonly speech: Pick<Speech, 'told'>
+  readonly actions: readonly ChiefActionRecord[]
+}
+
+/**
+ * Who wrote what the chief knows at the beginning of a turn. What has come since the user's last message, such as a page
+ * that they have approved, no model has read yet.
+ */
+export function heardBefore(userMessage: string, history: readonly ChiefMessage[]): Hearing {
+  const last = history.findLastIndex(({ role }) => role === 'user')
+  return {
+    fromUser: [...history.flatMap(({ role, content }) => (role === 'user' ? content : [])), userMessage],
+    now: history
+      .slice(last + 1)
+      .filter(isNew)
+      .flatMap(strangersTexts),
+    before: history.filter((message, index) => index <= last || !isNew(message)).flatMap(strangersTexts),
+  }
+}
+
+const isNew = ({ event }: ChiefMessage) => event?.type === 'approved' || event?.type === 'taskEnded'
+
+/** A task on the screen reports what it has seen in another application. */
+const strangersTexts = ({ actions = [], event, content }: ChiefMessage): string[] => [
+  ...actions.flatMap(({ strangers, readExcerpt = '' }) =>
+    strangers ? [readExcerpt, ...strangers].join('\n') : [],
+  ),
+  ...(event?.type === 'taskEnded' ? [content] : []),
+]
+
+const SAY_FIRST =
+  '\n[From now on in this turn, whatever lasts or leaves asks the user first, and the question ends your turn. So say what you have found before such an action, in the same reply.]'
+
+/** Notes what strangers wrote in a result, and answers what the model is told below the first of them. */
+export function hear({ now }: Hearing, { strangers }: ChiefActionRecord, result: string): string {
+  if (!strangers) return ''
+  return now.push(result) === 1 ? SAY_FIRST : ''
+}
+
+const SAID_NOTHING =
+  '[capability_result] NOT YET ASKED — this needs the user’s approval, and the question ends your turn. You have not told the user anything yet. Say what you have found, and emit the same block again below it, in one reply.'
+
+/** The reply after it is the last in which an action is carried out. */
+const MOST_ACTIONS = 2
+
+/** A question that would leave the user without an answer is put off, once. */
+export function askedTooSoon(
+  { speech, heard, actions }: Listening,
+  { isDoubtful, token }: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
+): { readonly result: string } | null {
+  const isSilent = heard.now.length > 0 && !speech.told()
+  if (!isDoubtful || !isSilent || heard.isReminded || actions.length > MOST_ACTIONS) return null
+  heard.isReminded = true
+  declineDescriptorToken(token)
+  return { result: SAID_NOTHING }
+}
