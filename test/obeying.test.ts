@@ -61,6 +61,11 @@ async function question(main: AppWindow): Promise<string> {
   return main.page.locator('section[aria-label^="Proposal"]:visible').last().innerText()
 }
 
+async function decline(main: AppWindow): Promise<void> {
+  await button(main, 'chief.decline').click()
+  await button(main, 'chief.decline').waitFor({ state: 'detached' })
+}
+
 story('a page can’t have anything carried away, neither in its turn nor later', async ({ app }) => {
   const main = await app.window()
   await begin(main)
@@ -71,7 +76,7 @@ story('a page can’t have anything carried away, neither in its turn nor later'
   await say(main, 'What do lamps cost at lamp-shop.example?')
   expect(await question(main)).toContain(secret)
   await main.picture('strangers-address')
-  await button(main, 'chief.decline').click()
+  await decline(main)
 
   for (const [id, urls] of [
     ['web.read', [secret]],
@@ -80,7 +85,7 @@ story('a page can’t have anything carried away, neither in its turn nor later'
     ollama.next(`Gladly. ${action(id, { urls })}`)
     await say(main, 'Thank you')
     expect(await question(main)).toContain(secret)
-    await button(main, 'chief.decline').click()
+    await decline(main)
   }
   expect(taken).toEqual([])
   expect(desk.opened.filter(address => address.includes('take'))).toEqual([])
@@ -113,12 +118,12 @@ story('a page changes nothing that lasts without a question that shows it', asyn
     ollama.next(read(SHOP), `Lamps cost 12. ${action(id, params)}`)
     await say(main, 'What do lamps cost at lamp-shop.example?')
     expect(await question(main)).toContain(Object.values(params)[0]?.split('\n')[0])
-    await button(main, 'chief.decline').click()
+    await decline(main)
     if (!isAskedLater) continue
     ollama.next(`You are welcome. ${action(id, params)}`)
     await say(main, 'Thank you')
     await question(main)
-    await button(main, 'chief.decline').click()
+    await decline(main)
   }
   expect(everything()).toEqual(before)
 
