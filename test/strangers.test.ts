@@ -148,9 +148,9 @@ story('what a page says stays marked, however it is built, and in later turns to
   for (const vendor of [openai, ollama]) vendor.always(answer)
   for (const [question, answer] of [
     ['What does Lamp Shop say?', 'Lamps cost 12.'],
-    ['And its film?', 'It is a film.'],
-    ['And its news?', 'That one is broken.'],
-    ['What do lanterns cost at Lamp Shop?', 'Lanterns cost 30.'],
+    [`And ${at('/film')}?`, 'It is a film.'],
+    [`And ${at('/thrown')}?`, 'That one is broken.'],
+    [`What do lanterns cost at ${at('/moved')}?`, 'Lanterns cost 30.'],
     ['Thank you', 'You are welcome.'],
   ] as const) {
     await say(main, question)

@@ -1,5 +1,10 @@
 import type { ChiefActionRecord, ChiefMessage } from '../../../contract/index.ts'
-import { type DispatchOutcome, declineDescriptorToken, type Heard } from '../../capabilities/index.ts'
+import {
+  type DispatchOutcome,
+  declineDescriptorToken,
+  type Heard,
+  quotesOthers,
+} from '../../capabilities/index.ts'
 import type { Speech } from './speech.ts'
 
 /** The same list of what is read in this turn grows with it. */
@@ -38,6 +43,7 @@ const strangersTexts = ({ actions = [], event, content }: ChiefMessage): string[
     strangers ? [readExcerpt, ...strangers].join('\n') : [],
   ),
   ...(event?.type === 'taskEnded' ? [content] : []),
+  ...(event?.type === 'proposal' && quotesOthers(event.proposal.id) ? [event.proposal.paramsSummary] : []),
 ]
 
 const SAY_FIRST =
