@@ -32,14 +32,17 @@ story(
     }, KEY)
     await app.kill()
 
-    const readable = home.listing().filter(name => lstatSync(home.inside(name)).isFile())
-    expect(readable.some(name => name.endsWith(`${made.provider.id}.key`))).toBe(true)
-    expect(readable.filter(name => readFileSync(home.inside(name)).includes(KEY))).toEqual([])
+    const isFile = (name: string) => lstatSync(home.inside(name)).isFile()
+    const withKey = () =>
+      home.listing().filter(name => isFile(name) && readFileSync(home.inside(name)).includes(KEY))
+    // Its browser still tidies up for a while, and a file may go before it is read.
+    await expect.poll(withKey).toEqual([])
+    await expect.poll(() => home.listing().some(name => name.endsWith(`${made.provider.id}.key`))).toBe(true)
 
     const again = await (await start({ home })).window()
-    expect(await again.read('projectSwitcher.toggle-open')).toMatchObject({
-      text: 'Orrin & Vale → Catalogue',
-    })
+    await expect
+      .poll(() => again.read('projectSwitcher.toggle-open'))
+      .toMatchObject({ text: 'Orrin & Vale → Catalogue' })
     const found = await again.page.evaluate(async ({ agent, task, provider }) => {
       const { agents, auth, memory, providers, tasks } = window.tavik
       return {

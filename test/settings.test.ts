@@ -40,7 +40,7 @@ story('providers are connected, tested and put in order in the settings', async 
   await main.page.keyboard.press('Enter')
   await main.page.getByText(/can't be reached/).waitFor({ state: 'detached' })
   await main.page.getByText('ONLINE').first().waitFor()
-  expect(vendors.custom.asked.at(-1)?.headers.authorization).toBe('Bearer sk-own')
+  await expect.poll(() => vendors.custom.asked.at(-1)?.headers.authorization).toBe('Bearer sk-own')
 
   // Escape closes the form alone, and what was entered is still there.
   await main.click('settings.add-provider-2')

@@ -151,7 +151,7 @@ story('nothing is sent when nobody speaks, and voice of an earlier version asks 
   await question.waitFor({ state: 'detached' })
   await addOpenAI(main)
   openai.asked.length = 0
-  await hold(main, 1000)
+  await hold(main, 2000)
   await main.page.getByText('No speech was heard, so nothing was sent.').waitFor({ timeout: 20_000 })
   expect(openai.asked.filter(({ path }) => path.includes('audio'))).toEqual([])
 

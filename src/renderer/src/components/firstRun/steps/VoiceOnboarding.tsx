@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react'
-import { RegButton, RegClickable, useAction } from '../../../../shared/index.ts'
+import { useState } from 'react'
+import { RegButton, RegClickable, useAction, useRequest } from '../../../../shared/index.ts'
 import { connectKnownProvider } from '../../voice/connectKnownProvider.ts'
 import { useVoiceSample } from '../../voice/useVoiceSample.ts'
 import { Choices, Group, Next, Step, Text } from '../Step.tsx'
@@ -19,19 +19,13 @@ const SURFACE = 'onboardingVoice'
 
 /** Switches the chief's voice on or off and lets the user hear it. Saves at once. */
 export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; onSkip(): void }) {
-  const [enabled, setEnabled] = useState(false)
-  const [voice, setVoice] = useState('nova')
+  const { value: stored } = useRequest(() => window.tavik.voice.getConfig())
+  // What is stored may come when the user has chosen already.
+  const [chosen, setEnabled] = useState<boolean>()
+  const [chosenVoice, setVoice] = useState<string>()
+  const enabled = chosen ?? stored?.voiceEnabled ?? false
+  const voice = chosenVoice ?? (stored?.voiceCharacterId || 'nova')
   const sample = useVoiceSample()
-
-  useEffect(() => {
-    window.tavik.voice.getConfig().then(
-      ({ voiceEnabled, voiceCharacterId }) => {
-        setEnabled(voiceEnabled)
-        if (voiceCharacterId) setVoice(voiceCharacterId)
-      },
-      error => console.warn('[Onboarding] starts without the stored voice:', error),
-    )
-  }, [])
 
   const flip = useAction(async () => {
     setEnabled(!enabled)
