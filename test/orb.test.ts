@@ -8,6 +8,8 @@ story('the orb outlives the main window and opens it again, until the user quits
   await meetKaelo(main)
   await main.page.evaluate(() => window.tavik.window.close()).catch(() => {})
   await expect.poll(() => app.pages().length).toBe(0)
+  const overhear = "try { overlayBridge.on('task:streamChunk', () => {}) } catch ({ message }) { message }"
+  expect(await app.orb(overhear)).toContain('is not part of this page')
 
   await app.orb('overlayBridge.conversationDoorToggle()')
   const again = await app.window()

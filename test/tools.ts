@@ -1,7 +1,7 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 
 /** How a tool ends; what it says of a failure goes to its standard error. */
 export interface Ending {
@@ -20,7 +20,10 @@ if [ "$status" = 0 ]; then cat <&3; else cat <&3 >&2; fi
 exit "$status"
 `
 
-/** Programs of these names, for an application started with this `env`, which do what the test says. */
+/**
+ * Programs of these names, for an application started with this `env`, which do what the test says. Those of Windows
+ * itself are named by their place in its folder.
+ */
 export async function startTools(
   names: readonly string[],
   run: (name: string, args: readonly string[]) => Promise<Ending>,
@@ -43,11 +46,12 @@ export async function startTools(
 
   const folder = mkdtempSync(join(tmpdir(), 'duvevov-tools-'))
   for (const name of names) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
     writeFileSync(join(folder, name), program(name, port))
     chmodSync(join(folder, name), 0o755)
   }
   return {
-    env: { PATH: `${folder}${delimiter}${process.env.PATH}` },
+    env: { PATH: `${folder}${delimiter}${process.env.PATH}`, SystemRoot: folder },
     end() {
       server.close()
       rmSync(folder, { recursive: true })

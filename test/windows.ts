@@ -39,7 +39,7 @@ export async function startWindows(html: string) {
     const front = desk.front === 'chrome' ? window : { processName: desk.front, pid: 1, title: desk.front }
     return { output: JSON.stringify(front) }
   }
-  const tools = await startTools(['powershell'], run)
+  const tools = await startTools(['System32/WindowsPowerShell/v1.0/powershell.exe'], run)
   return {
     desk,
     page,

@@ -13,7 +13,8 @@ export function expose(name: string, table: Table): void {
   const ports: Ports = {
     invoke: async (channel, args) => ipcRenderer.invoke(checked(channel), ...fitting(channel, args)),
     send: (channel, args) => ipcRenderer.send(checked(channel), ...args),
-    listen: (channel, listener) => void ipcRenderer.on(channel, (_event, ...values) => listener(...values)),
+    listen: (channel, listener) =>
+      void ipcRenderer.on(checked(channel), (_event, ...values) => listener(...values)),
   }
   contextBridge.executeInMainWorld({ func: installBridge, args: [name, process.platform, table, ports] })
 }

@@ -31,6 +31,7 @@ export { DISPATCH_READBACK_SETTLE_MS, dCursor, dTopology } from './mac/dispatch.
 export { runAppleScript, type ScriptLimits, type ScriptResult } from './osascript.ts'
 export { letClicksThrough } from './ownWindows.ts'
 export { isSupportedHere, macOnlyGuard, unsupportedMessage } from './platforms.ts'
+export { powerShell, systemProgram } from './powershell.ts'
 export { type AppTargetResolution, resolveAppTarget } from './resolveTarget.ts'
 export { listWindows, locateWindow, type WindowInfo, type WindowLocation } from './windowList.ts'
 

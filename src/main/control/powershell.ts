@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { join } from 'node:path'
 
 const MOST_OUTPUT = 20_000_000
 
@@ -7,6 +8,12 @@ const PREPARED = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
 Add-Type -Namespace Tvk -Name Dpi -MemberDefinition '[DllImport("user32.dll")] public static extern bool SetProcessDpiAwarenessContext(System.IntPtr context);'
 try { [void][Tvk.Dpi]::SetProcessDpiAwarenessContext([IntPtr](-4)) } catch {}
 `
+
+/** Where Windows has a program of its own: by its bare name, one of the current folder would come first. */
+export const systemProgram = (path: string): string =>
+  join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', path)
+
+export const powerShell = (): string => systemProgram('WindowsPowerShell/v1.0/powershell.exe')
 
 /** What a script has printed. Rejects when it fails, or isn't done in time. */
 export function runPowerShell(script: string, timeoutMs: number): Promise<string> {
@@ -19,7 +26,7 @@ export function runPowerShell(script: string, timeoutMs: number): Promise<string
     windowsHide: true,
   } as const
   return new Promise((resolve, reject) => {
-    execFile('powershell', args, options, (error, output) => (error ? reject(error) : resolve(output.trim())))
+    execFile(powerShell(), args, options, (error, output) => (error ? reject(error) : resolve(output.trim())))
   })
 }
 

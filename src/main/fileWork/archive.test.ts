@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -68,6 +69,7 @@ test('an archive holds a workspace that is in use, without what belongs to its p
   expect(archiveSizeBytes).toBe(bytes.length)
   expect(bytes.readUInt32LE(bytes.length - 22)).toBe(0x06054b50)
   expect(existsSync(inHome('root/saved.zip.part'))).toBe(false)
+  if (process.platform !== 'win32') expect(statSync(inHome('root/saved.zip')).mode & 0o777).toBe(0o600)
 
   const archive = inHome('root/saved.zip')
   expect(await workOnFiles('readManifest', archive)).toEqual(manifest)

@@ -53,7 +53,7 @@ interface Packed extends TreeFile {
 export async function writeArchive(order: ArchiveOrder, report: Report) {
   const { destination, draft } = order
   // Alone, so that a drive that can't be written says so, and nothing takes the place of one that is gone.
-  mkdirSync(draft)
+  mkdirSync(draft, { mode: 0o700 })
   try {
     const archive = join(draft, 'archive.zip')
     const { manifest, checksum } = await pack(order, archive, report)
@@ -159,6 +159,6 @@ async function write(
       yield piece
     }
   }
-  await pipeline(packed, summed, createWriteStream(archive, { flush: true }))
+  await pipeline(packed, summed, createWriteStream(archive, { flush: true, mode: 0o600 }))
   return checksum
 }

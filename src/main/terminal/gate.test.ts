@@ -4,7 +4,8 @@ import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { beforeEach, expect, test } from 'vitest'
+import { dialog } from 'electron'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import type { AppPermission, TerminalRequest, TerminalResult } from '../../contract/index.ts'
 import { createAgent, updateAgent } from '../agents/index.ts'
@@ -15,8 +16,14 @@ import { runCommand } from './runCommand.ts'
 
 registerTerminalHandlers()
 
+const never = new AbortController().signal
+
+const [RUN, DECLINE] = [0, 1]
+const question = vi.spyOn(dialog, 'showMessageBox')
+
 let cwd: string
 beforeEach(() => {
+  question.mockReset().mockResolvedValue({ response: RUN, checkboxChecked: false })
   setComputerUseEnabled(true)
   cwd = mkdtempSync(join(tmpdir(), 'terminal-'))
 })
@@ -63,20 +70,41 @@ test('what only reads runs at once, privileges are refused, and the rest waits',
 })
 
 test('an approved command runs once, as it was asked for, and its approval is kept before it begins', async () => {
-  const { auditId } = await ask('echo x >> done; sleep 0.2')
+  const { auditId } = await ask('echo x >> done; sleep 0.5')
   const first = approve(auditId)
   const second = await approve(auditId)
   expect(second.outcome).toBe('blocked')
-  expect(await audited(auditId)).toMatchObject({
-    outcome: 'approved_and_executed',
-    approved_by_user: 1,
-    exit_code: null,
-  })
+  const begun = { outcome: 'approved_and_executed', approved_by_user: 1, exit_code: null }
+  await vi.waitFor(async () => expect(await audited(auditId)).toMatchObject(begun))
   expect(await first).toMatchObject({ outcome: 'executed', exitCode: 0 })
   await request('terminal:decline', auditId)
   expect(await audited(auditId)).toMatchObject({ outcome: 'approved_and_executed', exit_code: 0 })
   expect(readFileSync(join(cwd, 'done'), 'utf8')).toBe('x\n')
   expect(existsSync(join(cwd, 'another'))).toBe(false)
+})
+
+test('only the user lets a command run, who sees it whole', async () => {
+  const { auditId } = await ask('touch done\n\u202etxt.on')
+  question.mockResolvedValue({ response: DECLINE, checkboxChecked: false })
+  expect(await approve(auditId)).toMatchObject({ reason: expect.stringContaining('You declined') })
+  const [{ detail }] = question.mock.lastCall as unknown as [{ detail: string }]
+  expect(detail).toContain('    touch done\n    ‹U+202E›txt.on\n')
+  question.mockResolvedValue({ response: RUN, checkboxChecked: false })
+  expect(await approve(auditId)).toMatchObject({ outcome: 'blocked' })
+
+  question.mockClear()
+  const long = await ask(`touch done ${'x'.repeat(3000)}`)
+  expect(await approve(long.auditId)).toMatchObject({ reason: expect.stringContaining('too long') })
+  expect(question).not.toHaveBeenCalled()
+  expect(existsSync(join(cwd, 'done'))).toBe(false)
+})
+
+test('a repository’s own programs don’t run unasked', async () => {
+  const git = (line: string) => runCommand(`git ${line}`, cwd, never)
+  await git('init')
+  await git("config core.fsmonitor 'touch done; false'")
+  expect(await ask('git status')).toMatchObject({ outcome: 'executed', exitCode: 0 })
+  expect(existsSync(join(cwd, 'done'))).toBe(false)
 })
 
 test('nothing that was declined runs, nor anything while computer use is off', async () => {
@@ -108,11 +136,9 @@ test('a command that waits does not outlive the access of its agent', async () =
   expect(await approve(auditId)).toMatchObject({ outcome: 'executed', exitCode: 0 })
 })
 
-const never = new AbortController().signal
-
 test('a command ends with all that it has started', async () => {
   const late = '(sleep 1; touch done) & sleep 5'
-  expect(await runCommand(late, cwd, never, 300)).toMatchObject({
+  expect(await runCommand(late, cwd, never, { timeLimitMs: 300 })).toMatchObject({
     exitCode: 1,
     stderr: expect.stringContaining('took over 0.3 seconds'),
   })

@@ -7,6 +7,8 @@ import { clip } from '../text/index.ts'
 import { doWork } from '../work/index.ts'
 import { type CommandClass, classifyCommand, privilegedWordIn } from './classify.ts'
 import { explainDanger } from './dangers.ts'
+import { WITHOUT_PROGRAMS_OF_GIT } from './harmless.ts'
+import { isAllowedByUser, isTooLongToAsk } from './question.ts'
 import { type CommandEnd, runCommand } from './runCommand.ts'
 
 const DEFAULT_TERMINAL_BUNDLE_ID = 'com.apple.Terminal'
@@ -44,7 +46,7 @@ export async function runTerminalCommand(request: TerminalRequest): Promise<Term
     const auditId = note('approval_pending')
     return { outcome: 'requires_approval', verbatimCommand: command, cwd, explanation, auditId }
   }
-  const end = await run(agentId, command, cwd)
+  const end = await run(agentId, command, cwd, WITHOUT_PROGRAMS_OF_GIT)
   return { outcome: 'executed', ...end, auditId: note('executed', end.exitCode) }
 }
 
@@ -94,13 +96,39 @@ function record(
   return id
 }
 
-const run = (agentId: string, command: string, cwd: string): Promise<CommandEnd> =>
+const run = (agentId: string, command: string, cwd: string, env?: NodeJS.ProcessEnv): Promise<CommandEnd> =>
   doWork({ name: `“${clip(command, 60)}” (${getAgent(agentId)?.name ?? agentId})` }, cancelled =>
-    runCommand(command, cwd, cancelled),
+    runCommand(command, cwd, cancelled, { env }),
   )
 
-/** Runs what was stored, once: the approval is kept before the command begins. */
-export async function executeApprovedCommand(auditId: string): Promise<TerminalResult> {
+let isAsking = false
+
+/**
+ * Asks the user about a command that waits, and runs it as it was stored, once: the approval is kept before it begins.
+ * A page's word doesn't count, since any script in it could give it.
+ */
+export async function askAndExecute(auditId: string): Promise<TerminalResult> {
+  const block = (reason: string): TerminalResult => ({ outcome: 'blocked', reason, auditId })
+  if (isAsking) return block('Another command waits for your answer. Decide about it first.')
+  const asked = audit.get(auditId)
+  const refusal = whyNotNow(asked)
+  if (!asked || refusal) return block(refusal)
+  if (isTooLongToAsk(asked.command)) {
+    return block('This command is too long to be shown to you whole, so nothing was run. Run it yourself.')
+  }
+  isAsking = true
+  const isAllowed = await isAllowedByUser(asked).finally(() => {
+    isAsking = false
+  })
+  if (!isAllowed) {
+    declineCommand(auditId)
+    return block('You declined this command, and nothing was run.')
+  }
+  return executeApprovedCommand(auditId)
+}
+
+async function executeApprovedCommand(auditId: string): Promise<TerminalResult> {
+  // Much may have changed while the question stood.
   const row = audit.get(auditId)
   const refusal = whyNotNow(row)
   if (!row || refusal) return { outcome: 'blocked', reason: refusal, auditId }

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import type { Readable } from 'node:stream'
+import { powerShell } from '../control/index.ts'
 import { messageOf } from '../errors/index.ts'
 
 const TIME_LIMIT_MS = 60_000
@@ -13,6 +14,12 @@ export interface CommandEnd {
   readonly exitCode: number
 }
 
+interface CommandLimits {
+  readonly timeLimitMs?: number
+  /** Besides our own. */
+  readonly env?: NodeJS.ProcessEnv
+}
+
 /**
  * Runs a line in the system's command shell. Whatever ends it also ends all that it has started, our own end included.
  * A failure of any kind is an exit code with its text.
@@ -21,11 +28,11 @@ export async function runCommand(
   command: string,
   cwd: string,
   cancelled: AbortSignal,
-  timeLimitMs = TIME_LIMIT_MS,
+  { timeLimitMs = TIME_LIMIT_MS, env }: CommandLimits = {},
 ): Promise<CommandEnd> {
   if (!existsSync(cwd)) return failed(`The folder “${cwd}” doesn’t exist, so nothing was run.`)
   try {
-    return await untilEnd(startShell(command, cwd), cancelled, timeLimitMs)
+    return await untilEnd(startShell(command, cwd, env), cancelled, timeLimitMs)
   } catch (error) {
     return failed(`The command could not be started: ${messageOf(error)}`)
   }
@@ -97,15 +104,21 @@ exit $command.ExitCode`
 /** Its own messages would otherwise come as XML. */
 const PLAINLY = ['-NoProfile', '-NonInteractive', '-OutputFormat', 'Text']
 
-function startShell(command: string, cwd: string): ChildProcess {
+function startShell(command: string, cwd: string, env?: NodeJS.ProcessEnv): ChildProcess {
   if (process.platform !== 'win32') {
     const stdio = ['ignore', 'pipe', 'pipe', 'pipe'] as const
-    return spawn('/bin/sh', ['-c', GUARDED, 'sh', command], { cwd, detached: true, stdio: [...stdio] })
+    return spawn('/bin/sh', ['-c', GUARDED, 'sh', command], {
+      cwd,
+      env: { ...process.env, ...env },
+      detached: true,
+      stdio: [...stdio],
+    })
   }
   const script = Buffer.from(IN_A_JOB, 'utf16le').toString('base64')
-  return spawn('powershell', [...PLAINLY, '-EncodedCommand', script], {
+  return spawn(powerShell(), [...PLAINLY, '-EncodedCommand', script], {
     cwd,
-    env: { ...process.env, TVK_COMMAND: command },
+    // Its interpreter would take a program of the folder for one of the same name elsewhere, such as git.
+    env: { ...process.env, ...env, TVK_COMMAND: command, NoDefaultCurrentDirectoryInExePath: '1' },
     windowsHide: true,
     stdio: ['ignore', 'pipe', 'pipe'],
   })

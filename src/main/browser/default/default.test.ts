@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
@@ -7,6 +7,8 @@ import { openInDefaultBrowser } from './openPages.ts'
 
 const tools = mkdtempSync(join(tmpdir(), 'duvevov-tools-'))
 vi.stubEnv('PATH', `${tools}${delimiter}${process.env.PATH}`)
+vi.stubEnv('SystemRoot', tools)
+mkdirSync(join(tools, 'System32'))
 afterEach(() => void vi.restoreAllMocks())
 afterAll(() => rmSync(tools, { recursive: true }))
 
@@ -38,7 +40,7 @@ test('on Windows, the newer of two choices counts', async () => {
   on('win32')
   const answer = (value: string) => `echo "    ${value}"; exit 0`
   tool(
-    'reg',
+    'System32/reg.exe',
     `case "$2" in
 *UserChoiceLatest*) ${answer('ProgId    REG_SZ    FoxURL')};;
 *UserChoice) ${answer('ProgId    REG_SZ    OldURL')};;
@@ -47,7 +49,7 @@ esac
 exit 1`,
   )
   expect(await resolveDefaultBrowser()).toEqual({ bundleId: 'FoxURL', name: 'Fox Browser' })
-  tool('reg', 'exit 1')
+  tool('System32/reg.exe', 'exit 1')
   expect(await resolveDefaultBrowser()).toEqual({})
 })
 

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { runAppleScript } from '../../control/index.ts'
+import { runAppleScript, systemProgram } from '../../control/index.ts'
 import { browserForBundleId } from '../live/browsers.ts'
 
 const run = promisify(execFile)
@@ -62,7 +62,7 @@ async function onWindows(): Promise<DefaultBrowser> {
 }
 
 async function valueIn(key: string, value: string): Promise<string | undefined> {
-  const { stdout } = await run('reg', ['query', key, '/v', value], {
+  const { stdout } = await run(systemProgram('reg.exe'), ['query', key, '/v', value], {
     timeout: TIME_LIMIT_MS,
     windowsHide: true,
   })

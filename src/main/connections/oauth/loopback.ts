@@ -9,6 +9,9 @@ const HOSTS = ['127.0.0.1', '::1']
 /** What is said by a system without that kind of address. */
 const NO_HOST = ['EADDRNOTAVAIL', 'EAFNOSUPPORT']
 
+const NOT_OURS =
+  'This page doesn’t belong to the sign-in that DuvevOV waits for, so it changed nothing. If you have just signed in, begin again in DuvevOV.'
+
 /** Listens on this computer for a browser that comes back from a sign-in page. `unheard` begins a failure's sentence. */
 export async function listenForBrowser(redirectUri: string, unheard: string) {
   const { port, pathname } = new URL(redirectUri)
@@ -37,15 +40,15 @@ export async function listenForBrowser(redirectUri: string, unheard: string) {
   return {
     close,
 
-    /** What the browser brings back. A page of another sign-in changes nothing. */
+    /** What the browser brings back. Any page and program can call this address: only this sign-in's own state counts. */
     callback(state: string, ended: AbortSignal): Promise<URLSearchParams> {
       return new Promise((resolve, reject) => {
         ended.addEventListener('abort', () => reject(ended.reason))
         const answer = (url: URL | null, response: ServerResponse) => {
           if (url?.pathname !== pathname) {
             response.writeHead(404).end()
-          } else if (url.searchParams.has('state') && url.searchParams.get('state') !== state) {
-            send(response, failedPage('This page belongs to an earlier sign-in.'))
+          } else if (url.searchParams.get('state') !== state) {
+            send(response, failedPage(NOT_OURS))
           } else {
             browser?.destroy()
             browser = response

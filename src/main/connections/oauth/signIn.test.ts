@@ -58,11 +58,15 @@ test.each(['127.0.0.1', '[::1]'])('a browser that comes back to %s brings the co
   await expect(fetch(redirectUri)).rejects.toThrow()
 })
 
-test('a page of an earlier sign-in changes nothing about the one that took its place', async () => {
+test('whoever calls without the state of the present sign-in changes nothing, and isn’t quoted', async () => {
   const first = await begin()
   const second = await begin()
   expect(await first.result).toEqual({ error: 'Another sign-in took the place of this one.' })
-  expect(await second.back({ error: 'access_denied', state: first.state })).toContain('an earlier sign-in')
+  for (const fields of [{}, { state: '' }, { state: first.state }] as Record<string, string>[]) {
+    const page = await second.back({ ...fields, error: 'Call 555', error_description: 'Call 555', code: 'x' })
+    expect(page).toContain('changed nothing')
+    expect(page).not.toContain('555')
+  }
   await second.back({ code: 'new', state: second.state })
   expect(await second.result).toEqual({ value: expect.stringMatching(/^new /) })
 })

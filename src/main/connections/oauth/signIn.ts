@@ -124,8 +124,6 @@ function codeIn(answer: URLSearchParams, refused: string): string {
     throw new ExplainedError(`${refused}${reason}`)
   }
   const code = answer.get('code')
-  if (!code || !answer.has('state')) {
-    throw new ExplainedError(`${refused}Missing code or state mismatch. Try again.`)
-  }
+  if (!code) throw new ExplainedError(`${refused}Missing code or state mismatch. Try again.`)
   return code
 }

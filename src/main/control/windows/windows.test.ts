@@ -1,13 +1,15 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { getPlatformAdapter, locateWindow, resolveAppTarget } from '../index.ts'
 import { parseAppId } from './adapter.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'duvevov-powershell-'))
 afterAll(() => rmSync(folder, { recursive: true }))
-vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
+const powerShell = join(folder, 'System32/WindowsPowerShell/v1.0/powershell.exe')
+mkdirSync(dirname(powerShell), { recursive: true })
+vi.stubEnv('SystemRoot', folder)
 vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
 
 /** What PowerShell answers to a script in which these words stand. */
@@ -18,7 +20,7 @@ for (const [words, answer] of Object.entries(${JSON.stringify(byWords)})) {
   if (script.includes(words)) { console.log(JSON.stringify(answer)); process.exit() }
 }
 process.exit(1)`
-  writeFileSync(join(folder, 'powershell'), program, { mode: 0o755 })
+  writeFileSync(powerShell, program, { mode: 0o755 })
 }
 
 const window = (pid: number, title: string) => ({

@@ -1,0 +1,117 @@
+// The lines that run without a question. Whatever isn't among these forms asks, so what a shell makes of it is no matter.
+
+/** A command's words by what may stand after it. */
+type Forms = ReadonlyMap<string, RegExp>
+
+const ANYTHING = /^/
+const NOTHING = /(?!)/
+const NO_OPTION = '[^-].*'
+
+const forms = (allowed: RegExp, names: string) => names.split(', ').map(name => [name, allowed] as const)
+const form = (name: string, ...allowed: readonly string[]) =>
+  [name, new RegExp(`^(?:${allowed.join('|')})$`, 's')] as const
+
+const GIT_READING = [
+  '-\\d+',
+  '-[abnpsuvz]+',
+  '--(all|oneline|graph|stat|short|porcelain|cached|staged|name-only|name-status|decorate|reverse)',
+  '--',
+  '--(abbrev-ref|show-toplevel)',
+  '--(author|since|until|after|before|grep|max-count)=.*',
+  // With a G, it has signatures checked by a program that the repository names.
+  '--(format|pretty)=[^G]*',
+  NO_OPTION,
+]
+const GIT: Forms = new Map([
+  ...'status, log, diff, show, describe, shortlog, blame, ls-files, ls-tree, rev-parse'
+    .split(', ')
+    .map(name => form(`git ${name}`, ...GIT_READING)),
+  ...forms(NOTHING, 'git tag, git stash list, git config --list'),
+  form('git branch', '-[arv]+', '--(all|remotes|show-current|list)'),
+  form('git remote', '-v'),
+  form('git tag -l', NO_OPTION),
+  form('git config --get', NO_OPTION),
+])
+
+/** None of the first has an argument that writes, starts or reaches anything; of the others, these haven't. */
+const FORMS: Forms = new Map([
+  ...GIT,
+  ...forms(ANYTHING, 'ls, cat, grep, egrep, fgrep, rgrep, head, tail, wc, cut, tr, paste, diff, comm, cmp'),
+  ...forms(ANYTHING, 'pwd, which, whereis, type, echo, stat, du, df, lsblk, ps, uptime, uname, printenv'),
+  ...forms(ANYTHING, 'cal, whoami, id, groups, md5, md5sum, sha1sum, sha256sum'),
+  ...forms(NOTHING, 'env, mount, lsof, top, htop, hostname'),
+  form('date', '\\+.*', '-[uR]', '-I\\w*'),
+  form('file', '-[bihL]+', '--mime(-type|-encoding)?', NO_OPTION),
+  form(
+    'find',
+    '-(i?name|i?path|type|maxdepth|mindepth|size|[amc](time|min)|newer|empty|prune|print0?|not|o|a)',
+    '-\\d+[a-zA-Z]?',
+    NO_OPTION,
+  ),
+  form('printf', '(?!-)([^%]|%s|%%)*'),
+  form('sort', '-[bdfghiMnRruVz]+', '-k[\\d.,a-zA-Z]+', '-t.?', NO_OPTION),
+  // It writes into a second file.
+  form('uniq', '-[cdiu]+'),
+  // A colon can make an address on the web of a file.
+  form('ffprobe', '-(hide_banner|v|loglevel|print_format|show_(format|streams|entries))', '[^-:][^:]*'),
+  form('mediainfo', '-f', '--Full', '--Output=\\w+', '[^-:][^:]*'),
+])
+
+const FORMS_OF_WINDOWS: Forms = new Map([
+  ...GIT,
+  ...forms(ANYTHING, 'type, echo, find, findstr, whoami'),
+  ...forms(NOTHING, 'hostname'),
+  form('sort', '[^/]+'),
+])
+
+/** Plain letters, quotes in which no shell replaces anything, file patterns, and variables by their bare names. */
+const VARIABLE = '\\$[A-Za-z_]\\w*(?![\\w\\[])'
+const WORD = `(?:[\\p{L}\\p{M}\\p{N}_./:@%+,=~*?-]|'[^']*'|"(?:[^"$\`\\\\!]|${VARIABLE})*"|${VARIABLE})+`
+const COMMAND = `${WORD}(?:[ \\t]+${WORD})*`
+const LINE = new RegExp(`^\\s*${COMMAND}(?:\\s*(?:\\|\\|?|&&|;|\\n)\\s*${COMMAND})*\\s*$`, 'u')
+const COMMANDS = new RegExp(COMMAND, 'gu')
+const WORDS = new RegExp(WORD, 'gu')
+
+/** Reads the same whatever the variables and files are called. */
+const FIXED = /^(?:[^'"$*?]|'[^']*'|"[^"$]*")+$/
+const withoutQuotes = (word: string) => word.replace(/'([^']*)'|"([^"]*)"/g, '$1$2')
+
+/** The interpreter of Windows has no quotes that are sure to hide a sign. Two slashes can lead to another computer. */
+const LINE_OF_WINDOWS = /^(?!.*[\\/]"*[\\/])[\p{L}\p{M}\p{N} _.:\\/*+"|-]+$/u
+
+const LONGEST = 2000
+
+/** A repository can name programs that git starts while it only reads, and nobody was asked about them. */
+export const WITHOUT_PROGRAMS_OF_GIT = Object.fromEntries(
+  [
+    ['core.fsmonitor', 'false'],
+    ['core.hooksPath', '/dev/null'],
+    ['log.showSignature', 'false'],
+  ].flatMap(([key, value], index, { length }) => [
+    ['GIT_CONFIG_COUNT', String(length)],
+    [`GIT_CONFIG_KEY_${index}`, key],
+    [`GIT_CONFIG_VALUE_${index}`, value],
+  ]),
+)
+
+/** Whether a command line can do nothing but read. */
+export function isHarmless(line: string): boolean {
+  if (line.length > LONGEST) return false
+  if (process.platform === 'win32') {
+    const commands = line.replaceAll('"', '').split('|')
+    return (
+      LINE_OF_WINDOWS.test(line) && commands.every(each => onlyReads(each.match(/\S+/g), FORMS_OF_WINDOWS))
+    )
+  }
+  return LINE.test(line) && line.match(COMMANDS)?.every(each => onlyReads(each.match(WORDS), FORMS)) === true
+}
+
+function onlyReads(words: readonly string[] | null, known: Forms): boolean {
+  const named = [3, 2, 1].find(length => known.has(words?.slice(0, length).join(' ') ?? ''))
+  const allowed = known.get(words?.slice(0, named).join(' ') ?? '')
+  if (!words || !allowed) return false
+  return (
+    allowed === ANYTHING ||
+    words.slice(named).every(word => FIXED.test(word) && allowed.test(withoutQuotes(word)))
+  )
+}
