@@ -12,6 +12,7 @@ import type {
 } from '../../contract/index.ts'
 import { unlessAborted } from '../work/index.ts'
 import { CU_DEBUG_TIMINGS, CU_LIMITS } from './limits.ts'
+import type { TypedLine } from './terminals.ts'
 import type { CuModelAdapter } from './types.ts'
 
 // The one task that can be under way, and how the user's word reaches it.
@@ -68,8 +69,7 @@ export interface ActiveCuTask extends CuTaskSpec {
   readonly effectOverrides: Set<string>
   approveAll: boolean
   coordRefusals: number
-  /** What the task has written into the present line of a terminal. */
-  typedLine: string
+  typedLine: TypedLine
   lastError: { readonly iteration: number; readonly type: string } | null
 }
 

@@ -8,19 +8,60 @@ const TERMINAL =
 
 export const isTerminal = (appId: string): boolean => TERMINAL.test(appId)
 
+/** What stands in a terminal's line, or null once keys have edited or recalled it: nobody knows then. */
+export type TypedLine = string | null
+
+const LEAVING_ALL = new Set(['ctrl+l', 'cmd+c', 'ctrl+shift+c'])
+/** They paste there, or open a menu that does. */
+const PASTING = ['right_click', 'middle_click', 'left_click_drag']
+
+const RUNS = /[\r\n]/
+/** A line that ends so goes on in the next one, in one of the shells. */
+const COMPLETE = /(?<![\\^`])[\r\n]/
+const CONTINUED = /[\\^`]\r?[\r\n]/g
+/** Typed, these are keys: a tab completes the word before it. */
+const PRESSES = /[^\P{Cc}\r\n]/u
+
 /** What stands in a terminal's line after an action, as far as the task has written it. */
-export function lineAfter(line: string, { type, text = '', key = '' }: CuAction): string {
-  if (type === 'type' || type === 'type_ref') return `${line}${text}`.split(/[\r\n]/).at(-1) ?? ''
+export function lineAfter(line: TypedLine, action: CuAction): TypedLine {
+  const { type, key = '' } = action
+  if (PASTING.includes(type)) return null
+  const written = writtenBy(action)
+  if (written !== null) {
+    if (line === null && !RUNS.test(written)) return null
+    const last = `${line ?? ''}${written}`.split(COMPLETE).at(-1) ?? ''
+    return PRESSES.test(last) ? null : last
+  }
   if (type !== 'key') return line
   const combo = canonicalCombo(key)
-  if (combo === 'enter') return ''
-  if (combo === 'space') return `${line} `
-  return combo.length === 1 ? line + combo : line
+  // It gives up the line, whatever stands there.
+  if (combo === 'ctrl+c') return ''
+  return LEAVING_ALL.has(combo) ? line : null
 }
 
-/** Why a text may not be typed into a terminal, or null: no agent uses another user's rights, whoever agrees. */
-export function forbiddenTyping(line: string, action: CuAction): string | null {
-  const isWritten = action.type === 'type' || action.type === 'type_ref'
-  const written = isWritten ? line + (action.text ?? '') : lineAfter(line, action) || line
-  return whyForbidden(written)
+/** The text that an action adds at the line's end; a line break runs it. */
+function writtenBy({ type, text = '', key = '' }: CuAction): string | null {
+  if (type === 'type' || type === 'type_ref') return text
+  if (type !== 'key') return null
+  const combo = canonicalCombo(key)
+  if (/(^|\+)enter$|^ctrl\+[jmo]$/.test(combo)) return '\n'
+  if (combo === 'space') return ' '
+  return combo.length === 1 ? combo : null
 }
+
+/** Shells put earlier lines in their place. */
+const RECALLS = /![^\s=("]|^\^/m
+
+/** Why a text may not be typed into a terminal, or null: no agent uses another user's rights, whoever agrees. */
+export function forbiddenTyping(line: TypedLine, action: CuAction): string | null {
+  const written = writtenBy(action)
+  if (written === null) return null
+  const runs = RUNS.test(written)
+  if (line === null) return runs ? UNKNOWN : null
+  const whole = line + written
+  if (runs && (PRESSES.test(whole) || RECALLS.test(whole.replace(/'[^']*'/g, '')))) return UNKNOWN
+  return whyForbidden(whole.replace(CONTINUED, ''))
+}
+
+const UNKNOWN =
+  'Keys have edited or recalled this line, so nobody can tell what it would run. Press ctrl+c, then type the whole command anew, without "!" or "^" for earlier ones.'

@@ -143,6 +143,8 @@ async function dispatch(
       close('halted', 'ended-midway')
       throw error
     }
+    // Part of a text may stand there.
+    task.typedLine = null
     const reason = forUser(error, `computer use: ${action.type}`)
     close('error', `error:${reason}`)
     return { state: 'error', reason }
