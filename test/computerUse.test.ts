@@ -36,13 +36,14 @@ const SYSTEMS = {
       await desk.end()
       display.end()
     }
-    return { ...helper, browser: 'Google Chrome', page, top: 0, env: { ...display.env, ...desk.env }, end }
+    const env = { ...display.env, ...desk.env }
+    return { ...helper, browser: 'Google Chrome', page, top: 0, env, end, mac: desk.mac }
   },
   async win32(home: Home) {
     const { page, top, env, end } = await startWindows(FORM)
     const { other, ...helper } = await installDispatcher(home, 'tvk-uia.exe')
     other.page = page
-    return { ...helper, browser: 'Chrome', page, top, env, end }
+    return { ...helper, browser: 'Chrome', page, top, env, end, mac: { allowsScripts: true } }
   },
 }
 
@@ -202,6 +203,24 @@ for (const system of ['darwin', 'win32'] as const) {
       expect(app.pages().filter(each => each.url().includes('approval.html'))).toEqual([])
     },
   )
+
+  story(`as if on ${system}, the model never sees a banking site`, async ({ app }) => {
+    const main = await enter(app)
+    // As browsers on macOS are, unless their user has changed it.
+    desk.mac.allowsScripts = false
+    await page.route('https://my-bank.example/', route =>
+      route.fulfill({ contentType: 'text/html', body: '<title>Welcome</title>' }),
+    )
+    await page.goto('https://my-bank.example/')
+    const [before, pictures] = [ends().length, anthropic.asked.length]
+    expect(await start(main, 'Read the page')).toMatchObject({ ok: true })
+    await expect.poll(() => ends().slice(before), { timeout: 30_000 }).toEqual(['HALTED'])
+    await page.goBack()
+    desk.mac.allowsScripts = true
+    expect(anthropic.asked.length).toBe(pictures)
+    const told = await main.page.evaluate(() => window.tavik.chief.getHistory('a-talk'))
+    expect(told.at(-1)?.content).toContain('The browser shows “my-bank.example”')
+  })
 
   story(
     `as if on ${system}, nothing more is typed after Escape or a crash, and nothing stays behind`,

@@ -77,6 +77,7 @@ static class Program {
     try {
       string command = Text(asked, "cmd");
       if (command == "snapshot") return new Fields { { "ok", true }, { "elements", Snapshot(Text(asked, "appId")) } };
+      if (command == "address") return new Fields { { "ok", true }, { "address", AddressIn(WindowOf(Text(asked, "appId"))) } };
       if (command == "perform") return new Fields { { "ok", true }, { "performed", Perform(asked) } };
       return Failed("unknown command " + command);
     }
@@ -128,6 +129,22 @@ static class Program {
       return window.FindAll(TreeScope.Descendants, new AndCondition(shown, new OrCondition(types)))
         .Cast<AutomationElement>().Take(Most).ToArray();
     }
+  }
+
+  /// <summary>What stands in a browser's address field: the first field outside of the page. Null without one.</summary>
+  static string AddressIn(AutomationElement parent) {
+    TreeWalker walker = TreeWalker.ControlViewWalker;
+    for (AutomationElement child = walker.GetFirstChild(parent); child != null; child = walker.GetNextSibling(child)) {
+      ControlType type = child.Current.ControlType;
+      if (type == ControlType.Document) continue;
+      object pattern;
+      if (type == ControlType.Edit && child.TryGetCurrentPattern(ValuePattern.Pattern, out pattern)) {
+        return ((ValuePattern)pattern).Current.Value;
+      }
+      string found = AddressIn(child);
+      if (found != null) return found;
+    }
+    return null;
   }
 
   static string Perform(Fields asked) {

@@ -132,7 +132,7 @@ export interface CuQuestion {
   readonly steps: readonly string[]
   readonly reason: string
   readonly flags: readonly string[]
-  readonly allLabel: string
+  readonly allLabel?: string
   readonly isEscalation: boolean
   /** Those that answer it, as the system writes them. */
   readonly shortcuts: { readonly approve?: string; readonly decline?: string }

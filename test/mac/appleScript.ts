@@ -53,10 +53,12 @@ export async function runAppleScript(script: string, mac: Mac): Promise<Ending> 
     if (!mac.allowsScripts) return refusal('JavaScript ist ausgeschaltet.', 12)
     return { output: `${call.url()}\u001e${await runInTab(call, withoutEscapes(asked))}\n` }
   }
+  const isAddress = script.endsWith('to get URL of active tab of front window')
   const work = IN_FRONT_TAB.exec(script)?.[1]
-  if (work === undefined) return refusal('Syntaxfehler.', -2741)
+  if (work === undefined && !isAddress) return refusal('Syntaxfehler.', -2741)
   const [tab] = mac.tabs
   if (!tab) return refusal('„window 1“ kann nicht gelesen werden. Ungültiger Index.', -1719)
+  if (work === undefined) return { output: `${tab.url()}\n` }
   if (!mac.allowsScripts) return refusal('JavaScript ist ausgeschaltet.', 12)
   return { output: `${await runInTab(tab, withoutEscapes(work))}\n` }
 }

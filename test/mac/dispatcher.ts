@@ -64,6 +64,7 @@ async function carryOut(other: Other, page: Page, asked: Asked) {
   const { cmd, x, y } = asked
   const input = INPUT[cmd]
   if (cmd === 'cursor') return { ok: true, observed: pointer }
+  if (cmd === 'address') return { ok: true, address: page.url() }
   if (cmd === 'windows') return { ok: true, windows: [await windowOf(page)] }
   if (!input) return carryOutOnControls(page, asked)
   if (x !== undefined) pointer = { x, y }

@@ -1,4 +1,5 @@
 export { openInDefaultBrowser } from './default/openPages.ts'
+export { addressInFront, isBrowser } from './live/address.ts'
 export { browserForBundleId } from './live/browsers.ts'
 export { findElement, formatElements, interactWithElement, snapshotPage } from './live/elements.ts'
 export { peekActivePageIdentity, readActivePage } from './live/readPage.ts'

@@ -99,7 +99,7 @@ function questionFrom(payload: ApprovalPayload, shortcuts: CuQuestion['shortcuts
     steps: actions.length > 0 ? actions.map(inWords) : [actionType],
     reason: rationale || '(no rationale)',
     flags,
-    allLabel: escalation?.allLabel ?? 'APPROVE ALL',
+    allLabel: escalation ? escalation.allLabel : 'APPROVE ALL',
     isEscalation: escalation !== undefined,
     shortcuts,
   }

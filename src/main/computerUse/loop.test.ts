@@ -19,6 +19,8 @@ const desk = {
   app: APP,
   front: APP,
   windows: [MAIN],
+  /** Of the page in front, where the application is a browser that tells. */
+  address: null as string | null,
   done: [] as string[],
   /** Happens with each thing done. */
   after: (_what: string): unknown => undefined,
@@ -83,6 +85,11 @@ vi.mock(import('../control/index.ts'), async original => ({
   getPlatformAdapter: () => adapter as Partial<PlatformAdapter> as PlatformAdapter,
   captureForModel: async () => ({ screenshotB64: '', transform, latencyMs: 0 }),
   smallPicture: async () => '',
+}))
+
+vi.mock(import('../browser/index.ts'), async original => ({
+  ...(await original()),
+  addressInFront: async () => desk.address,
 }))
 
 /** What the user is asked, and answers. */
@@ -158,7 +165,7 @@ const key = (name: string): CuAction => ({ type: 'key', key: name })
 
 beforeEach(() => {
   setComputerUseEnabled(true)
-  Object.assign(desk, { app: APP, front: APP, windows: [MAIN], done: [], after: () => {} })
+  Object.assign(desk, { app: APP, front: APP, windows: [MAIN], address: null, done: [], after: () => {} })
   seen = []
   asked.length = 0
   answer = () => 'approve'
@@ -221,6 +228,20 @@ test('what goes beyond the declaration is asked about, and the user says what to
     { actions: [click(200, 200)], escalation: { header: 'ESCALATION — EXCEEDS READ-ONLY CLASS' } },
   ])
   expect(told()[1]).toContain('The user declined the escalated left_click and says: Only read it.')
+})
+
+test.each<[address: string | null, title: string, questions: number, state: string]>([
+  ['https://shop.example/banking-news', 'My bank', 0, 'DONE'],
+  ['https://my-bank.example/', 'Welcome', 0, 'HALTED'],
+  ['', 'New tab', 0, 'DONE'],
+  [null, 'Shop — Mozilla Firefox', 1, 'DONE'],
+  [null, 'PayPal: Summary — Mozilla Firefox', 1, 'HALTED'],
+])('a browser that shows %s as “%s” asks %i times, and ends %s', async (address, title, questions, state) => {
+  const app = 'org.mozilla.firefox'
+  Object.assign(desk, { app, front: app, address, windows: [{ ...MAIN, title }] })
+  expect(await run(modelThat([type('a')], [type('b')]), { targetApp: app })).toMatchObject({ state })
+  expect(asked).toHaveLength(questions)
+  expect(seen).toHaveLength(state === 'DONE' ? 3 : 0)
 })
 
 test('a question at the end is answered before the task goes on', async () => {

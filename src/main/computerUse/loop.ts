@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { CuTokens } from '../../contract/index.ts'
+import { isBrowser } from '../browser/index.ts'
 import { withInputAlone } from '../controlActions/index.ts'
 import { countUse } from '../models/index.ts'
 import { setOverlayCuActive } from '../orb/index.ts'
@@ -12,10 +13,10 @@ import { finish } from './ending.ts'
 import { checkExpectation } from './expectation.ts'
 import { CU_LIMITS } from './limits.ts'
 import { broadcast } from './news.ts'
-import { observe, type Seen } from './observe.ts'
-import { hearAnswer } from './question.ts'
+import { learnAddress, observe, type Seen } from './observe.ts'
+import { ask, hearAnswer } from './question.ts'
 import { insertCuTask } from './store.ts'
-import { type ActiveCuTask, type CuTaskSpec, guard, setUp, TaskEnd } from './task.ts'
+import { type ActiveCuTask, type CuTaskSpec, guard, STOPPED, setUp, TaskEnd } from './task.ts'
 import { carryOut, type Told } from './turn.ts'
 import type { CuDecision, CuModelAdapter } from './types.ts'
 
@@ -58,11 +59,23 @@ function endIfSwitchedOff(task: ActiveCuTask): void {
 async function untilEnd(task: ActiveCuTask): Promise<never> {
   const { targetApp, window } = task
   act(task)
+  await askAboutSites(task)
   task.model.startTask(
     task.brief,
     `Target application: ${targetApp}. Operate only within its window. The window is ${window.width}×${window.height} points on its display.`,
   )
   for (let told: Told = { executed: 1 }; ; ) told = await iterate(task, told)
+}
+
+/** The user should know by what little Kaelo then stays out of the sites that are closed to it. */
+async function askAboutSites(task: ActiveCuTask): Promise<void> {
+  const { targetApp, targetName } = task
+  if (!isBrowser(targetApp) || (await learnAddress(task)) !== null) return
+  const rationale = `${targetName} doesn’t tell which site it shows. Kaelo never uses banking, payment or password sites, but can know them only by the window’s title here, which may not say. Close them before you approve.`
+  const declined = 'You kept it out of a browser that doesn’t tell which site it shows.'
+  const question = { actionType: 'begin', rationale, flags: [], escalation: { header: 'BEFORE IT BEGINS' } }
+  const answer = await ask(task, [{ type: `work in ${targetName}` }], question, STOPPED)
+  if (answer === 'decline') throw new TaskEnd('STOPPED', declined)
 }
 
 async function iterate(task: ActiveCuTask, told: Told): Promise<Told> {

@@ -1,8 +1,10 @@
 import type { ControlTarget, FrontmostApp, ScreenRect } from '../../contract/index.ts'
 import {
   type ApprovedPage,
+  addressInFront,
   browserForBundleId,
   hostOf,
+  isBrowser,
   type PageSnapshot,
   snapshotPage,
 } from '../browser/index.ts'
@@ -14,7 +16,7 @@ import {
   roleOf,
   smallPicture,
 } from '../control/index.ts'
-import { isConstitutionallyBannedTarget } from '../governance/index.ts'
+import { isBannedTitle, isConstitutionallyBannedTarget } from '../governance/index.ts'
 import { parkOrbForTask } from '../orb/index.ts'
 import { act } from './acting.ts'
 import { CU_LIMITS } from './limits.ts'
@@ -56,7 +58,7 @@ export async function observe(task: ActiveCuTask): Promise<Seen> {
     measure(task, frontmost),
   ])
   // After the picture, so that no site reaches the model that came up meanwhile.
-  const listed = await gatherElements(task)
+  const [listed] = await Promise.all([gatherElements(task), refuseBannedSite(task)])
   const screenshotPath = saveScreenshot(task.taskId, task.iteration, screenshotB64)
   const thumbB64 = smallPicture(screenshotPath).catch(() => '')
   const isInFront = isTarget(task, frontmost)
@@ -119,16 +121,27 @@ async function gatherElements(task: ActiveCuTask): Promise<Pick<Seen, 'elements'
   }
   console.log(`[CU:elements] ${kind} → ${listed.elements.length} element(s)`)
   if (!('url' in listed)) return { elements: listed.elements.map(each => ({ ...each, role: roleOf(each) })) }
-  refuseBannedSite(listed.url)
+  refuseBanned(hostOf(listed.url) ?? '', isConstitutionallyBannedTarget)
   return { elements: listed.elements, page: { browser: listed.browser, url: listed.url } }
 }
 
+/** Null where a browser doesn't tell which page it shows. */
+export const learnAddress = (task: ActiveCuTask): Promise<string | null> =>
+  guard(task, 'address', STEP_MS, () => addressInFront(task.targetApp, task.signal))
+
 /** Before anything of it reaches the model. */
-function refuseBannedSite(url: string): void {
-  const host = hostOf(url)
-  if (!host || !isConstitutionallyBannedTarget(host)) return
+async function refuseBannedSite(task: ActiveCuTask): Promise<void> {
+  if (!isBrowser(task.targetApp)) return
+  const address = await learnAddress(task)
+  if (address !== null) return refuseBanned(hostOf(address) ?? '', isConstitutionallyBannedTarget)
+  const [front] = await windowsOf(task.targetApp)
+  refuseBanned(front?.title ?? '', isBannedTitle)
+}
+
+function refuseBanned(site: string, isBanned: (site: string) => boolean): void {
+  if (!isBanned(site)) return
   throw new TaskEnd(
     'HALTED',
-    `The browser shows ${host}, which deals with money or passwords. Agents may never look into it or use it.`,
+    `The browser shows “${site}”, which deals with money or passwords. Agents may never look into it or use it.`,
   )
 }

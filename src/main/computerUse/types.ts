@@ -67,6 +67,6 @@ export interface ApprovalPayload {
   readonly targetName: string
   readonly rationale: string
   readonly flags: readonly string[]
-  /** Where the action goes beyond what the task has declared. */
-  readonly escalation?: { readonly header: string; readonly allLabel: string }
+  /** Where the action goes beyond what the task has declared. Without a label, there is no answer for good. */
+  readonly escalation?: { readonly header: string; readonly allLabel?: string }
 }

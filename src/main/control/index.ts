@@ -34,6 +34,7 @@ export { isSupportedHere, macOnlyGuard, unsupportedMessage } from './platforms.t
 export { powerShell, systemProgram } from './powershell.ts'
 export { type AppTargetResolution, resolveAppTarget } from './resolveTarget.ts'
 export { listWindows, locateWindow, type WindowInfo, type WindowLocation } from './windowList.ts'
+export { addressField } from './windows/uia.ts'
 
 /** Takes a picture of an area of one display, or of the whole first one, and writes it to a file if there is a path. */
 export async function takePicture(region?: ScreenRect, path?: string) {

@@ -62,5 +62,13 @@ export const BANNED_COMPUTER_USE_PATTERNS: readonly RegExp[] = [
   /^(?:1password|lastpass|bitwarden|dashlane)\b/i,
 ]
 
+/** The same by the names that stand in their windows' titles. */
+const NAMES =
+  /\b(PayPal|Venmo|Cash App|Zelle|Stripe|Klarna|Afterpay|Affirm|Wells Fargo|Chase|Citi|Capital One|PNC|Robinhood|Schwab|Fidelity|Vanguard|E\*?TRADE|TD Ameritrade|Merrill|Interactive Brokers|Coinbase|Binance|Kraken|1Password|LastPass|Bitwarden|Dashlane)\b/
+
+/** For a browser of which nothing else is known. */
+export const isBannedTitle = (title: string): boolean =>
+  NAMES.test(title) || isConstitutionallyBannedTarget(title)
+
 export const isConstitutionallyBannedTarget = (target: string): boolean =>
   BANNED_COMPUTER_USE_PATTERNS.some(pattern => pattern.test(target))

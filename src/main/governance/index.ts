@@ -1,4 +1,4 @@
-export { isConstitutionallyBannedTarget } from './bannedTargets.ts'
+export { isBannedTitle, isConstitutionallyBannedTarget } from './bannedTargets.ts'
 export { openPermissionSettings, registerGovernanceHandlers } from './channels.ts'
 export { type ComputerUseDecision, checkComputerUseDispatch } from './computerUse.ts'
 export { checkDispatch } from './dispatch.ts'

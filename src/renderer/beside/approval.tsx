@@ -46,7 +46,7 @@ function Question({ title, steps, reason, flags, allLabel, isEscalation, shortcu
       <div className={styles.answers}>
         {button('approve', 'APPROVE')}
         {button('decline', 'DECLINE')}
-        {button('approve-all', allLabel)}
+        {allLabel && button('approve-all', allLabel)}
       </div>
       {hints.length > 0 && <p className={styles.hints}>{hints.join(' · ')}</p>}
     </main>

@@ -28,6 +28,12 @@ async function ask(command: Command): Promise<Reply> {
 export const uiaSnapshot = async (appId: string): Promise<ElementSnapshot> =>
   snapshotIn(await ask({ cmd: 'snapshot', appId }), 'UI Automation query failed')
 
+/** What stands in a browser's address field, or null. */
+export async function addressField(appId: string): Promise<string | null> {
+  const { ok, address } = await ask({ cmd: 'address', appId })
+  return ok && typeof address === 'string' ? address : null
+}
+
 export const uiaPerform = async (
   appId: string,
   ref: number,
