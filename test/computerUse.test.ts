@@ -204,6 +204,29 @@ for (const system of ['darwin', 'win32'] as const) {
     },
   )
 
+  story(`as if on ${system}, an approved click lands only where it was meant`, async ({ app }) => {
+    const main = await enter(app)
+    await page.setContent(`<style>button { display: block; height: 40px }</style>
+<button onclick="document.title = 'turned'">Next page</button>
+<button onclick="document.title = 'deleted'">Delete account</button><p style="height: 3000px">`)
+    const click = { acts: [computer('left_click', await placeOf('Next page'))] }
+    const turn = async (meanwhile: string) => {
+      const before = ends().length
+      anthropic.nextOnScreen(click, 'That is all.')
+      expect(await start(main, 'Turn the page', 'read-only')).toMatchObject({ ok: true })
+      const asked = await question(app, 'EXCEEDS READ-ONLY')
+      await page.evaluate(meanwhile)
+      await asked.click('cuApproval.approve')
+      await expect.poll(() => ends().slice(before), { timeout: 30_000 }).toEqual(['DONE'])
+      return page.title()
+    }
+    expect(await turn('scrollTo(0, 40)')).toBe('')
+    expect(JSON.stringify(anthropic.asked.at(-1)?.body)).toContain('Something else has come')
+    await page.evaluate('scrollTo(0, 0)')
+    expect(await turn('document.body.append("An advertisement")')).toBe('turned')
+    await page.setContent(FORM)
+  })
+
   story(`as if on ${system}, the model never sees a banking site`, async ({ app }) => {
     const main = await enter(app)
     // As browsers on macOS are, unless their user has changed it.
@@ -216,6 +239,7 @@ for (const system of ['darwin', 'win32'] as const) {
     expect(await start(main, 'Read the page')).toMatchObject({ ok: true })
     await expect.poll(() => ends().slice(before), { timeout: 30_000 }).toEqual(['HALTED'])
     await page.goBack()
+    await page.setContent(FORM)
     desk.mac.allowsScripts = true
     expect(anthropic.asked.length).toBe(pictures)
     const told = await main.page.evaluate(() => window.tavik.chief.getHistory('a-talk'))

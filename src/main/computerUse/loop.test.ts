@@ -19,6 +19,8 @@ const desk = {
   app: APP,
   front: APP,
   windows: [MAIN],
+  /** Since the model has seen it. */
+  isScrolled: false,
   /** Of the page in front, where the application is a browser that tells. */
   address: null as string | null,
   done: [] as string[],
@@ -85,6 +87,7 @@ vi.mock(import('../control/index.ts'), async original => ({
   getPlatformAdapter: () => adapter as Partial<PlatformAdapter> as PlatformAdapter,
   captureForModel: async () => ({ screenshotB64: '', transform, latencyMs: 0 }),
   smallPicture: async () => '',
+  isSameSpot: () => !desk.isScrolled,
 }))
 
 vi.mock(import('../browser/index.ts'), async original => ({
@@ -165,7 +168,15 @@ const key = (name: string): CuAction => ({ type: 'key', key: name })
 
 beforeEach(() => {
   setComputerUseEnabled(true)
-  Object.assign(desk, { app: APP, front: APP, windows: [MAIN], address: null, done: [], after: () => {} })
+  Object.assign(desk, {
+    app: APP,
+    front: APP,
+    windows: [MAIN],
+    address: null,
+    isScrolled: false,
+    done: [],
+    after: () => {},
+  })
   seen = []
   asked.length = 0
   answer = () => 'approve'
@@ -340,6 +351,18 @@ test('nothing lands in what has taken the window’s place', async () => {
   expect(desk.done).toEqual(['click 350,200', 'a'])
   expect(told()[1]).toContain('The window was moved or changed')
   expect(told()[3]).toContain('the rest of your batch was NOT executed')
+})
+
+test('an approved click doesn’t land on what the user has scrolled there meanwhile', async () => {
+  answer = () => {
+    desk.isScrolled = asked.length === 1
+    return 'approve'
+  }
+  expect(await run(modelThat([click(200, 200)], [click(200, 200)]), { mode: 'supervised' })).toMatchObject({
+    state: 'DONE',
+  })
+  expect(desk.done).toEqual(['click 200,200'])
+  expect(told()[1]).toContain('Something else has come to this place')
 })
 
 test('a cap asks whether to go on, and a missing file is told once', async () => {

@@ -130,7 +130,7 @@ export const learnAddress = (task: ActiveCuTask): Promise<string | null> =>
   guard(task, 'address', STEP_MS, () => addressInFront(task.targetApp, task.signal))
 
 /** Before anything of it reaches the model. */
-async function refuseBannedSite(task: ActiveCuTask): Promise<void> {
+export async function refuseBannedSite(task: ActiveCuTask): Promise<void> {
   if (!isBrowser(task.targetApp)) return
   const address = await learnAddress(task)
   if (address !== null) return refuseBanned(hostOf(address) ?? '', isConstitutionallyBannedTarget)

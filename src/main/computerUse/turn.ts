@@ -1,16 +1,17 @@
-import type { CuAction } from '../../contract/index.ts'
-import { getPlatformAdapter } from '../control/index.ts'
+import type { CuAction, ScreenPoint } from '../../contract/index.ts'
+import { captureForModel, getPlatformAdapter, globalToModel, isSameSpot } from '../control/index.ts'
 import { forUser } from '../errors/index.ts'
 import { unlessAborted } from '../work/index.ts'
 import { elapsed, note, noteTurn, show, type Turn } from './audit.ts'
 import { dispatchNative, waitFor } from './dispatch.ts'
 import { countMiss, passGates } from './gates.ts'
-import { bringToFront, isTarget, windowsOf } from './observe.ts'
+import { bringToFront, isTarget, refuseBannedSite, windowsOf } from './observe.ts'
 import { astray, isUnchanged, pointsOf } from './place.ts'
 import { actionClassOf, effectViolation } from './rules.ts'
 import { updateCuIteration } from './store.ts'
 import { type ActiveCuTask, rest, TaskEnd } from './task.ts'
 import { forbiddenTyping, isTerminal, lineAfter } from './terminals.ts'
+import type { MeasuredState } from './types.ts'
 
 // One turn of the model. Its first action goes through all gates; what follows goes on only while nothing has changed.
 
@@ -90,11 +91,43 @@ async function makeReady(
       : `Pre-dispatch assertion failed: expected '${task.targetApp}' frontmost, ${measured}.`
     throw new TaskEnd('HALTED', detail)
   }
-  if (isUnchanged(task, turn.seen.windows, windows, pointsOf(action, turn.seen))) return null
-  turn.events.push('window-changed')
+  const isMoved = !isUnchanged(task, turn.seen.windows, windows, pointsOf(action, turn.seen))
+  if (!isMoved && !(wasAsked && (await hasChanged(task, turn, action)))) return null
+  turn.events.push(isMoved ? 'window-changed' : 'place-changed')
   noteTurn(task, turn, 'refused', action)
   show(task, turn, 'refused', action)
-  return 'The window was moved or changed after your screenshot, so NOTHING was done. Reassess from the new one.'
+  const what = isMoved ? 'The window was moved or changed' : 'Something else has come to this place'
+  return `${what} after your screenshot, so NOTHING was done. Reassess from the new one.`
+}
+
+const PRESSES = /_click$|_drag$/
+
+/** The user may have scrolled, gone to another page or to another field before they agreed. */
+async function hasChanged(task: ActiveCuTask, { seen }: Turn, action: CuAction): Promise<boolean> {
+  await refuseBannedSite(task)
+  if (action.type === 'type' || action.type === 'key') return hasOtherFocus(seen.ax)
+  const { type, x, y, x2, y2 } = action
+  const spots = [
+    { x, y },
+    { x: x2, y: y2 },
+  ].filter((spot): spot is ScreenPoint => spot.x !== undefined && spot.y !== undefined)
+  if (!PRESSES.test(type) || spots.length === 0) return false
+  const window = globalToModel(task.window, seen.transform)
+  const isSame = (now: string, meanwhile?: string) =>
+    spots.every(spot => isSameSpot(seen.screenshotB64, now, spot, window, meanwhile))
+  const first = await captureForModel(task.window)
+  if (isSame(first.screenshotB64)) return false
+  // Our own question may have been on its way out, or something there moves all the time.
+  await rest(task, AFTER_TURN_MS)
+  const second = await captureForModel(task.window)
+  return !isSame(second.screenshotB64, first.screenshotB64)
+}
+
+/** Where the system tells which control has the keys. Two fields are told apart by what they hold. */
+async function hasOtherFocus({ focusedRole, focusedValue }: MeasuredState): Promise<boolean> {
+  const now = await getPlatformAdapter().getFocusedElement()
+  if (!now.supported || focusedRole === null) return false
+  return now.role !== focusedRole || (now.role === 'AXTextField' && now.value !== focusedValue)
 }
 
 type Outcome =

@@ -90,6 +90,18 @@ export function modelToGlobal(x: number, y: number, { ratio, scaleFactor, displa
   return { x: Math.round(displayOrigin.x + x / scale), y: Math.round(displayOrigin.y + y / scale) }
 }
 
+/** Where a part of the desktop lies in the model's picture. */
+export function globalToModel(area: ScreenRect, transform: CaptureTransform): ScreenRect {
+  const { ratio, scaleFactor, displayOrigin } = transform
+  const scale = ratio * scaleFactor
+  return {
+    x: (area.x - displayOrigin.x) * scale,
+    y: (area.y - displayOrigin.y) * scale,
+    width: area.width * scale,
+    height: area.height * scale,
+  }
+}
+
 const physicalSize = ({ bounds, scaleFactor }: Display) => ({
   width: Math.round(bounds.width * scaleFactor),
   height: Math.round(bounds.height * scaleFactor),

@@ -17,6 +17,7 @@ export type {
 export {
   type CaptureTransform,
   captureForModel,
+  globalToModel,
   MODEL_SPACE_WIDTH,
   type ModelCapture,
   modelToGlobal,
@@ -33,6 +34,7 @@ export { letClicksThrough } from './ownWindows.ts'
 export { isSupportedHere, macOnlyGuard, unsupportedMessage } from './platforms.ts'
 export { powerShell, systemProgram } from './powershell.ts'
 export { type AppTargetResolution, resolveAppTarget } from './resolveTarget.ts'
+export { isSameSpot } from './sameSpot.ts'
 export { listWindows, locateWindow, type WindowInfo, type WindowLocation } from './windowList.ts'
 export { addressField } from './windows/uia.ts'
 

@@ -1,4 +1,4 @@
-import { crc32, deflateSync } from 'node:zlib'
+import { crc32, deflateSync, inflateSync } from 'node:zlib'
 
 /** A picture in memory. A pixel is blue, green, red, and alpha where it has four bytes. */
 export interface ScreenBitmap {
@@ -41,6 +41,26 @@ export function rawImage({ width, height, byteWidth, bytesPerPixel, image }: Scr
     }
   }
   return raw
+}
+
+export interface Pixels {
+  /** From 0 to 255; black outside of the picture. */
+  readonly lightnessAt: (column: number, row: number) => number
+}
+
+/** Reads a picture that was written here, as Base64: a header of one size, then all rows in one chunk. */
+export function pixelsIn(b64: string): Pixels {
+  const png = Buffer.from(b64, 'base64')
+  const width = png.readUInt32BE(16)
+  const chunk = SIGNATURE.length + 12 + 13
+  const rows = inflateSync(png.subarray(chunk + 8, chunk + 8 + png.readUInt32BE(chunk)))
+  return {
+    lightnessAt(column, row) {
+      const at = row * (1 + 4 * width) + 1 + 4 * column
+      if (column < 0 || column >= width || at < 0) return 0
+      return 0.3 * (rows[at] ?? 0) + 0.6 * (rows[at + 1] ?? 0) + 0.1 * (rows[at + 2] ?? 0)
+    },
+  }
 }
 
 function makeChunk(type: string, data: Buffer): Buffer {
