@@ -143,3 +143,45 @@ story('500 new rows start 500 runs, and the window stays usable', async ({ app }
     )
   await expect.poll(done, { timeout: 40_000, interval: 500 }).toEqual([{ runs: 500 }])
 })
+
+story(
+  'a workflow whose sign-in has ended says so wherever it is shown, until it watches again',
+  async ({ home, start }) => {
+    const app = await start({ home, addresses })
+    const { main, id } = await watch(app, {})
+    const signs = main.page.getByText('Stopped', { exact: true })
+    await main.show('workflows')
+    await main.click(`workflows.selected.${id}`)
+    await main.page.locator('.react-flow__node').first().waitFor()
+    expect(await signs.count()).toBe(0)
+
+    google.withdraw()
+    await poll(main)
+    await poll(main)
+    // In the list, over its page and on its trigger.
+    await expect.poll(() => signs.count()).toBe(3)
+    await main.page.getByText('“Ann’s Google” no longer lets DuvevOV in. Sign in again').waitFor()
+    const events = () =>
+      main.page.evaluate(async () =>
+        (await window.tavik.events.list('ws-default')).filter(({ type }) => type === 'workflowStopped'),
+      )
+    expect(await events()).toHaveLength(1)
+    await main.show('events')
+    await main.page.getByText('Workflow stopped').waitFor()
+
+    const accessToken = google.issue(['https://mail.google.com/'])
+    await main.page.evaluate(async token => {
+      const [account] = await window.tavik.platforms.list('ws-default')
+      const expiresAt = new Date(Date.now() + 3_600_000).toISOString()
+      await window.tavik.platforms.setCredentials(account?.id ?? '', {
+        authType: 'oauth2',
+        accessToken: token,
+        expiresAt,
+      })
+    }, accessToken)
+    await main.show('workflows')
+    await expect.poll(() => signs.count()).toBe(0)
+    expect(await poll(main)).toEqual({ ok: true })
+    expect(await events()).toHaveLength(1)
+  },
+)

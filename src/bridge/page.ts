@@ -281,6 +281,7 @@ export const page = {
   workflows: {
     create: request('workflow:create'),
     list: request('workflow:list'),
+    listStopped: request('workflow:listStopped'),
     get: request('workflow:get'),
     update: request('workflow:update'),
     delete: request('workflow:delete'),

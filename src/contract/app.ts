@@ -28,6 +28,7 @@ export const EVENT_TITLES = {
   ProviderRemoved: 'Provider removed',
   runCompleted: 'Workflow done',
   runFailed: 'Workflow failed',
+  workflowStopped: 'Workflow stopped',
   ArtifactsMoved: 'Results without a task set aside',
 } as const
 

@@ -265,6 +265,8 @@ interface TriggerChange {
 export interface WorkflowRequests {
   'workflow:create': (input: NewWorkflowInput) => Workflow | null
   'workflow:list': () => Workflow[]
+  /** Why each of those that are switched on but can't start now doesn't, by their ids. */
+  'workflow:listStopped': () => Readonly<Record<string, string>>
   'workflow:get': (id: string) => Workflow | null
   'workflow:update': (id: string, patch: WorkflowPatch) => Workflow | null
   'workflow:delete': (id: string) => boolean

@@ -20,7 +20,8 @@ export const GOOGLE_SUITE: Suite = {
   oauthHelpText:
     'Google Cloud Console → APIs & Services → Credentials → your OAuth 2.0 Client ID → copy both values. ' +
     'When you create the client, choose the type “Desktop app” and tick “Use this client for an AI-powered agent”. ' +
-    'Also enable the API of each product in the same project.',
+    'Also enable the API of each product in the same project. Under Audience, press “Publish app”: while it is in ' +
+    '“Testing”, Google ends each sign-in after seven days.',
   oauthButtonLabel: '🔑 Connect with Google',
   credentialPlaceholders: { clientId: 'xxxxx.apps.googleusercontent.com', clientSecret: 'GOCSPX-…' },
   scopeProductMap: {

@@ -7,6 +7,7 @@ import { beginWatching, pollOnce } from './events/poller.ts'
 import { answer, getActivePending, overrideBranch } from './runs/pending.ts'
 import { cancelRunsOf, cancelRunWith, triggerWorkflow } from './runs/run.ts'
 import { setWorkflowSchedule } from './schedule.ts'
+import { listStopped } from './stopped.ts'
 import {
   addStepEdge,
   deleteStepEdge,
@@ -40,6 +41,7 @@ const no = () => false
 export function registerWorkflowHandlers(): void {
   handleOr('workflow:create', none, createWorkflow)
   handleOr('workflow:list', nothing, listWorkflows)
+  handle('workflow:listStopped', listStopped)
   handleOr('workflow:get', none, getWorkflow)
   handleOr('workflow:update', none, (id, patch) => watched(updateWorkflow(id, patch)))
   handleOr('workflow:delete', no, id => {

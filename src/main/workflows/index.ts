@@ -3,6 +3,7 @@ export { startEventPoller, verifyConnectorCredentials } from './events/poller.ts
 export { listWaitingSteps, type WaitingStep } from './runs/pending.ts'
 export { rehydrateActiveRuns, triggerWorkflow } from './runs/run.ts'
 export { startScheduler, tick } from './schedule.ts'
+export { whyStopped } from './stopped.ts'
 export { addStepEdge } from './store/edges.ts'
 export { getWorkflowRun } from './store/runs.ts'
 export { addWorkflowStep, getWorkflowSteps } from './store/steps.ts'

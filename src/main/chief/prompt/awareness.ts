@@ -5,7 +5,15 @@ import { listAnomalyFlags } from '../../trust/index.ts'
 
 type Event = AwarenessFeed['workflowEvents'][number]
 
-const TYPES = ['TaskCompleted', 'TaskStarted', 'runCompleted', 'runFailed', 'stepCompleted', 'stepStarted']
+const TYPES = [
+  'TaskCompleted',
+  'TaskStarted',
+  'runCompleted',
+  'runFailed',
+  'workflowStopped',
+  'stepCompleted',
+  'stepStarted',
+]
 const SHOWN = 5
 
 /** What agents and workflows have done lately, and what somebody should look at. */

@@ -9,7 +9,7 @@ import { listInstalledSkills } from '../../skills/index.ts'
 import { activeRoot } from '../../storage/index.ts'
 import { listTasks } from '../../tasks/index.ts'
 import { firstWords } from '../../text/index.ts'
-import { listWorkflows } from '../../workflows/index.ts'
+import { listWorkflows, whyStopped } from '../../workflows/index.ts'
 import { findByRoot, loadRegistry } from '../../workspaces/index.ts'
 
 const SHOWN_WORKFLOWS = 15
@@ -105,10 +105,11 @@ function providers(): readonly string[] {
 function workflows(): readonly string[] {
   const lines = listWorkflows()
     .slice(0, SHOWN_WORKFLOWS)
-    .map(
-      ({ name, status, triggerType, id }) =>
-        `- "${name}" — ${status}, trigger ${triggerType}, id ${shortId(id)}`,
-    )
+    .map(workflow => {
+      const { name, status, triggerType, id } = workflow
+      const stopped = whyStopped(workflow)
+      return `- "${name}" — ${status}${stopped ? `, but can't start: ${stopped}` : ''}, trigger ${triggerType}, id ${shortId(id)}`
+    })
   return ['### Workflows', ...orElse(lines, '(none)')]
 }
 

@@ -8,6 +8,7 @@ import {
   updatePlatformValidity,
 } from '../../connections/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
+import { reportStopped } from '../stopped.ts'
 import { endWatches, isWatching } from '../store/triggers.ts'
 import { listExternalEventWorkflows } from '../store/workflows.ts'
 import { newSince, startForNew } from './lists.ts'
@@ -56,7 +57,9 @@ export async function beginWatching(workflowId: string): Promise<string[]> {
 async function lookFor(workflows: readonly Workflow[]): Promise<string[]> {
   const accounts = Map.groupBy(workflows, ({ connectorAccountId }) => connectorAccountId ?? '')
   const looks = [...accounts].map(([id, watching]) => lookForAccount(id, watching))
-  return (await Promise.all(looks)).flat()
+  const problems = (await Promise.all(looks)).flat()
+  reportStopped()
+  return problems
 }
 
 type Source = 'sheets' | 'tools' | 'capability' | 'mail'
@@ -120,4 +123,5 @@ export async function verifyConnectorCredentials(): Promise<void> {
       if (isAccessRefused(error)) updatePlatformValidity(id, false)
     }
   }
+  reportStopped()
 }

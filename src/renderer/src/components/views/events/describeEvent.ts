@@ -9,6 +9,7 @@ const STATES: Partial<Record<AppEventType, WorkState>> = {
   TaskCancelled: 'cancelled',
   runCompleted: 'done',
   runFailed: 'failed',
+  workflowStopped: 'waiting',
 }
 
 export function describeEvent({ type, payload, request }: AppEvent) {

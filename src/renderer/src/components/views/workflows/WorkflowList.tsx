@@ -1,5 +1,6 @@
 import type { Workflow } from '../../../../../contract/index.ts'
 import { RegClickable } from '../../../../shared/index.ts'
+import { Stopped } from './Stopped.tsx'
 import styles from './WorkflowList.module.css'
 
 interface WorkflowListProps {
@@ -24,6 +25,7 @@ export function WorkflowList({ workflows, openId, onOpen }: WorkflowListProps) {
           >
             <span className={styles.name}>{name}</span>
             {scheduleCron && <span className="value">{scheduleCron}</span>}
+            <Stopped workflowId={id} />
           </RegClickable>
         </li>
       ))}

@@ -6,6 +6,7 @@ import { onControlWanted, RegButton, toggled, useLatest, useRequest } from '../.
 import { WorkflowDetail } from './detail/WorkflowDetail.tsx'
 import { NewWorkflow } from './NewWorkflow.tsx'
 import { wantedWorkflow } from './runs/notices.ts'
+import { useStoppedWorkflows } from './Stopped.tsx'
 import { WorkflowList } from './WorkflowList.tsx'
 import styles from './WorkflowsPanel.module.css'
 import type { Opening } from './wizard/useGeneration.ts'
@@ -16,6 +17,7 @@ const NONE: readonly Workflow[] = []
 /** The list of workflows, and the open one beside it. */
 export function WorkflowsPanel() {
   const { value, error, underWay, again, replace } = useRequest(() => window.tavik.workflows.list())
+  useStoppedWorkflows()
   const workflows = value ?? NONE
   const [openId, setOpenId] = useState<string>()
   const [creating, setCreating] = useState(false)

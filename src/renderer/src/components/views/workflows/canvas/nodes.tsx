@@ -3,6 +3,7 @@ import { memo } from 'react'
 import type { Workflow } from '../../../../../../contract/index.ts'
 import { Icon, type IconName } from '../../../../../shared/icons.tsx'
 import type { LiveStep } from '../runs/live.ts'
+import { Stopped } from '../Stopped.tsx'
 import { Answers } from './Answers.tsx'
 import type { CrossWfNodeType, StepNodeType, TriggerNodeType } from './graph.ts'
 import styles from './nodes.module.css'
@@ -23,6 +24,7 @@ function TriggerNode({ data: { workflow } }: NodeProps<TriggerNodeType>) {
         {workflow.triggerType}
       </span>
       {workflow.scheduleCron && <span className={styles.line}>{workflow.scheduleCron}</span>}
+      <Stopped workflowId={workflow.id} className={styles.line} />
       <Handle type="source" position={Position.Bottom} isConnectable={false} />
     </div>
   )

@@ -13,6 +13,7 @@ import { idEnd, shownSteps } from '../runs/live.ts'
 import { PendingCard } from '../runs/PendingCard.tsx'
 import { RunPanel } from '../runs/RunPanel.tsx'
 import { useLiveRuns } from '../runs/useLiveRuns.ts'
+import { Stopped } from '../Stopped.tsx'
 import { StepConfig } from '../steps/StepConfig.tsx'
 import { TriggerConfig } from '../trigger/TriggerConfig.tsx'
 import { DraftBanner } from './DraftBanner.tsx'
@@ -79,6 +80,7 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
           onDeleted={onDeleted}
         />
       )}
+      <Stopped explained workflowId={workflow.id} className={styles.banner} />
       <ErrorLine className={styles.error}>{error}</ErrorLine>
       <div className={styles.body}>
         {drawing ? (

@@ -1,0 +1,43 @@
+import type { Workflow } from '../../contract/index.ts'
+import { getPlatformCredential } from '../connections/index.ts'
+import { addEvent } from '../events/index.ts'
+import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../storage/index.ts'
+import { listWorkflows } from './store/workflows.ts'
+
+/** Why a workflow that is switched on can't start now, and what its user can do: null while all is well. */
+export function whyStopped(workflow: Workflow): string | null {
+  if (workflow.status !== 'active') return null
+  return workflow.triggerType === 'external_event' ? whyNotWatching(workflow) : null
+}
+
+function whyNotWatching({ connectorAccountId }: Workflow): string | null {
+  const account = getPlatformCredential(connectorAccountId ?? '')
+  if (!account) return 'There is no connection for it to watch any more. Choose one in its trigger.'
+  if (account.isValid !== false) return null
+  return `“${account.alias}” no longer lets DuvevOV in. Sign in again under Settings → Connections.`
+}
+
+/** Those that can't start, each with the reason. */
+export const listStopped = (): Record<string, string> =>
+  Object.fromEntries(
+    listWorkflows().flatMap(workflow => {
+      const reason = whyStopped(workflow)
+      return reason ? [[workflow.id, reason]] : []
+    }),
+  )
+
+/** The ids of those that the event log has told of, until they start again. */
+const PREF = 'stopped_workflows'
+
+/** Writes each into the event log, once. */
+export function reportStopped(): void {
+  const told: readonly string[] = JSON.parse(getAppPref(PREF) ?? '[]')
+  const stopped = listStopped()
+  const ids = Object.keys(stopped)
+  for (const { id, name } of listWorkflows()) {
+    if (!stopped[id] || told.includes(id)) continue
+    const payload = { workflow: name, error: stopped[id] }
+    addEvent({ workspaceId: DEFAULT_WS_ID, type: 'workflowStopped', payload })
+  }
+  if (ids.join() !== told.join()) setAppPref(PREF, JSON.stringify(ids))
+}
