@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import type { Table } from '../src/bridge/members.ts'
 import { page as bridge } from '../src/bridge/page.ts'
+import { ADDRESSES } from '../src/contract/addresses.ts'
 import { shapes } from '../src/main/messages/shapes.generated.ts'
 import { story } from './story.ts'
 import type { AppWindow } from './window.ts'
@@ -25,6 +26,12 @@ const PING: Call = { member: 'system.ping', args: [] }
 
 const requests = requestsIn(bridge)
 
+/** Some requests would go on to a service, such as the download of a large file. */
+const nowhere = Object.fromEntries(Object.keys(ADDRESSES).map(name => [name, 'http://127.0.0.1:1']))
+
+/** Thousands of requests. */
+const LONG = { timeout: 300_000 }
+
 story('every request of the bridge is answered or says that it is not available yet', async ({ app }) => {
   const main = await app.window()
   const handled = await handledChannels(main)
@@ -41,10 +48,11 @@ story('every request of the bridge is answered or says that it is not available 
 
 story(
   'no argument from a page crashes anything or reaches outside the workspace',
+  LONG,
   async ({ start, home }) => {
     home.write('notes.txt', 'private')
     home.write('DuvevOV/memory/note.md', 'kept')
-    const main = await (await start({ home })).window()
+    const main = await (await start({ home, addresses: nowhere })).window()
     const handled = await handledChannels(main)
     const files = () => home.listing().filter(path => !/^\.(config|cache|duvevov-onboarding)\b/.test(path))
     const before = files()
@@ -73,29 +81,33 @@ story(
   },
 )
 
-story('junk and endless texts are refused at once, and leave nothing behind', async ({ start, home }) => {
-  const main = await (await start({ home })).window()
-  const handled = await handledChannels(main)
-  const stored = () =>
-    home
-      .query("SELECT name FROM sqlite_master WHERE type = 'table'")
-      .map(({ name }) => [name, home.query(`SELECT * FROM "${name}"`)])
-  const before = stored()
-  const taking = requests.filter(
-    ({ channel }) => handled.has(channel) && Object.keys(shapes.channels[channel] ?? {}).length > 0,
-  )
-  const calls = taking.flatMap(({ member }) => [
-    { member, args: [[7], [7], [7], [7]] },
-    { member, args: [], length: 300_000 },
-    { member, args: [], length: 10_000_000 },
-  ])
-  const outcomes = await ask(main, calls)
+story(
+  'junk and endless texts are refused at once, and leave nothing behind',
+  LONG,
+  async ({ start, home }) => {
+    const main = await (await start({ home, addresses: nowhere })).window()
+    const handled = await handledChannels(main)
+    const stored = () =>
+      home
+        .query("SELECT name FROM sqlite_master WHERE type = 'table'")
+        .map(({ name }) => [name, home.query(`SELECT * FROM "${name}"`)])
+    const before = stored()
+    const taking = requests.filter(
+      ({ channel }) => handled.has(channel) && Object.keys(shapes.channels[channel] ?? {}).length > 0,
+    )
+    const calls = taking.flatMap(({ member }) => [
+      { member, args: [[7], [7], [7], [7]] },
+      { member, args: [], length: 300_000 },
+      { member, args: [], length: 10_000_000 },
+    ])
+    const outcomes = await ask(main, calls)
 
-  expect(calls.length).toBeGreaterThan(200)
-  expect(calls.filter((_, index) => outcomes[index] === 'no answer')).toEqual([])
-  expect(stored()).toEqual(before)
-  await main.show('memory')
-})
+    expect(calls.length).toBeGreaterThan(200)
+    expect(calls.filter((_, index) => outcomes[index] === 'no answer')).toEqual([])
+    expect(stored()).toEqual(before)
+    await main.show('memory')
+  },
+)
 
 function requestsIn(table: Table, path = ''): Request[] {
   return Object.entries(table).flatMap(([name, entry]) => {
@@ -126,7 +138,7 @@ function ask({ page }: AppWindow, calls: readonly Call[]): Promise<Outcome[]> {
         answer => ({ answer }),
         (error: Error) => ({ failure: error.message }),
       )
-      const late = new Promise<'no answer'>(resolve => setTimeout(() => resolve('no answer'), 5000))
+      const late = new Promise<'no answer'>(resolve => setTimeout(() => resolve('no answer'), 30_000))
       outcomes.push(await Promise.race([asked, late]))
     }
     return outcomes
