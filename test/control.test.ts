@@ -109,6 +109,7 @@ story('an approved command that a crash cuts off neither runs on nor again', asy
   const { auditId } = await main.page.evaluate(asked => window.tavik.terminal.run(asked), request)
   const approve = ({ page }: AppWindow) =>
     page.evaluate(([asked, id]) => window.tavik.terminal.approve(asked, id), [request, auditId] as const)
+  app.person.answer('dialog.showMessageBox', { response: 0, checkboxChecked: false })
   const cut = approve(main).catch(() => {})
   await expect.poll(() => existsSync(home.inside('begun'))).toBe(true)
   await app.kill()

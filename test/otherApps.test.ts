@@ -138,6 +138,9 @@ story('an application that is banned, silent or out of reach is refused in a sen
   expect(await ask('com.bitwarden.desktop', 'I may not.')).toContain(
     'agents may never look into such an application',
   )
+  const bank = await desk.visit('https://my-bank.example/', '<title>Welcome</title>')
+  expect(await ask('Google Chrome', 'Nor the bank.')).toContain("'my-bank.example' deals with money")
+  await bank.close()
   dispatcher.other.page = null
   expect(await ask('Contacts', 'It is silent.')).toContain('the application gave no answer')
   expect(await ask('Nothing', 'I do not find it.')).toContain("Couldn't resolve 'Nothing' to an application")

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ScreenPoint } from '../../contract/index.ts'
+import { addressInFront, hostOf, isBrowser } from '../browser/index.ts'
 import {
   contains,
   getPlatformAdapter,
@@ -84,6 +85,11 @@ export function refuseBanned(target: string | null): void {
   )
 }
 
+/** The controls, pointer and keys of a browser are those of the page that it shows. */
+export async function refuseBannedPage(appId: string): Promise<void> {
+  if (isBrowser(appId)) refuseBanned(hostOf((await addressInFront(appId)) ?? ''))
+}
+
 let isTaken = false
 
 /** For work of minutes. Nobody is made to wait that long: whoever else wants pointer and keys is refused. */
@@ -141,6 +147,7 @@ async function bringToFront(target: string): Promise<string> {
   const found = await resolveAppTarget(target)
   if (!found.ok) throw new ExplainedError(found.reason)
   refuseBanned(found.bundleId)
+  await refuseBannedPage(found.bundleId)
   const { ok, reason } = await getPlatformAdapter().activateTarget(found.bundleId)
   if (!ok) throw new ExplainedError(reason ?? `Activation of '${target}' failed`)
   return found.bundleId

@@ -28,7 +28,7 @@ import {
   startControlTask,
 } from './tasks.ts'
 
-export { DIRECTIONS, whileInFront, withInputAlone } from './actions.ts'
+export { DIRECTIONS, refuseBanned, refuseBannedPage, whileInFront, withInputAlone } from './actions.ts'
 export { endWithEscape, withFreeEscape } from './escape.ts'
 export { getRecordingSession, RECORDINGS_DIR, writeRecordingSession } from './recordings.ts'
 

@@ -1,6 +1,7 @@
 import type { ProposalDetail } from '../../../contract/index.ts'
-import { findElement, type PageIdentity, peekActivePageIdentity } from '../../browser/index.ts'
+import { findElement, hostOf, type PageIdentity, peekActivePageIdentity } from '../../browser/index.ts'
 import { getPlatformAdapter, roleOf } from '../../control/index.ts'
+import { refuseBanned } from '../../controlActions/index.ts'
 import { forUser } from '../../errors/index.ts'
 import { clip, localMinute } from '../../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalogue/index.ts'
@@ -54,7 +55,9 @@ export async function propose(
   }
   if (!emit || !PAGE_WORK.includes(emit)) return proposed(summarize(params))
 
-  const asked = await pageQuestion(emit, params, context.signal)
+  const asked = await pageQuestion(emit, params, context.signal).catch(error => ({
+    error: forUser(error, title),
+  }))
   if ('error' in asked) return refused(id, asked.error)
   const { page, act } = asked
   const details = [
@@ -86,6 +89,7 @@ async function pageQuestion(
   if (!peek.ok) return peek
   const page = { ...peek, title: clip(peek.title.replace(/\s+/g, ' '), MAX_TITLE) || 'untitled page' }
   if (emit !== 'browserInteract') return { page, act: [] }
+  refuseBanned(hostOf(peek.url))
 
   const wanted = wantedElement(params)
   const element = await findElement(peek, wanted, signal)

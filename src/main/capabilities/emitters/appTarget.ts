@@ -1,4 +1,5 @@
 import { type AddressableElement, getPlatformAdapter, resolveAppTarget } from '../../control/index.ts'
+import { refuseBannedPage } from '../../controlActions/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { isConstitutionallyBannedTarget } from '../../governance/index.ts'
 import { clipLine } from '../../text/index.ts'
@@ -14,6 +15,7 @@ export async function appTarget(app: string): Promise<string> {
       `'${app}' deals with money or passwords, and agents may never look into such an application or use it. Nothing was done.`,
     )
   }
+  await refuseBannedPage(target.bundleId)
   return target.bundleId
 }
 
