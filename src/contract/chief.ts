@@ -16,8 +16,11 @@ export interface ChiefConfig {
   readonly createdAt: string
 }
 
-/** How an action has ended; a handoff left the last step to the user, and a stopped one ended where the user said so. */
-export type ActionEnding = 'done' | 'handoff' | 'failed' | 'stopped' | 'error'
+/**
+ * How an action has ended. What was started goes on by itself, what was opened changed nothing, a handoff left the last
+ * step to the user, and a stopped one ended where the user said so.
+ */
+export type ActionEnding = 'done' | 'started' | 'opened' | 'handoff' | 'failed' | 'stopped' | 'error'
 
 /** How far an action came that the user has stopped. */
 export interface ActionProgress {
@@ -33,6 +36,8 @@ export interface ChiefActionRecord {
   readonly title?: string
   readonly status: 'done' | 'failed' | 'error'
   readonly ending?: ActionEnding
+  /** What it has changed or begun, as "Create a project: Harbour". Absent where it only read or opened something. */
+  readonly deed?: string
   readonly progress?: ActionProgress
   readonly message?: string
   readonly evidence?: string
@@ -97,6 +102,8 @@ export interface ChiefMessage {
   readonly createdAt: string
   readonly actions?: readonly ChiefActionRecord[]
   readonly event?: ChiefEvent
+  /** Says below a reply that nothing was done, whatever the reply says. Absent when nothing was asked for. */
+  readonly undone?: string
 }
 
 /** A reply that is being written, as far as it has been shown. */
@@ -142,6 +149,7 @@ export type ChiefAnswer =
       response: string
       actions?: readonly ChiefActionRecord[]
       event?: ChiefEvent
+      undone?: string
       capabilityProposal?: CapabilityProposal
     }
   | { cuTask: CuTaskProposal; response?: string; actions: readonly ChiefActionRecord[] }

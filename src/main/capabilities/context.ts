@@ -10,8 +10,18 @@ export interface DispatchContext {
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
   readonly heard?: Heard
+  /** What this turn has changed, to which each action adds: small models ask for the same again. */
+  readonly deeds?: Deed[]
+  /** The same of the conversation before, in words. */
+  readonly earlierDeeds?: readonly string[]
   /** Aborted once the user wants it to stop. An action then ends between two steps, and says how far it came. */
   readonly signal?: AbortSignal
+}
+
+export interface Deed {
+  readonly id: string
+  /** Its parameters, with records by their ids. */
+  readonly params: string
 }
 
 /** What the chief has heard, by who wrote it. All texts are in their order. */

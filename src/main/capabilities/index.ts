@@ -15,6 +15,7 @@ export {
   executeApprovedDescriptor,
   isProposalOpen,
   listAvailable,
+  type SettledOutcome,
 } from './dispatch/index.ts'
 export { quotesOthers } from './envelope.ts'
 export { registerPlayerBridge } from './flow/index.ts'

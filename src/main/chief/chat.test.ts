@@ -54,22 +54,26 @@ beforeEach(async () => {
   window.clear()
 })
 
-test('a promise without an action is corrected unseen, and what was then done is told below', async () => {
+const NOTHING = 'Nothing was done beyond this answer.'
+const LEARN = 'Record a fact about the user'
+
+test('a request that was only spoken of is asked for again, unseen, and what was then done is told below', async () => {
   const promise = 'Let me take care of that.'
   ollama.next(promise, `I'll note it. ${learn('Likes tea')} It is noted!`, 'I have noted that you like tea.')
-  expect(await say('I like tea', 't')).toEqual({
+  expect(await say('Note that I like tea', 't')).toEqual({
     response: `${promise}\n\nI'll note it.\n\nI have noted that you like tea.`,
-    actions: [expect.objectContaining({ id: 'profile.update', status: 'done' })],
+    actions: [expect.objectContaining({ id: 'profile.update', status: 'done', deed: `${LEARN}: Likes tea` })],
   })
   expect(window.shown('t')).toBe(`${promise}\n\nI'll note it.\n\nI have noted that you like tea.`)
   expect(window.hasWithdrawn('t')).toBe(false)
   expect(window.told()).toEqual([
-    'chief:userTurn I like tea',
+    'chief:userTurn Note that I like tea',
     `chief:prose ${promise}`,
     "chief:prose I'll note it.",
     'chief:activity running',
     'chief:activity done',
     'chief:prose I have noted that you like tea.',
+    `chief:prose ${LEARN}: Likes tea – done.`,
   ])
 
   ollama.next('Tea.')
@@ -79,41 +83,45 @@ test('a promise without an action is corrected unseen, and what was then done is
       .slice(1)
       .map(({ content }) => content),
   ).toEqual([
-    expect.stringMatching(/^I like tea\n\n\[capability_result\] profile\.update DONE — replayed/),
+    expect.stringMatching(
+      /^Note that I like tea\n\n\[capability_result\] profile\.update DONE \(.*Likes tea\) — replayed/,
+    ),
     `${promise}\n\nI'll note it.\n\nI have noted that you like tea.`,
     'What do I like?',
   ])
   expect(asked()[0]?.content).toContain('Likes tea')
 })
 
-const PLAN = `Here is the plan:\n\n${'- A step of it, told at length\n'.repeat(20)}\n`
+const PLAN = `Here is the plan:\n\n${'- A step of it, told at length\n'.repeat(20)}\nI've created the project.`
 
 test.each([
-  ['an offer is none', "Let me know if you'd like a list to print.", [], ''],
-  [
-    'a poorer answer in its place',
-    "I'll create the project now.",
-    [`A plan. ${'It has steps. '.repeat(30)}`],
-    '\n\nI have not carried anything out with this answer.',
-  ],
-  ['a question', "I'll create the project now.", ['What is it called?'], '\n\nWhat is it called?'],
-  [
-    'the same promise again',
-    "I've created the project.",
-    ["I've created the project.", "I've created the project."],
-    '\n\nI have not carried anything out with this answer.',
-  ],
-  [
-    'no answer to the correction',
-    "I'll create the project now.",
-    [{ status: 400, text: 'Odd.' }],
-    '\n\nI have not carried anything out with this answer.',
-  ],
-])('a long answer stays while it is read, whatever its last line brings: %s', async (_, end, next, added) => {
-  ollama.next(PLAN + end, ...next)
-  expect(await say('Plan it', 't')).toMatchObject({ response: PLAN + end + added })
-  expect(ollama.asked).toHaveLength(1 + next.length)
+  ['nothing to add', ['STANDS.'], ''],
+  ['a question', ['What is it called?'], '\n\nWhat is it called?'],
+  ['the same claim again', ["I've created the project."], ''],
+  ['no answer', [{ status: 400, text: 'Odd.' }], ''],
+])('a long answer stays while it is read, whatever comes of the correction: %s', async (_, next, added) => {
+  ollama.next(PLAN, ...next)
+  expect(await say('Create a project', 't')).toMatchObject({ response: PLAN + added, undone: NOTHING })
+  expect(ollama.asked).toHaveLength(2)
   expect(window.hasWithdrawn('t')).toBe(false)
+  expect(window.told().at(-1)).toBe(`chief:prose ${NOTHING}`)
+
+  ollama.next('No.')
+  await say('Is it there?')
+  expect(asked()[1]?.content).toContain(`the user read: “${NOTHING}”`)
+})
+
+test('what was done in a turn isn’t done twice in it, and a question does nothing without the user', async () => {
+  const tea = learn('Likes tea')
+  ollama.next(tea, tea, learn('Likes jam'), tea)
+  expect(await say('Note that I like tea and jam')).toMatchObject({ actions: [{}, {}] })
+  expect(asked().at(-3)?.content).toContain('ALREADY DONE')
+
+  ollama.next(action('project.create', { name: 'Harbour' }))
+  expect(await say('Did you create Harbour?')).toMatchObject({
+    actions: [],
+    capabilityProposal: { id: 'project.create' },
+  })
 })
 
 test('after four actions the chief sums up, and a fifth is not carried out', async () => {
@@ -140,16 +148,10 @@ test('malformed, invented and endless calls cost rounds, never the user’s unde
 test('with in-app control off nothing is done, and the user reads why', async () => {
   await request('chief:setInAppControlEnabled', false)
   ollama.next(`Noted. ${learn('x')}`)
-  const { response } = (await say('Note x')) as { response: string }
-  expect(response).toMatch(/^Noted\.\n\nI did not do anything: .* Settings → Governance\.$/)
+  const { response, undone } = (await say('Note x')) as { response: string; undone: string }
+  expect(response).toBe('Noted.')
+  expect(undone).toMatch(/^Nothing was done: .* Settings → Governance\.$/)
   expect(asked()[0]?.content).not.toContain('profile.update(')
-
-  ollama.next("I'll open the page.", 'In-app control is off.')
-  expect(await say('Open the page')).toMatchObject({
-    response: "I'll open the page.\n\nIn-app control is off.",
-  })
-  expect(lastAsked()).toMatch(/turned in-app control off/)
-  expect(lastAsked()).not.toContain('emit the')
 })
 
 test('what the user has approved to be read is known in the next turn', async () => {

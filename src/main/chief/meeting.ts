@@ -4,6 +4,7 @@ import { getChiefConfig } from '../settings/index.ts'
 import { asOutsideText } from '../text/index.ts'
 import { isChiefPaused, PAUSED } from './pause.ts'
 import { chiefChatFull } from './turn/index.ts'
+import { wishOf } from './wish/index.ts'
 
 /** Answers what somebody in a meeting has asked aloud. It is in no conversation, and nothing is carried out for it. */
 export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
@@ -20,12 +21,20 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
     '',
     'Answer in one to three short sentences without any formatting, since they are spoken into the room. You can do nothing during a meeting: whoever wants something done has to ask you in the chat.',
   ].join('\n')
-  const { content, event } = await chiefChatFull(agentId, `meeting-${meetingId}`, message, [], undefined, {
-    live: { text: '', actions: [] },
-    signal,
-    isOnlyTalk: true,
-  })
+  const { content, event, undone } = await chiefChatFull(
+    agentId,
+    `meeting-${meetingId}`,
+    message,
+    [],
+    undefined,
+    {
+      live: { text: '', actions: [] },
+      signal,
+      isOnlyTalk: true,
+      wish: wishOf(question),
+    },
+  )
   // It would be read aloud into the room, and stand in the minutes.
   if (event?.type === 'failure') throw new ExplainedError(event.reason)
-  return content.trim() || 'I do not have an answer to that.'
+  return [content.trim() || 'I do not have an answer to that.', undone].filter(Boolean).join(' ')
 }

@@ -30,6 +30,7 @@ const messages = table<Row>('chief_conversations', {
     write: event => JSON.stringify(event),
     otherwise: null,
   },
+  undone: { read: stored => (stored ? String(stored) : undefined), write: undone => undone ?? null },
 })
 
 /** Answers the new message's id. The session comes into being with its first message. */
@@ -40,11 +41,12 @@ export function insertChiefMessage(
   inputMode = 'text',
   actions?: readonly ChiefActionRecord[],
   event: ChiefEvent | null = null,
+  undone?: string,
 ): string {
   const id = randomUUID()
   db.transaction(() => {
     const createdAt = touchChiefSession(sessionId)
-    messages.insert({ id, sessionId, role, content, inputMode, createdAt, actions, event })
+    messages.insert({ id, sessionId, role, content, inputMode, createdAt, actions, event, undone })
   })
   broadcastToRenderer('chief:stored', { sessionId })
   return id

@@ -28,6 +28,7 @@ test('an action of the main process says that it is done, and the chief remember
     result: { recorded: 'Likes tea' },
     evidence: 'profileUpdate executed in the main process (no UI flow)',
     message: expect.stringMatching(/ — done$/),
+    deed: 'Record a fact about the user: Likes tea',
   })
   expect(log().slice(before.length)).toMatch(/^\s*- \d{4}-\d\d-\d\d \d\d:\d\d — .+: fact=Likes tea\n$/)
 })
@@ -70,6 +71,7 @@ test('what can’t be done says why, changes nothing and isn’t remembered', as
     id: 'project.create',
     message: "'project.create' did not complete on screen — treating as NOT done.",
     evidence: 'main window not available — cannot drive the Player',
+    deed: 'Create a project: Lamps',
   })
   expect(log()).toBe(remembered)
 })

@@ -4,6 +4,7 @@ import { INSTEAD, whyAsk } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
+import { deedOf, noteDeed, refuseRepeated, whyAddedAgain } from './deeds.ts'
 import { faultOf } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
@@ -41,15 +42,23 @@ async function dispatchDescriptorUnrecorded(
   const fault = faultOf(descriptor, checked.params)
   if (fault) return refused(id, fault)
 
+  const repeated = refuseRepeated(descriptor, checked.params, context)
+  if (repeated) return repeated
+
+  const deed = deedOf(descriptor, checked.params, context)
   const { gate, emit } = descriptor
-  const why = whyAsk(descriptor, checked.params, context)
+  const why = whyAsk(descriptor, checked.params, context) ?? whyAddedAgain(descriptor, deed, context)
   if (why && INSTEAD[id]) {
     return refused(id, `Use ${INSTEAD[id]}: the user is asked first, and has to read what it is about.`)
   }
   const asks = gate !== 'none' ? gate : why && 'propose'
   if (asks && !context.approved) return propose(descriptor, asks, checked.params, context, why)
-  if (emit) return runInMain(descriptor, emit, checked.params, context)
-  return playOnScreen(descriptor, checked.params, context.signal)
+  const outcome = emit
+    ? await runInMain(descriptor, emit, checked.params, context)
+    : await playOnScreen(descriptor, checked.params, context.signal)
+  if (deed === undefined || outcome.status === 'error') return outcome
+  if (outcome.status === 'done') noteDeed(descriptor, checked.params, context)
+  return { ...outcome, deed }
 }
 
 /** Runs what the user has approved: once, and exactly as it was proposed. */

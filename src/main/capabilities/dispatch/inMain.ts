@@ -3,22 +3,27 @@ import { unlessAborted } from '../../work/index.ts'
 import type { CapabilityDescriptor, CapabilityParams, EmitKind } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { MaybeDoneError, runEmitter } from '../emitters/index.ts'
-import { type DispatchOutcome, refused } from './outcomes.ts'
+import { endingOf } from './deeds.ts'
+import { refused, type SettledOutcome } from './outcomes.ts'
 
 /** Runs a capability that needs no screen. */
 export async function runInMain(
-  { id, title, read }: CapabilityDescriptor,
+  descriptor: CapabilityDescriptor,
   emit: EmitKind,
   params: CapabilityParams,
   context: DispatchContext,
-): Promise<DispatchOutcome> {
+): Promise<SettledOutcome> {
+  const { id, title, read } = descriptor
   const { signal } = context
   try {
     const running = runEmitter(emit, params, context)
     const result = await (signal ? unlessAborted(running, signal) : running)
     const [did, ended] = whatHappened(emit, read)
     const evidence = `${emit} ${did} in the main process (no UI flow)`
-    return { status: 'done', ending: 'done', id, result, evidence, message: `${title} — ${ended}` }
+    // What an agent should know can wait for the user's approval.
+    const ending =
+      (result as { gated?: unknown } | undefined)?.gated === true ? 'handoff' : endingOf(descriptor)
+    return { status: 'done', ending, id, result, evidence, message: `${title} — ${ended}` }
   } catch (error) {
     if (signal?.aborted) {
       const message = `The user stopped '${id}' while it was under way — treating as NOT done.`

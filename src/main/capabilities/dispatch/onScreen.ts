@@ -3,14 +3,15 @@ import { forUser } from '../../errors/index.ts'
 import { clip, envelope } from '../../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import { captureDirFor, compileFlow, type PlayerRunResult, runFlowOnRenderer } from '../flow/index.ts'
-import { type DispatchOutcome, refused } from './outcomes.ts'
+import { endingOf } from './deeds.ts'
+import { refused, type SettledOutcome } from './outcomes.ts'
 
 /** Plays a capability on the main window, and judges it by what the interface reports. */
 export async function playOnScreen(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
   signal?: AbortSignal,
-): Promise<DispatchOutcome> {
+): Promise<SettledOutcome> {
   const { id, title } = descriptor
   let flow: Flow
   try {
@@ -46,7 +47,7 @@ export async function playOnScreen(
       : `performed on screen (${evidence})`
   return {
     status: 'done',
-    ending: status === 'handoff' ? status : 'done',
+    ending: status === 'handoff' ? status : endingOf(descriptor),
     id,
     result: { ...run, captureDir, ...content },
     evidence,

@@ -4,13 +4,21 @@ import type { CapabilityParams } from '../catalogue/index.ts'
 /** What came of one action. Its sentences go back to the chief's model. */
 export type DispatchOutcome =
   /** Nothing was done. */
-  | { readonly status: 'error'; readonly ending: 'error'; readonly id: string; readonly message: string }
+  | {
+      readonly status: 'error'
+      readonly ending: 'error'
+      readonly id: string
+      readonly message: string
+      /** It had been done in this turn already. */
+      readonly isRepeated?: true
+    }
   /** It waits for the user's word. */
   | (CapabilityProposal & { readonly status: 'proposal'; readonly params: CapabilityParams })
   | {
       readonly status: 'done'
-      readonly ending: 'done' | 'handoff'
+      readonly ending: 'done' | 'started' | 'opened' | 'handoff'
       readonly id: string
+      readonly deed?: string
       readonly result: unknown
       readonly evidence: string
       readonly message: string
@@ -22,11 +30,18 @@ export type DispatchOutcome =
       /** Of one that was stopped. */
       readonly progress?: ActionProgress
       readonly id: string
+      readonly deed?: string
       readonly message: string
       readonly evidence: string
     }
 
-export const refused = (id: string, message: string): DispatchOutcome => ({
+/** One that doesn't wait for the user any more. */
+export type SettledOutcome = Exclude<DispatchOutcome, { readonly status: 'proposal' }>
+
+export const refused = (
+  id: string,
+  message: string,
+): Extract<DispatchOutcome, { readonly status: 'error' }> => ({
   status: 'error',
   ending: 'error',
   id,

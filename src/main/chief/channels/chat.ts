@@ -37,7 +37,7 @@ const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | un
 
 function store(sessionId: string, result: ChiefTurnResult): void {
   const add = (content: string, event?: ChiefEvent, actions?: readonly ChiefActionRecord[]) =>
-    insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event)
+    insertChiefMessage(sessionId, 'assistant', content, 'text', actions, event, result.undone)
   switch (result.type) {
     case 'text':
     case 'proposal':
@@ -55,10 +55,10 @@ function store(sessionId: string, result: ChiefTurnResult): void {
 }
 
 function answerOf(result: ChiefTurnResult): ChiefAnswer {
-  const { content, actions, event } = result
+  const { content, actions, event, undone } = result
   switch (result.type) {
     case 'text':
-      return { response: content, actions, event }
+      return { response: content, actions, event, undone }
     case 'proposal':
       return { response: content, actions, event, capabilityProposal: result.proposal }
     case 'skill_acquisition': {

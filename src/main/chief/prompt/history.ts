@@ -3,6 +3,7 @@ import { quotesOthers } from '../../capabilities/index.ts'
 import type { ChatMessage } from '../../models/index.ts'
 import { asOutsideText, ended } from '../../text/index.ts'
 import { asData } from '../screening/index.ts'
+import { endingInCapitals } from '../turn/actionRecord.ts'
 
 /** Stored messages as the model reads them: what an action returned stands before the reply that was written from it. */
 export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] {
@@ -45,12 +46,19 @@ const marked = (quoted: string) =>
 const taskReport = (content: string): string =>
   `[capability_result] computer_use_task ENDED — the task has reported:\n${asOutsideText(asData(content))}`
 
-function resultLines({ role, actions = [] }: ChiefMessage): string[] {
+function resultLines({ role, actions = [], undone }: ChiefMessage): string[] {
   if (role !== 'assistant') return []
-  return actions.map(({ id, status, readExcerpt }) => {
-    const head = `[capability_result] ${asData(id)} ${status.toUpperCase()} — replayed from history: this ran in that turn`
+  const nothing = undone
+    ? [
+        `[capability_result] NONE — replayed from history: below the reply that follows, the user read: “${undone}”`,
+      ]
+    : []
+  const lines = actions.map(({ readExcerpt, ...action }) => {
+    const what = `${action.id} ${endingInCapitals(action)}${action.deed ? ` (${action.deed})` : ''}`
+    const head = `[capability_result] ${asData(what)} — replayed from history: this ran in that turn`
     return readExcerpt
       ? `${head} and returned the following, which the reply after it was written from:\n${asData(ended(readExcerpt))}`
       : `${head}, and the reply that follows was written from its outcome.`
   })
+  return [...lines, ...nothing]
 }

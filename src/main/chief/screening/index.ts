@@ -7,5 +7,4 @@ export {
   withoutTagFragment,
 } from './calls.ts'
 export { createScreen, sanitizeForDisplay } from './display.ts'
-export { type Fault, faultIn } from './faults.ts'
 export { asData, isCalledIn, type Unquoted, unquoted } from './outside.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { findAction, scrubFabricatedBlocks } from './calls.ts'
-import { asData, createScreen, faultIn, sanitizeForDisplay, screenReply, unquoted } from './index.ts'
+import { asData, createScreen, sanitizeForDisplay, screenReply, unquoted } from './index.ts'
 
 const block = (json: string) => `Sure. <capability_action>${json}</capability_action> Done!`
 
@@ -74,7 +74,6 @@ test.each([
   screen.end()
   const { text } = screenReply(unquoted(reply, [reply]).reply)
   for (const use of [findAction, sanitizeForDisplay, asData]) use(text)
-  faultIn(text, ['web.search'])
   expect(performance.now() - begun).toBeLessThan(10_000)
 })
 
@@ -89,50 +88,4 @@ test('an action that the model has only read is a quote, however it is written d
   const own = block('{"id":"notes.add","params":{"text":"Pay"}}')
   expect(unquoted(own, [read])).toEqual({ isQuoting: false, reply: own })
   expect(unquoted(block(json) + own, [read]).reply).toContain(own)
-})
-
-const FOUND = { type: 'promise' }
-const DENIED = { type: 'denial', ids: ['web.search'] }
-
-test.each<[reply: string, fault: object | null]>([
-  ['Let me check that.', FOUND],
-  ["I'll set the task up. Soon.", null],
-  ["I'll now set up the task “Lamps”.", FOUND],
-  ["Here is the plan.\n\n- One\n\nI'll create the project now.", FOUND],
-  ["I'll create the project now.\n\n- One\n\nWhat do you think?", FOUND],
-  // What is announced follows at once.
-  ['Let me look at the numbers.\n\n- One\n\nThat is all.', null],
-  ["I'll start with the costs.", null],
-  ['Well, I checked your calendar.', null],
-  ["A plan:\n\n- One\n\nLet me know if you'd like a list to print.", null],
-  ['Once you approve, I will create the project.', null],
-  ['I can create a project for it. Shall I open one?', null],
-  ['Dear Ms Orr,\n\nI will send the lamps, and I cannot search the web.\n\nKind regards', null],
-  ['In English: “I will open the project.”', null],
-  ['```\nI will open the project.\n```', null],
-  ['Ich lege das Projekt jetzt an.', null],
-  ['', null],
-
-  ["Done! I've created the project.", { type: 'claim' }],
-  ['The project “Lamps” has been created.', { type: 'claim' }],
-  ["I've noted that you like tea.", { type: 'claim' }],
-  ['Project “Lamps” created! What is next?', { type: 'claim' }],
-  ['Creating the project now...', FOUND],
-  ['Creating a project is easy: press the plus.', null],
-  ['Erledigt! Ich habe das Projekt „Lampen“ für dich angelegt.', { type: 'claim' }],
-  ['El proyecto «Lámparas» ha sido creado.', { type: 'claim' }],
-  ['Sobald du zustimmst, wird das Projekt angelegt. Das Projekt wurde bereits gestern erstellt.', null],
-  ['Sehr geehrte Frau Orr,\n\nich habe das Projekt angelegt.', null],
-  ["Yes, I've already created the project.", null],
-  ["I've created a list of projects for you:", null],
-
-  ["I can't browse the web.", DENIED],
-  ["I'm sorry, but I don't have access to real-time information.", DENIED],
-  ["I can't browse the web until you turn the toggle on.", null],
-  ['I cannot attend the online meeting.', null],
-  // Nothing that is there could do it.
-  ['I’m unable to see your screen.', null],
-  ["I can't do that yet.", null],
-])('what is wrong with %j', (reply, fault) => {
-  expect(faultIn(reply, ['web.search', 'project.create'])).toEqual(fault)
 })

@@ -1,16 +1,14 @@
-import type { ChiefActionRecord } from '../../../contract/index.ts'
+import type { ActionEnding, ChiefActionRecord } from '../../../contract/index.ts'
 import {
   addressesByStrangers,
-  type DispatchOutcome,
   getDescriptor,
   isByStrangers,
   quotesOthers,
+  type SettledOutcome,
 } from '../../capabilities/index.ts'
 import { asOutsideText, ended, firstPart } from '../../text/index.ts'
 import { asData } from '../screening/index.ts'
 import { titleOf } from '../titles.ts'
-
-export type SettledOutcome = Exclude<DispatchOutcome, { readonly status: 'proposal' }>
 
 /** How much of a result the model gets at once. */
 const RESULT_CHARS = 24_000
@@ -36,6 +34,7 @@ const withExcerpt = (
   title: titleOf(outcome.id),
   status: outcome.status,
   ending: outcome.ending,
+  ...('deed' in outcome && { deed: outcome.deed }),
   ...('progress' in outcome && { progress: outcome.progress }),
   message: outcome.message,
   ...('evidence' in outcome && { evidence: outcome.evidence }),
@@ -57,29 +56,53 @@ export const stored = ({
   id,
   status,
   ending,
+  deed,
   readExcerpt,
   strangers,
 }: ChiefActionRecord): ChiefActionRecord => ({
   id,
   status,
-  ...(ending === 'stopped' && { ending }),
+  ending,
+  ...(deed !== undefined && { deed }),
   ...(readExcerpt !== undefined && { readExcerpt }),
   ...(strangers && { strangers }),
 })
 
 /** What the model is told of an action that it asked for. */
 export const resultMessage = (outcome: SettledOutcome): string =>
-  `[capability_result] ${asData(`${outcome.id} ${outcome.status.toUpperCase()} — ${resultOf(outcome)}`)}`
+  `[capability_result] ${asData(`${outcome.id} ${isRepeated(outcome) ? 'ALREADY DONE' : endingInCapitals(outcome)} — ${resultOf(outcome)}`)}`
+
+export const isRepeated = (outcome: SettledOutcome): boolean => 'isRepeated' in outcome
+
+/** What hasn't come to its end must not read as if it had. */
+const UNFINISHED: Partial<Record<ActionEnding, readonly [word: string, meaning: string]>> = {
+  started: ['STARTED', 'it is under way, not complete'],
+  opened: ['OPENED', 'it is on the screen, and nothing was changed'],
+  handoff: [
+    'LEFT TO THE USER',
+    'nothing has changed yet: the last step is theirs, on their screen. Tell them so',
+  ],
+}
+
+export const endingInCapitals = ({ status, ending }: Pick<ChiefActionRecord, 'status' | 'ending'>): string =>
+  (ending && UNFINISHED[ending]?.[0]) ?? status.toUpperCase()
 
 function resultOf(outcome: SettledOutcome): string {
   if (outcome.status === 'done') {
-    const body = contentOf(outcome) ?? JSON.stringify(outcome.result ?? null)
-    return `${outcome.evidence}\n${ended(firstPart(body, RESULT_CHARS))}`
+    const meaning = UNFINISHED[outcome.ending]?.[1]
+    const told = `${meaning ? `${meaning}. ` : ''}${outcome.evidence}`
+    const body =
+      contentOf(outcome) ?? (isPlayed(outcome.result) ? '' : JSON.stringify(outcome.result ?? null))
+    return body ? `${told}\n${ended(firstPart(body, RESULT_CHARS))}` : told
   }
   const evidence = 'evidence' in outcome && outcome.evidence ? ` (${outcome.evidence})` : ''
   const report = `${outcome.message}${evidence}`
   return quotesOthers(outcome.id) ? `\n${asOutsideText(report)}` : report
 }
+
+/** The evidence says it all: the steps and pictures of a flow fill half of a small model's memory. */
+const isPlayed = (result: unknown): boolean =>
+  typeof result === 'object' && result !== null && 'flowRun' in result
 
 function contentOf(outcome: SettledOutcome): string | undefined {
   if (outcome.status !== 'done') return undefined

@@ -6,6 +6,8 @@ import { isTooLong } from '../../models/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { broadcastChiefState, setOverlayState, settleOrbAfterTurn } from '../../voice/index.ts'
 import { sanitizeForDisplay } from '../screening/index.ts'
+import { wishOf } from '../wish/index.ts'
+import { aloud, isOwed, nothingDone } from './line.ts'
 import { prepareTurn } from './prepare.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { runRounds, type Turn } from './rounds.ts'
@@ -14,6 +16,8 @@ import { startSpeech } from './speech.ts'
 export { recordOfApproved, stored } from './actionRecord.ts'
 export { HISTORY } from './prepare.ts'
 export type { ChiefTurnResult } from './result.ts'
+
+type Options = Pick<Turn, 'live'> & Partial<Pick<Turn, 'signal' | 'isOnlyTalk' | 'wish'>>
 
 /**
  * One turn of the conversation: the chief's answer to a message, with all that it does on the way. A turn that fails or
@@ -25,9 +29,7 @@ export async function chiefChatFull(
   userMessage: string,
   history: readonly ChiefMessage[],
   turnId: string = randomUUID(),
-  { live, signal, isOnlyTalk }: Pick<Turn, 'live'> & Partial<Pick<Turn, 'signal' | 'isOnlyTalk'>> = {
-    live: { text: '', actions: [] },
-  },
+  { live, signal, isOnlyTalk, wish = wishOf(userMessage) }: Options = { live: { text: '', actions: [] } },
 ): Promise<ChiefTurnResult> {
   broadcastChiefState('thinking', { intensity: 0.6, context: 'conversation' })
   setOverlayState('thinking')
@@ -43,7 +45,10 @@ export async function chiefChatFull(
         approved: false,
         triggeringMessage: userMessage,
         heard: prepared.heard,
+        deeds: [],
+        earlierDeeds: history.flatMap(({ actions = [] }) => actions.flatMap(({ deed }) => deed ?? [])),
       },
+      wish,
       actions: [],
       speech: startSpeech(sessionId, turnId, live),
       live,
@@ -56,25 +61,26 @@ export async function chiefChatFull(
   }
   try {
     const result = await runRounds(turn)
+    turn.speech.speak(aloud(result.actions, result.undone))
     settleOrbAfterTurn()
     return result
   } catch (error) {
     rest()
     const { actions } = turn
     const said = sanitizeForDisplay(turn.speech.told())
+    // A failure without a word before it promises nothing.
+    const undone = (said || signal?.aborted) && isOwed(turn, said) ? nothingDone(turn) : undefined
     if (signal?.aborted) {
-      return { type: 'text', content: [said, howFar(actions)].filter(Boolean).join('\n\n'), actions }
+      return { type: 'text', content: [said, howFar(actions)].filter(Boolean).join('\n\n'), actions, undone }
     }
     const failure = { reason: forUser(error, 'chief:chat'), isTooLong: isTooLong(error) }
-    return { type: 'text', ...tell({ type: 'failure', ...failure }, said), actions }
+    return { type: 'text', ...tell({ type: 'failure', ...failure }, said), actions, undone }
   }
 }
 
 /** What the user has to know who has stopped a turn. */
 function howFar(actions: readonly ChiefActionRecord[]): string {
   const sentences = ['I stopped here, as you asked.']
-  const done = actions.filter(({ status }) => status === 'done').map(({ title }) => `“${title}”`)
-  if (done.length > 0) sentences.push(`Done by then: ${done.join(', ')}.`)
   const stopped = actions.find(({ ending }) => ending === 'stopped')
   if (stopped) {
     const { title, progress, evidence } = stopped

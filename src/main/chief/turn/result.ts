@@ -13,6 +13,8 @@ interface Said {
   readonly event?: ChiefEvent
   /** What was carried out, without the action with which the turn ended. */
   readonly actions: readonly ChiefActionRecord[]
+  /** Says so where the user has asked for something and nothing was done. */
+  readonly undone?: string
 }
 
 /** How a turn has ended. */

@@ -4,16 +4,19 @@ import type {
   CuTaskProposal,
   SkillAcquisitionResult,
 } from '../../../contract/index.ts'
-import { type DispatchContext, type DispatchOutcome, listAvailable } from '../../capabilities/index.ts'
+import {
+  type DispatchContext,
+  type DispatchOutcome,
+  effectOf,
+  getDescriptor,
+  type SettledOutcome,
+} from '../../capabilities/index.ts'
 import { tell } from '../../conversations/index.ts'
 import { type ChatMessage, isTooLong } from '../../models/index.ts'
-import { canSearchWeb } from '../../search/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import {
   beforeCalls,
-  type Fault,
   type FoundAction,
-  faultIn,
   findAction,
   findBareAction,
   isCalledIn,
@@ -21,22 +24,19 @@ import {
   type Unquoted,
   unquoted,
 } from '../screening/index.ts'
+import type { Wish } from '../wish/index.ts'
 import { act } from './act.ts'
-import { recordOf, resultMessage, type SettledOutcome } from './actionRecord.ts'
-import { corrections } from './corrections.ts'
+import { isRepeated, recordOf, resultMessage } from './actionRecord.ts'
+import { corrections, isStanding } from './corrections.ts'
 import { askedTooSoon, type Hearing, hear } from './heard.ts'
+import { isOwed, nothingDone } from './line.ts'
 import { callChiefModel, type Reply } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import type { Speech } from './speech.ts'
 
 const MAX_ACTIONS_PER_TURN = 4
-const MAX_INTENT_NUDGES = 2
 
-const CONTROL_OFF =
-  'I did not do anything: in-app control is off. You can turn it on in Settings → Governance.'
-const ONLY_TALK = 'I only answer during a meeting. Ask me in the chat to do something.'
 const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.'
-const NOT_DONE = 'I have not carried anything out with this answer.'
 const NOTHING_TO_ADD = 'I have nothing to add.'
 const NOTHING_SAID = 'I have no answer to that. Please ask me again in other words.'
 
@@ -45,6 +45,7 @@ type Answer = Reply & Unquoted
 export interface Turn {
   readonly systemPrompt: string
   readonly inAppControl: boolean
+  readonly wish: Wish
   readonly context: DispatchContext
   readonly messages: ChatMessage[]
   /** How many of them were there before this turn. */
@@ -68,10 +69,9 @@ export interface Turn {
 /** Asks the model, carries out what it asks for and tells it what came of that, until there is an answer. */
 export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
   const { messages, speech, signal } = turn
-  const able = abilities(turn)
-  /** What was wrong with the answer that stands, as long as nothing has come of it. */
-  let open: Fault | null = null
-  let nudges = 0
+  /** It was asked to do what it only spoke of. Its first answer stands, whatever comes of that. */
+  let isNudged = false
+  let repeats = 0
 
   const answerWith = (reply: string, content: string) =>
     messages.push({ role: 'assistant', content: reply }, { role: 'user', content })
@@ -83,11 +83,11 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
   for (let round = 0; round <= MAX_ACTIONS_PER_TURN; round++) {
     const isLast = round === MAX_ACTIONS_PER_TURN
     const answer: Answer | null = await ask(turn).catch(error => {
-      if (!open || signal?.aborted) throw error
+      if (!isNudged || speech.told() === '' || signal?.aborted) throw error
       console.warn('[Chief] the answer stands uncorrected:', error)
       return null
     })
-    if (!answer) return said(turn, ...leftUndone(turn, open))
+    if (!answer) return said(turn)
 
     const { reply, isQuoting } = answer
     const bare = isQuoting ? null : findBareAction(reply)
@@ -103,15 +103,12 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
         correct(reply, beforeCalls(reply), corrections.inventedTool(invented))
         continue
       }
-      const fault = faultOf(turn, answer, text, able)
-      if (fault && nudges < MAX_INTENT_NUDGES && !isLast) {
-        console.warn(`[Chief] a ${fault.type} without a <capability_action>: correcting`)
-        nudges++
-        open = fault
-        correct(reply, text, turn.inAppControl ? corrections.fault(fault) : corrections.controlOff)
+      if (!isNudged && !isLast && couldAct(turn, answer) && isOwed(turn, text)) {
+        isNudged = true
+        correct(reply, text, corrections.nothingDone)
         continue
       }
-      return final(turn, answer, text, fault ?? (speech.isNews(text) ? null : open))
+      return final(turn, answer, isNudged && isStanding(text) ? '' : text)
     }
     if ('error' in action) {
       correct(reply, beforeCalls(reply), corrections.badBlock(action.error))
@@ -121,12 +118,13 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
       speech.say(beforeCalls(reply))
       answerWith(reply, corrections.actionCap(MAX_ACTIONS_PER_TURN))
       const closing = await ask(turn)
-      return final(turn, closing, screenReply(closing.reply).text, null)
+      return final(turn, closing, screenReply(closing.reply).text)
     }
 
-    open = null
     const outcome = await carryOut(turn, action)
     if ('type' in outcome) return outcome
+    // Whoever asks for the same a third time would do so for ever.
+    if (outcome.isRepeated && ++repeats > 1) return said(turn)
     answerWith(reply, action.isFollowed ? `${outcome.result}\n${corrections.onlyFirst}` : outcome.result)
   }
   return said(turn, 'I hit an internal loop limit — please try again.')
@@ -136,23 +134,35 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
 async function carryOut(
   turn: Turn,
   { id, params, textBefore }: Exclude<FoundAction, { readonly error: string }>,
-): Promise<ChiefTurnResult | { readonly result: string }> {
+): Promise<ChiefTurnResult | { readonly result: string; readonly isRepeated?: boolean }> {
   const { speech, signal, context, live } = turn
   signal?.throwIfAborted()
   speech.say(screenReply(textBefore).text)
   if (isChiefPaused()) return said(turn, PAUSED)
-  const mustAsk = isCalledIn([...turn.givenBefore, ...turn.given], id)
+  const mustAsk = isCalledIn([...turn.givenBefore, ...turn.given], id) || isUnasked(turn.wish, id)
   const outcome = await act(id, params, { ...context, mustAsk, signal }, live)
   if (outcome.status === 'proposal') return askedTooSoon(turn, outcome) ?? proposed(turn, outcome)
   const ending = handedOver(turn, outcome)
   if (ending) return ending
+  const result = resultMessage(outcome)
+  if (isRepeated(outcome)) return { result, isRepeated: true }
   const record = recordOf(outcome)
   turn.actions.push(record)
   signal?.throwIfAborted()
-  const result = resultMessage(outcome)
   turn.given.push(result)
   return { result: result + hear(turn.heard, record, result) }
 }
+
+/** Nothing comes of a question but what the user agrees to. What they say about themselves is noted as ever. */
+function isUnasked(wish: Wish, id: string): boolean {
+  const descriptor = getDescriptor(id)
+  if (!descriptor || id === 'profile.update' || (wish !== 'question' && wish !== 'greeting')) return false
+  return ['adds', 'changes', 'starts'].includes(effectOf(descriptor))
+}
+
+/** Told to act, the model would put a quoted action into words of its own. */
+const couldAct = ({ inAppControl, wish }: Turn, { isQuoting, cutOff }: Answer): boolean =>
+  inAppControl && wish !== 'unclear' && !isQuoting && !cutOff
 
 async function ask(turn: Turn): Promise<Answer> {
   const { systemPrompt, messages, given, speech, signal } = turn
@@ -178,48 +188,22 @@ async function ask(turn: Turn): Promise<Answer> {
   }
 }
 
-/** The capabilities that it would be wrong to deny. */
-function abilities({ inAppControl }: Turn): readonly string[] {
-  if (!inAppControl) return []
-  const ids = listAvailable().map(({ id }) => id)
-  return canSearchWeb() ? ids : ids.filter(id => id !== 'web.search')
-}
-
-/** What a reply without an action announces, claims or denies. What has been done in this turn may be told. */
-function faultOf(
-  { actions }: Turn,
-  { isQuoting, cutOff }: Answer,
-  text: string,
-  able: readonly string[],
-): Fault | null {
-  // Told to act, the model would put a quoted action into words of its own.
-  if (isQuoting || cutOff) return null
-  const fault = faultIn(text, able)
-  const hasActed = actions.some(({ status }) => status === 'done')
-  return hasActed && fault?.type !== 'denial' ? null : fault
-}
-
-/** A user who reads of something that doesn't happen would wait for it. */
-function leftUndone(turn: Turn, fault: Fault | null): readonly string[] {
-  if (!fault || fault.type === 'denial') return []
-  return [turn.inAppControl ? NOT_DONE : whyIdle(turn)]
-}
-
-const whyIdle = ({ isOnlyTalk }: Turn) => (isOnlyTalk ? ONLY_TALK : CONTROL_OFF)
-
-function final(turn: Turn, answer: Answer, text: string, open: Fault | null): ChiefTurnResult {
+function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
   const { reply, isQuoting, cutOff } = answer
   const isIgnored = !turn.inAppControl && findAction(reply) !== null
-  const remarks = isQuoting ? [ONLY_QUOTED] : isIgnored ? [whyIdle(turn)] : leftUndone(turn, open)
-  const result = said(turn, text, ...remarks)
-  if (!cutOff) return result
-  return { ...result, ...tell({ type: 'cutOff', isDeclined: cutOff === 'refused' }, result.content) }
+  const result = said(turn, text, isQuoting ? ONLY_QUOTED : '')
+  const undone = isIgnored ? nothingDone(turn) : isQuoting ? undefined : result.undone
+  if (!cutOff) return { ...result, undone }
+  return { ...result, undone, ...tell({ type: 'cutOff', isDeclined: cutOff === 'refused' }, result.content) }
 }
 
-function said({ speech, actions }: Turn, ...words: readonly string[]): ChiefTurnResult {
+function said(turn: Turn, ...words: readonly string[]) {
+  const { speech, actions } = turn
   for (const part of words) speech.say(part)
   if (!speech.told()) speech.say(actions.length > 0 ? NOTHING_TO_ADD : NOTHING_SAID)
-  return { type: 'text', content: speech.told(), actions }
+  const content = speech.told()
+  const undone = isOwed(turn, content) ? nothingDone(turn) : undefined
+  return { type: 'text', content, actions, undone } as const
 }
 
 /** The user decides, and the turn is over. */

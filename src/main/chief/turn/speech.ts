@@ -42,6 +42,7 @@ export function startSpeech(sessionId: string, turnId: string, live: Pick<ChiefL
     !kept || (!kept.includes(text) && (text.length <= REMARK || text.length > kept.length))
 
   function speak(text: string): void {
+    if (!text) return
     broadcastToRenderer('chief:prose', { sessionId, turnId, text })
   }
 

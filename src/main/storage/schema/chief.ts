@@ -61,6 +61,7 @@ export function chief(): void {
     input_mode: "TEXT NOT NULL DEFAULT 'text'",
     actions_json: 'TEXT',
     event_json: 'TEXT',
+    undone: 'TEXT',
   })
   addColumns('chief_config', { in_app_control: 'INTEGER NOT NULL DEFAULT 1' })
   nameChief()

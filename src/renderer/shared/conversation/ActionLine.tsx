@@ -1,3 +1,4 @@
+import type { ActionEnding, ChiefActionRecord } from '../../../contract/index.ts'
 import { Icon, StateGlyph, type WorkState } from '../icons.tsx'
 import styles from './Conversation.module.css'
 
@@ -7,25 +8,38 @@ interface ActionLineProps {
   /** Null while it has ended and nobody has said how. */
   state: WorkState | null
   detail?: string
-  /** Its last step is the user's, whatever they do about it. */
-  isLeft?: boolean
+  ending?: ActionEnding
 }
 
-/** One thing that the chief has done, or is doing. */
-export function ActionLine({ id, title = id, state, detail, isLeft }: ActionLineProps) {
+/** What isn't simply done. What was opened is seen. */
+export const HOW_IT_ENDED: Partial<Record<ActionEnding, string>> = {
+  started: 'started',
+  handoff: 'left to you',
+  failed: 'failed',
+  stopped: 'stopped',
+  error: 'failed',
+}
+
+/** One thing that the chief is doing, or has read or opened. */
+export function ActionLine({ id, title = id, state, detail, ending }: ActionLineProps) {
+  const how = ending && HOW_IT_ENDED[ending]
   return (
     <p className={`caption ${styles.action}`} data-state={state} title={detail}>
       <Glyph state={state} />
       {title}
-      {state === 'failed' && <span>– failed</span>}
-      {state === 'cancelled' && <span>– stopped</span>}
-      {isLeft && <span>– left to you</span>}
+      {how && <span>– {how}</span>}
     </p>
   )
 }
 
 /** Done is what one expects: it steps back. */
-function Glyph({ state }: Pick<ActionLineProps, 'state'>) {
+export function Glyph({ state }: Pick<ActionLineProps, 'state'>) {
   if (state === null) return <span className={styles.ended} />
   return state === 'done' ? <Icon name="check" size={12} /> : <StateGlyph state={state} />
+}
+
+export function stateOf({ status, ending }: Pick<ChiefActionRecord, 'status' | 'ending'>): WorkState | null {
+  if (ending === 'handoff') return null
+  if (status === 'done') return 'done'
+  return ending === 'stopped' ? 'cancelled' : 'failed'
 }

@@ -1,13 +1,13 @@
-import type { ChiefActionRecord, ChiefLive } from '../../../contract/index.ts'
+import type { ChiefLive } from '../../../contract/index.ts'
 import { ErrorLine } from '../ErrorLine.tsx'
-import type { WorkState } from '../icons.tsx'
 import { Markdown } from '../markdown/Markdown.tsx'
-import { ActionLine } from './ActionLine.tsx'
+import { ActionLine, stateOf } from './ActionLine.tsx'
 import styles from './Conversation.module.css'
+import { Deeds } from './Deeds.tsx'
 import type { Said } from './entry.ts'
 
 interface ChiefWordsProps {
-  said: Pick<Said, 'text' | 'actions' | 'cutOff' | 'failure' | 'acquisition' | 'answer'>
+  said: Pick<Said, 'text' | 'actions' | 'undone' | 'cutOff' | 'failure' | 'acquisition' | 'answer'>
   /** What there is of it while it is being written. */
   live?: ChiefLive
   /** It was being written until now. */
@@ -16,34 +16,32 @@ interface ChiefWordsProps {
 
 /** What the chief has done and said in a turn; not what waits for the user. */
 export function ChiefWords({ said, live, isFresh = live !== undefined }: ChiefWordsProps) {
-  const { text, actions = [], cutOff, failure, acquisition, answer } = said
+  const { text, actions = [], undone, cutOff, failure, acquisition, answer } = said
   return (
     <>
       {live?.actions.map((action, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
         <ActionLine key={index} {...action} state={action.isRunning ? 'running' : null} />
       ))}
-      {actions.map((action, index) => (
-        <ActionLine
-          // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
-          key={index}
-          id={action.id}
-          title={action.title}
-          state={stateOf(action)}
-          detail={action.message}
-          isLeft={action.ending === 'handoff'}
-        />
-      ))}
+      {actions.map(
+        (action, index) =>
+          !action.deed && (
+            <ActionLine
+              // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
+              key={index}
+              id={action.id}
+              title={action.title}
+              state={stateOf(action)}
+              detail={action.message}
+              ending={action.ending}
+            />
+          ),
+      )}
       {(live || text) && <Markdown text={live ? live.text : text} live={isFresh} />}
       {cutOff && <p className={`second ${styles.note} ${styles.cutOff}`}>{cutOff.why}</p>}
       <ErrorLine quiet>{failure}</ErrorLine>
+      <Deeds actions={actions} undone={undone} />
       {acquisition && !answer && <p className={`second ${styles.note}`}>What it found is in Approvals.</p>}
     </>
   )
-}
-
-function stateOf({ status, ending }: Pick<ChiefActionRecord, 'status' | 'ending'>): WorkState | null {
-  if (ending === 'handoff') return null
-  if (status === 'done') return 'done'
-  return ending === 'stopped' ? 'cancelled' : 'failed'
 }

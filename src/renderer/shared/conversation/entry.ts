@@ -22,7 +22,12 @@ interface Common {
 export interface Said extends Common {
   readonly by: 'user' | 'chief'
   readonly text: string
-  readonly actions?: readonly Pick<ChiefActionRecord, 'id' | 'title' | 'status' | 'message' | 'ending'>[]
+  readonly actions?: readonly Pick<
+    ChiefActionRecord,
+    'id' | 'title' | 'status' | 'message' | 'ending' | 'deed'
+  >[]
+  /** Says that nothing was done, whatever stands above. */
+  readonly undone?: string
   readonly proposal?: Proposal
   /** What kept the chief from answering, as a sentence. */
   readonly failure?: string
@@ -84,11 +89,11 @@ export const isLeftToUser = (entry: Entry): boolean =>
   entry.by === 'chief' && Boolean(entry.actions?.some(({ ending }) => ending === 'handoff'))
 
 /** A stored message as it is shown. */
-export function entryOf({ id, createdAt: at, role, content, actions, event }: ChiefMessage): Entry {
+export function entryOf({ id, createdAt: at, role, content, actions, event, undone }: ChiefMessage): Entry {
   if (role === 'user') return { id, at, by: 'user', text: content }
   const outcome = event && outcomeOf(event)
   if (outcome) return { id, at, by: null, ...outcome }
-  return { id, at, by: 'chief', actions, ...partsOf(content, event) }
+  return { id, at, by: 'chief', actions, undone, ...partsOf(content, event) }
 }
 
 /** The answer of a turn as it is shown. */
@@ -98,7 +103,8 @@ export function saidIn(answer: Exclude<ChiefAnswer, { error: string }>): Omit<Sa
     return { actions, text: answer.response ?? '', task: { proposal: answer.cuTask } }
   }
   const text = 'announcement' in answer ? answer.announcement : answer.response
-  return { answer, actions, ...partsOf(text, answer.event) }
+  const undone = 'undone' in answer ? answer.undone : undefined
+  return { answer, actions, undone, ...partsOf(text, answer.event) }
 }
 
 type Outcome = Pick<Event, 'state' | 'action' | 'text' | 'detail' | 'canGoOn'>
@@ -171,6 +177,10 @@ function endingInWords(action: string, ending: ActionEnding, detail = ''): Outco
         text: 'You approved. The last step is yours: press the marked button.',
         detail,
       }
+    case 'started':
+      return { state: 'done', action, text: 'You approved, and it has started.', detail }
+    case 'opened':
+      return { state: 'done', action, text: 'You approved, and it is open.', detail }
     case 'done':
       return { state: 'done', action, text: 'You approved, and it is done.', detail }
   }

@@ -1,0 +1,78 @@
+import { clip } from '../../text/index.ts'
+import {
+  type CapabilityDescriptor,
+  type CapabilityEffect,
+  type CapabilityParams,
+  effectOf,
+} from '../catalogue/index.ts'
+import type { Deed, DispatchContext } from '../context.ts'
+import { type DispatchOutcome, refused } from './outcomes.ts'
+import { detailsOf, stripRefs } from './params.ts'
+
+const ENDINGS: Partial<Record<CapabilityEffect, 'started' | 'opened'>> = {
+  shows: 'opened',
+  starts: 'started',
+}
+
+/** What it comes to when an action has been carried out to its last step. */
+export const endingOf = (descriptor: CapabilityDescriptor) => ENDINGS[effectOf(descriptor)] ?? 'done'
+
+const MAX_VALUE = 80
+
+/** What an action changes or begins, in words; nothing where it only reads or opens something. */
+export function deedOf(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): string | undefined {
+  const isLeft = descriptor.steps.at(-1)?.handoff
+  if (!isLeft && ['reads', 'shows'].includes(effectOf(descriptor))) return undefined
+  const things = detailsOf(descriptor, params, context).map(({ value }) =>
+    clip(value.replace(/\s+/g, ' ').trim(), MAX_VALUE),
+  )
+  return [descriptor.title, things.filter(Boolean).join(', ')].filter(Boolean).join(': ')
+}
+
+const keyOf = ({ id }: CapabilityDescriptor, params: CapabilityParams): Deed => ({
+  id,
+  params: JSON.stringify(Object.entries(stripRefs(params)).toSorted(([a], [b]) => a.localeCompare(b))),
+})
+
+export const noteDeed = (
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  { deeds }: DispatchContext,
+): unknown => deeds?.push(keyOf(descriptor, params))
+
+/** Refuses what this turn has done already. It may be wanted again once something else has changed in between. */
+export function refuseRepeated(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  { deeds = [], approved }: DispatchContext,
+): DispatchOutcome | null {
+  const deed = keyOf(descriptor, params)
+  const last = deeds.findLastIndex(({ id, params }) => id === deed.id && params === deed.params)
+  if (last < 0 || approved || isWantedAgain(effectOf(descriptor), deed, deeds.slice(last + 1))) return null
+  const message = `'${deed.id}' was carried out in this turn already, exactly so. It was not run a second time: go on, or tell the user what was done.`
+  return { ...refused(deed.id, message), isRepeated: true }
+}
+
+/**
+ * Why the user is asked before something is added that an earlier turn has added: more often that is a mistake of the
+ * model's than their wish. A fact about the user is only noted.
+ */
+export function whyAddedAgain(
+  descriptor: CapabilityDescriptor,
+  deed: string | undefined,
+  { earlierDeeds = [], approved }: DispatchContext,
+): string | undefined {
+  const isAdded = effectOf(descriptor) === 'adds' && descriptor.id !== 'profile.update'
+  if (!isAdded || approved || !earlierDeeds.some(earlier => earlier === deed)) return undefined
+  return 'I have done the very same in this conversation already.'
+}
+
+/** Whoever hires Zoe, then Otto, then Zoe again has lost count. */
+function isWantedAgain(effect: CapabilityEffect, deed: Deed, since: readonly Deed[]): boolean {
+  if (effect === 'adds') return false
+  return since.some(({ id }) => effect !== 'starts' || id !== deed.id)
+}

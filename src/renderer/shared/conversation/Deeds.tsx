@@ -1,0 +1,33 @@
+import { Glyph, HOW_IT_ENDED, stateOf } from './ActionLine.tsx'
+import styles from './Conversation.module.css'
+import type { Said } from './entry.ts'
+
+/** What was done in a turn, or that nothing was: below the reply, which may say anything. */
+export function Deeds({ actions = [], undone }: Pick<Said, 'actions' | 'undone'>) {
+  return (
+    <>
+      {actions.map((action, index) => {
+        const state = stateOf(action)
+        const ending = HOW_IT_ENDED[action.ending ?? 'done']
+        return (
+          action.deed && (
+            // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
+            <p key={index} className={`second ${styles.below}`} data-state={state} title={action.message}>
+              <Glyph state={state} />
+              <span dir="auto">
+                {action.deed}
+                {ending && ` – ${ending}`}
+              </span>
+            </p>
+          )
+        )
+      })}
+      {undone && (
+        <p className={`second ${styles.below}`}>
+          <Glyph state={null} />
+          <span>{undone}</span>
+        </p>
+      )}
+    </>
+  )
+}
