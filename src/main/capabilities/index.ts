@@ -5,6 +5,7 @@ export {
   type DescriptorParam,
   effectOf,
   getDescriptor,
+  isSingleControl,
 } from './catalogue/index.ts'
 export { addressesByStrangers, isByStrangers } from './consent/index.ts'
 export type { DispatchContext, Heard } from './context.ts'

@@ -289,13 +289,37 @@ test('whoever agrees to a paid provider agrees for the whole answer', async () =
 
 test('what is too long for the model is not sent along again, and of a long conversation it gets what it can hold', async () => {
   const tooLong = { status: 400, text: 'the input length exceeds the context length' }
-  ollama.next(tooLong, 'Hi.', tooLong, 'Fine.')
+  ollama.next(tooLong, tooLong, 'Hi.', tooLong, tooLong, 'Fine.')
   expect(await say('Lamps. '.repeat(1000))).toMatchObject({ event: { type: 'failure', isTooLong: true } })
   expect(await say('Hello')).toMatchObject({ response: 'Hi.' })
   expect(asked().slice(1)).toEqual([{ role: 'user', content: 'Hello' }])
 
   expect(await say('How are you?')).toMatchObject({ response: 'Fine.' })
   expect(asked().slice(1)).toEqual([{ role: 'user', content: 'How are you?' }])
+})
+
+test('a small model knows each action by name, learns from a wrong call, and outgrows no conversation', async () => {
+  const questions = watchQuestions()
+  ollama.offer({ id: 'llama3.2:latest', context: 8192 })
+  const local = { vendor: 'ollama', baseUrl: ollama.baseUrl } as const
+  setProviders(local, { vendor: 'openai', baseUrl: openai.baseUrl })
+  for (let count = 0; count < 20; count++) {
+    insertChiefMessage(
+      SESSION,
+      count % 2 ? 'assistant' : 'user',
+      `${count}. ${'Lamps are fine. '.repeat(200)}`,
+    )
+  }
+  ollama.next(action('agent.curate', { agentName: 'Otto' }), 'What should Otto know?')
+  expect(await say('Tell Otto about lamps')).toMatchObject({ response: 'What should Otto know?' })
+  expect(asked()[0]?.content).toContain('\nagent.curate(agentName, content, sourceUrl?)\n')
+  expect(asked().map(({ content }) => content.slice(0, 3))).toContain('18.')
+  expect(lastAsked()).toMatch(
+    /Missing required param 'content'.*\n- agent\.curate\(agentName:string, .* — Records/,
+  )
+  expect(questions).toEqual([])
+  ollama.offer('llama3.2:latest')
+  setProviders(local)
 })
 
 test('an answer that has grown too long says so, and the next turn knows it', async () => {

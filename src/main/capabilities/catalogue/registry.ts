@@ -24,6 +24,10 @@ export const getDescriptor = (id: string): CapabilityDescriptor | undefined => M
 
 export const listDescriptors = (): readonly CapabilityDescriptor[] => [...MERGED.values()]
 
+/** Presses one control, whose id says nothing by itself. */
+export const isSingleControl = (descriptor: CapabilityDescriptor): boolean =>
+  AUTO_DESCRIPTORS.includes(descriptor)
+
 /** What is different once it has been carried out. What is left to the user ends at their own press. */
 export function effectOf({ effect, read, readsBack, steps }: CapabilityDescriptor): CapabilityEffect {
   if (effect) return effect

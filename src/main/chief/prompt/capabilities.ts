@@ -1,8 +1,14 @@
-import { type CapabilityDescriptor, type DescriptorParam, listAvailable } from '../../capabilities/index.ts'
+import {
+  type CapabilityDescriptor,
+  type DescriptorParam,
+  getDescriptor,
+  isSingleControl,
+  listAvailable,
+} from '../../capabilities/index.ts'
 
 const RULES = [
   'Every id comes from the lists below. Any other id, and any tool-call or invoke style block, is an error that the user sees, and nothing happens.',
-  'Never claim that an action succeeded: the engine reports DONE or FAILED from what the interface did.',
+  'Never claim that an action succeeded: the engine reports DONE, STARTED, OPENED, LEFT TO THE USER or FAILED from what the interface did, and says the same to the user below your reply. Never write such a line yourself.',
   'Everything is synchronous and visible: what is not in a [capability_result] did not happen.',
   'Longer work (a workflow run, a task dispatch, a curriculum module) reports STARTED or RUNNING. Tell it as running, never as complete.',
   'Reference params take the name or id of something that exists; a task, a note or a flag also goes by words of its text. Never invent a name: that is a hard error.',
@@ -14,14 +20,17 @@ const RULES = [
   'Announcing an action is not performing it: the block goes into the same reply.',
 ]
 
-/** What the chief can do, and how it says that it wants to. */
-export function buildDescriptorPrompt(): string {
-  const available = listAvailable()
+const SHORT_RULE =
+  'Here each id stands with its params alone. A call that is wrong is answered with its description: correct it then.'
+
+/** What the chief can do, and how it says that it wants to. A short one names each action with its parameters alone. */
+export function buildDescriptorPrompt(isShort = false): string {
+  const available = listAvailable().filter(row => !isShort || !isSingleControl(row))
   const hasComputerUse = available.some(({ id }) => id === 'computer_use_task')
   const rows = (gate: CapabilityDescriptor['gate'], isRead: boolean) =>
     available
       .filter(row => row.gate === gate && Boolean(row.read) === isRead)
-      .flatMap(descriptorLines)
+      .flatMap(row => (isShort ? shortCall(row) : descriptorLines(row)))
       .map(line => (hasComputerUse ? line : withoutComputerUse(line)))
       .filter(line => line.trim() !== '•')
   const proposed = rows('propose', false)
@@ -35,7 +44,7 @@ export function buildDescriptorPrompt(): string {
     '</capability_action>',
     'The engine compiles the block to a flow, plays it on screen and reports what the interface did (on-screen readback and rendered-screen capture) as a [capability_result]. Only then may you describe the outcome. You may chain up to 4 actions per user turn.',
     'Hard rules:',
-    ...RULES.map(rule => `- ${rule}`),
+    ...[...RULES, ...(isShort ? [SHORT_RULE] : [])].map(rule => `- ${rule}`),
     '',
     '### Read (I navigate you to the surface and read what it shows)',
     ...rows('none', true),
@@ -67,18 +76,29 @@ const withoutComputerUse = (line: string): string =>
     .join(' ')
 
 function descriptorLines(descriptor: CapabilityDescriptor): string[] {
-  const { id, description, promptNotes } = descriptor
+  const { id, params, description, promptNotes } = descriptor
   const notes = promptNotes ? promptNotes.split('\n').map(line => `    ${line}`) : []
-  return [`- ${id}(${paramLine(descriptor)}) — ${description}`, ...notes]
+  return [`- ${id}(${params.map(typed).join(', ') || '(no params)'}) — ${description}`, ...notes]
 }
 
-const paramLine = ({ params }: CapabilityDescriptor): string =>
-  params
-    .map(param => {
-      const choice = param.enum ? ` [${param.enum.join('|')}]` : ''
-      return `${param.name}${param.required ? '' : '?'}:${paramTypeLabel(param.type)}${choice}`
-    })
-    .join(', ') || '(no params)'
+/** What an action is for, and how it is called. */
+export function describe(id: string): string {
+  const descriptor = getDescriptor(id)
+  return descriptor ? descriptorLines(descriptor).join('\n') : ''
+}
+
+const shortCall = ({ id, params }: CapabilityDescriptor): string =>
+  `${id}(${params.map(param => (PLAIN.includes(param.type) || param.type.endsWith('Ref') ? named(param) : typed(param))).join(', ')})`
+
+const PLAIN: readonly DescriptorParam['type'][] = ['string', 'number']
+
+const named = (param: DescriptorParam): string =>
+  `${param.name}${param.required ? '' : '?'}${choiceOf(param)}`
+
+const typed = (param: DescriptorParam): string =>
+  `${param.name}${param.required ? '' : '?'}:${paramTypeLabel(param.type)}${choiceOf(param)}`
+
+const choiceOf = ({ enum: choice }: DescriptorParam): string => (choice ? ` [${choice.join('|')}]` : '')
 
 const paramTypeLabel = (type: DescriptorParam['type']): string =>
   type === 'stringArray' ? 'string[] (JSON array of strings)' : type

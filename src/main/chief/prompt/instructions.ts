@@ -43,7 +43,7 @@ export function environment(now = new Date()): readonly string[] {
     `Local time: ${time}`,
     `Timezone: ${timeZone} (the machine's OS setting — a strong hint about region, NOT a verified physical location)`,
     `Locale: ${locale}`,
-    "For the user's actual city, use what the profile below records. If it records none, ask once and record the answer with profile.update.",
+    "For the user's actual city, use what the profile above records. If it records none, ask once and record the answer with profile.update.",
   ]
 }
 
@@ -61,5 +61,5 @@ export const globalMemory = (memory: string): readonly string[] => [
 export const CONTROL_OFF: readonly string[] = [
   '',
   '## In-app control is DISABLED',
-  'The user has turned in-app control off (Settings → Governance), so no capability action can be executed in this session. Answer from the live state above, tell the user where in the interface to act, and emit no action blocks.',
+  'The user has turned in-app control off (Settings → Governance), so no capability action can be executed in this session. Answer from the live state below, tell the user where in the interface to act, and emit no action blocks.',
 ]

@@ -7,7 +7,11 @@ import { buildDescriptorPrompt } from './capabilities.ts'
 import { buildGroundingContext } from './grounding.ts'
 import { aboutUser, CONTROL_OFF, conduct, environment, globalMemory, toneOf } from './instructions.ts'
 
-/** Who the chief is, what is true in the workspace at this moment, and what it can do. */
+/**
+ * Who the chief is and what it can do, then what is true in the workspace at this moment. What changes most often comes
+ * last: a server on this computer reads anew whatever follows the first letter that differs. `isShort` is for models that
+ * can't hold it all.
+ */
 export const buildChiefSystemPrompt = (
   chiefName: string,
   personality: string,
@@ -16,6 +20,7 @@ export const buildChiefSystemPrompt = (
   userProfile: string,
   inAppControl = true,
   ownMemory = '',
+  isShort = false,
 ): string =>
   [
     `You are ${chiefName}, the Chief agent — the apex system orchestrator for this DuvevOV workspace. You have the same capabilities inside DuvevOV as the user, executed through capability actions with the user's standing consent gates.`,
@@ -23,18 +28,18 @@ export const buildChiefSystemPrompt = (
     toneOf(personality),
     '',
     ...conduct(),
-    '',
-    ...environment(),
+    ...(inAppControl ? [buildDescriptorPrompt(isShort)] : CONTROL_OFF),
     '',
     ...[
       ...aboutUser(userProfile),
-      '',
-      actionLogSection(ownMemory),
+      buildGroundingContext(DEFAULT_WS_ID),
       '',
       ...globalMemory(memoryOfAll),
       '',
+      actionLogSection(ownMemory),
+      '',
       ...awarenessSection(awareness),
-      buildGroundingContext(DEFAULT_WS_ID),
     ].map(asData),
-    ...(inAppControl ? [buildDescriptorPrompt()] : CONTROL_OFF),
+    '',
+    ...environment(),
   ].join('\n')

@@ -1,4 +1,4 @@
-import { type ChatMessage, callWithFailover, type EarlyEnd } from '../../models/index.ts'
+import { type CallOptions, type ChatMessage, callWithFailover, type EarlyEnd } from '../../models/index.ts'
 import { firstPart } from '../../text/index.ts'
 import { sendOverlayEvent } from '../../voice/index.ts'
 import { createScreen, withoutTagFragment } from '../screening/index.ts'
@@ -14,6 +14,8 @@ interface Listener {
   readonly onNewAnswer?: () => void
   /** Whether the user is asked before a paid provider takes over from a local one. True when absent. */
   readonly checkMaterialChange?: boolean
+  /** What to ask where the model can't hold it all. Only where there is nothing shorter, another one may take over. */
+  readonly shorten?: CallOptions['shorten']
   readonly signal?: AbortSignal
 }
 
@@ -27,7 +29,7 @@ export interface Reply {
 export async function callChiefModel(
   systemPrompt: string,
   messages: readonly ChatMessage[],
-  { onText, onNewAnswer, checkMaterialChange, signal }: Listener = {},
+  { onText, onNewAnswer, checkMaterialChange, shorten, signal }: Listener = {},
 ): Promise<Reply> {
   let reply = ''
   let screen = createScreen()
@@ -45,7 +47,14 @@ export async function callChiefModel(
   }
 
   const request = { messages, systemPrompt, maxTokens: MAX_TOKENS, onCutOff }
-  const options = { caller: 'chief', agent: null, checkMaterialChange, signal, onNewAnswer: startAgain }
+  const options = {
+    caller: 'chief',
+    agent: null,
+    checkMaterialChange,
+    shorten,
+    signal,
+    onNewAnswer: startAgain,
+  }
   for await (const piece of callWithFailover('tools', request, options)) {
     sendOverlayEvent('chief:pulse', { rate: 0.7 })
     const text = reply ? piece : piece.trimStart()

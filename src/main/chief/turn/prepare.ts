@@ -30,18 +30,23 @@ export function prepareTurn(
     inAppControl: true,
   })
   const inAppControl = config.inAppControl && !isOnlyTalk
-  const systemPrompt = buildChiefSystemPrompt(
-    agentName,
-    personality,
-    globalMemory,
-    getAwarenessFeed(DEFAULT_WS_ID),
-    userProfile,
-    inAppControl,
-    ownMemory,
-  )
+  const awareness = getAwarenessFeed(DEFAULT_WS_ID)
+  const prompt = (isShort: boolean) =>
+    buildChiefSystemPrompt(
+      agentName,
+      personality,
+      globalMemory,
+      awareness,
+      userProfile,
+      inAppControl,
+      ownMemory,
+      isShort,
+    )
+  const systemPrompt = prompt(false)
   const messages = conversation(userMessage, history)
   return {
     systemPrompt,
+    shortPrompt: () => prompt(true),
     inAppControl,
     messages,
     earlier: messages.length - 1,

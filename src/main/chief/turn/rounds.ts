@@ -12,8 +12,9 @@ import {
   type SettledOutcome,
 } from '../../capabilities/index.ts'
 import { tell } from '../../conversations/index.ts'
-import { type ChatMessage, isTooLong } from '../../models/index.ts'
+import type { ChatMessage, ModelRequest } from '../../models/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
+import { describe } from '../prompt/index.ts'
 import {
   beforeCalls,
   type FoundAction,
@@ -32,6 +33,7 @@ import { askedTooSoon, type Hearing, hear } from './heard.ts'
 import { isOwed, nothingDone } from './line.ts'
 import { callChiefModel, type Reply } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
+import { shorten } from './shorten.ts'
 import type { Speech } from './speech.ts'
 
 const MAX_ACTIONS_PER_TURN = 4
@@ -43,7 +45,10 @@ const NOTHING_SAID = 'I have no answer to that. Please ask me again in other wor
 type Answer = Reply & Unquoted
 
 export interface Turn {
-  readonly systemPrompt: string
+  systemPrompt: string
+  /** The same for a model that can't hold it. */
+  readonly shortPrompt: () => string
+  isShort?: boolean
   readonly inAppControl: boolean
   readonly wish: Wish
   readonly context: DispatchContext
@@ -144,7 +149,8 @@ async function carryOut(
   if (outcome.status === 'proposal') return askedTooSoon(turn, outcome) ?? proposed(turn, outcome)
   const ending = handedOver(turn, outcome)
   if (ending) return ending
-  const result = resultMessage(outcome)
+  const help = turn.isShort && outcome.status === 'error' ? `\n${describe(id)}` : ''
+  const result = resultMessage(outcome) + help
   if (isRepeated(outcome)) return { result, isRepeated: true }
   const record = recordOf(outcome)
   turn.actions.push(record)
@@ -165,7 +171,7 @@ const couldAct = ({ inAppControl, wish }: Turn, { isQuoting, cutOff }: Answer): 
   inAppControl && wish !== 'unclear' && !isQuoting && !cutOff
 
 async function ask(turn: Turn): Promise<Answer> {
-  const { systemPrompt, messages, given, speech, signal } = turn
+  const { given, speech, signal } = turn
   const listener = {
     onText: speech.write,
     onNewAnswer: () => {
@@ -173,20 +179,15 @@ async function ask(turn: Turn): Promise<Answer> {
       speech.startAgain()
     },
     checkMaterialChange: !turn.hasSwitched,
+    shorten: (request: ModelRequest) => (shorten(turn) ? { ...request, ...asked(turn) } : undefined),
     signal,
   }
-  try {
-    const { reply, cutOff } = await callChiefModel(systemPrompt, messages, listener)
-    return { ...unquoted(reply, given), cutOff }
-  } catch (error) {
-    if (turn.earlier === 0 || !isTooLong(error)) throw error
-    // As much of the conversation as the model can hold is better than no answer.
-    const half = messages.findIndex(({ role }, index) => role === 'user' && index >= turn.earlier / 2)
-    messages.splice(0, half)
-    turn.earlier -= half
-    return ask(turn)
-  }
+  const { systemPrompt, messages } = asked(turn)
+  const { reply, cutOff } = await callChiefModel(systemPrompt, messages, listener)
+  return { ...unquoted(reply, given), cutOff }
 }
+
+const asked = ({ systemPrompt, messages }: Turn) => ({ systemPrompt, messages: [...messages] })
 
 function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
   const { reply, isQuoting, cutOff } = answer
