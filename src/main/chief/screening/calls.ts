@@ -30,9 +30,24 @@ export const CALL = new RegExp(`</?(?:${CALL_TAGS.join('|')})${NAME_END}`, 'i')
 const [OPENING, CLOSING] = [`<${ACTION_TAG}>`, `</${ACTION_TAG}>`]
 const ANY_ACTION_TAG = new RegExp(`</?${ACTION_TAG}${NAME_END}`, 'i')
 
-/** Small models forget the tags, and the user would read what belongs between them. */
-const BARE_ACTION = /^[ \t]*\{\s*"id"\s*:\s*"[a-z]+\.[\w.-]+"\s*,\s*"params"\s*:/im
-const FIRST_CALL = new RegExp(`${CALL.source}|${BARE_ACTION.source}`, 'im')
+/** Small models forget the tags, or call in a format of their own, and the user would read it. */
+const OWN_SIGNS = /<\|python_tag\|>|\[TOOL_CALLS\]/
+const BARE_ACTION = new RegExp(
+  `${OWN_SIGNS.source}|^[ \\t]*(?:\\[\\s*)?\\{\\s*(?:"type"\\s*:\\s*"function"\\s*,\\s*)?"(?:id|name)"\\s*:\\s*"(?:[a-z]+\\.[\\w.-]+|computer_use_task|search_skills)"\\s*,\\s*"(?:params|parameters|arguments)"\\s*:`,
+  'im',
+)
+/** What may become one: a sign, or a line with the first two fields of a record. */
+const BARE_BEGINNING =
+  /(?:<\|\w*\|?|\[[A-Z_]{0,10}|(?<=^|\n)[ \t]*(?:\[\s*)?\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?(?:"\w{0,4}(?:"\s*(?::\s*(?:"[\w.-]{0,60}(?:"\s*(?:,\s*(?:"\w{0,10}"?\s*)?)?)?)?)?)?)?)$/
+
+/** Where a text ends in what may become a bare action; its length where it doesn't. */
+export function bareBeginning(text: string): number {
+  const from = Math.max(0, text.length - 200)
+  const found = text.slice(from).search(BARE_BEGINNING)
+  return found < 0 ? text.length : from + found
+}
+
+export const FIRST_CALL = new RegExp(`${CALL.source}|${BARE_ACTION.source}`, 'im')
 
 export type FoundAction =
   | { readonly error: string }
@@ -48,6 +63,28 @@ const HOW = `the block is written exactly as ${OPENING}{…}${CLOSING}, without 
 
 export const findBareAction = (reply: string): { readonly error: string } | null =>
   BARE_ACTION.test(reply) ? { error: HOW } : null
+
+/** A reply whose actions all have their closing tag. Only one that wasn't cut off has whole ones without it. */
+export function withClosingTags(reply: string): string {
+  const [before = '', ...blocks] = reply.split(OPENING)
+  const closed = blocks.map(block => {
+    const end = endOfRecord(block)
+    const isOpen = end > 0 && !block.slice(end).trimStart().startsWith(CLOSING)
+    return isOpen ? `${block.slice(0, end)}${CLOSING}${block.slice(end)}` : block
+  })
+  return [before, ...closed].join(OPENING)
+}
+
+/** Where the JSON record ends with which a text begins; 0 where there is none, or no whole one. */
+function endOfRecord(text: string): number {
+  if (!/^\s*\{/.test(text)) return 0
+  let depth = 0
+  for (const { 0: sign, index } of text.matchAll(/"(?:[^"\\]|\\.)*"|[{}]/gs)) {
+    if (sign === '{') depth++
+    if (sign === '}' && --depth === 0) return index + 1
+  }
+  return 0
+}
 
 /** The first action block of a reply, or what is wrong with it. */
 export function findAction(reply: string): FoundAction | null {

@@ -1,4 +1,4 @@
-import { beginsCall, CALL, CALL_TAGS, withoutTagFragment } from './calls.ts'
+import { bareBeginning, beginsCall, CALL_TAGS, FIRST_CALL, withoutTagFragment } from './calls.ts'
 import { type Part, partsOf } from './code.ts'
 
 const MARKER = /\[removed:[^\]]*\]/gi
@@ -46,8 +46,10 @@ export function createScreen() {
         return ''
       }
       const last = LAST_NAME.exec(text)
-      const known = (last && beginsCall(String(last[1])) ? text.slice(0, last.index) : text).trimEnd()
-      const call = known.search(CALL)
+      const end =
+        last && beginsCall(String(last[1])) ? last.index : bareBeginning(before + text) - before.length
+      const known = text.slice(0, end).trimEnd()
+      const call = (before + known).search(FIRST_CALL) - before.length
       isOver = call >= 0
       held = isOver ? '' : text.slice(known.length)
       const shown = isOver ? known.slice(0, call).trimEnd() : known

@@ -4,6 +4,7 @@ export {
   findAction,
   findBareAction,
   screenReply,
+  withClosingTags,
   withoutTagFragment,
 } from './calls.ts'
 export { createScreen, sanitizeForDisplay } from './display.ts'

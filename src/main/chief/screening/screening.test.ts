@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findAction, scrubFabricatedBlocks } from './calls.ts'
+import { findAction, findBareAction, scrubFabricatedBlocks, withClosingTags } from './calls.ts'
 import { asData, createScreen, sanitizeForDisplay, screenReply, unquoted } from './index.ts'
 
 const block = (json: string) => `Sure. <capability_action>${json}</capability_action> Done!`
@@ -24,6 +24,31 @@ test.each([
   [block('null'), { error: expect.stringContaining('not valid JSON') }],
   ['<capability_action>{"id":"x', { error: expect.stringContaining('cut off') }],
 ])('the action of %j', (reply, action) => expect(findAction(reply)).toEqual(action))
+
+test.each([
+  ['{"id":"a.b","params":{}}', true],
+  ['Sure!\n{"name": "project.create", "parameters": {"name": "X"}}', true],
+  ['[{"name":"project.create","arguments":{}}]', true],
+  ['<|python_tag|>{"name":"x"}', true],
+  ['```json\n{"name":"get_weather","arguments":{"city":"Oslo"}}\n```', false],
+  ['{"name":"Ada","params":1}', false],
+])('a call in a format of the model’s own: %j', (reply, isCall) =>
+  expect(findBareAction(reply) !== null).toBe(isCall),
+)
+
+test('an action without its closing tag is one when it is whole', () => {
+  const json = '{"id":"x","params":{"a":"} \\" </b>"}}'
+  const open = `Sure. <capability_action>\n${json}`
+  const found = { id: 'x', params: { a: '} " </b>' }, textBefore: 'Sure.' }
+  expect(findAction(withClosingTags(open))).toMatchObject(found)
+  expect(findAction(withClosingTags(`${open}\nDone! ${open}`))).toMatchObject({ ...found, isFollowed: true })
+  expect(withClosingTags(block(json))).toBe(block(json))
+  expect(findAction(withClosingTags(open.slice(0, -1)))).toEqual({
+    error: expect.stringContaining('cut off'),
+  })
+  // Whoever quotes it quotes it so, too.
+  expect(unquoted(withClosingTags(open), [asData(open)]).isQuoting).toBe(true)
+})
 
 test.each([
   ['<tool_call>{"a":1}</tool_call>', ['tool_call'], /^\[removed: I emitted a 'tool_call' block, [^\]]+\]$/],
@@ -66,13 +91,17 @@ test.each([
   'I will ',
   'set up',
   'approve ',
+  '{ ',
+  '{"id":"a',
+  '\n{"id" : ',
+  '<capability_action>{',
 ])('a reply of 100,000 characters full of %j stops nothing', filling => {
   const reply = `a${filling.repeat(100_000 / filling.length)}b`
   const begun = performance.now()
   const screen = createScreen()
   for (let from = 0; from < reply.length; from += 20) screen.take(reply.slice(from, from + 20))
   screen.end()
-  const { text } = screenReply(unquoted(reply, [reply]).reply)
+  const { text } = screenReply(unquoted(withClosingTags(reply), [reply]).reply)
   for (const use of [findAction, sanitizeForDisplay, asData]) use(text)
   expect(performance.now() - begun).toBeLessThan(10_000)
 })

@@ -20,6 +20,12 @@ const REPLIES: readonly (readonly [reply: string, shown: string])[] = [
   ['Cut off </inv', 'Cut off'],
   ['Cut off <', 'Cut off'],
   ['In `<invoke name="hidden">`', 'In `'],
+  ['Sure.\n{"name": "project.create", "parameters": {"name": "hidden"}}', 'Sure.'],
+  ['{"type":"function","name":"project.create","arguments":{"name":"hidden"}}', ''],
+  ['<|python_tag|>{"name":"hidden"}', ''],
+  ['Sure. <|python_tag|>project.create("hidden")', 'Sure.'],
+  ['I would send {"id":"a.b","params":{}}.', 'I would send {"id":"a.b","params":{}}.'],
+  ['{"name": "Ada", "age": 36}\n{ "a": [1] }', '{"name": "Ada", "age": 36}\n{ "a": [1] }'],
 ]
 
 /** What is seen of a reply that arrives in these pieces. */

@@ -24,6 +24,7 @@ import {
   screenReply,
   type Unquoted,
   unquoted,
+  withClosingTags,
 } from '../screening/index.ts'
 import type { Wish } from '../wish/index.ts'
 import { act } from './act.ts'
@@ -184,7 +185,7 @@ async function ask(turn: Turn): Promise<Answer> {
   }
   const { systemPrompt, messages } = asked(turn)
   const { reply, cutOff } = await callChiefModel(systemPrompt, messages, listener)
-  return { ...unquoted(reply, given), cutOff }
+  return { ...unquoted(cutOff ? reply : withClosingTags(reply), given), cutOff }
 }
 
 const asked = ({ systemPrompt, messages }: Turn) => ({ systemPrompt, messages: [...messages] })
