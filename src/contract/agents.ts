@@ -1,6 +1,18 @@
 import type { OkResult } from './results.ts'
 import type { LongText, ShortText } from './texts.ts'
 
+/** Those that an agent can belong to. */
+export const DEPARTMENTS: readonly string[] = [
+  'intelligence',
+  'creative',
+  'engineering',
+  'operations',
+  'research',
+  'communication',
+  'finance',
+  'custom',
+]
+
 export interface AgentRole {
   readonly jobTitle: ShortText
   readonly department: ShortText

@@ -1,3 +1,4 @@
+import { OUTPUT_TYPES, param } from './rows/parts.ts'
 import type { CapabilityDescriptor, CapabilityEffect, DescriptorStep } from './types.ts'
 
 interface Control {
@@ -5,6 +6,8 @@ interface Control {
   /** What pressing or filling it does, in the user's words. */
   readonly title: string
   readonly takes?: 'text to enter' | 'option to choose'
+  /** Those that there always are. */
+  readonly options?: readonly string[]
   /** Only led up to: pressing it is left to the user. */
   readonly destructive?: true
   readonly effect: CapabilityEffect
@@ -21,7 +24,11 @@ const button = (id: string, title: string, effect: CapabilityEffect): Control =>
 const opener = (id: string, title: string) => button(id, title, 'shows')
 /** What they are given, nobody has sent or saved yet. */
 const field = (id: string, title: string): Control => ({ ...opener(id, title), takes: 'text to enter' })
-const select = (id: string, title: string): Control => ({ ...opener(id, title), takes: 'option to choose' })
+const select = (id: string, title: string, options?: readonly string[]): Control => ({
+  ...opener(id, title),
+  takes: 'option to choose',
+  options,
+})
 
 const view = (name: string, controls: readonly Control[]): Surface => ({
   name: `view:${name}`,
@@ -72,7 +79,7 @@ const SURFACES: readonly Surface[] = [
     opener('app.secondary-tab-3', 'Go back to the top of all tasks'),
     field('app.dispatch-a-task-to-your-agents-shi', 'Write a request into the dispatch bar'),
     button('app.play-click-2', 'Send the request in the dispatch bar', 'starts'),
-    select('app.output-type', 'Choose what the dispatch bar makes'),
+    select('app.output-type', 'Choose what the dispatch bar makes', OUTPUT_TYPES),
     button(
       'app.optimize-prompt-with-ai-magic-wand',
       'Have the request in the dispatch bar written out in full',
@@ -140,7 +147,12 @@ const row = (surface: Surface, control: Control): CapabilityDescriptor => ({
   gate: control.destructive ? 'destructive' : 'none',
   effect: control.effect,
   params: control.takes
-    ? [{ name: 'value', type: 'string', required: true, description: control.takes }]
+    ? [
+        {
+          ...param('value', 'string', control.takes),
+          ...(control.options && { enum: control.options }),
+        },
+      ]
     : [],
   steps: [
     ...(surface.opener ? [{ controlId: surface.opener, checkpoint: 'surface' }] : []),

@@ -1,4 +1,5 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: a call fills the placeholders in
+import { DEPARTMENTS } from '../../../../contract/agents.ts'
 import type { CapabilityDescriptor } from '../types.ts'
 import { choice, command, fill, fillIfGiven, leaveToUser, optional, param, press } from './parts.ts'
 
@@ -15,7 +16,7 @@ export const AGENT_ROWS: readonly CapabilityDescriptor[] = [
     params: [
       param('name', 'string', "the new agent's name"),
       param('role', 'string', 'its job title'),
-      optional(param('department', 'string', 'its department, as the wizard offers it')),
+      optional(choice('department', DEPARTMENTS, 'its department')),
     ],
     steps: [
       press('app.openSettings', 'settings-open'),

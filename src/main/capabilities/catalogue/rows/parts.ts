@@ -14,6 +14,9 @@ export const choice = (name: string, values: readonly string[], description: str
   enum: values,
 })
 
+/** What the dispatch bar makes. */
+export const OUTPUT_TYPES = ['text', 'image', 'audio', 'video']
+
 /** An empty name, or none, means the step that waits alone. */
 export const waitingStep = (among: DescriptorParam['among'], description: string): DescriptorParam => ({
   ...param('step', 'waitingRef', description),

@@ -1,7 +1,7 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: a call fills the placeholders in
 import type { TaskStatus } from '../../../../contract/index.ts'
 import type { CapabilityDescriptor, DescriptorParam } from '../types.ts'
-import { choice, fill, fillIfGiven, leaveToUser, optional, param, press } from './parts.ts'
+import { choice, fill, fillIfGiven, leaveToUser, OUTPUT_TYPES, optional, param, press } from './parts.ts'
 
 const task = param('task', 'taskRef', 'the task, by its id or a part of its text')
 const among = (...states: readonly TaskStatus[]): DescriptorParam => ({ ...task, among: states })
@@ -27,13 +27,7 @@ export const TASK_ROWS: readonly CapabilityDescriptor[] = [
     effect: 'starts',
     params: [
       param('request', 'string', 'what is to be done, complete in itself'),
-      optional(
-        choice(
-          'outputType',
-          ['text', 'image', 'audio', 'video'],
-          'what is to be made; left out for a normal task',
-        ),
-      ),
+      optional(choice('outputType', OUTPUT_TYPES, 'what is to be made; left out for a normal task')),
       optional(param('agent', 'agentRef', 'the agent that is to do it, by name or id')),
     ],
     steps: [

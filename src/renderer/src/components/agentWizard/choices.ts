@@ -19,17 +19,6 @@ export const COLORS: Readonly<Record<string, string>> = {
   '#06b6d4': 'Cyan',
 }
 
-export const DEPARTMENTS = [
-  'intelligence',
-  'creative',
-  'engineering',
-  'operations',
-  'research',
-  'communication',
-  'finance',
-  'custom',
-]
-
 export const TONES = ['professional', 'technical', 'creative', 'concise', 'friendly']
 export const FORMATS = ['prose', 'structured', 'markdown', 'json', 'bullet_points']
 export const AI_TOOLS = ['web_search', 'code_exec', 'file_read', 'file_write', 'api_calls']

@@ -1,7 +1,7 @@
+import { DEPARTMENTS } from '../../../../../contract/agents.ts'
 import { RegField } from '../../../../shared/index.ts'
 import { capitalised } from '../../../lib/wording.ts'
 import { RegSelect } from '../../controls/RegSelect.tsx'
-import { DEPARTMENTS } from '../choices.ts'
 import { useEnhancement } from '../useEnhancement.ts'
 import { EnhanceBtn, Group } from './parts.tsx'
 import type { StepProps } from './Step.tsx'
