@@ -52,6 +52,27 @@ test('the screen around the last control is read, else the view, else the settin
   expect(read()).toBe('')
 })
 
+test('what lies on top is read first, and nothing twice', async () => {
+  await render(
+    <div data-tvk-read-surface="secondary">
+      <p>list</p>
+      <div role="dialog" aria-modal="true">
+        <p>sheet</p>
+        <div role="dialog" aria-modal="true">
+          question
+        </div>
+      </div>
+      <div hidden>
+        <div role="dialog" aria-modal="true">
+          hidden
+        </div>
+      </div>
+      <p>foot</p>
+    </div>,
+  )
+  expect(read()).toBe('question\nsheet\nlist\nfoot')
+})
+
 test('a very long screen is cut, and says so', async () => {
   await render(<p data-tvk-read-surface="secondary">{'x'.repeat(20_001)}</p>)
   expect(read()).toBe(`${'x'.repeat(20_000)}\n…[truncated]`)

@@ -10,14 +10,18 @@ export function readOpenSurface(page: Document, anchor: Element | null): string 
   const root = owner && open.includes(owner) ? owner : (named('secondary') ?? named('settings'))
   if (!root) return ''
 
+  // Only the beginning is kept for later, and that should be what was opened, not what lies behind it.
+  const layers = [...root.querySelectorAll('[aria-modal="true"]')]
+    .filter(layer => isShownIn(root, layer))
+    .reverse()
   const pieces: string[] = []
-  collect(root, pieces)
+  for (const layer of [...layers, root]) collect(layer, pieces, layers)
   const text = pieces.join('\n')
   return text.length > MAX_CHARS ? `${text.slice(0, MAX_CHARS)}\n…[truncated]` : text
 }
 
-/** Appends what a person would read in a node, piece by piece. */
-export function collect(node: Node, out: string[]): void {
+/** Appends what a person would read in a node, piece by piece, without these parts of it. */
+export function collect(node: Node, out: string[], without: readonly Element[] = []): void {
   if (node instanceof Text) {
     const text = node.data.replace(/\s+/g, ' ').trim()
     if (text) out.push(text)
@@ -31,7 +35,9 @@ export function collect(node: Node, out: string[]): void {
   } else if (node instanceof HTMLSelectElement) {
     out.push(labelled(node, ': ', node.selectedOptions[0]?.text.trim() ?? node.value))
   } else {
-    for (const child of node.childNodes) collect(child, out)
+    for (const child of node.childNodes) {
+      if (!without.some(part => part === child)) collect(child, out, without)
+    }
   }
 }
 
@@ -41,6 +47,11 @@ export function isHidden(element: Element): boolean {
   if (element.getAttribute('aria-hidden') === 'true') return true
   const { display, visibility } = getComputedStyle(element)
   return display === 'none' || visibility === 'hidden'
+}
+
+function isShownIn(root: Element, element: Element): boolean {
+  if (isHidden(element)) return false
+  return element === root || !element.parentElement || isShownIn(root, element.parentElement)
 }
 
 export function fieldLabel(element: Element): string {
