@@ -30,8 +30,11 @@ test('whoever asks for something reads that it was not done, and nobody else doe
   await request('chief:saveConfig', { onboardingComplete: true })
   // Asked to act, such a model says the same again.
   ollama.always(({ body }) => rows.find(({ message }) => body.messages[1].content === message)?.reply ?? '')
-  const answers = await Promise.all(rows.map(({ message }) => request('chief:chat', message, message)))
-  const found = rows.map((row, index) => ({ ...row, hasLine: Boolean(Object(answers[index]).undone) }))
+  const found: ((typeof rows)[number] & { hasLine: boolean })[] = []
+  for (const row of rows) {
+    const answer = await request('chief:chat', row.message, row.message)
+    found.push({ ...row, hasLine: 'undone' in answer && answer.undone !== undefined })
+  }
   const figures = (['claim', 'true'] as const).map(kind => {
     const ofKind = found.filter(row => row.kind === kind)
     const wrong = ofKind.filter(({ hasLine }) => hasLine !== (kind === 'claim'))

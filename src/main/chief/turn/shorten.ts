@@ -1,9 +1,8 @@
-import { firstPart } from '../../text/index.ts'
+import { ended, firstPart } from '../../text/index.ts'
 import type { Turn } from './rounds.ts'
 
 /** A result shorter than this is kept as it is. */
 const LEAST = 2000
-const END = 500
 
 /**
  * Makes what the model is asked shorter, and answers whether that was possible. First each action goes without its
@@ -27,10 +26,7 @@ export function shorten(
   const results = messages.filter(({ content }) => content.startsWith('[capability_result]'))
   const [longest] = results.toSorted((a, b) => b.content.length - a.content.length)
   if (!longest || longest.content.length < LEAST) return false
-  messages[messages.indexOf(longest)] = { ...longest, content: withoutMiddle(longest.content) }
+  const content = ended(`${firstPart(longest.content, longest.content.length / 2)}\n…[shortened]`)
+  messages[messages.indexOf(longest)] = { ...longest, content }
   return true
 }
-
-/** Its last lines say where outside text ends. */
-const withoutMiddle = (text: string): string =>
-  `${firstPart(text, text.length / 2 - END)}\n…[shortened]…\n${text.slice(-END).replace(/^[\uDC00-\uDFFF]/, '')}`
