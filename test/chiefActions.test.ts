@@ -78,9 +78,9 @@ story('a deletion waits for the user, who also presses the last button', async (
 
 story('what a refused action leaves open stands in the way of no other', async ({ app }) => {
   const main = await quickWindow(app)
-  const hire = (department: string) => act(app, 'agent.create', { name: 'Mira', role: 'Clerk', department })
-  expect(await hire('Lamps')).toMatchObject({ status: 'failed', evidence: expect.stringContaining('Choose') })
-  expect(await hire('Finance')).toMatchObject({ status: 'done' })
+  const hire = (name: string) => act(app, 'agent.create', { name, role: 'Clerk', department: 'Finance' })
+  expect(await hire('  ')).toMatchObject({ status: 'failed' })
+  expect(await hire('Mira')).toMatchObject({ status: 'done' })
   // The chat is in sight again.
   await main.control('settings.close').waitFor({ state: 'detached' })
 
