@@ -20,6 +20,12 @@ export const headless =
   process.env.DUVEVOV_HEADLESS === '1' ||
   (platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
 
+/**
+ * The windows' pages come from this process, and those of the web through its proxy. Whatever else the browser would ask for
+ * goes to its maker, so it finds no server by a name.
+ */
+const withoutNames = '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1'
+
 const quiet = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -43,6 +49,7 @@ const quiet = [
   '--disable-renderer-backgrounding',
   '--disable-session-crashed-bubble',
   '--disable-sync',
+  withoutNames,
   '--metrics-recording-only',
   '--password-store=basic',
   '--use-mock-keychain',
