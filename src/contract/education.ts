@@ -396,8 +396,8 @@ export interface DefectRateReport {
   readonly flagged?: number
 }
 
-/** What a curriculum is likely to cost; null where nothing has been measured yet. */
-export interface CostEstimate {
+/** What so many modules are likely to cost; null where nothing has been measured yet. */
+export interface PathEstimate {
   readonly textComponentBasis: string
   readonly textTokensRange: { readonly low: number; readonly high: number; readonly mid: number } | null
   readonly method: string
@@ -413,6 +413,11 @@ export interface CostEstimate {
   readonly estimatedTotalTokens: number | null
   readonly estimatedTotalUSD: number | null
   readonly missingComponents: readonly string[]
+}
+
+/** Of all modules together, and of each way by its label. */
+export interface CostEstimate extends PathEstimate {
+  readonly paths: Readonly<Record<string, PathEstimate>>
 }
 
 export interface EducationRequests {

@@ -61,7 +61,7 @@ export interface SessionLogEntry {
   readonly sizeBytes: number
 }
 
-/** A size as the settings and messages about whole workspaces write it. */
+/** A size, as all pages and messages write it. */
 export function fmtBytes(bytes: number): string {
   const [kb, mb, gb] = [1024, 1024 ** 2, 1024 ** 3]
   if (bytes > gb) return `${(bytes / gb).toFixed(2)} GB`

@@ -13,7 +13,7 @@ import {
   requireCurriculum,
   saveEstimate,
 } from './curricula.ts'
-import { costEstimateFromTelemetry } from './estimate.ts'
+import { estimateFor } from './estimate.ts'
 import { decideFailure, failurePresentation } from './failure.ts'
 import {
   declareModuleNotRun,
@@ -63,9 +63,7 @@ export function registerEducationHandlers(): void {
   handle('education:ratify', ratifyCurriculum)
   handle('education:reject', rejectCurriculum)
   handle('education:recomputeEstimate', id => {
-    const { modules } = requireCurriculum(id)
-    const tier3 = modules.filter(({ practice_tier }) => practice_tier === 3).length
-    const estimate = costEstimateFromTelemetry(tier3, modules.length)
+    const estimate = estimateFor(requireCurriculum(id).modules)
     saveEstimate(id, estimate)
     return estimate
   })

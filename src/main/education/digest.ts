@@ -60,7 +60,7 @@ export async function buildExtractiveDigest(
   pages: readonly StudyPage[],
   objectives: readonly string[],
   moduleTitle: string,
-  { hr, learner }: { readonly hr: Agent; readonly learner: Agent },
+  { hr, learner, moduleRunId }: Readonly<Record<'hr' | 'learner', Agent>> & { readonly moduleRunId?: string },
   signal?: AbortSignal,
 ): Promise<StudyDigest> {
   const promptWith = (length: number) => digestPrompt(pages, objectives, moduleTitle, length)
@@ -71,6 +71,7 @@ export async function buildExtractiveDigest(
     learner,
     content: promptWith(length),
     maxTokens: 2500,
+    moduleRunId,
     signal,
     shorten(request) {
       length /= 2

@@ -1,35 +1,49 @@
-import type { CostEstimate } from '../../contract/index.ts'
+import type { CostEstimate, CurriculumModule, PathEstimate } from '../../contract/index.ts'
 import { db } from '../storage/index.ts'
 
-const CALLS_PER_MODULE = 5
+/** The digest, six steps of study and quiz, the scenarios, and for each of the four an answer and its grading. */
+const CALLS_PER_MODULE = 16
 const SAMPLED_TASKS = 50
 const USD_PER_MILLION = 6
 
+type Counted = Pick<CurriculumModule, 'path_label' | 'practice_tier'>
+
+/** What a curriculum is likely to cost in each of its ways, of which only one is taken. */
+export function estimateFor(modules: readonly Counted[]): CostEstimate {
+  const estimate = (some: readonly Counted[]) =>
+    costEstimateFromTelemetry(some.filter(({ practice_tier }) => practice_tier === 3).length, some.length)
+  const ways = Map.groupBy(modules, ({ path_label }) => path_label)
+  return {
+    ...estimate(modules),
+    paths: Object.fromEntries([...ways].map(([label, own]) => [label, estimate(own)])),
+  }
+}
+
 /** What teaching so many modules is likely to cost, going by what this workspace has used so far. */
-export function costEstimateFromTelemetry(tier3Modules: number, totalModules: number): CostEstimate {
+export function costEstimateFromTelemetry(tier3Modules: number, totalModules: number): PathEstimate {
   const practice = practiceUsage()
   const text = taskUsage()
-  const education = educationUsage()
+  const finished = finishedModules()
+  const perModule = finished?.perModule ?? (text.mean === null ? null : CALLS_PER_MODULE * text.mean)
 
-  const estimatedTextTokens = text.mean === null ? null : totalModules * CALLS_PER_MODULE * text.mean
+  const estimatedTextTokens = perModule === null ? null : Math.round(totalModules * perModule)
   const practiceTokens = Math.round(tier3Modules * (practice.tokens ?? 0))
-  const total =
-    practiceTokens + (education ? Math.round(education.perModule * totalModules) : (estimatedTextTokens ?? 0))
-  const isKnown = practice.count > 0 || text.mean !== null
+  const total = practiceTokens + (estimatedTextTokens ?? 0)
+  const isKnown = practice.count > 0 || perModule !== null
   return {
-    textComponentBasis: education
-      ? `REAL module-execution telemetry: ${education.calls} education calls totalling ${education.tokens} tokens across ${journeys(education.runs)}`
-      : 'placeholder extrapolation (no module-execution telemetry yet)',
-    textTokensRange: education && {
-      low: Math.round(education.perModule * 0.6 * totalModules),
-      high: Math.round(education.perModule * 1.4 * totalModules),
-      mid: Math.round(education.perModule * totalModules),
+    textComponentBasis: finished
+      ? `what ${finished.count === 1 ? 'one finished module has' : `${finished.count} finished modules have`} used, from study to examination — RANGE ±40%`
+      : 'placeholder extrapolation (no module has been finished yet)',
+    textTokensRange: finished && {
+      low: Math.round(finished.perModule * 0.6 * totalModules),
+      high: Math.round(finished.perModule * 1.4 * totalModules),
+      mid: Math.round(finished.perModule * totalModules),
     },
     method: `practice: mean of ${practice.count} real CU task rows; text calls: mean of ${text.count} real dispatches with reported usage × ${CALLS_PER_MODULE} calls/module`,
     basedOnCuTasks: practice.count,
     basedOnTextDispatches: text.count,
     providersReportingUsage:
-      'anthropic (streaming path). NOT reporting yet: anthropic web-search multi-turn, openai-compatible, ollama — their tasks stay usage-unknown and are excluded, never counted as zero.',
+      'All that report it. What the others have done stays usage-unknown and is excluded, never counted as zero.',
     tier3Modules,
     totalModules,
     estimatedPracticeTokens: practice.count > 0 ? practiceTokens : null,
@@ -41,15 +55,10 @@ export function costEstimateFromTelemetry(tier3Modules: number, totalModules: nu
     estimatedTotalUSD: isKnown ? Math.round((total / 1_000_000) * USD_PER_MILLION * 100) / 100 : null,
     missingComponents: [
       ...(practice.count > 0 ? [] : ['practice (no CU telemetry rows)']),
-      ...(text.mean === null ? ['text calls (no dispatches with reported usage yet)'] : []),
+      ...(perModule === null ? ['text calls (no dispatches with reported usage yet)'] : []),
     ],
   }
 }
-
-const journeys = (runs: number) =>
-  runs === 1
-    ? 'one module’s full journey (scenarios + remediation) — RANGE ±40% because the sample is a single module'
-    : `the full journeys (scenarios + remediation) of ${runs} modules — RANGE ±40%`
 
 const practiceUsage = () =>
   db.get<{ count: number; tokens: number | null; iterations: number | null }>(
@@ -57,12 +66,13 @@ const practiceUsage = () =>
      FROM computer_use_tasks WHERE tokens_in + tokens_out > 0`,
   ) ?? { count: 0, tokens: null, iterations: null }
 
+const TOKENS = "iif(json_valid(meta), json_extract(meta, '$.tokensUsed'), NULL)"
+
 /** Of the latest tasks; those whose usage nobody has reported don't count. */
 function taskUsage(): { count: number; mean: number | null } {
   const used = db
     .all<{ tokens: number | null }>(
-      `SELECT iif(json_valid(meta), json_extract(meta, '$.tokensUsed'), NULL) AS tokens
-       FROM tasks WHERE status = 'done' ORDER BY created_at DESC LIMIT ?`,
+      `SELECT ${TOKENS} AS tokens FROM tasks WHERE status = 'done' ORDER BY created_at DESC LIMIT ?`,
       [SAMPLED_TASKS],
     )
     .map(({ tokens }) => Number(tokens))
@@ -71,12 +81,16 @@ function taskUsage(): { count: number; mean: number | null } {
   return { count: used.length, mean: used.length > 0 ? Math.round(sum / used.length) : null }
 }
 
-function educationUsage() {
-  const used = db.get<{ calls: number; runs: number; tokens: number | null }>(
-    `SELECT count(*) AS calls, count(DISTINCT module_run_id) AS runs, sum(tokens_in + tokens_out) AS tokens
-     FROM education_usage WHERE caller IN ('education-scenarios', 'education-remediation')`,
+/** With every attempt at them: the steps of study and quiz, and what was asked beside them. */
+function finishedModules(): { count: number; perModule: number } | null {
+  const used = db.get<{ count: number; perModule: number | null }>(
+    `SELECT count(*) AS count, avg(steps + others) AS perModule FROM (
+       SELECT sum((SELECT sum(${TOKENS}) FROM tasks WHERE workflow_run_id = runs.run_id)) AS steps,
+         sum((SELECT sum(tokens_in + tokens_out) FROM education_usage WHERE module_run_id = runs.id)) AS others,
+         max(status GLOB 'scenarios-passed*' OR status GLOB 'remediated-passed*' OR status GLOB 'failed (*'
+           OR status GLOB 'graduated-narrowed*') AS isFinished
+       FROM curriculum_module_runs AS runs GROUP BY module_id
+     ) WHERE isFinished AND steps > 0 AND others > 0`,
   )
-  if (!used?.tokens) return null
-  const { calls, runs, tokens } = used
-  return { calls, runs, tokens, perModule: tokens / runs }
+  return used?.perModule ? { count: used.count, perModule: used.perModule } : null
 }

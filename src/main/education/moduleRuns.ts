@@ -41,10 +41,10 @@ type NewRun = Omit<
   StoredRun,
   'id' | 'status' | 'quiz_json' | 'digest_json' | 'narrow_scope_json' | 'completed_at' | 'created_at'
 > &
-  Partial<Pick<StoredRun, 'status' | 'digest_json'>>
+  Partial<Pick<StoredRun, 'id' | 'status' | 'digest_json'>>
 
 export const addModuleRun = (run: NewRun): StoredRun =>
-  runs.insert({ ...run, id: randomUUID(), created_at: new Date().toISOString() })
+  runs.insert({ id: randomUUID(), ...run, created_at: new Date().toISOString() })
 
 export function setRunStatus(id: string, status: string, narrow_scope_json?: string): void {
   runs.update(id, { status, narrow_scope_json })

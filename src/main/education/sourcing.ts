@@ -8,7 +8,7 @@ import { getHrConfig } from '../settings/index.ts'
 import { isPlainName } from '../storage/index.ts'
 import { clip, firstPart } from '../text/index.ts'
 import { proposeCurriculum } from './curricula.ts'
-import { costEstimateFromTelemetry } from './estimate.ts'
+import { estimateFor } from './estimate.ts'
 import { llm, requireModels } from './model.ts'
 import {
   curriculumDir,
@@ -81,14 +81,13 @@ async function source(
   try {
     const { modules, gaps } = await keep(agentId, id, found)
     signal.throwIfAborted()
-    const tier3 = modules.filter(({ practice_tier }) => practice_tier === 3).length
     return proposeCurriculum({
       id,
       agent_id: agentId,
       domain,
       modules,
       gaps: [...recommendationsIn(plan.given), ...gaps],
-      estimate: costEstimateFromTelemetry(tier3, modules.length),
+      estimate: estimateFor(modules),
     })
   } catch (error) {
     await rm(curriculumDir(agentId, id), { recursive: true, force: true, maxRetries: 3 })

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type {
   Agent,
   Curriculum,
@@ -59,14 +60,21 @@ async function begin(study: Study, { signal, tell }: Progress): Promise<ModuleRu
   const { pages, ingestion } = await readStudyPages(module.sources)
   tell('Choosing what to study')
   const objectives: string[] = JSON.parse(module.objectives_json)
-  const digest = await buildExtractiveDigest(pages, objectives, module.title, study, signal)
+  const moduleRunId = randomUUID()
+  const digest = await buildExtractiveDigest(
+    pages,
+    objectives,
+    module.title,
+    { hr, learner, moduleRunId },
+    signal,
+  )
   signal.throwIfAborted()
 
   const workflowId = drawStudy(study, objectives, digest)
-  let moduleRunId = ''
   const answer = triggerWorkflow(workflowId, 'manual', null, runId => {
     const { spans, proposed, dropped } = digest
-    moduleRunId = addModuleRun({
+    addModuleRun({
+      id: moduleRunId,
       curriculum_id: curriculum.id,
       module_id: module.id,
       workflow_id: workflowId,
@@ -75,7 +83,7 @@ async function begin(study: Study, { signal, tell }: Progress): Promise<ModuleRu
       hr_agent_id: hr.id,
       ingestion_json: JSON.stringify(ingestion),
       digest_json: JSON.stringify({ spans, proposed, dropped }),
-    }).id
+    })
   })
   if (!answer.ok) throw new ExplainedError(`Workflow trigger failed: ${answer.error}`)
   const { runId } = answer

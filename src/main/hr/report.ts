@@ -12,7 +12,6 @@ import { runHrPromotionPass, runHrSkillPass } from './promotion.ts'
 import { mayWork } from './rest.ts'
 
 export const WEEK_MS = 7 * 24 * 60 * 60_000
-const TASKS_COUNTED = 20
 const TASKS_SHOWN = 5
 
 const CALLER = 'hrAgent'
@@ -20,6 +19,8 @@ const CALLER = 'hrAgent'
 interface Metrics {
   readonly agent: Agent
   readonly stats: AgentTrustStats
+  readonly taskCount: number
+  /** The newest of them. */
   readonly tasks: readonly { readonly text: string; readonly status: string }[]
   readonly learned: string
   readonly openFlags: number
@@ -91,9 +92,14 @@ function metricsOf(agent: Agent, since: string, flagged: readonly unknown[]): Me
   return {
     agent,
     stats: getAgentTrustStats(id),
+    taskCount:
+      db.get<{ count: number }>(
+        'SELECT count(*) AS count FROM tasks WHERE agent_id = ? AND created_at >= ?',
+        [id, since],
+      )?.count ?? 0,
     tasks: db.all(
       `SELECT text, status FROM tasks WHERE agent_id = ? AND created_at >= ?
-       ORDER BY created_at DESC, rowid DESC LIMIT ${TASKS_COUNTED}`,
+       ORDER BY created_at DESC, rowid DESC LIMIT ${TASKS_SHOWN}`,
       [id, since],
     ),
     learned: readAgentFileIfThere(id, 'Learn.md'),
@@ -103,17 +109,20 @@ function metricsOf(agent: Agent, since: string, flagged: readonly unknown[]): Me
 
 const allMetrics = (agents: readonly Metrics[]) => agents.map(metricsBlock).join('\n\n')
 
-const metricsBlock = ({ agent, stats, tasks, openFlags }: Metrics) =>
+const metricsBlock = ({ agent, stats, taskCount, openFlags }: Metrics) =>
   [
     `### ${agent.name}`,
     `- Trust mode: ${stats.trustMode}`,
-    `- Tasks completed (all time): ${stats.tasksCompleted}`,
-    `- Tasks this week: ${tasks.length}`,
-    `- Approval rate: ${stats.approvalRate}%`,
+    `- Tasks completed (all time): ${agent.meta.tasksCompleted}`,
+    `- Tasks this week: ${taskCount}`,
+    `- Approval rate: ${isJudged(stats) ? `${stats.approvalRate}%` : 'not judged yet'}`,
     `- Approved: ${stats.tasksApproved} | Revised: ${stats.tasksRevised} | Rejected: ${stats.tasksRejected}`,
     `- Rejected (wrong intent): ${stats.tasksRejectedWrongIntent} | (wf skip): ${stats.tasksRejectedWorkflowSkip}`,
     `- Open anomaly flags: ${openFlags}`,
   ].join('\n')
+
+const isJudged = ({ tasksApproved, tasksRevised, tasksRejectedQuality }: AgentTrustStats) =>
+  tasksApproved + tasksRevised + tasksRejectedQuality > 0
 
 /** The metrics are the system's own; what tasks and files say can come from anywhere. */
 function narrativePrompt(agents: readonly Metrics[]): string {
@@ -128,7 +137,7 @@ function narrativePrompt(agents: readonly Metrics[]): string {
     allMetrics(agents),
     '',
     '## Recent task samples per agent:',
-    perAgent(({ tasks }) => tasks.slice(0, TASKS_SHOWN).map(sample).join('\n') || '(no tasks this week)'),
+    perAgent(({ tasks }) => tasks.map(sample).join('\n') || '(no tasks this week)'),
     '',
     '## Learn.md contents per agent:',
     perAgent(({ learned }) => firstPart(learned, 500) || '(empty)'),

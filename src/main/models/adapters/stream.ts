@@ -164,7 +164,7 @@ const brokenOff = (name: string, cause?: unknown) =>
 
 const UNANSWERED: Readonly<Record<EarlyEnd, (name: string, limit: number) => string>> = {
   length: (name, limit) =>
-    `${name} used up its limit of ${limit} tokens before it wrote an answer. Allow it more, or choose another model.`,
+    `${name} used up its limit of ${limit.toLocaleString('en')} tokens before it wrote an answer. Allow it more, or choose another model.`,
   refused: name => `${name} declined to answer this. Put it another way, or choose another model.`,
   full: name => `This is too long for ${name}. Shorten it, or choose a model that holds more.`,
 }

@@ -1,16 +1,5 @@
 import { expect, test } from 'vitest'
-import { fileSize, when } from './wording.ts'
-
-test.each([
-  [0, '0 B'],
-  [999, '999 B'],
-  [1000, '1.0 kB'],
-  [9960, '10 kB'],
-  [999_600, '1.0 MB'],
-  [3.4e9, '3.4 GB'],
-])('%d bytes are %s', (bytes, text) => {
-  expect(fileSize(bytes)).toBe(text)
-})
+import { when } from './wording.ts'
 
 test('only what happened today goes without its date', () => {
   const now = new Date(2026, 2, 26, 18)

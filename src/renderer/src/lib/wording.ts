@@ -54,19 +54,6 @@ export const plural = (count: number, one: string, many = `${one}s`): string => 
 export const counted = (count: number, one: string, many?: string): string =>
   `${grouped(count)} ${plural(count, one, many)}`
 
-const UNITS = ['kB', 'MB', 'GB', 'TB']
-
-export function fileSize(bytes: number): string {
-  if (bytes < 1000) return `${bytes} B`
-  let value = bytes
-  let unit = -1
-  while (value >= 999.5) {
-    value /= 1000
-    unit++
-  }
-  return `${value < 9.95 ? value.toFixed(1) : Math.round(value)} ${UNITS[unit]}`
-}
-
 /** Main process and lists cut titles at this length, in the middle of a word. */
 const TITLE_LENGTH = 80
 

@@ -104,7 +104,7 @@ test('the chief opens a card, reads the evidence at once and never closes it', a
   const { cards } = await start([agent('Mira')])
   for (const press of [invoke, invoke]) {
     await press('app.toggle-expanded.Mira')
-    expect(cards()).toEqual([expect.stringMatching(/^MiraTrust.*Approved47 of 50$/)])
+    expect(cards()).toEqual([expect.stringMatching(/^MiraTrust.*Tasks50 done, 3 flagged$/)])
   }
   await click('app.toggle-expanded.Mira')
   expect(cards()).toEqual(['Mira'])

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import type { Agent, TrustEvidence, TrustMode, TrustSuggestion } from '../../../../contract/index.ts'
-import { capitalised, shortWhen } from '../../lib/wording.ts'
+import { capitalised, grouped, shortWhen } from '../../lib/wording.ts'
 import { RegSelect } from '../controls/RegSelect.tsx'
 import styles from './AgentCard.module.css'
 import { MEANINGS, MODES } from './trustModes.ts'
@@ -29,6 +29,9 @@ interface TrustRowsProps {
 /** How much the agent may do alone, which the user decides, and what speaks for it. */
 export function TrustRows({ agent: { id, name }, trust: { stats, last }, onChoose }: TrustRowsProps) {
   const { trustMode, trustSuggestion, tasksCompleted, tasksApproved, tasksRejected } = stats
+  // What nobody has objected to counts as approved.
+  const objections = tasksCompleted - tasksApproved
+  const flagged = objections > 0 ? `${grouped(objections)} flagged` : 'none flagged'
   return (
     <dl className={styles.trust}>
       <div>
@@ -52,7 +55,9 @@ export function TrustRows({ agent: { id, name }, trust: { stats, last }, onChoos
         <dd className={styles.meaning}>{MEANINGS[trustMode]}</dd>
       </div>
       {trustSuggestion && <Row name="Suggested">{MODES[SUGGESTED[trustSuggestion]]}</Row>}
-      <Row name="Approved">{tasksCompleted > 0 ? `${tasksApproved} of ${tasksCompleted}` : 'None yet'}</Row>
+      <Row name="Tasks">
+        {tasksCompleted > 0 ? `${grouped(tasksCompleted)} done, ${flagged}` : 'None yet'}
+      </Row>
       {tasksRejected > 0 && <Row name="Rejected">{tasksRejected}</Row>}
       {last && (
         <Row name="Last" about={inWords(last.actionCategory)}>

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { fmtBytes } from '../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../shared/index.ts'
-import { fileSize } from '../../lib/wording.ts'
 import { Confirmation } from '../layers/Confirmation.tsx'
 import styles from './MeetingStart.module.css'
 import { modelProgress } from './meeting.ts'
@@ -51,7 +51,7 @@ export function ModelMissing({ status, download, removal, error }: ModelProps) {
         <div className={styles.download}>
           <progress max={size} value={download.receivedBytes} aria-label="Download of the speech model" />
           <span className="value">
-            {Math.round(download.receivedBytes / 1e6)} of {fileSize(size)}
+            {fmtBytes(download.receivedBytes)} of {fmtBytes(size)}
           </span>
           <RegButton
             regId="chief.meeting-model-stop"
@@ -70,7 +70,7 @@ export function ModelMissing({ status, download, removal, error }: ModelProps) {
           className="button primary"
           onClick={fetchModel}
         >
-          {`Download it · ${fileSize(size)}`}
+          {`Download it · ${fmtBytes(size)}`}
         </RegButton>
       )}
       <ErrorLine>{error}</ErrorLine>
@@ -81,7 +81,7 @@ export function ModelMissing({ status, download, removal, error }: ModelProps) {
 export function ModelThere({ status, removal }: ModelProps) {
   const [isAsked, setAsked] = useState(false)
   if (!status?.model) return null
-  const size = fileSize(status.sizeBytes)
+  const size = fmtBytes(status.sizeBytes)
   return (
     <p className={`value ${styles.model}`}>
       Speech model on this computer · {size}

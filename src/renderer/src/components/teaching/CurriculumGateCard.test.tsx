@@ -54,7 +54,7 @@ beforeEach(() => {
   vi.stubGlobal('tavik', {
     education: {
       get: async () => proposed,
-      recomputeEstimate: async () => ({ missingComponents: [], method: 'mean', textTokensRange: null }),
+      recomputeEstimate: async () => ({ missingComponents: [], method: 'mean', paths: {} }),
       ratify,
     },
   })

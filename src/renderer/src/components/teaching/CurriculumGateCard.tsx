@@ -4,6 +4,7 @@ import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon, StateGlyph } from '../../../shared/icons.tsx'
 import { RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
+import { grouped } from '../../lib/wording.ts'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import { useRecords } from '../records/useRecords.ts'
 import card from './Card.module.css'
@@ -139,17 +140,24 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
   )
 }
 
-/** The figures in one line, and on demand where they come from. */
+const figure = (count: number | null, unknown = '—') => (count === null ? unknown : grouped(count))
+
+/** The figures of each way in one line, and on demand where they come from. */
 function Estimate({ of }: { of: CostEstimate }) {
   const [isOpen, setOpen] = useState(false)
-  const { textTokensRange: range, missingComponents: missing } = of
+  const { missingComponents: missing } = of
+  const ways = Object.entries(of.paths)
   return (
     <div className={`second ${styles.estimate}`}>
-      <p>
-        EST. COST: {of.estimatedTotalTokens ?? '?'} tokens ≈ ${of.estimatedTotalUSD ?? '?'} · practice{' '}
-        {of.estimatedPracticeTokens ?? '—'} tok / {of.estimatedPracticeIterations ?? '—'} iters · text{' '}
-        {of.estimatedTextTokens ?? '—'} tok
-      </p>
+      <div>
+        {ways.map(([label, way]) => (
+          <p key={label}>
+            EST. COST {label}: {figure(way.estimatedTotalTokens, '?')} tokens ≈ $
+            {way.estimatedTotalUSD?.toFixed(2) ?? '?'} · practice {figure(way.estimatedPracticeTokens)} tok /{' '}
+            {figure(way.estimatedPracticeIterations)} iters · text {figure(way.estimatedTextTokens)} tok
+          </p>
+        ))}
+      </div>
       <RegButton
         regId="curriculumGate.estimate"
         surface="curriculumGate"
@@ -163,10 +171,14 @@ function Estimate({ of }: { of: CostEstimate }) {
       {isOpen && (
         <div className={styles.basis}>
           {missing.length > 0 && <p className={card.amber}>MISSING: {missing.join('; ')}</p>}
-          {range && (
-            <p>
-              TEXT COMPONENT RANGE: {range.low}–{range.high} tokens (mid {range.mid})
-            </p>
+          {ways.map(
+            ([label, { textTokensRange: range }]) =>
+              range && (
+                <p key={label}>
+                  TEXT COMPONENT RANGE {label}: {grouped(range.low)}–{grouped(range.high)} tokens (mid{' '}
+                  {grouped(range.mid)})
+                </p>
+              ),
           )}
           {of.textComponentBasis && <p>BASIS: {of.textComponentBasis}</p>}
           <p>{of.method}</p>

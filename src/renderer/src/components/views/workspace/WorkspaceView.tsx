@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ScopedArtifactSummary } from '../../../../../contract/index.ts'
+import { fmtBytes } from '../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, RegClickable, useAction, useRequest } from '../../../../shared/index.ts'
 import {
@@ -8,7 +9,7 @@ import {
   workspaceLocationLabel,
 } from '../../../lib/platform.ts'
 import { useRefresh } from '../../../lib/useRefresh.ts'
-import { counted, fileSize, shortTitle, when } from '../../../lib/wording.ts'
+import { counted, shortTitle, when } from '../../../lib/wording.ts'
 import { openArtifact } from '../../artifact/openArtifact.ts'
 import { Older, PIECE } from '../Older.tsx'
 import rows from '../rows.module.css'
@@ -62,8 +63,8 @@ export function WorkspaceView() {
         <dd className="value">
           {stats && (
             <>
-              {counted(stats.artifactCount, 'entry', 'entries')}, {fileSize(stats.artifactBytes)} ·{' '}
-              {counted(stats.logCount, 'log')}, {fileSize(stats.logBytes)}
+              {counted(stats.artifactCount, 'entry', 'entries')}, {fmtBytes(stats.artifactBytes)} ·{' '}
+              {counted(stats.logCount, 'log')}, {fmtBytes(stats.logBytes)}
             </>
           )}
         </dd>
@@ -113,7 +114,7 @@ function Result({ result, onOpen }: { result: ScopedArtifactSummary; onOpen(): u
       </span>
       <span className={rows.word}>{when(createdAt)}</span>
       <span className={rows.line}>
-        <bdi className={rows.who}>{agentName}</bdi> · {kindOf(result)} · {fileSize(sizeBytes)}
+        <bdi className={rows.who}>{agentName}</bdi> · {kindOf(result)} · {fmtBytes(sizeBytes)}
       </span>
     </RegClickable>
   )
