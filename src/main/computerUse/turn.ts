@@ -5,11 +5,12 @@ import { unlessAborted } from '../work/index.ts'
 import { elapsed, note, noteTurn, show, type Turn } from './audit.ts'
 import { dispatchNative, waitFor } from './dispatch.ts'
 import { countMiss, passGates } from './gates.ts'
+import { CU_LIMITS } from './limits.ts'
 import { bringToFront, isTarget, refuseBannedSite, windowsOf } from './observe.ts'
 import { astray, isUnchanged, pointsOf } from './place.ts'
 import { actionClassOf, effectViolation } from './rules.ts'
 import { updateCuIteration } from './store.ts'
-import { type ActiveCuTask, rest, TaskEnd } from './task.ts'
+import { type ActiveCuTask, guard, rest, TaskEnd } from './task.ts'
 import { forbiddenTyping, isTerminal, lineAfter } from './terminals.ts'
 import type { MeasuredState } from './types.ts'
 
@@ -115,11 +116,12 @@ async function hasChanged(task: ActiveCuTask, { seen }: Turn, action: CuAction):
   const window = globalToModel(task.window, seen.transform)
   const isSame = (now: string, meanwhile?: string) =>
     spots.every(spot => isSameSpot(seen.screenshotB64, now, spot, window, meanwhile))
-  const first = await captureForModel(task.window)
+  const look = () => guard(task, 'capture', CU_LIMITS.CAPTURE_TIMEOUT_MS, () => captureForModel(task.window))
+  const first = await look()
   if (isSame(first.screenshotB64)) return false
   // Our own question may have been on its way out, or something there moves all the time.
   await rest(task, AFTER_TURN_MS)
-  const second = await captureForModel(task.window)
+  const second = await look()
   return !isSame(second.screenshotB64, first.screenshotB64)
 }
 
