@@ -231,6 +231,27 @@ test('an agent studies what the pages say, passes its quiz and is examined on wh
   })
 })
 
+test('the estimate of each way goes by all that a finished module has used, whoever was asked', async () => {
+  const teach = lessons({ plan: all, isChatty: true })
+  ollama.always(asked => ({
+    text: String(teach(asked)),
+    ...Object(teach(asked)),
+    usage: { input: 1000, output: 100 },
+  }))
+  const { curriculumId, moduleRunId } = await study()
+  const estimate = async () =>
+    Object.values((await request('education:recomputeEstimate', curriculumId)).paths)
+  await reaches(moduleRunId, 'quiz-passed')
+  const expected = Array(2).fill(
+    expect.objectContaining({ estimatedTotalTokens: 3 * 16 * 1100, estimatedTotalUSD: 0.32 }),
+  )
+  expect(await estimate()).toEqual(expected)
+  await request('education:runScenarios', moduleRunId)
+  expect(await estimate()).toEqual(expected)
+  expect(await estimate()).toMatchObject([{ textTokensRange: { mid: 3 * 16 * 1100 } }, {}])
+  expect(asked(/./)).toHaveLength(16 + 1)
+})
+
 test('an examination that broke off asks for no graded answer again', async () => {
   const { moduleRunId } = await study()
   await reaches(moduleRunId, 'quiz-passed')
