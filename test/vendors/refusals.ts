@@ -67,6 +67,61 @@ const KNOWN_FIELDS = [
   ...['tools', 'tool_choice', 'parallel_tool_calls', 'response_format', 'reasoning_effort'],
 ]
 
+/** What two vendors refuse of the tools that a model can take, the whole list with them. */
+const TOOL_RULES: Readonly<Record<string, (tool: Body, at: number) => string | null>> = {
+  openai({ function: { name, description = '', parameters } }, at) {
+    if (description.length > 1024) {
+      return `Invalid 'tools[${at}].function.description': string too long. Expected a string with maximum length 1024, but got a string with length ${description.length} instead.`
+    }
+    const fault = combinedAtTop(parameters)
+      ? "schema must have type 'object' and not have 'oneOf'/'anyOf'/'allOf'/'enum'/'not' at the top level."
+      : schemaFault(parameters)
+    return fault && `Invalid schema for function '${name}': ${fault}`
+  },
+  anthropic({ input_schema: schema }, at) {
+    const place = `tools.${at}.custom.input_schema`
+    if (schema.type !== 'object') return `${place}.type: Field required`
+    if (combinedAtTop(schema)) {
+      return `${place}: input_schema does not support oneOf, allOf, or anyOf at the top level`
+    }
+    const isPlain = (name: string) => /^[a-zA-Z0-9_.-]{1,64}$/.test(name)
+    if (!Object.keys(schema.properties ?? {}).every(isPlain)) {
+      return `${place}.properties: Property keys should match pattern '^[a-zA-Z0-9_.-]{1,64}$'`
+    }
+    return unknownType(schema)
+      ? `${place}: JSON schema is invalid. It must match JSON Schema draft 2020-12`
+      : null
+  },
+}
+
+const combinedAtTop = (schema: Body) => ['anyOf', 'oneOf', 'allOf'].some(name => name in schema)
+
+const unknownType = ({ type }: Body) =>
+  [type ?? []].flat().find(each => !/^(string|number|integer|boolean|array|object|null)$/.test(each))
+
+function schemaFault(schema: Body, place: readonly string[] = []): string | null {
+  const { type, properties, items, anyOf = [] } = schema
+  const context = `In context=(${place
+    .map(name => `'${name}', `)
+    .join('')
+    .trim()}), `
+  if (unknownType(schema)) return `${context}'${type}' is not valid under any of the given schemas.`
+  if (type === 'array' && !items) return `${context}array schema missing items.`
+  if (type === 'object' && !properties) return `${context}object schema missing properties.`
+  const inner: [string[], Body][] = [
+    ...Object.entries(properties ?? {}).map(([name, field]): [string[], Body] => [
+      ['properties', name],
+      field,
+    ]),
+    ...(items ? [[['items'], items] as [string[], Body]] : []),
+    ...anyOf.map((each: Body, at: number): [string[], Body] => [['anyOf', String(at)], each]),
+  ]
+  return inner.reduce<string | null>(
+    (fault, [names, field]) => fault ?? schemaFault(field, [...place, ...names]),
+    null,
+  )
+}
+
 /** What is refused in a request for text, as the real vendor refuses it. */
 export function refusalOf(vendor: string, body: Body, models: readonly Model[]): Refusal | null {
   const { model } = body
@@ -80,6 +135,16 @@ export function refusalOf(vendor: string, body: Body, models: readonly Model[]):
   if (!known) {
     const [status, code] = UNKNOWN_MODEL[vendor] ?? [404, 'model_not_found']
     return [status, code, `The model \`${model}\` does not exist or you do not have access to it.`]
+  }
+  const badTool = (body.tools ?? [])
+    .filter((tool: Body) => tool.function || tool.input_schema)
+    .map((tool: Body, at: number) => TOOL_RULES[vendor]?.(tool, at))
+    .find(Boolean)
+  if (badTool) return [400, 'invalid_function_parameters', badTool]
+  if (vendor === 'openai' && body.tools?.length > 128) {
+    return invalid(
+      `Invalid 'tools': array too long. Expected an array with maximum length 128, but got an array with length ${body.tools.length} instead.`,
+    )
   }
   return RULES[vendor]?.(body, known) ?? null
 }

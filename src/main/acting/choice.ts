@@ -43,6 +43,13 @@ const NOTHING = {
 /** Longer lists are first shown by their names: not every model holds them. */
 const SHORT = 24_000
 const LONGEST_INPUT = 20_000
+/** How many tools every vendor takes at once, with room for one more. */
+const MOST = 120
+
+function noneFits(error: unknown): null {
+  if (error instanceof NothingFits) return null
+  throw error
+}
 
 /**
  * Has a model decide what is done for a job, and with what. Which action it is comes from the user's own words alone. Only
@@ -71,11 +78,23 @@ export async function choose<T extends Offer>(
     throw nothingChosen(job, choice?.toolInput.reason)
   }
 
-  let [offer] = offers
-  if (offers.length > 1) {
-    const isWhole = !job.input && JSON.stringify(offers).length < SHORT
-    const { toolName, toolInput } = await ask(isWhole ? offers : offers.map(byName), ownWords(job))
-    offer = offers.find(({ name }) => name === toolName)
+  /** Of more tools than a vendor takes at once, the best ones of each part. */
+  async function shortlist(): Promise<readonly T[]> {
+    const found: T[] = []
+    for (let at = 0; at < offers.length; at += MOST) {
+      const part = offers.slice(at, at + MOST)
+      const choice = await ask(part.map(byName), ownWords(job)).catch(noneFits)
+      found.push(...part.filter(({ name }) => name === choice?.toolName))
+    }
+    return found
+  }
+
+  const few = offers.length > MOST ? await shortlist() : offers
+  let [offer] = few
+  if (few.length > 1) {
+    const isWhole = !job.input && JSON.stringify(few).length < SHORT
+    const { toolName, toolInput } = await ask(isWhole ? few : few.map(byName), ownWords(job))
+    offer = few.find(({ name }) => name === toolName)
     if (offer && isWhole) return { offer, input: toolInput, provider }
   }
   if (!offer) throw nothingChosen(job)

@@ -6,6 +6,7 @@ import { type ChatRequest, isTooLong, type ProviderAdapter, type ToolSelection }
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
 import { chooseProvider, type ProviderResolution, resolveProvider, type WorkOptions } from './resolver.ts'
+import { vendorTool } from './vendorTool.ts'
 
 /** What a caller asks; the model comes with the provider. */
 export type ModelRequest = Omit<ChatRequest, 'model'>
@@ -65,17 +66,14 @@ export async function chooseTool(
   instruction: string,
   options: CallOptions,
 ): Promise<ToolSelection | null> {
-  // Vendors refuse the dots and slashes that many names have.
-  const names = new Map(
-    tools.map(({ name }, index) => [`${name.replace(/\W/g, '_').slice(0, 50)}_${index}`, name]),
-  )
-  const offered = [...names.keys()].map((name, index) => ({ ...(tools[index] as MCPTool), name }))
+  const forms = tools.map(vendorTool)
+  const offered = forms.map(form => form.offered)
   const choices = withFailover('tool-choice', options, async function* (adapter, model) {
     yield await adapter.selectTool?.(offered, instruction, model, options.signal)
   })
   for await (const choice of choices) {
-    const toolName = names.get(choice?.toolName ?? '')
-    return choice && toolName ? { ...choice, toolName } : null
+    const form = forms.find(each => each.offered.name === choice?.toolName)
+    return choice && form ? form.chosen(choice.toolInput) : null
   }
   return null
 }

@@ -319,7 +319,7 @@ it.each([
   [anthropic, vendors.anthropic],
   [openai, vendors.openai],
 ])('gives the tool that the model takes, or none', async (adapter, vendor) => {
-  const tools = [{ name: 'add', description: '', inputSchema: { type: 'object' } }]
+  const tools = [{ name: 'add', description: '', inputSchema: { type: 'object', properties: {} } }]
   vendor.next({ tool: { name: 'add', input: { n: 1 } } }, 'I would rather talk.')
   const choose = () => adapter.selectTool(tools, 'Add one', MODELS[adapter.vendor] ?? '')
   expect(await choose()).toEqual({ toolName: 'add', toolInput: { n: 1 } })
