@@ -49,13 +49,13 @@ export function dismissAcquisitionSet(id: string, reason?: string): void {
  * The sets with a skill that nobody has been given since it was found. What an agent had before doesn't settle a
  * wish, and a skill that is removed again doesn't bring it back.
  */
-export const listOpenSets = (): Pick<SkillAcquisitionSet, 'id' | 'query'>[] =>
+export const listOpenSets = (): Pick<SkillAcquisitionSet, 'id' | 'query' | 'created_at'>[] =>
   db.all(
     `WITH given AS MATERIALIZED (
        SELECT json_extract(context, '$.skillId') AS skill, max(created_at) AS at FROM trust_evidence_log
        WHERE workspace_id = ? AND action_category = 'skill-install' GROUP BY 1
      )
-     SELECT id, query FROM skill_acquisition_sets AS found WHERE dismissed_at IS NULL AND EXISTS (
+     SELECT id, query, created_at FROM skill_acquisition_sets AS found WHERE dismissed_at IS NULL AND EXISTS (
        SELECT 1 FROM json_each(iif(json_valid(candidates_json), candidates_json, '[]')) AS candidate
        WHERE NOT EXISTS (
          SELECT 1 FROM given WHERE skill = candidate.value ->> 'id' AND at >= found.created_at))`,

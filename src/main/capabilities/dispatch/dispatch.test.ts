@@ -101,8 +101,10 @@ test('a proposal holds for 15 minutes, for one decision', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { id } = createProject('Lamps')
   createProject('Lamps')
+  const ambiguous = await act('project.delete', { project: 'lamps' })
+  expect(ambiguous.status === 'error' && ambiguous.message).toMatch(/^'lamps' fits more than one project: /)
   const propose = async () => {
-    const proposal = await act('project.delete', { project: 'lamps' })
+    const proposal = await act('project.delete', { project: id })
     if (proposal.status !== 'proposal') throw new Error(JSON.stringify(proposal))
     expect(proposal).toMatchObject({
       gate: 'destructive',

@@ -45,14 +45,8 @@ function namedAgent(name: string, workspaceId: string): Agent {
       `'${name || '(blank)'}' is too short to safely identify one agent — say the agent's full name. ${NOTHING}`,
     )
   }
-  const agents = listAgents(workspaceId)
-  const match = matchByIdOrName(
-    name,
-    agents,
-    agent => agent.id,
-    agent => agent.name,
-    'agent',
-  )
+  const agents = listAgents(workspaceId).map(({ id, name, role }) => ({ id, name, about: role.jobTitle }))
+  const match = matchByIdOrName(name, agents, 'agent')
   if ('error' in match) throw new ExplainedError(`${match.error} ${NOTHING}`)
   const agent = getAgent(match.id)
   if (!agent) throw new ExplainedError(`No agent with id '${match.id}' exists. ${NOTHING}`)

@@ -9,25 +9,34 @@ const MOST_NAMED = 20
 /** A value from outside, as a sentence repeats it. */
 export const quoted = (value: string): string => clip(value, 200)
 
-/** Finds the one record that the value names: by its id, by the beginning of that, or by its name in any case. */
-export function matchByIdOrName<Row>(
-  value: string,
-  rows: readonly Row[],
-  idOf: (row: Row) => string,
-  nameOf: (row: Row) => string | null,
-  kind: string,
-): Resolution {
+/** A record as people and the model name it. */
+export interface Named {
+  readonly id: string
+  readonly name: string | null
+  /** What tells it from others with the same name. */
+  readonly about?: string
+}
+
+/**
+ * Finds the one record that the value names: by its id, by the beginning of that, or by its name in any case. Where
+ * several have the name, nobody but the user can know which is meant.
+ */
+export function matchByIdOrName(value: string, rows: readonly Named[], kind: string): Resolution {
   const wanted = value.trim()
-  const ids = idsFrom(wanted, rows.map(idOf))
+  const ids = idsFrom(
+    wanted,
+    rows.map(({ id }) => id),
+  )
   const [first] = ids
   if (ids.includes(wanted)) return { id: wanted }
   if (first !== undefined && ids.length === 1 && wanted.length >= ID_LIKE) return { id: first }
-  const named = wanted && rowNamed(wanted, rows, nameOf)
-  if (named) return { id: idOf(named) }
+  const called = wanted ? rowsNamed(wanted, rows) : []
+  if (called.length > 1) return { error: severalNames(value, called, kind) }
+  if (called[0]) return { id: called[0].id }
   if (first !== undefined && ids.length === 1) return { id: first }
   if (ids.length > 1) return { error: severalIds(value, ids, kind) }
 
-  const names = rows.flatMap(row => nameOf(row) || []).slice(0, MOST_NAMED)
+  const names = rows.flatMap(({ name }) => name || []).slice(0, MOST_NAMED)
   const known = names.map(name => quoted(name)).join(', ') || '(none exist)'
   return { error: `No ${kind} named '${quoted(value)}' exists. Known ${kind}s: ${known}.` }
 }
@@ -38,15 +47,24 @@ export const idsFrom = (beginning: string, ids: readonly string[]): readonly str
 export const severalIds = (value: string, ids: readonly string[], kind: string): string =>
   `'${quoted(value)}' is the beginning of more than one ${kind} id: ${ids.slice(0, MOST_NAMED).join(', ')}. Give the whole id.`
 
+const MOST_OFFERED = 5
+
+export const severalNames = (value: string, rows: readonly Named[], kind: string): string =>
+  `'${quoted(value)}' fits more than one ${kind}: ${offered(rows)}. Give the id of the one that is meant.`
+
+export const offered = (rows: readonly Named[]): string =>
+  rows
+    .slice(0, MOST_OFFERED)
+    .map(({ id, name, about }) => `${id} “${clip(name ?? '', 80)}”${about ? ` (${about})` : ''}`)
+    .join(', ')
+
 /** A generated name that ends in "…" is hardly ever repeated to its last letter. */
 const isCutBegun = (name: string, beginning: string) => name.endsWith('...') && name.startsWith(beginning)
 
-/** Two records can have the very same name, and the first of them is as good as the other. */
-function rowNamed<Row>(wanted: string, rows: readonly Row[], nameOf: (row: Row) => string | null) {
-  const exact = rows.find(row => nameOf(row) === wanted)
-  if (exact) return exact
+function rowsNamed(wanted: string, rows: readonly Named[]): readonly Named[] {
+  const exact = rows.filter(({ name }) => name === wanted)
+  if (exact.length > 0) return exact
   const plain = fold(wanted)
   const isMeant = (name: string) => name === plain || (plain.length >= ID_LIKE && isCutBegun(name, plain))
-  const alike = rows.filter(row => isMeant(fold(nameOf(row) ?? '')))
-  return new Set(alike.map(nameOf)).size === 1 ? alike[0] : undefined
+  return rows.filter(({ name }) => isMeant(fold(name ?? '')))
 }

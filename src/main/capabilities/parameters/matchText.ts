@@ -1,17 +1,13 @@
-import { clip, fold } from '../../text/index.ts'
-import { idsFrom, quoted, type Resolution, severalIds } from './match.ts'
+import { fold } from '../../text/index.ts'
+import { idsFrom, type Named, offered, quoted, type Resolution, severalIds, severalNames } from './match.ts'
 
 /** A record that people know by what it says, not by a name. */
-export interface Told {
-  readonly id: string
+export interface Told extends Named {
   readonly name: string
   /** What else it says. */
   readonly text?: string
-  /** What tells it from others that say the same. */
-  readonly about?: string
 }
 
-const MOST_OFFERED = 5
 /** Users say "the text on lamps" of "A text on lamps". */
 const ARTICLE = /^(?:the|an?|my|der|die|das|den|ein|eine|el|la|los|las|una?) (?=.)/
 
@@ -33,11 +29,7 @@ export function matchByText(value: string, rows: readonly Told[], kind: string):
   for (const fits of plain ? FITS : []) {
     const fitting = known.filter(each => fits(each, plain)).map(({ row }) => row)
     if (fitting.length === 1) return { id: String(fitting[0]?.id) }
-    if (fitting.length > 1) {
-      return {
-        error: `'${quoted(value)}' fits more than one ${kind}: ${offered(fitting)}. Give the id of the one that is meant.`,
-      }
-    }
+    if (fitting.length > 1) return { error: severalNames(value, fitting, kind) }
   }
   const words = plain.match(/[\p{L}\p{N}]{3,}/gu) ?? []
   const near = offered(nearest(words, known)) || '(none exist)'
@@ -69,9 +61,3 @@ function nearest(words: readonly string[], known: readonly Known[]): Told[] {
     .toSorted((a, b) => b.score - a.score)
     .map(({ row }) => row)
 }
-
-const offered = (rows: readonly Told[]): string =>
-  rows
-    .slice(0, MOST_OFFERED)
-    .map(({ id, name, about }) => `${id} “${clip(name, 80)}”${about ? ` (${about})` : ''}`)
-    .join(', ')

@@ -59,7 +59,9 @@ test('a list with something else in it is refused with what was given', () => {
 
 const rows = [
   { id: 'abcdef-1', name: 'Sam' },
-  { id: 'abcdef-2', name: 'sam' },
+  { id: 'abcdef-2', name: 'sam', about: 'Clerk' },
+  { id: 'two', name: 'Ida', about: 'of Ann' },
+  { id: 'three', name: 'Ida', about: 'of Bob' },
   { id: 'abcdef-22', name: 'Lea' },
   { id: 'b7', name: 'abcdef-1' },
   { id: 'x_1', name: '<b>100%</b>' },
@@ -75,18 +77,14 @@ test.for([
   ['<b>100%</b>', 'x_1'],
   ['write a letter', 'cut'],
   ['write', /^No agent/],
-  ['SAM', /^No agent named 'SAM' exists\. Known agents: Sam, sam, Lea, /],
+  ['Ida', /^'Ida' fits more than one agent: two “Ida” \(of Ann\), three “Ida” \(of Bob\)\. Give the id/],
+  ['SAM', /^'SAM' fits more than one agent: abcdef-1 “Sam”, abcdef-2 “sam” \(Clerk\)/],
+  ['Sue', /^No agent named 'Sue' exists\. Known agents: Sam, sam, Ida, /],
   ['abcdef', /more than one agent id: abcdef-1, abcdef-2, abcdef-22\./],
   ['%', /^No agent/],
   [' ', /^No agent/],
 ] as const)('%j means %s', ([value, expected]) => {
-  const found = matchByIdOrName(
-    value,
-    rows,
-    row => row.id,
-    row => row.name,
-    'agent',
-  )
+  const found = matchByIdOrName(value, rows, 'agent')
   if (typeof expected === 'string') expect(found).toEqual({ id: expected })
   else expect(found).toEqual({ error: expect.stringMatching(expected) })
 })

@@ -1,5 +1,5 @@
 import type { TaskStatus } from '../../../contract/index.ts'
-import { listAgents } from '../../agents/index.ts'
+import { getAgent, listAgents } from '../../agents/index.ts'
 import { listOpenSets } from '../../approvals/index.ts'
 import { listNamedConnections } from '../../connections/index.ts'
 import { listChiefSessions } from '../../conversations/index.ts'
@@ -8,21 +8,14 @@ import { listPolicies } from '../../governance/index.ts'
 import { listClients, listProjects } from '../../organisation/index.ts'
 import { listProviders } from '../../providers/index.ts'
 import { listInstalledSkills } from '../../skills/index.ts'
-import { fold } from '../../text/index.ts'
+import { clip, fold, localMinute } from '../../text/index.ts'
 import { getWorkflowSteps, listWaitingSteps, listWorkflows, type WaitingStep } from '../../workflows/index.ts'
 import { loadRegistry } from '../../workspaces/index.ts'
 import type { CapabilityParams, DescriptorParam, ReferenceType } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { matchByIdOrName, quoted, type Resolution } from './match.ts'
+import { matchByIdOrName, type Named, quoted, type Resolution } from './match.ts'
 import { matchByText } from './matchText.ts'
 import { notesInView, openFlags, stateOf, tasksIn } from './told.ts'
-
-interface Named {
-  readonly id: string
-  readonly name: string
-  /** What tells it from others with the same name. */
-  readonly about?: string
-}
 
 /** `resolved` holds the parameters that are declared before the one in question. */
 type List<Row extends Named = Named> = (
@@ -38,9 +31,23 @@ interface Resolver {
 
 /** How each kind of reference finds its record. */
 export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
-  agentRef: byName('agent', ({ workspaceId }) => listAgents(workspaceId)),
-  workflowRef: byName('workflow', listWorkflows),
-  stepRef: byName('step', (_context, { workflow }) => getWorkflowSteps(String(workflow))),
+  agentRef: byName('agent', ({ workspaceId }) =>
+    listAgents(workspaceId).map(({ id, name, role }) => ({ id, name, about: role.jobTitle })),
+  ),
+  workflowRef: byName('workflow', () =>
+    listWorkflows().map(({ id, name, status, createdAt }) => ({
+      id,
+      name,
+      about: `${status}, ${localMinute(new Date(createdAt))}`,
+    })),
+  ),
+  stepRef: byName('step', (_context, { workflow }) =>
+    getWorkflowSteps(String(workflow)).map(({ id, name, stepOrder }) => ({
+      id,
+      name,
+      about: `number ${stepOrder}`,
+    })),
+  ),
   waitingRef: {
     find: findWaiting,
     list: (_context, { workflow }) =>
@@ -49,39 +56,78 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
         name: `${name} — ${request}`,
       })),
   },
-  providerRef: byName('provider', listProviders),
+  providerRef: byName('provider', () =>
+    listProviders().map(({ id, name, vendor, defaultModel }) => ({
+      id,
+      name,
+      about: [vendor, defaultModel].filter(Boolean).join(', '),
+    })),
+  ),
   policyRef: byName('policy', ({ workspaceId }) =>
-    listPolicies(workspaceId).map(({ id, title }) => ({ id, name: title })),
+    listPolicies(workspaceId).map(({ id, title, status, createdAt }) => ({
+      id,
+      name: title,
+      about: `${status}, ${localMinute(new Date(createdAt))}`,
+    })),
   ),
   taskRef: { find: findTask, list: ({ workspaceId }) => tasksIn(workspaceId) },
   noteRef: { find: value => matchByText(value, notesInView(), 'note'), list: notesInView },
   flagRef: { find: value => matchByText(value, openFlags(), 'flag'), list: openFlags },
   sessionRef: byName('conversation', () =>
-    listChiefSessions().map(({ id, title, defaultTitle }) => ({ id, name: title ?? defaultTitle })),
+    listChiefSessions().map(({ id, title, defaultTitle, updatedAt }) => ({
+      id,
+      name: title ?? defaultTitle,
+      about: localMinute(new Date(updatedAt)),
+    })),
   ),
   connectionRef: { find: findConnection, list: ({ workspaceId }) => listNamedConnections(workspaceId) },
-  projectRef: byName('project', () => listProjects()),
-  clientRef: byName('client', () => listClients()),
-  workspaceRef: byName('workspace', loadRegistry),
-  curriculumRef: byName('curriculum', () => listCurricula().map(({ id, domain }) => ({ id, name: domain }))),
-  skillRef: byName('installed skill', () =>
-    listInstalledSkills().map(({ skillId, slug }) => ({ id: skillId, name: slug })),
+  projectRef: byName('project', () => {
+    const clients = new Map(listClients().map(({ id, name }) => [id, name]))
+    return listProjects().map(({ id, name, clientId, createdAt }) => ({
+      id,
+      name,
+      about: `${clientId ? `of ${clients.get(clientId) ?? 'a deleted client'}` : 'personal'}, ${madeAt(createdAt)}`,
+    }))
+  }),
+  clientRef: byName('client', () =>
+    listClients().map(({ id, name, createdAt }) => ({ id, name, about: madeAt(createdAt) })),
   ),
+  workspaceRef: byName('workspace', () =>
+    loadRegistry().map(({ id, name, root }) => ({ id, name, about: root })),
+  ),
+  curriculumRef: byName('curriculum', () =>
+    listCurricula().map(({ id, domain, agent_id, status }) => ({
+      id,
+      name: domain,
+      about: `of ${getAgent(agent_id)?.name ?? 'a deleted agent'}, ${status}`,
+    })),
+  ),
+  // Several agents can have the same one.
+  skillRef: byName('installed skill', () => [
+    ...new Map(
+      listInstalledSkills().map(({ skillId, slug, sourceName }) => [
+        skillId,
+        { id: skillId, name: slug, about: `from ${sourceName}` },
+      ]),
+    ).values(),
+  ]),
   acquisitionRef: byName('skill acquisition', () =>
-    listOpenSets().map(({ id, query }) => ({ id, name: query })),
+    listOpenSets().map(({ id, query, created_at }) => ({
+      id,
+      name: query,
+      about: localMinute(new Date(created_at)),
+    })),
   ),
+}
+
+/** The table's own clock tells the time of Greenwich, without saying so. */
+function madeAt(time: string) {
+  return `made ${localMinute(new Date(`${time}Z`))}`
 }
 
 function byName(kind: string, list: List): Resolver {
   return {
-    find: (value, _param, ...where) =>
-      matchByIdOrName(
-        value,
-        list(...where),
-        row => row.id,
-        row => row.name,
-        kind,
-      ),
+    find: (value, _param, ...where) => matchByIdOrName(value, list(...where), kind),
     list,
   }
 }
@@ -96,13 +142,7 @@ function findConnection(
   const shown = connections.filter(({ alias, platformName }) =>
     [alias, platformName].some(name => fold(name) === fold(value)),
   )
-  return matchByIdOrName(
-    shown.length === 1 ? (shown[0]?.id ?? value) : value,
-    connections,
-    ({ id }) => id,
-    ({ name }) => name,
-    'connection',
-  )
+  return matchByIdOrName(shown.length === 1 ? (shown[0]?.id ?? value) : value, connections, 'connection')
 }
 
 const WAITS: Partial<Record<TaskStatus, WaitingStep['kind']>> = {
@@ -124,13 +164,8 @@ function findWaiting(
   if (!first) return { error: 'No step of that workflow waits for that now. Nothing was done.' }
   if (value || waiting.length === 1) {
     const wanted = value || first.taskId
-    return matchByIdOrName(
-      wanted,
-      waiting,
-      step => step.taskId,
-      step => step.name,
-      'waiting step',
-    )
+    const steps = waiting.map(({ taskId, name, request }) => ({ id: taskId, name, about: clip(request, 80) }))
+    return matchByIdOrName(wanted, steps, 'waiting step')
   }
   return { error: `Several steps wait: ${waiting.map(({ name }) => quoted(name)).join(', ')}. Name one.` }
 }

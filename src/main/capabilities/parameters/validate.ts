@@ -65,8 +65,11 @@ export function nameOfReference(
   if (!isReference(type)) return undefined
   const records = RESOLVERS[type].list(context, params)
   const meant = records.find(({ id }) => id === params[name])
-  const isAlone = records.filter(record => record.name === meant?.name).length === 1
-  return meant && !isAlone ? `${meant.name} (${meant.about ?? `id ${meant.id.slice(0, 8)}`})` : meant?.name
+  if (!meant) return undefined
+  const others = records.filter(record => record !== meant && record.name === meant.name)
+  if (others.length === 0) return meant.name ?? undefined
+  const isTold = meant.about && others.every(({ about }) => about !== meant.about)
+  return `${meant.name} (${isTold ? meant.about : `id ${meant.id.slice(0, 8)}`})`
 }
 
 const isReference = (type: ParamType): type is ReferenceType => type in RESOLVERS
