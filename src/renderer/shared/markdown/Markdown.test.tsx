@@ -42,6 +42,33 @@ test('columns keep their blanks, and sentences stay text', async () => {
   expect(page.querySelector('p')?.textContent).toContain('It is done.')
 })
 
+test.each([
+  '5~10 days and 20~30 euros',
+  '3*4*5 = 60, 2**3**2 = 512, 2*pi*r, a*b*c and (1+2)*(3+4)*(5+6)',
+  'Inline $a*b*c$ and \\(x^2 \\cdot y_1*y_2*3\\)',
+  'https://a.example/3*4*5',
+])('%s reads as it was written', async text => {
+  expect((await shown(text)).textContent).toBe(text)
+})
+
+test('a formula of several lines stays one', async () => {
+  const formula = '\\[\na\n+ b\n=\n\\frac{1}{2}\n\\]'
+  const page = await shown(`So:\n${formula}`)
+  expect(page.querySelector('ul, h1')).toBeNull()
+  expect(page.textContent).toBe(`So:\n${formula}`)
+})
+
+test('figures and amounts may be emphasised', async () => {
+  const page = await shown('**5**, **6$** or **$7**, *8* ~~9~~ `3*4*5` **$x*y*z$** (税込)**500円**')
+  const marked = [...page.querySelectorAll('strong, em, del, code')].map(each => each.textContent)
+  expect(marked).toEqual(['5', '6$', '$7', '8', '9', '3*4*5', '$x*y*z$', '500円'])
+})
+
+test('only a line break is followed in a table', async () => {
+  const page = await shown('| a |\n|---|\n| one<br>two <b>three</b> |')
+  expect(page.querySelector('td')?.innerHTML).toMatch(/^one<br>\s*two &lt;b&gt;three&lt;\/b&gt;$/)
+})
+
 test('text that is nested without end is shown as it was written', async () => {
   const text = `${'> '.repeat(1000)}end`
   expect((await shown(text)).textContent).toBe(text)

@@ -1,15 +1,16 @@
 import type { ComponentProps, ReactNode } from 'react'
-import ReactMarkdown, { type Components } from 'react-markdown'
+import ReactMarkdown, { type Components, type Options } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { CodeBlock } from './CodeBlock.tsx'
 import { forReading } from './format.ts'
 import styles from './Markdown.module.css'
+import { veil } from './veil.ts'
 
 /** Markdown without the blocks of code that stand by themselves. */
 export function Prose({ children }: { children: string }) {
   if (!DEEP.test(children)) {
     try {
-      return ReactMarkdown({ remarkPlugins, components, urlTransform, children: notesAsText(children) })
+      return ReactMarkdown({ remarkPlugins, components, urlTransform, children: veil(notesAsText(children)) })
     } catch (error) {
       console.warn('[Markdown] shown as plain text:', error)
     }
@@ -20,7 +21,8 @@ export function Prose({ children }: { children: string }) {
 /** A line with so many quotes and lists inside each other would take the page minutes to take apart. */
 const DEEP = /^(?:[ \t]*(?:>|[-*+][ \t]|\d+[.)][ \t])){30}/m
 
-const remarkPlugins = [remarkGfm, forReading]
+/** A single tilde stands for a range or for “about”. */
+const remarkPlugins: Options['remarkPlugins'] = [[remarkGfm, { singleTilde: false }], forReading]
 const urlTransform = (address: string) => address
 
 /** Notes and link targets at the foot of a text would otherwise vanish, since their references stand elsewhere. */

@@ -1,6 +1,11 @@
+import { unveil } from './veil.ts'
+
 interface Node {
   type: string
   value?: string
+  url?: string
+  title?: string | null
+  alt?: string | null
   children?: Node[]
   data?: { hProperties: Record<string, string> }
   position?: { start: { offset: number; column: number }; end: { offset: number } }
@@ -32,9 +37,11 @@ function columnsOf({ type, children, position }: Node, source: string): Node | n
 }
 
 const MAX_DEPTH = 100
+const WRITTEN = ['value', 'url', 'title', 'alt'] as const
 
 function adapt(node: Node, depth: number): void {
   if (depth > MAX_DEPTH) throw new Error('The text is nested too deeply.')
+  for (const key of WRITTEN) if (node[key]) node[key] = unveil(node[key])
   if (OWN_DIRECTION.includes(node.type)) node.data = { hProperties: { dir: 'auto' } }
   node.children = node.children?.flatMap(child => {
     const isText = child.type === 'text' || child.type === 'html'
@@ -42,11 +49,15 @@ function adapt(node: Node, depth: number): void {
       adapt(child, depth + 1)
       return child
     }
-    const children = withBreaks(child.value ?? '')
+    if (node.type === 'tableCell' && BREAK.test(child.value ?? '')) return { type: 'break' }
+    const children = withBreaks(unveil(child.value ?? ''))
     const isBlock = child.type === 'html' && HOLDS_BLOCKS.includes(node.type)
     return isBlock ? { type: 'paragraph', children } : children
   })
 }
+
+/** A table's cell can't have a line break of its own. */
+const BREAK = /^<br\s*\/?>$/i
 
 const HOLDS_BLOCKS = ['root', 'blockquote', 'listItem']
 
