@@ -77,3 +77,19 @@ test('times that passed while the application was closed make one run, at the fi
   expect(getWorkflow(broken ?? '')?.nextRunAt).toBeNull()
   vi.useRealTimers()
 })
+
+test.each([
+  ['2028-01-10T09:00', '2026-03-06T09:00'],
+  // The clock was set back by a moment after the run.
+  ['2026-03-07T09:00', '2026-03-07T09:00'],
+])('a next time of %s, written by another clock, becomes %s without a run', (written, next) => {
+  vi.useFakeTimers()
+  vi.setSystemTime('2026-03-06T08:59:59')
+  const { id } = createWorkflow({ name: 'Report' })
+  const nextRunAt = new Date(written).toISOString()
+  updateWorkflow(id, { triggerType: 'scheduled', scheduleCron: 'daily 09:00', nextRunAt })
+  tick()
+  expect(getWorkflow(id)?.nextRunAt).toBe(new Date(next).toISOString())
+  expect(listWorkflowRuns(id)).toEqual([])
+  vi.useRealTimers()
+})

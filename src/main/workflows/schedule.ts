@@ -1,6 +1,6 @@
 import { ExplainedError } from '../errors/index.ts'
 import { triggerWorkflow } from './runs/run.ts'
-import { getWorkflow, listDueWorkflows, updateWorkflow } from './store/workflows.ts'
+import { getWorkflow, listDueWorkflows, listWorkflows, updateWorkflow } from './store/workflows.ts'
 
 const TICK_MS = 60_000
 
@@ -44,6 +44,7 @@ export function startScheduler(): void {
 
 /** Starts each workflow whose time has come. Its next time is stored first, so that none runs twice for the same one. */
 export function tick(): void {
+  bringBack()
   for (const { id, scheduleCron } of listDueWorkflows(new Date().toISOString())) {
     try {
       const nextRunAt = computeNextRunAt(scheduleCron ?? '')?.toISOString() ?? null
@@ -53,5 +54,15 @@ export function tick(): void {
     } catch (error) {
       console.error(`[Scheduler] Failed to trigger workflow ${id}:`, error)
     }
+  }
+}
+
+/** After a wrong clock was set right, a next time can lie years ahead. The one after the next may be right: it has just run. */
+function bringBack(): void {
+  for (const { id, status, triggerType, scheduleCron, nextRunAt } of listWorkflows()) {
+    if (status !== 'active' || triggerType !== 'scheduled' || !scheduleCron || !nextRunAt) continue
+    const next = computeNextRunAt(scheduleCron)
+    const afterNext = next && computeNextRunAt(scheduleCron, next)
+    if (afterNext && new Date(nextRunAt) > afterNext) updateWorkflow(id, { nextRunAt: next.toISOString() })
   }
 }
