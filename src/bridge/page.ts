@@ -291,6 +291,7 @@ export const page = {
     deleteStep: request('workflow:deleteStep'),
     reorderSteps: request('workflow:reorderSteps'),
     run: request('workflow:run'),
+    runAgain: request('workflow:runAgain'),
     approve: request('workflow:approve'),
     skip: request('workflow:skip'),
     cancel: request('workflow:cancel'),

@@ -32,10 +32,12 @@ export type NewProviderInput = Pick<ProviderConfig, 'vendor' | 'name' | 'type' |
 export type ProviderPatch = Partial<Pick<ProviderConfig, 'name' | 'baseUrl' | 'defaultModel' | 'enabled'>>
 
 /**
- * What stood in the way of a provider's answer: its key is missing or refused, it doesn't have the model, its plan is
- * used up, the text is too long for it, or it can't be reached.
+ * What stood in the way of a provider's answer: its key is missing or refused, the credit there is used up, it doesn't
+ * have the model, the text is too long for it, it takes no more requests for now, nothing runs at its address, or that
+ * can't be reached.
  */
-export type ProviderFault = 'key' | 'model' | 'limit' | 'length' | 'unreachable' | 'other'
+export type ProviderFault =
+  'key' | 'credit' | 'model' | 'length' | 'busy' | 'absent' | 'unreachable' | 'other'
 
 /** Whether the provider answers; if not, `error` is a sentence for the user, and `reason` the same for the page. */
 export interface ProviderTest {

@@ -69,6 +69,8 @@ export interface Task {
   readonly workflowStepOrder: number | null
   readonly flagged: boolean
   readonly flagReason: string | null
+  /** Of one at work: what it waits for, and until when, as a sentence. */
+  readonly waitsFor?: string
 }
 
 /** For whose project it is done. */

@@ -153,6 +153,8 @@ export type WorkflowMoment =
       readonly unreached?: string
     }
   | ({ readonly type: 'stepStarted'; readonly agentId: string } & StepMoment)
+  /** With null, it goes on. */
+  | ({ readonly type: 'stepWaitsFor'; readonly waitsFor: string | null } & StepMoment)
   | ({ readonly type: 'stepCompleted' | 'stepSkipped' } & StepMoment)
   | ({
       readonly type: 'stepWaiting'
@@ -276,6 +278,8 @@ export interface WorkflowRequests {
   'workflow:deleteStep': (id: string) => boolean
   'workflow:reorderSteps': (workflowId: string, orderedIds: readonly string[]) => boolean
   'workflow:run': (workflowId: string) => OkResult<{ runId: string }>
+  /** With what had started the earlier run, such as a mail. */
+  'workflow:runAgain': (runId: string) => OkResult<{ runId: string }>
   'workflow:approve': (taskId: string) => boolean
   'workflow:skip': (taskId: string) => boolean
   'workflow:cancel': (taskId: string) => boolean

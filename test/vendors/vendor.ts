@@ -49,6 +49,7 @@ export function vendorAt(name: string, baseUrl: string) {
   const routes = new Map<string, (asked: Asked) => Response | Promise<Response>>()
   let usual: Script = `Hello from ${name}.`
   let rightKey: string | undefined
+  let wait = (): number => 0
   let models: readonly Model[] = offersOf(name).map(modelOf)
 
   async function serve(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -104,6 +105,11 @@ export function vendorAt(name: string, baseUrl: string) {
   }
 
   async function answer(one: Asked, response: ServerResponse): Promise<void> {
+    const ms = wait()
+    if (ms > 0) {
+      response.setHeader('retry-after-ms', ms).setHeader('retry-after', Math.ceil(ms / 1000))
+      return sendJson(response, 429, errorBody(name, [429, '', 'Too many requests.']))
+    }
     const script = (isOnScreen(one.body) ? screenQueue : queue).shift() ?? usual
     const made = typeof script === 'function' ? script(one) : script
     const { model, stream, stream_options: asks } = one.body
@@ -148,6 +154,10 @@ export function vendorAt(name: string, baseUrl: string) {
     accept(key: string): void {
       rightKey = key
     },
+    /** Takes so many requests for text in a minute, or in what is called one, and refuses the others. */
+    allow(requests: number, minuteMs = 60_000): void {
+      wait = allowance(requests, minuteMs)
+    },
     /** Has these models and no others from now on. */
     offer(...offers: Offer[]): void {
       models = offers.map(modelOf)
@@ -156,6 +166,20 @@ export function vendorAt(name: string, baseUrl: string) {
     on(path: string, route: (asked: Asked) => Response | Promise<Response>): void {
       routes.set(path, route)
     },
+  }
+}
+
+/** As the real ones count: what was used comes back bit by bit. Gives how long the next request has to wait. */
+function allowance(requests: number, minuteMs: number): () => number {
+  let left = requests
+  let countedAt = performance.now()
+  return () => {
+    const now = performance.now()
+    left = Math.min(requests, left + ((now - countedAt) * requests) / minuteMs)
+    countedAt = now
+    if (left < 1) return Math.ceil(((1 - left) * minuteMs) / requests)
+    left--
+    return 0
   }
 }
 

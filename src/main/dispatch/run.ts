@@ -8,6 +8,8 @@ import {
   isTooLong,
   type ModelRequest,
   type ProviderResolution,
+  patienceHere,
+  patiently,
 } from '../models/index.ts'
 import { getTask, isEndWritten } from '../tasks/index.ts'
 import { CANCELLED, isTaskUnderWay } from '../work/index.ts'
@@ -105,7 +107,10 @@ type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel'>>
 
 function ask(work: Work, notes: Notes, signal: AbortSignal) {
   const { taskId, text, model, tools, agent, adapter } = work
-  return adapter.chat({ ...requestFor(agent, taskId, text), model, tools, ...notes }, signal)
+  const request = { ...requestFor(agent, taskId, text), model, tools, ...notes }
+  return patiently(adapter, { patience: patienceHere(true), signal }, provider =>
+    provider.chat(request, signal),
+  )
 }
 
 /**

@@ -22,12 +22,20 @@ export class HttpError extends ExplainedError {
   readonly status: number | null
   /** The refusal's text as the service sent it, at most 2,000 characters. */
   readonly body: string
+  /** Those of the refusal, where whoever asked has kept them. */
+  readonly headers: Headers | undefined
   /** Whether the service may have had the request, answer or not. */
   readonly wasSent: boolean
 
-  constructor(message: string, status: number | null = null, body = '', options?: ErrorOptions) {
+  constructor(
+    message: string,
+    status: number | null = null,
+    body = '',
+    options?: ErrorOptions & { readonly headers?: Headers },
+  ) {
     super(message, message, options)
     this.status = status
+    this.headers = options?.headers
     this.body = withoutSecrets(body)
     const { code = '' } = (options?.cause as { cause?: { code?: string } } | undefined)?.cause ?? {}
     this.wasSent = !NO_CONNECTION.includes(code)

@@ -167,7 +167,7 @@ test.each([
   ],
   [
     () => Response.json({ detail: { status: 'quota_exceeded', message: 'No credits.' } }, { status: 401 }),
-    /^ElevenLabs .* takes no more requests for now: No credits\./,
+    /^Your credit at ElevenLabs .* is used up: No credits\./,
   ],
   [() => new Response(page, { status: 502 }), /^ElevenLabs .* answered 502\./],
   [() => new Response(page), /^ElevenLabs .* sent a file that is no speech \(24 bytes\)\. Try again\.$/],

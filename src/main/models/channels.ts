@@ -16,6 +16,7 @@ import { DEFAULT_WS_ID } from '../storage/index.ts'
 import { getKnownModels, PROVIDER_BASE_URLS, type ProviderAdapter } from './adapters/index.ts'
 import { providerRegistry } from './registry.ts'
 import { fetchAllUsage } from './usage.ts'
+import { tryAgain } from './waiting.ts'
 
 /** A change of a provider's record is one of its adapter, too, so both are made here. */
 export function registerProviderHandlers(): void {
@@ -112,6 +113,7 @@ function reloaded(provider: ProviderConfig | null): ProviderConfig | null {
   if (provider) {
     providerRegistry.unregister(provider.id)
     providerRegistry.register(providerRegistry.buildAdapter(provider))
+    tryAgain(provider.id)
   }
   return provider
 }

@@ -174,11 +174,11 @@ test('an agent works with the models that the user has set, and it is known who 
 
 test('a failure of the second provider ends the call', async () => {
   setProviders(at('groq'), at('openai'), at('ollama'))
-  groq.next({ status: 500 })
-  openai.next({ status: 429, text: 'Slow down' })
+  groq.next({ status: 403 })
+  openai.next({ status: 403, text: 'Not for you' })
   const error = await answerWithFailover('text', HELLO, OWN).catch(each => each)
-  expect(error.message).toBe('429 Slow down')
-  expect(forUser(error, '')).toMatch(/^Groq \(.*\) answered 500.* OpenAI \(gpt-4o\) takes no more requests/)
+  expect(error.message).toBe('403 Not for you')
+  expect(forUser(error, '')).toMatch(/^Groq \(.*\) answered 403.* OpenAI \(gpt-4o\) answered 403/)
   expect(ollama.asked).toEqual([])
 })
 

@@ -2,11 +2,13 @@ import type { ConsentRequired, MCPTool, ProviderConfig } from '../../contract/in
 import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
 import { push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
+import { isPassing } from './adapters/failures.ts'
 import { type ChatRequest, isTooLong, type ProviderAdapter, type ToolSelection } from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
 import { chooseProvider, type ProviderResolution, resolveProvider, type WorkOptions } from './resolver.ts'
 import { vendorTool } from './vendorTool.ts'
+import { patienceHere, patiently } from './waiting.ts'
 
 /** What a caller asks; the model comes with the provider. */
 export type ModelRequest = Omit<ChatRequest, 'model'>
@@ -31,6 +33,8 @@ export interface CallOptions extends WorkOptions {
   readonly shorten?: (request: ModelRequest) => ModelRequest | undefined
   /** Who is asked, and for which model; a second time when another provider takes over. */
   readonly onProvider?: (provider: ProviderAdapter, model: string) => void
+  /** Why the provider is waited for, while somebody sits there; null when it goes on. Tasks tell it themselves. */
+  readonly onWait?: (why: string | null) => void
 }
 
 /**
@@ -85,17 +89,23 @@ async function* withFailover<T>(
   options: CallOptions,
   askModel: Ask<T>,
 ): AsyncGenerator<T, void, undefined> {
-  const { caller = 'unknown', signal, onNewAnswer } = options
-  const ask = ({ config, adapter, model: best }: ProviderResolution) => {
+  const { caller = 'unknown', signal, onNewAnswer, checkMaterialChange = true } = options
+  const patience = patienceHere(checkMaterialChange || caller === 'chief', options.onWait)
+  const ask = ({ config, adapter, model: best }: ProviderResolution, hasOther?: () => boolean) => {
     const model = (options.prefersDefaultModel && config.defaultModel) || best
-    options.onProvider?.(adapter, model)
-    return askModel(adapter, model)
+    return patiently(adapter, { patience, signal, hasOther }, provider => {
+      options.onProvider?.(provider, model)
+      return askModel(provider, model)
+    })
   }
   signal?.throwIfAborted()
   const primary = chooseProvider(capability, options)
+  let other: ProviderResolution | null | undefined
+  const findOther = () =>
+    (other ??= resolveProvider(capability, { ...options, excludeIds: [primary.config.id] }))
   let failure: unknown
   try {
-    yield* ask(primary)
+    yield* ask(primary, () => findOther() !== null)
     return
   } catch (error) {
     signal?.throwIfAborted()
@@ -105,7 +115,7 @@ async function* withFailover<T>(
   const { vendor } = primary.config
   console.warn(`[failover] '${caller}' primary ${vendor} live-call failure:`, failure)
 
-  const fallback = resolveProvider(capability, { ...options, excludeIds: [primary.config.id] })
+  const fallback = findOther()
   if (!fallback) {
     throw new ExplainedError(
       `[failover] '${caller}' no fallback ${capability} provider after ${vendor} failure`,
@@ -115,7 +125,7 @@ async function* withFailover<T>(
       { cause: failure },
     )
   }
-  if (options.checkMaterialChange ?? true) {
+  if (checkMaterialChange) {
     await agreeToSwitch(primary.config, fallback.config, options)
   }
   onNewAnswer?.()
@@ -123,6 +133,11 @@ async function* withFailover<T>(
     yield* ask(fallback)
   } catch (error) {
     signal?.throwIfAborted()
+    if (patience && isPassing(failure, primary.adapter) && !isPassing(error, fallback.adapter)) {
+      onNewAnswer?.()
+      yield* ask(primary)
+      return
+    }
     const sentences = [forUser(failure, vendor), forUser(error, fallback.config.vendor)]
     throw new ExplainedError(messageOf(error), sentences.join(' '), { cause: error })
   }

@@ -1,7 +1,7 @@
-export { explained, VendorFailure } from './adapters/failures.ts'
+export { explained, failureIn, isPassing, VendorFailure } from './adapters/failures.ts'
 export type { ChatMessage, ChatRequest, EarlyEnd, ProviderAdapter, Usage } from './adapters/index.ts'
 export { isTooLong } from './adapters/index.ts'
-export { silenceLimit } from './adapters/stream.ts'
+export { silenceLimit } from './adapters/silence.ts'
 export { MEDIA_MODELS } from './capabilities.ts'
 export { registerProviderHandlers } from './channels.ts'
 export { waitForConsent } from './consent.ts'
@@ -23,3 +23,4 @@ export {
   type Whose,
   type WorkOptions,
 } from './resolver.ts'
+export { patienceHere, patiently } from './waiting.ts'

@@ -92,7 +92,7 @@ test('a prompt is rewritten for the model that receives it, and for its purpose'
 
 test.each([
   ['a blank answer', { text: ' \n' }],
-  ['a failure', { status: 500 }],
+  ['a failure', { status: 403 }],
 ])('%s leaves the user’s text as it was', async (_, reply) => {
   openai.next(reply, reply)
   const { content } = draft

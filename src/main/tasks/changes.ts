@@ -1,4 +1,5 @@
 import { broadcastToRenderer } from '../messages/index.ts'
+import { followWaits } from '../work/index.ts'
 
 /** What changes within this time is told once. */
 const GATHER_MS = 250
@@ -15,3 +16,5 @@ function tell(): void {
   broadcastToRenderer('task:changed', [...changed])
   changed.clear()
 }
+
+followWaits(id => tasksChanged(id))

@@ -1,5 +1,6 @@
 import type { Task } from '../../contract/index.ts'
 import { writeWaiting, writeWhenRoom } from '../storage/index.ts'
+import { waitOf } from '../work/index.ts'
 import { tasksChanged } from './changes.ts'
 
 /** How tasks have ended whose records still say that they run, by their ids. */
@@ -22,8 +23,12 @@ export function endTask(id: string, meanwhile: Partial<Task>, write: () => void)
   })
 }
 
-export const withEnd = (task: Task): Task =>
-  task.status === 'running' ? { ...task, ...ends.get(task.id) } : task
+/** The task as it stands, whatever its record says. */
+export function withEnd(task: Task): Task {
+  if (task.status !== 'running') return task
+  const waitsFor = waitOf(task.id)
+  return { ...task, ...(waitsFor && { waitsFor }), ...ends.get(task.id) }
+}
 
 /** Whether the task can run again without losing how it ended. */
 export function isEndWritten(id: string): boolean {

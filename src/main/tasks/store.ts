@@ -7,7 +7,7 @@ import { withEnd } from './ends.ts'
 
 const NEW_META = { webSearchUsed: false, streaming: false, retries: 0, tokensUsed: 0 }
 
-const tasks = table<Task>('tasks', {
+const tasks = table<Omit<Task, 'waitsFor'>>('tasks', {
   id: value(),
   workspaceId: value(),
   text: value(),

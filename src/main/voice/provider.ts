@@ -36,7 +36,14 @@ export function buildTTSProviders({ voiceProviderId, voiceApiKeyId }: VoiceConfi
 /** The next sentence wouldn't be spoken either, and the user would wait for each in vain. */
 export class SpeechRefused extends ExplainedError {}
 
-const LASTING: readonly (ProviderFault | undefined)[] = ['key', 'model', 'limit', 'unreachable']
+const LASTING: readonly (ProviderFault | undefined)[] = [
+  'key',
+  'credit',
+  'model',
+  'busy',
+  'absent',
+  'unreachable',
+]
 
 /** Speaks one sentence. Where the chosen voice has ended, the account's first one takes its place for good. */
 export async function speakSentence(text: string, signal: AbortSignal): Promise<Buffer> {

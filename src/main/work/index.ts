@@ -9,5 +9,7 @@ export {
   isAppBusy,
   isTaskUnderWay,
   type Work,
+  workHere,
   workUnderWay,
 } from './underWay.ts'
+export { followWaits, tellWait, waitOf } from './waits.ts'

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { ExplainedError } from '../errors/index.ts'
 
 /** Something that the user waits for, and that would be lost if the application ended. */
@@ -9,6 +10,7 @@ export interface Work {
 }
 
 const underWay = new Map<Work, AbortController>()
+const here = new AsyncLocalStorage<Work>()
 
 /**
  * All work that takes a while runs through here, whatever subsystem does it. It is under way until its promise ends,
@@ -18,10 +20,16 @@ export async function doWork<T>(work: Work, run: (signal: AbortSignal) => Promis
   const stop = new AbortController()
   underWay.set(work, stop)
   try {
-    return await run(stop.signal)
+    return await here.run(work, () => run(stop.signal))
   } finally {
     underWay.delete(work)
   }
+}
+
+/** What the caller works at, however deep it is called. What goes on after the end belongs to none. */
+export function workHere(): Work | undefined {
+  const work = here.getStore()
+  return work && underWay.has(work) ? work : undefined
 }
 
 export const workUnderWay = (): Work[] => [...underWay.keys()]

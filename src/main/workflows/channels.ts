@@ -5,7 +5,7 @@ import { endWithTask } from '../work/index.ts'
 import { registerDraftHandlers } from './drafts/channels.ts'
 import { beginWatching, pollOnce } from './events/poller.ts'
 import { answer, getActivePending, overrideBranch } from './runs/pending.ts'
-import { cancelRunsOf, cancelRunWith, triggerWorkflow } from './runs/run.ts'
+import { cancelRunsOf, cancelRunWith, runAgain, triggerWorkflow } from './runs/run.ts'
 import { setWorkflowSchedule } from './schedule.ts'
 import { listStopped } from './stopped.ts'
 import {
@@ -68,6 +68,7 @@ export function registerWorkflowHandlers(): void {
 
   endWithTask(cancelRunWith)
   handle('workflow:run', id => triggerWorkflow(id, 'manual'))
+  handle('workflow:runAgain', runAgain)
   handle('workflow:approve', taskId => answer(taskId, { kind: 'approve' }))
   handle('workflow:skip', taskId => answer(taskId, { kind: 'skip' }))
   handle('workflow:cancel', taskId => answer(taskId, { kind: 'cancel' }))

@@ -15,15 +15,33 @@ export async function act(
   context: DispatchContext,
   live: ChiefLive,
 ): Promise<DispatchOutcome> {
-  const { sessionId } = context
-  const title = titleOf(id)
-  const before = live.actions
-  live.actions = [...before, { id, title, isRunning: true }]
-  broadcastToRenderer('chief:activity', { sessionId, id, title, state: 'running' })
+  const over = showActivity(context.sessionId, live, id, titleOf(id))
   try {
     return await dispatchDescriptor(id, params, context)
   } finally {
+    over()
+  }
+}
+
+/** Shows in every window what the chief does, until the answer is called. */
+function showActivity(sessionId: string, live: ChiefLive, id: string, title: string): () => void {
+  const before = live.actions
+  live.actions = [...before, { id, title, isRunning: true }]
+  broadcastToRenderer('chief:activity', { sessionId, id, title, state: 'running' })
+  return () => {
     live.actions = [...before, { id, title, isRunning: false }]
     broadcastToRenderer('chief:activity', { sessionId, id, state: 'done' })
+  }
+}
+
+/** Shows why an answer is waited for, until it is told that there is nothing to wait for. */
+export function showWaits(sessionId: string, live: ChiefLive): (why: string | null) => void {
+  let over: (() => void) | null = null
+  return why => {
+    if (why) over ??= showActivity(sessionId, live, 'wait', `${why}. Half a minute at most`)
+    else {
+      over?.()
+      over = null
+    }
   }
 }

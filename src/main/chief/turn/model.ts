@@ -17,6 +17,8 @@ interface Listener {
   /** What to ask where the model can't hold it all. Only where there is nothing shorter, another one may take over. */
   readonly shorten?: CallOptions['shorten']
   readonly signal?: AbortSignal
+  /** Why the answer is waited for; null when it goes on. */
+  readonly onWait?: (why: string | null) => void
 }
 
 export interface Reply {
@@ -29,7 +31,7 @@ export interface Reply {
 export async function callChiefModel(
   systemPrompt: string,
   messages: readonly ChatMessage[],
-  { onText, onNewAnswer, checkMaterialChange, shorten, signal }: Listener = {},
+  { onText, onNewAnswer, onWait, checkMaterialChange, shorten, signal }: Listener = {},
 ): Promise<Reply> {
   let reply = ''
   let screen = createScreen()
@@ -53,6 +55,7 @@ export async function callChiefModel(
     checkMaterialChange,
     shorten,
     signal,
+    onWait,
     onNewAnswer: startAgain,
   }
   for await (const piece of callWithFailover('tools', request, options)) {

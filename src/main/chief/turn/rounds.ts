@@ -27,7 +27,7 @@ import {
   withClosingTags,
 } from '../screening/index.ts'
 import type { Wish } from '../wish/index.ts'
-import { act } from './act.ts'
+import { act, showWaits } from './act.ts'
 import { isRepeated, recordOf, resultMessage } from './actionRecord.ts'
 import { corrections, isStanding } from './corrections.ts'
 import { askedTooSoon, type Hearing, hear } from './heard.ts'
@@ -172,13 +172,14 @@ const couldAct = ({ inAppControl, wish }: Turn, { isQuoting, cutOff }: Answer): 
   inAppControl && wish !== 'unclear' && !isQuoting && !cutOff
 
 async function ask(turn: Turn): Promise<Answer> {
-  const { given, speech, signal } = turn
+  const { given, speech, signal, live, context } = turn
   const listener = {
     onText: speech.write,
     onNewAnswer: () => {
       turn.hasSwitched = true
       speech.startAgain()
     },
+    onWait: showWaits(context.sessionId, live),
     checkMaterialChange: !turn.hasSwitched,
     shorten: (request: ModelRequest) => (shorten(turn) ? { ...request, ...asked(turn) } : undefined),
     signal,

@@ -1,4 +1,6 @@
-import { setTimeout as sleep } from 'node:timers/promises'
+import { once } from 'node:events'
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
 import { type Reply, replaceAddresses, startVendors, type Vendor } from '../../../../test/vendors/index.ts'
 import type { ProviderVendor } from '../../../contract/index.ts'
@@ -152,7 +154,8 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
       await Promise.all(Array.from({ length: 20 }, () => hear(adapter, {}, user.signal)))
     }
     expect(timers()).toBeLessThanOrEqual(before)
-    expect(await vendors.connections()).toBeLessThanOrEqual(20)
+    // Servers of the user's own are asked in another way, which keeps its own.
+    expect(await vendors.connections()).toBeLessThanOrEqual(40)
   })
 })
 
@@ -314,6 +317,46 @@ it('lets the vendor go on with a search that it has paused, six times at most', 
   expect(vendors.anthropic.asked).toHaveLength(before + 6)
   await hear(anthropic)
 })
+
+describe('a server of the user’s own', () => {
+  afterEach(() => {
+    delete process.env.DUVEVOV_MODEL_SILENCE_MS
+  })
+
+  it('may answer one request after the other', async () => {
+    process.env.DUVEVOV_MODEL_SILENCE_MS = '400'
+    let turn = Promise.resolve()
+    vendors.qwen.on('/api/show', () => Response.json({}))
+    vendors.qwen.on('/api/chat', async () => {
+      turn = turn.then(() => sleep(250))
+      await turn
+      return new Response('{"message":{"content":"Yes."},"done":true}\n')
+    })
+    const busy = new OllamaAdapter('x', vendors.qwen.baseUrl)
+    const heard = await Promise.all([1, 2, 3, 4].map(() => hear(busy)))
+    expect(heard).toEqual(Array(4).fill({ text: 'Yes.' }))
+  })
+
+  it('is heard out where its answer arrived while the computer slept', async () => {
+    process.env.DUVEVOV_MODEL_SILENCE_MS = '300'
+    const server = new Worker(SLOW, { eval: true })
+    const [port] = await once(server, 'message')
+    const heard = hear(new OllamaAdapter('x', `http://127.0.0.1:${port}`))
+    await sleep(100)
+    await setImmediate()
+    // Nothing is read meanwhile, and no timer runs.
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 600)
+    expect(await heard).toEqual({ text: 'Yes.' })
+    await server.terminate()
+  })
+})
+
+/** Answers after 200 ms, in a thread of its own. */
+const SLOW = `
+const answer = { message: { content: 'Yes.' }, done: true }
+const server = require('node:http').createServer(({ url }, response) =>
+  setTimeout(() => response.end(JSON.stringify(url === '/api/chat' ? answer : {}) + '\\n'), url === '/api/chat' ? 200 : 0))
+server.listen(0, '127.0.0.1', () => require('node:worker_threads').parentPort.postMessage(server.address().port))`
 
 it.each([
   [anthropic, vendors.anthropic],

@@ -5,15 +5,8 @@ import { withoutEnvironment } from './environment.ts'
 import { brokenChoice, checkKey, explained, fetchOrRefuse, tested, type VendorFailure } from './failures.ts'
 import { getKnownModels } from './knownModels.ts'
 import { conversation, toolTask } from './messages.ts'
-import {
-  type Answer,
-  parseEvent,
-  type Said,
-  silenceLimit,
-  streamAnswer,
-  unanswered,
-  usageOf,
-} from './stream.ts'
+import { silenceLimit } from './silence.ts'
+import { type Answer, parseEvent, type Said, streamAnswer, unanswered, usageOf } from './stream.ts'
 import {
   CHOICE_TOKENS,
   type ChatRequest,

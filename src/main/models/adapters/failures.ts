@@ -1,48 +1,107 @@
-import type { ProviderFault, ProviderTest } from '../../../contract/index.ts'
+import type { ProviderFault, ProviderTest, ProviderType } from '../../../contract/index.ts'
 import { ExplainedError, forUser, hideSecret } from '../../errors/index.ts'
 import { HttpError, reasonIn } from '../../http/index.ts'
+
+/** What a refusal says beside its reason. */
+interface Refusal {
+  readonly status?: number | null
+  /** How long the vendor wants to be left alone. */
+  readonly retryAfterMs?: number | undefined
+  /** The vendor's own name for the request, for its support. */
+  readonly requestId?: string | undefined
+}
 
 /** A vendor that didn't do what it was asked, with what stood in the way. */
 export class VendorFailure extends ExplainedError {
   readonly fault: ProviderFault
+  readonly refusal: Refusal
 
-  constructor(fault: ProviderFault, message: string, sentence = message, options?: ErrorOptions) {
+  constructor(
+    fault: ProviderFault,
+    message: string,
+    sentence = message,
+    { refusal = {}, ...options }: ErrorOptions & { readonly refusal?: Refusal } = {},
+  ) {
     super(message, sentence, options)
     this.fault = fault
+    this.refusal = refusal
   }
 }
 
+/** The vendor's failure that led to this one, if any did. */
+export const failureIn = (error: unknown): VendorFailure | undefined =>
+  error instanceof VendorFailure ? error : error instanceof Error ? failureIn(error.cause) : undefined
+
 /** Whether the model couldn't hold what it was given. */
-export const isTooLong = (error: unknown): boolean =>
-  error instanceof Error &&
-  ((error instanceof VendorFailure && error.fault === 'length') || isTooLong(error.cause))
+export const isTooLong = (error: unknown): boolean => failureIn(error)?.fault === 'length'
+
+/** Whether the same request may well be answered in a while. */
+export function isPassing(error: unknown, { type }: { readonly type: ProviderType }): boolean {
+  const { fault, refusal } = failureIn(error) ?? {}
+  if (fault === 'busy' || fault === 'unreachable') return true
+  // A server of the user's own that isn't running, or has crashed, needs the user.
+  return type === 'cloud' && (fault === 'absent' || refusal?.status === 500)
+}
 
 /** For the clients of the vendors, which lose the reason of a refusal that isn't worded as they expect. */
-export async function fetchOrRefuse(...request: Parameters<typeof fetch>): Promise<Response> {
-  const response = await fetch(...request)
+export const fetchOrRefuse = async (...request: Parameters<typeof fetch>): Promise<Response> =>
+  orRefused(await fetch(...request))
+
+export async function orRefused(response: Response): Promise<Response> {
   if (response.ok) return response
-  throw new HttpError(`status ${response.status}`, response.status, await response.text())
+  const { status, headers } = response
+  throw new HttpError(`status ${status}`, status, await response.text(), { headers })
 }
 
 /** The failure with a sentence for the user. `name` is the vendor's, with the model that was asked. */
 export function explained(name: string, error: unknown): ExplainedError {
   if (error instanceof ExplainedError && !(error instanceof HttpError)) return error
   const { cause } = error as Error
-  const { status, body } = cause instanceof HttpError ? cause : error instanceof HttpError ? error : NO_ANSWER
+  const refusal = cause instanceof HttpError ? cause : error instanceof HttpError ? error : null
+  if (refusal?.status)
+    return refused(name, refusal.status, refusal.body, { headers: refusal.headers, cause: error })
+  const fault = isNobodyThere(error as Error) ? 'absent' : 'unreachable'
+  return new VendorFailure(fault, (error as Error).message, SENTENCES[fault](name, '', null), {
+    cause: error,
+  })
+}
+
+/** What a vendor answers in place of what it was asked for. */
+export function refused(
+  name: string,
+  status: number,
+  body: string,
+  { headers, cause }: ErrorOptions & { readonly headers?: Headers | undefined } = {},
+): VendorFailure {
   const reason = reasonIn(body)
   const fault = faultOf(status, body)
-  const message = status === null ? (error as Error).message : `${status} ${reason}`.trim()
-  const sentence = isNobodyThere(error as Error)
-    ? `${name} can't be reached. Is it running?`
-    : SENTENCES[fault](name, reason && `: ${reason}`, status)
-  return new VendorFailure(fault, message, sentence, { cause: error })
+  const say = status >= 500 ? SENTENCES.other : SENTENCES[fault]
+  return new VendorFailure(fault, `${status} ${reason}`.trim(), say(name, reason && `: ${reason}`, status), {
+    cause,
+    refusal: { status, retryAfterMs: retryAfter(body, headers), requestId: requestId(body, headers) },
+  })
 }
+
+const HOME_CODES = /ECONNREFUSED|EHOSTUNREACH|EHOSTDOWN/
 
 /** Mostly a server on this computer that wasn't started. */
 function isNobodyThere({ message, cause }: Error): boolean {
   const code = String((cause as { code?: unknown } | undefined)?.code)
-  return /ECONNREFUSED/.test(`${message} ${code}`) || (cause instanceof Error && isNobodyThere(cause))
+  return HOME_CODES.test(`${message} ${code}`) || (cause instanceof Error && isNobodyThere(cause))
 }
+
+/** Vendors give it in seconds, in thousandths or as a date; one writes it into its reason. */
+function retryAfter(body: string, headers?: Headers): number | undefined {
+  const exact = Number(headers?.get('retry-after-ms'))
+  if (exact > 0) return exact
+  const given = headers?.get('retry-after') ?? /"retryDelay": ?"([\d.]+)s"/.exec(body)?.[1]
+  if (!given) return undefined
+  const ms = Number.isNaN(Number(given)) ? Date.parse(given) - Date.now() : Number(given) * 1000
+  return ms > 0 ? ms : undefined
+}
+
+const requestId = (body: string, headers?: Headers): string | undefined =>
+  headers?.get('request-id') ?? headers?.get('x-request-id') ?? /"request_id": ?"([^"]+)"/.exec(body)?.[1]
 
 export const noModel = (name: string) =>
   new VendorFailure('model', `${name} has no model that can chat. Install one there, then try again.`)
@@ -51,16 +110,17 @@ export const noModel = (name: string) =>
 export const brokenChoice = (name: string) =>
   new VendorFailure('other', `${name} broke off while it chose what to do. Try again.`)
 
-const NO_ANSWER = { status: null, body: '' }
-
 const SENTENCES: Readonly<
   Record<ProviderFault, (name: string, why: string, status: number | null) => string>
 > = {
   key: (name, why) => `${name} refused the key${why}. Enter it again in Settings → Providers.`,
   model: (name, why) => `${name} is not available${why}. Choose another model in Settings → Providers.`,
-  limit: (name, why) =>
+  credit: (name, why) =>
+    `Your credit at ${name} is used up${why}. Add some in your account there, or choose another provider.`,
+  busy: (name, why) =>
     `${name} takes no more requests for now${why}. Wait a while, or check your plan there.`,
   length: (name, why) => `This is too long for ${name}${why}. Shorten it, or choose a model that holds more.`,
+  absent: name => `${name} can't be reached. Is it running?`,
   unreachable: name => `${name} can't be reached. Check the connection and the provider's address.`,
   other: (name, why, status) =>
     `${name} answered ${status}${why}. Try again later, or choose another model or provider.`,
@@ -75,10 +135,14 @@ const NO_SUCH_MODEL =
 
 const TOO_LONG = /context.?(length|window)|prompt is too long|too many (input )?tokens/i
 
-function faultOf(status: number | null, body: string): ProviderFault {
-  if (status === null) return 'unreachable'
-  // One vendor answers 401 to a plan that is used up.
-  if (status === 402 || status === 429 || (status === 401 && /quota_exceeded/.test(body))) return 'limit'
+/** Only some vendors answer 402 to an account without credit. "quota" alone also stands for too many requests. */
+const NO_CREDIT =
+  /insufficient_quota|credit balance is too low|credits? (is|are) (depleted|used up|exhausted)|(insufficient|out of|no|all available) (credits?|balance|funds)|doesn't have any credits|Arrearage/i
+
+function faultOf(status: number, body: string): ProviderFault {
+  if (status === 402 || (status === 401 && /quota_exceeded/.test(body))) return 'credit'
+  if ([400, 403, 429].includes(status) && NO_CREDIT.test(body)) return 'credit'
+  if (status === 408 || status === 429 || status > 501) return 'busy'
   if (status === 401) return 'key'
   if (status === 404 && /model/i.test(body)) return 'model'
   if (status === 413) return 'length'

@@ -1,11 +1,12 @@
 import type { ModelInfo, ProviderTest } from '../../../contract/index.ts'
-import { getJson, refusal, send } from '../../http/index.ts'
+import { getJson } from '../../http/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
 import { noModel, tested } from './failures.ts'
 import { isChatModel } from './knownModels.ts'
 import { requireRoom, tokensOf, withSystemPrompt } from './messages.ts'
-import { type Answer, silenceLimit, streamAnswer, unfinished, usageOf } from './stream.ts'
+import { type Answer, streamAnswer, unfinished, usageOf } from './stream.ts'
 import type { ChatRequest, ProviderAdapter, Usage } from './types.ts'
+import { fetchUnhurried } from './unhurried.ts'
 
 interface Tags {
   readonly models?: readonly { readonly name: string }[]
@@ -70,6 +71,7 @@ export class OllamaAdapter implements ProviderAdapter {
     const name = `${this.name} (${model})`
     return streamAnswer({
       name,
+      server: this.#base,
       request,
       limit: maxTokens,
       answer: ollamaAnswer(name),
@@ -86,14 +88,13 @@ export class OllamaAdapter implements ProviderAdapter {
     const num_predict = maxTokens + (shown.capabilities?.includes('thinking') ? THINKING_TOKENS : 0)
     const steps = Math.ceil((tokensOf(request) + num_predict) / CONTEXT_STEP)
     const num_ctx = Math.min(steps * CONTEXT_STEP, context)
-    const url = `${this.#base}/api/chat`
-    const response = await send(url, {
-      json: { model, messages: withSystemPrompt(request), stream: true, options: { num_predict, num_ctx } },
-      timeoutMs: silenceLimit(),
+    const options = { num_predict, num_ctx }
+    return fetchUnhurried(`${this.#base}/api/chat`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ model, messages: withSystemPrompt(request), stream: true, options }),
       signal,
     })
-    if (response.ok) return response
-    throw refusal(url, response.status, await response.text())
   }
 
   async #show(model: string, signal?: AbortSignal): Promise<Shown> {
@@ -138,7 +139,7 @@ function ollamaAnswer(name: string): Answer {
     usage: () => used,
     take(line) {
       const piece = parse(line)
-      if (piece?.error) throw unfinished(name, line)
+      if (piece?.error) throw unfinished(name, line, piece.error)
       if (piece?.done) {
         over = true
         used = usageOf(piece.prompt_eval_count, piece.eval_count)

@@ -22,7 +22,8 @@ import {
 import { getKnownModels, isChatModel } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
 import { inTurn, toolTask, withSystemPrompt } from './messages.ts'
-import { type Answer, parseEvent, silenceLimit, streamAnswer, usageOf } from './stream.ts'
+import { withinSilence } from './silence.ts'
+import { type Answer, parseEvent, streamAnswer, usageOf } from './stream.ts'
 import {
   CHOICE_TOKENS,
   type ChatRequest,
@@ -30,6 +31,7 @@ import {
   type ProviderAdapter,
   type ToolSelection,
 } from './types.ts'
+import { fetchUnhurried, NO_LIMIT } from './unhurried.ts'
 
 const PROBE = { timeout: 10_000 }
 
@@ -115,8 +117,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   ): Promise<ToolSelection | null> {
     const client = await this.#connect()
     const name = this.#asked(model)
-    const { choices, usage } = await client.chat.completions
-      .create(
+    const { choices, usage } = await withinSilence({ name, server: this.#server }, signal, call =>
+      client.chat.completions.create(
         {
           model,
           ...this.#atMost(CHOICE_TOKENS, model),
@@ -130,12 +132,9 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
           })),
           messages: [toolTask(instruction)],
         },
-        { timeout: silenceLimit(), signal },
-      )
-      .catch(error => {
-        signal?.throwIfAborted()
-        throw explained(name, error)
-      })
+        { signal: call },
+      ),
+    )
     onUsage?.(usageOf(usage?.prompt_tokens, usage?.completion_tokens))
     const call = choices[0]?.message.tool_calls?.[0]
     if (call?.type !== 'function') return null
@@ -148,6 +147,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     const messages = withSystemPrompt(request)
     return streamAnswer({
       name,
+      server: this.#server,
       request,
       limit: maxTokens,
       answer: completion(name),
@@ -173,6 +173,11 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
         }
       },
     })
+  }
+
+  /** The address of one that answers one request after the other. */
+  get #server(): string | undefined {
+    return this.type === 'local' ? this.#baseUrl : undefined
   }
 
   #asked = (model: string) => `${this.name} (${model})`
@@ -213,10 +218,11 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     this.requireKey()
     const baseURL = this.#baseUrl
     // The client would send the key to an address of its own.
-    if (!baseURL) throw new VendorFailure('unreachable', NO_ADDRESS)
+    if (!baseURL) throw new VendorFailure('other', NO_ADDRESS)
     const defaultHeaders =
       this.vendor === 'openrouter' ? { 'HTTP-Referer': address('website'), 'X-Title': 'DuvevOV' } : {}
-    const options = { apiKey: this.#key, baseURL, defaultHeaders, fetch: fetchOrRefuse }
+    const ask = this.#server ? { fetch: fetchUnhurried, timeout: NO_LIMIT } : { fetch: fetchOrRefuse }
+    const options = { apiKey: this.#key, baseURL, defaultHeaders, ...ask }
     this.#client ??= import('openai').then(({ OpenAI }) =>
       withoutEnvironment(() => new OpenAI({ ...options, maxRetries: 0, logLevel: 'off' })),
     )

@@ -1,6 +1,7 @@
 import { ExplainedError } from '../../errors/index.ts'
 import { reasonIn } from '../../http/index.ts'
-import { explained, VendorFailure } from './failures.ts'
+import { explained, refused, VendorFailure } from './failures.ts'
+import { listenFor } from './silence.ts'
 import { thinkingApart } from './thinking.ts'
 import type { ChatRequest, EarlyEnd, Usage } from './types.ts'
 
@@ -24,6 +25,8 @@ export interface Answer {
 interface Asked {
   /** The vendor's, with the model that is asked. */
   readonly name: string
+  /** The address of a server of the user's own. */
+  readonly server?: string | undefined
   readonly request: ChatRequest
   /** How many tokens the answer may have. */
   readonly limit: number
@@ -35,11 +38,8 @@ interface Asked {
 /** How long the connection may take to come free after the last word, before it is closed. */
 const FAREWELL_MS = 100
 
-/** For how long a vendor may send nothing at all. */
-export const silenceLimit = () => Number(process.env.DUVEVOV_MODEL_SILENCE_MS) || 5 * 60_000
-
 /** Sends a request and yields the answer's text as it arrives. Only an answer that the vendor completed ends well. */
-export async function* streamAnswer({ name, request, limit, ask, answer, signal }: Asked) {
+export async function* streamAnswer({ name, server, request, limit, ask, answer, signal }: Asked) {
   signal?.throwIfAborted()
   const { think, take, end } = thinkingApart(request.onThinking)
   const call = new AbortController()
@@ -49,41 +49,34 @@ export async function* streamAnswer({ name, request, limit, ask, answer, signal 
     call.abort(signal?.reason)
   }
   signal?.addEventListener('abort', cancel)
-  const patience = silenceLimit()
+  const silence = listenFor({ name, server, end: reason => call.abort(reason) })
   let hasText = false
-  // Time that the reader takes for itself between two pieces is no silence of the vendor.
-  let waiting = true
-  const silence = setTimeout(
-    () => (waiting ? call.abort(silent(name, patience)) : silence.refresh()),
-    patience,
-  )
   try {
     const reader = (await ask(call.signal)).body?.getReader()
+    silence.heard()
     const decoder = new TextDecoder()
     let rest = ''
-    let hasNews = true
     while (reader && answer.state() !== 'over') {
-      waiting = true
-      if (hasNews) silence.refresh()
       const { done, value } = await reader.read().catch(cause => {
         throw brokenOff(name, cause)
       })
-      waiting = false
       if (done) {
         takeUnfinished(answer, rest)
         break
       }
       const lines = (rest + decoder.decode(value, { stream: true })).split('\n')
       rest = lines.pop() ?? ''
-      hasNews = lines.length === 0 || lines.some(isNews)
+      if (lines.length === 0 || lines.some(isNews)) silence.heard()
       for (const line of lines) {
         const said = answer.take(line)
         think(said?.thinking ?? '')
         const text = take(said?.text ?? '')
         if (!text) continue
         hasText = true
+        silence.pause()
         yield text
         if (cancelled) throw signal?.reason
+        silence.heard()
       }
     }
     if (answer.state() === 'open') throw brokenOff(name)
@@ -100,7 +93,7 @@ export async function* streamAnswer({ name, request, limit, ask, answer, signal 
     end()
     const used = answer.usage()
     if (used || hasText || answer.state() !== 'open') request.onUsage?.(used)
-    clearTimeout(silence)
+    silence.stop()
     signal?.removeEventListener('abort', cancel)
     call.abort()
   }
@@ -122,12 +115,24 @@ function takeUnfinished(answer: Answer, line: string): void {
 /** The record of a server-sent event. An error that the vendor reports in its stream ends the call. */
 export function parseEvent<T>(name: string, data: string): T {
   const event = parse<T & { readonly error?: unknown }>(name, data)
-  if (event.error) throw unfinished(name, data)
+  if (event.error) throw unfinished(name, data, event.error)
   return event
 }
 
+/** The status that a refusal would have, where its stream had begun already. */
+const STATUSES: Readonly<Record<string, number>> = {
+  billing_error: 402,
+  rate_limit_error: 429,
+  api_error: 500,
+  server_error: 500,
+  overloaded_error: 529,
+}
+
 /** A vendor's report of a failure on the way, in whatever shape. */
-export function unfinished(name: string, report: string): ExplainedError {
+export function unfinished(name: string, report: string, error: unknown): ExplainedError {
+  const { code, type } = error as { readonly code?: unknown; readonly type?: unknown }
+  const status = Number(code) || STATUSES[String(type)]
+  if (status) return refused(name, status, report)
   const reason = reasonIn(report) || 'no reason given'
   return new VendorFailure('other', reason, `${name} could not finish its answer: ${reason}.`)
 }
@@ -156,7 +161,8 @@ async function leave(reader: ReadableStreamDefaultReader, call: AbortController)
 }
 
 const brokenOff = (name: string, cause?: unknown) =>
-  new ExplainedError(
+  new VendorFailure(
+    'unreachable',
     `${name} closed the connection in the middle of its answer`,
     `${name} broke off in the middle of its answer. Try again.`,
     { cause },
@@ -171,9 +177,3 @@ const UNANSWERED: Readonly<Record<EarlyEnd, (name: string, limit: number) => str
 
 export const unanswered = (name: string, why: EarlyEnd, limit: number) =>
   new VendorFailure(why === 'full' ? 'length' : 'other', UNANSWERED[why](name, limit))
-
-const silent = (name: string, ms: number) =>
-  new ExplainedError(
-    `${name} sent nothing for ${ms / 1000} seconds`,
-    `${name} stopped answering. Try again, or choose another provider.`,
-  )

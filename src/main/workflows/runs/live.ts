@@ -2,9 +2,10 @@ import type { Agent, WorkflowMoment, WorkflowRun } from '../../../contract/index
 import { getAgent } from '../../agents/index.ts'
 import { broadcastToRenderer } from '../../messages/index.ts'
 import type { CallOptions } from '../../models/index.ts'
+import { followWaits, waitOf } from '../../work/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
-import { type Plan, planOf } from './plan.ts'
+import { type Plan, planOf, stepOf } from './plan.ts'
 
 /** A run under way. All that a restart needs is stored as well, with the tasks of its steps. */
 export interface Run {
@@ -60,3 +61,12 @@ export function goLive({ id, workflowId, workflowName }: WorkflowRun, projectId:
 export function tell({ id: runId, workflowId }: Run, moment: WorkflowMoment): void {
   broadcastToRenderer('workflow:event', { ...moment, runId, workflowId })
 }
+
+followWaits(taskId => {
+  for (const run of liveRuns.values()) {
+    const [stepId = ''] = [...run.tasks].find(([, id]) => id === taskId) ?? []
+    const step = stepOf(run.plan, stepId)
+    if (!step) continue
+    tell(run, { type: 'stepWaitsFor', taskId, stepOrder: step.stepOrder, waitsFor: waitOf(taskId) ?? null })
+  }
+})

@@ -17,6 +17,7 @@ import { endTask, getTask, getWorkflowRunTasks, updateTask } from '../../tasks/i
 import {
   createWorkflowRun,
   deleteJoinState,
+  getWorkflowRun,
   listActiveWorkflowRuns,
   persistJoinParent,
   updateWorkflowRun,
@@ -76,6 +77,15 @@ export function triggerWorkflow(
   } catch (error) {
     return { ok: false, error: forUser(error, 'workflow:run') }
   }
+}
+
+/** From the first step, with what had started the earlier run, such as a mail. */
+export function runAgain(earlierId: string): OkResult<{ runId: string }> {
+  const earlier = getWorkflowRun(earlierId)
+  if (!earlier) return { ok: false, error: 'This run was deleted with its workflow.' }
+  const { workflowId, triggeredBy, triggerContext } = earlier
+  const projectId = getWorkflowRunTasks(earlierId)[0]?.meta.step?.projectId
+  return triggerWorkflow(workflowId, triggeredBy, triggerContext, undefined, projectId)
 }
 
 /** Starts these jobs, stored in one piece. Where there are none, the run is at its end. */

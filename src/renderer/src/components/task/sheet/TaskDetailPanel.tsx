@@ -38,8 +38,9 @@ export function TaskDetailPanel({ task, ...props }: TaskDetailProps) {
   )
 }
 
-/** Neither a fault nor an output: why it hasn't begun yet, or never did. */
-function reasonOf({ status, error, text }: Task): string | null {
+/** Neither a fault nor an output: why it hasn't begun yet, or never did, or stands still. */
+function reasonOf({ status, error, text, waitsFor }: Task): string | null {
+  if (status === 'running') return waitsFor ?? null
   if (status === 'paused_approval') return 'It needs your approval to begin. Approve or skip it in Approvals.'
   if (status === 'cancelled') return error
   return status === 'waiting_join' ? text : null
@@ -50,7 +51,8 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
   const step = stepOf(task)
   const input = inputOf(task)
   const reason = reasonOf(task)
-  const output = useLiveOutput(task)
+  const live = useLiveOutput(task)
+  const output = { ...live, isStreaming: live.isStreaming && !task.waitsFor }
   // A service's refusal is stored as the result, too.
   const isOnlyFault = status === 'error' && task.error === task.result
   const { run, underWay, error } = useAction((work: () => unknown) => work())
@@ -117,7 +119,7 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
         </Section>
       )}
       {reason && (
-        <Section title="Reason">
+        <Section title={status === 'running' ? 'Waiting' : 'Reason'}>
           <p className={styles.why}>{reason}</p>
         </Section>
       )}

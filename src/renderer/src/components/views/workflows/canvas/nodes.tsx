@@ -77,8 +77,8 @@ const WORDS: Partial<Record<LiveStep['status'], string>> = {
   failed: 'Failed',
 }
 
-function Status({ live: { status, joined } }: { live: LiveStep }) {
-  const word = WORDS[status]
+function Status({ live: { status, joined, waitsFor } }: { live: LiveStep }) {
+  const word = WORDS[waitsFor ? 'waiting_join' : status]
   if (!word) return null
   return <span className={styles.status}>{joined ? `${word} ${joined.n}/${joined.total}` : word}</span>
 }

@@ -6,7 +6,7 @@ import { openTask } from '../../../task/openTask.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Switch } from '../form/fields.tsx'
 import { useUnsaved } from '../steps/edits.ts'
-import { idEnd, type Live, type PendingItem } from './live.ts'
+import { idEnd, type Live, type PendingItem, waitsIn } from './live.ts'
 import { switchNotices, useNoticesOn } from './notices.ts'
 import { type AnswerTo, PendingCard } from './PendingCard.tsx'
 import styles from './RunPanel.module.css'
@@ -46,6 +46,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
     [workflowId, state],
   )
   const opening = useAction(openResult)
+  const again = useAction(window.tavik.workflows.runAgain)
   const noticesOn = useNoticesOn()
   const edits = useUnsaved()
   const unsaved = steps.filter(({ id }) => edits.has(id)).map(({ name }) => `“${name}”`)
@@ -62,6 +63,11 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
           </span>
         )}
       </div>
+      {waitsIn(underWay).map(why => (
+        <p key={why} className={`second ${styles.waits}`} role="status">
+          {why}
+        </p>
+      ))}
       {unsaved.length > 0 && (
         <p className={styles.unsaved}>Changed and not saved, so not part of a run: {unsaved.join(', ')}.</p>
       )}
@@ -71,10 +77,10 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
       <h3 className={`caption ${styles.caption}`}>Run history</h3>
       {runs?.length === 0 && <p className="empty">No runs yet.</p>}
       {error && <p className="empty">{error}</p>}
-      <ErrorLine>{opening.error}</ErrorLine>
+      <ErrorLine>{opening.error || again.error}</ErrorLine>
       <ul className={styles.runs}>
         {runs?.map(({ id, status, startedAt }) => (
-          <li key={id}>
+          <li key={id} className={styles.entry}>
             <RegClickable
               as="button"
               regId={`workflows.run-result.${id}`}
@@ -87,6 +93,17 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
               <span className={styles.state}>{status}</span>
               <span className="value">{when(startedAt)}</span>
             </RegClickable>
+            {status === 'failed' && (
+              <Btn
+                variant="ghost"
+                regId={`workflows.run-again.${id}`}
+                title="From its first step, with what had started it"
+                disabled={again.underWay}
+                onClick={() => again.run(id)}
+              >
+                Run again
+              </Btn>
+            )}
           </li>
         ))}
       </ul>

@@ -8,6 +8,8 @@ export interface LiveStep {
   readonly status: LiveStatus
   /** Of a step where ways meet: how many of its parents have finished. */
   readonly joined?: { readonly n: number; readonly total: number }
+  /** Why a running one stands still, as a sentence. */
+  readonly waitsFor?: string
 }
 
 export type AnswerKind = 'approve' | 'skip' | 'cancel' | 'override'
@@ -105,6 +107,11 @@ function goOn(run: LiveRun, event: StepEvent): LiveRun {
       const pending = run.pending.filter(item => item.taskId !== taskId || item.answered)
       return { ...run, steps: at('running'), pending }
     }
+    case 'stepWaitsFor': {
+      const { waitsFor } = event
+      const step: LiveStep = { status: 'running', ...(waitsFor && { waitsFor }) }
+      return { ...run, steps: new Map(run.steps).set(stepOrder, step) }
+    }
     case 'stepWaiting':
       return { ...run, steps: at('waiting_join', { n: event.n, total: event.total }) }
     case 'pendingApproval': {
@@ -188,9 +195,14 @@ export function runSoFar(
   tasks: readonly Task[],
   pending: readonly WorkflowPendingItem[],
 ): LiveRun {
-  const steps = tasks.flatMap(({ status, workflowStepOrder }): [number, LiveStep][] => {
+  const steps = tasks.flatMap(({ status, workflowStepOrder, waitsFor }): [number, LiveStep][] => {
     const live = TASK_STATUS[status]
-    return live && workflowStepOrder !== null ? [[workflowStepOrder, { status: live }]] : []
+    return live && workflowStepOrder !== null ? [[workflowStepOrder, { status: live, waitsFor }]] : []
   })
   return { id, steps: new Map(steps), pending }
 }
+
+/** What steps wait for, each thing once. */
+export const waitsIn = (runs: readonly LiveRun[]): readonly string[] => [
+  ...new Set(runs.flatMap(({ steps }) => [...steps.values()].flatMap(({ waitsFor }) => waitsFor ?? []))),
+]

@@ -1,0 +1,27 @@
+import { once } from 'node:events'
+import { type IncomingMessage, request as requestOver } from 'node:http'
+import { request as requestOverTls } from 'node:https'
+import { Readable } from 'node:stream'
+import { orRefused } from './failures.ts'
+
+/** The most that a timer can hold: some 25 days. */
+export const NO_LIMIT = 2 ** 31 - 1
+
+/**
+ * As `fetchOrRefuse`, without the five minutes after which `fetch` gives an answer's head up: from a server that
+ * answers one request after the other, the last one's takes longer.
+ */
+export async function fetchUnhurried(...[input, init = {}]: Parameters<typeof fetch>): Promise<Response> {
+  const { url, method, headers, body } = new Request(input, init)
+  const content = body && Buffer.from(await new Response(body).arrayBuffer())
+  const ask = url.startsWith('https:') ? requestOverTls : requestOver
+  const signal = init.signal ?? undefined
+  const request = ask(url, { method, headers: Object.fromEntries(headers), signal }).end(content)
+  const [answer]: IncomingMessage[] = await once(request, 'response').catch(cause => {
+    signal?.throwIfAborted()
+    throw new TypeError(`The request failed: ${cause.code}`, { cause })
+  })
+  const { statusCode: status, headers: given } = answer as IncomingMessage
+  const stream = Readable.toWeb(answer as IncomingMessage) as unknown as ReadableStream
+  return orRefused(new Response(stream, { status, headers: given as Record<string, string> }))
+}

@@ -1,0 +1,242 @@
+import { tellWait, workHere } from '../work/index.ts'
+import { failureIn, isPassing } from './adapters/failures.ts'
+import type { ProviderAdapter } from './adapters/index.ts'
+import { providerRegistry } from './registry.ts'
+
+type Provider = Pick<ProviderAdapter, 'id' | 'name' | 'type'>
+
+/** How long a request may wait for its provider. */
+export interface Patience {
+  /** As `performance.now()` tells it, which stands still while the computer sleeps. */
+  readonly until: number
+  /** Somebody sits there and waits. */
+  readonly isFirst: boolean
+  /** Why it waits; null when it goes on. */
+  readonly tell: (why: string | null) => void
+}
+
+/** Tests have shorter ones. */
+const minutes = (count: number) => count * (Number(process.env.DUVEVOV_MODEL_MINUTE_MS) || 60_000)
+
+/** Without a word from the vendor, the first pause and the longest. */
+const FIRST_PAUSE = 1 / 60
+const LONGEST_PAUSE = 2
+/** Nobody who sits there waits for longer pauses to end. */
+const SHORT_PAUSE = 1 / 12
+/** Between two that go on one by one. A refusal comes sooner. */
+const LEAST_GAP = 1 / 240
+const WIDEST_GAP = 1 / 30
+
+/**
+ * Work that the user finds again waits for an hour. Whoever sits there waits for half a minute, and what goes on by itself
+ * in the background has another time.
+ */
+export function patienceHere(isWaitedFor: boolean, tell: Patience['tell'] = () => {}): Patience | null {
+  const { taskId } = workHere() ?? {}
+  if (!taskId && !isWaitedFor) return null
+  const ms = minutes(taskId ? 60 : 0.5)
+  const end = new Date(Date.now() + ms).toLocaleTimeString('en-GB', { timeStyle: 'short' })
+  const tellTask = (why: string | null) =>
+    tellWait(taskId ?? '', why && `${why}. It is asked again until ${end}, and this goes on by itself.`)
+  return { until: performance.now() + ms, isFirst: !taskId, tell: taskId ? tellTask : tell }
+}
+
+interface Waiter {
+  readonly isFirst: boolean
+  readonly go: () => void
+}
+
+/** What one provider has refused in passing. */
+interface Line {
+  readonly waiters: Waiter[]
+  /** Until then the provider is left alone, as it has asked or as we guess. */
+  opensAt: number
+  isGuess: boolean
+  /** The next guess. It grows until a request is taken. */
+  pause: number
+  refusal?: unknown
+  refusedAt: number
+  /** When each request of the last minute was sent, without the refused ones. */
+  readonly sent: number[]
+  /** How far apart those go on that have waited, and when the last one did. */
+  gap: number
+  wentAt: number
+  timer?: NodeJS.Timeout
+}
+
+/** By the ids of the providers. */
+const lines = new Map<string, Line>()
+
+function lineOf({ id }: Provider): Line {
+  const known = lines.get(id)
+  if (known) return known
+  const never = -Infinity
+  const line: Line = {
+    waiters: [],
+    opensAt: never,
+    isGuess: true,
+    pause: minutes(FIRST_PAUSE),
+    refusedAt: never,
+    sent: [],
+    gap: minutes(LEAST_GAP),
+    wentAt: never,
+  }
+  lines.set(id, line)
+  return line
+}
+
+interface Asking {
+  readonly patience: Patience | null
+  readonly signal?: AbortSignal | undefined
+  /** Whether another provider takes over, which comes before any waiting. */
+  readonly hasOther?: () => boolean
+}
+
+/**
+ * Asks a provider, and again where it refuses in passing before it has said anything. Nothing holds up the requests to one
+ * that takes them; what it has refused goes on one by one.
+ */
+export async function* patiently<T>(
+  provider: ProviderAdapter,
+  { patience, signal, hasOther = () => false }: Asking,
+  ask: (provider: ProviderAdapter) => AsyncGenerator<T, void, undefined>,
+): AsyncGenerator<T, void, undefined> {
+  const line = lineOf(provider)
+  let refusal = isClosed(line, patience) ? line.refusal : undefined
+  let current = provider
+  let hasBegun = false
+  try {
+    for (;;) {
+      if (refusal) {
+        if (!patience || hasOther()) throw refusal
+        patience.tell(whyWaiting(provider, refusal))
+        await turn(line, refusal, patience, signal)
+        // The user may have changed it meanwhile, or removed it.
+        current = providerRegistry.get(provider.id) ?? fail(refusal)
+      }
+      const sentAt = send(line)
+      try {
+        for await (const piece of ask(current)) {
+          if (!hasBegun) take(line, sentAt)
+          if (!hasBegun) patience?.tell(null)
+          hasBegun = true
+          yield piece
+        }
+        return
+      } catch (error) {
+        if (hasBegun || signal?.aborted || !isPassing(error, provider)) throw error
+        refuse(line, error, sentAt, refusal !== undefined)
+        refusal = error
+      }
+    }
+  } finally {
+    if (!hasBegun) patience?.tell(null)
+  }
+}
+
+function fail(error: unknown): never {
+  throw error
+}
+
+function send({ sent }: Line): number {
+  const now = performance.now()
+  while ((sent[0] ?? now) < now - minutes(1)) sent.shift()
+  sent.push(now)
+  return now
+}
+
+/**
+ * Whether a new request would be refused, too. One that met a fault says nothing of the next, and whoever sits there tries
+ * at once, unless the vendor itself has asked for a pause.
+ */
+function isClosed({ waiters, opensAt, isGuess, refusal }: Line, patience: Patience | null): boolean {
+  if (isGuess && (patience?.isFirst || !isBusy(refusal))) return false
+  return waiters.length > 0 || performance.now() < opensAt
+}
+
+const isBusy = (refusal: unknown) => failureIn(refusal)?.fault === 'busy'
+
+function whyWaiting({ name }: Provider, refusal: unknown): string {
+  if (isBusy(refusal)) return `${name} takes no more requests for now`
+  return failureIn(refusal)?.refusal.status ? `${name} has a fault` : `${name} can't be reached`
+}
+
+function take(line: Line, sentAt: number): void {
+  if (sentAt <= line.refusedAt) return
+  line.pause = minutes(FIRST_PAUSE)
+  if (!line.isGuess) return
+  line.opensAt = performance.now()
+  schedule(line)
+}
+
+function refuse(line: Line, error: unknown, sentAt: number, hasWaited: boolean): void {
+  const now = performance.now()
+  const { status, retryAfterMs } = failureIn(error)?.refusal ?? {}
+  const wasOpen = sentAt > line.refusedAt
+  line.refusal = error
+  line.refusedAt = now
+  line.sent.splice(line.sent.indexOf(sentAt), 1)
+  if (!hasWaited) {
+    // What the vendor takes in a minute, spread over the next ones, with some room for whoever comes first.
+    const even = minutes(1.1) / Math.max(line.sent.length, 1)
+    line.gap = Math.min(Math.max(status === 429 ? even : 0, minutes(LEAST_GAP)), minutes(WIDEST_GAP))
+  }
+  // Those that were refused together count as one.
+  if (retryAfterMs) line.opensAt = Math.max(line.opensAt, now + retryAfterMs)
+  else if (wasOpen) {
+    line.opensAt = now + line.pause
+    line.pause = Math.min(line.pause * 2, minutes(LONGEST_PAUSE))
+  }
+  line.isGuess = !retryAfterMs
+  schedule(line)
+}
+
+function schedule(line: Line): void {
+  clearTimeout(line.timer)
+  if (line.waiters.length === 0) return
+  const at = Math.max(line.opensAt, line.wentAt + line.gap)
+  line.timer = setTimeout(letNextGo, Math.max(at - performance.now(), 0), line)
+}
+
+function letNextGo(line: Line): void {
+  const index = line.waiters.findIndex(({ isFirst }) => isFirst)
+  const [waiter] = line.waiters.splice(Math.max(index, 0), 1)
+  line.wentAt = performance.now()
+  waiter?.go()
+  schedule(line)
+}
+
+/** Waits until it is this one's turn. Fails with the refusal once it has waited long enough, or would have to wait longer. */
+function turn(
+  line: Line,
+  refusal: unknown,
+  { isFirst, until }: Patience,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  const now = performance.now()
+  if (isFirst && line.isGuess) line.opensAt = Math.min(line.opensAt, now + minutes(SHORT_PAUSE))
+  return new Promise((resolve, reject) => {
+    const waiter = { isFirst, go: () => settle(resolve) }
+    const settle = (end: () => void) => {
+      clearTimeout(late)
+      signal?.removeEventListener('abort', abort)
+      const index = line.waiters.indexOf(waiter)
+      if (index >= 0) line.waiters.splice(index, 1)
+      end()
+    }
+    const abort = () => settle(() => reject(signal?.reason))
+    const late = setTimeout(() => settle(() => reject(refusal)), line.opensAt > until ? 0 : until - now)
+    signal?.addEventListener('abort', abort)
+    line.waiters.push(waiter)
+    if (signal?.aborted) abort()
+    schedule(line)
+  })
+}
+
+/** After a change by the user, what was refused may be taken. */
+export function tryAgain(providerId: string): void {
+  const line = lines.get(providerId)
+  if (!line) return
+  line.opensAt = performance.now()
+  schedule(line)
+}

@@ -1,0 +1,20 @@
+type Follower = (taskId: string) => void
+
+/** What tasks at work wait for, as sentences, by their ids. */
+const waits = new Map<string, string>()
+const followers: Follower[] = []
+
+export const waitOf = (taskId: string): string | undefined => waits.get(taskId)
+
+/** With null, the task goes on. */
+export function tellWait(taskId: string, sentence: string | null): void {
+  if ((waits.get(taskId) ?? null) === sentence) return
+  if (sentence) waits.set(taskId, sentence)
+  else waits.delete(taskId)
+  for (const follow of followers) follow(taskId)
+}
+
+/** For those who show tasks. */
+export function followWaits(follow: Follower): void {
+  followers.push(follow)
+}
