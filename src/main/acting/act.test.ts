@@ -156,13 +156,21 @@ test('a mail is read and answered by what the user says of it', async () => {
   )
   choosing(['create_draft', { replyToMessageId: 'invoice', body: 'I pay on Friday.' }])
   await task('gmail', 'Answer the mail with the invoice that I pay on Friday')
-  expect(ask.mock.calls.at(-1)?.at(-1).message).toMatch(/on “Invoice 4711”$/)
+  expect(ask.mock.calls.at(-1)?.at(-1).message).toMatch(/on “Re: Invoice 4711”$/)
   expect(google.written).toEqual([
     {
       raw: expect.stringMatching(/To: billing@acme.example[\s\S]*Subject: Re: Invoice 4711/),
       threadId: expect.any(String),
     },
   ])
+})
+
+test('a reply by an id says whom it goes to, and on what', async () => {
+  choosing(['create_draft', { replyToMessageId: '18c2f3a4b5c6d7e8', body: 'Thanks' }])
+  await step('gmail', 'Thank them', 'Message ID: 18c2f3a4b5c6d7e8', { capabilityId: 'create_draft' })
+  expect(ask.mock.calls.at(-1)?.at(-1).detail).toMatch(
+    /to: "billing@acme\.example"[\s\S]*subject: "Re: Invoice 4711"/,
+  )
 })
 
 const onHub = { platformCredentialId: hub }

@@ -9,7 +9,9 @@ export {
   createGmailDraft,
   findGmailThreads,
   listGmailLabels,
+  readGmailHead,
   readGmailThread,
+  readReply,
 } from './gmail/client.ts'
 export type { EmailEvent } from './gmail/read.ts'
 export { appendTextToDocument, createDocument, getDocument, replaceDocumentContent } from './google/docs.ts'

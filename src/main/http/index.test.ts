@@ -40,7 +40,7 @@ describe('a request to an outside service', () => {
       /400: No such field\.$/,
     ],
     ['a refusal of a field', 422, '{"detail":[{"loc":["body"],"msg":"Too much"}]}', /422: Too much\.$/],
-    ['a refusal without one', 502, '<html>', /answered 502\.$/],
+    ['a refusal without one', 502, '<html>', /answered 502\. Try again later\.$/],
     ['an answer that is no JSON', 200, '<html>', /can't be read/],
   ])('says what happened: %s', async (_name, status, body, sentence) => {
     const address = await serve((_request, response) => response.writeHead(status).end(body))

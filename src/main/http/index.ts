@@ -90,8 +90,9 @@ export async function getBytes(address: string, outgoing: Outgoing = {}): Promis
 /** What to say of an answer that is a refusal. */
 export function refusal(address: string, status: number, body: string, service?: string): HttpError {
   const reason = reasonIn(body)
+  const advice = status >= 500 ? ' Try again later.' : ''
   return new HttpError(
-    `${service ?? host(address)} answered ${status}${reason ? `: ${reason}` : ''}.`,
+    `${service ?? host(address)} answered ${status}${reason ? `: ${reason}` : ''}.${advice}`,
     status,
     body.slice(0, 2000),
   )

@@ -3,7 +3,9 @@ import {
   createGmailDraft,
   findGmailThreads,
   listGmailLabels,
+  readGmailHead,
   readGmailThread,
+  readReply,
 } from '../../connections/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { Input } from '../action.ts'
@@ -21,17 +23,30 @@ const LABELLED = {
   required: ['threadId', 'labelIds'],
 }
 
-/** Finds the mail that somebody can only describe. */
-async function prepare(token: string, input: Input) {
-  const field = 'threadId' in input ? 'threadId' : 'replyToMessageId'
-  const words = textIn(input, field)
-  if (!words || /^[0-9a-f]{12,}$/i.test(words)) return { input }
+const isId = (words: string) => /^[0-9a-f]{12,}$/i.test(words)
+
+/** The mail that somebody can only describe. */
+async function find(token: string, words: string) {
   const [mail] = (await findGmailThreads(token, words, 1)).threads
-  if (!mail) throw new ExplainedError(`No mail was found with “${words}”. Say who wrote it, or a word in it.`)
-  const { id, messageId, subject, from } = mail
-  const found =
-    field === 'threadId' ? { threadId: id } : { replyToMessageId: messageId, to: textIn(input, 'to') || from }
-  return { input: { ...input, ...found }, target: subject }
+  if (mail) return mail
+  throw new ExplainedError(`No mail was found with “${words}”. Say who wrote it, or a word in it.`)
+}
+
+async function withThread(token: string, input: Input) {
+  const words = textIn(input, 'threadId')
+  const { id, subject } = await (isId(words) ? readGmailHead(token, words) : find(token, words))
+  return { input: { ...input, threadId: id }, target: subject }
+}
+
+/** A reply says whom it goes to, and on what: nobody knows a message by its id. */
+async function withReply(token: string, input: Input) {
+  const words = textIn(input, 'replyToMessageId')
+  if (!words) return { input }
+  const replyToMessageId = isId(words) ? words : (await find(token, words)).messageId
+  const reply = replyToMessageId && (await readReply(token, replyToMessageId))
+  if (!reply) return { input }
+  const [to, subject] = [textIn(input, 'to') || reply.to, textIn(input, 'subject') || reply.subject]
+  return { input: { ...input, replyToMessageId, to, subject }, target: subject }
 }
 
 const labelling = (name: string, description: string, isAdding: boolean): Operation => ({
@@ -39,7 +54,7 @@ const labelling = (name: string, description: string, isAdding: boolean): Operat
   description,
   effect: 'acts',
   inputSchema: LABELLED,
-  prepare,
+  prepare: withThread,
   async run(token, input) {
     const ids = await labelIds(token, [input.labelIds].flat())
     return isAdding
@@ -67,8 +82,10 @@ const OPERATIONS: readonly Operation[] = [
     description: 'Read the mails of a single thread by ID',
     effect: 'reads',
     inputSchema: fields(THREAD),
-    prepare,
-    run: (token, input) => readGmailThread(token, textIn(input, 'threadId')),
+    async run(token, input) {
+      const words = textIn(input, 'threadId')
+      return readGmailThread(token, isId(words) ? words : (await find(token, words)).id)
+    },
   },
   {
     name: 'list_labels',
@@ -91,7 +108,7 @@ const OPERATIONS: readonly Operation[] = [
         replyToMessageId: `For a reply: id of the message that it answers, ${FINDS}`,
       },
     ),
-    prepare,
+    prepare: withReply,
     async run(token, input) {
       const replyTo = textIn(input, 'replyToMessageId')
       const to = textIn(input, 'to')

@@ -4,7 +4,7 @@ import { forUser } from '../../errors/index.ts'
 import { getJson, HttpError } from '../../http/index.ts'
 import { getValidAccessToken, withServiceToken } from '../accessToken.ts'
 import { carryOut, isTooFast, reasonOf } from '../refusals.ts'
-import { draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
+import { answering, draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
 import { type GmailMessage, headersOf } from './message.ts'
 import type { EmailEvent } from './read.ts'
 
@@ -134,6 +134,15 @@ export async function createGmailDraft(
   return carryOut('createGmailDraft', ask(token, mailbox(['drafts']), { message }))
 }
 
+/** Whom a reply to a message goes to, and under which subject. Nothing for a message that can't be found. */
+export async function readReply(
+  token: string,
+  messageId: string,
+): Promise<{ readonly to: string; readonly subject: string } | undefined> {
+  const repliedTo = await readRepliedTo(token, messageId)
+  return repliedTo && { to: repliedTo.from, subject: answering(repliedTo.subject) }
+}
+
 async function readRepliedTo(token: string, id: string): Promise<RepliedTo | undefined> {
   const query = { format: 'metadata', metadataHeaders: ['Message-ID', 'Subject', 'From'] }
   try {
@@ -182,19 +191,22 @@ export async function findGmailThreads(
   maxResults?: number,
 ): Promise<{ readonly threads: readonly FoundThread[] }> {
   const { threads = [] } = (await searchGmailThreads(token, query, maxResults)) as Threads
-  const { eventOf } = await import('./read.ts')
   const found: FoundThread[] = []
   for (let at = 0; at < threads.length; at += ASKED_AT_ONCE) {
-    const some = threads.slice(at, at + ASKED_AT_ONCE).map(async ({ id }) => {
-      const { messages = [] } = await getGmailThread(token, id)
-      const newest = messages.at(-1)
-      if (!newest) return { id }
-      const { subject, from, date, snippet } = eventOf(newest)
-      return { subject, from, date, snippet, id, messageId: newest.id }
-    })
+    const some = threads.slice(at, at + ASKED_AT_ONCE).map(({ id }) => readGmailHead(token, id))
     found.push(...(await Promise.all(some)))
   }
   return { threads: found }
+}
+
+/** What the newest message of a thread says of itself. */
+export async function readGmailHead(token: string, id: string): Promise<FoundThread> {
+  const { messages = [] } = await getGmailThread(token, id)
+  const newest = messages.at(-1)
+  if (!newest) return { id }
+  const { eventOf } = await import('./read.ts')
+  const { subject, from, date, snippet } = eventOf(newest)
+  return { subject, from, date, snippet, id, messageId: newest.id }
 }
 
 export const getGmailThread = (token: string, threadId: string, format = 'metadata'): Promise<Thread> =>

@@ -32,7 +32,9 @@ export function draftMessage(
   return withHeaders(headers, body)
 }
 
-const answering = (subject: string) => (!subject || subject.startsWith('Re:') ? subject : `Re: ${subject}`)
+/** The subject of a reply. */
+export const answering = (subject: string) =>
+  !subject || subject.startsWith('Re:') ? subject : `Re: ${subject}`
 
 /** A plain text message as it travels. */
 export function withHeaders({ to, subject, inReplyTo }: Headers, body: string): string {

@@ -191,7 +191,11 @@ test.each<[string, (server: Fake) => string, RegExp]>([
   ['nobody there', () => callback, /can't be reached \(ECONNREFUSED\)/],
   ['another address of the server', ({ address }) => `${address}s`, /answered 404\. Check the address and/],
   ['a web page', answering(() => new Response('<h1>Hello</h1>')), /doesn't answer as an MCP server does/],
-  ['a server that fails', answering(() => new Response('', { status: 500 })), /answered 500\.$/],
+  [
+    'a server that fails',
+    answering(() => new Response('', { status: 500 })),
+    /answered 500\. Try again later\.$/,
+  ],
 ])('%s is told in a sentence, and the card says that it doesn’t work', async (_, addressOf, sentence) => {
   const id = await add(addressOf(await start()))
   expect(await verify(id)).toEqual({ ok: false, error: expect.stringMatching(sentence) })
