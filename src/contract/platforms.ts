@@ -41,6 +41,8 @@ export interface PlatformCatalogEntry {
   readonly hasMCP: boolean
   /** "local": the server runs on the user's own machine. */
   readonly mcpServerUrl?: string
+  /** Nothing can be done there but through its own MCP server, whose address only the user knows. */
+  readonly needsServer?: boolean
   readonly capabilities: {
     readonly read: readonly string[]
     readonly write: readonly string[]
@@ -111,7 +113,11 @@ export interface PlatformCredential {
   readonly lastTestedAt: string | null
 }
 
-export type ListedCredential = PlatformCredential & { readonly grantedScopes: string }
+export interface ListedCredential extends PlatformCredential {
+  readonly grantedScopes: string
+  /** Whether there is an address for its own MCP server, from the catalogue or the user. */
+  readonly hasServer: boolean
+}
 
 export type NewPlatformCredentialInput = Pick<
   PlatformCredential,

@@ -170,7 +170,7 @@ function nothingOffered(job: Job): ExplainedError {
   }
   return new ExplainedError(
     `Unknown platform: ${platformId}`,
-    `Nothing can be done in ${service} without its MCP server. Press “Verify MCP” on its card under Settings → Connections, if it has one.`,
+    `Nothing can be done in ${service} without its MCP server. Enter its address on the card under Settings → Connections, or press “Verify MCP” there.`,
   )
 }
 

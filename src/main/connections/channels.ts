@@ -23,7 +23,8 @@ import {
 } from './credentials.ts'
 import { sendGmailMessage } from './gmail/client.ts'
 import { listSheetNames, listSpreadsheets } from './google/sheets.ts'
-import { asServerUrl } from './mcp/address.ts'
+import { isKeyed } from './keyed.ts'
+import { asServerUrl, catalogueAddress, resolveMcpEndpointUrl } from './mcp/address.ts'
 import { registerMcpHandlers } from './mcp/channels.ts'
 import { cancelSignIns } from './oauth/signIn.ts'
 import { listRestActions } from './rest/actions.ts'
@@ -38,7 +39,12 @@ import {
 import { connectOAuth, getOAuthStatus, reauthorizeOAuth, refreshOAuth } from './suiteAccounts.ts'
 
 export function registerConnectionHandlers(): void {
-  handle('platform:catalog', () => [...PLATFORM_CATALOG])
+  handle('platform:catalog', () =>
+    PLATFORM_CATALOG.map(entry => ({
+      ...entry,
+      needsServer: !entry.isSuite && !isKeyed(entry.id) && !catalogueAddress(entry.id),
+    })),
+  )
   handle('platform:mcpList', getMCPPlatforms)
   handleSuccess('platform:add', (...given) => ({ credential: add(...given) }))
   handle('platform:list', workspaceId => listPlatformCredentials(workspaceId).map(withScopes))
@@ -155,7 +161,8 @@ function withScopes(credential: PlatformCredential): ListedCredential {
   }
   // It came from another computer. No test has found that out.
   const isLost = credential.hasCredentials && !data
-  return { ...credential, ...(isLost && { isValid: false, lastTestedAt: null }), grantedScopes }
+  const hasServer = resolveMcpEndpointUrl({ credentialId: id, productId: platformId }, data) !== null
+  return { ...credential, ...(isLost && { isValid: false, lastTestedAt: null }), grantedScopes, hasServer }
 }
 
 function remove(id: string): boolean {

@@ -6,6 +6,7 @@ import { nameOfService } from './catalogue.ts'
 import { getPlatformCredential, markCredentialsStored, updatePlatformValidity } from './credentials.ts'
 import { testGmailConnection } from './gmail/client.ts'
 import { askWithKey, isKeyed, type KeyedService } from './keyed.ts'
+import { resolveMcpEndpointUrl } from './mcp/address.ts'
 import { verifyServer } from './mcp/verify.ts'
 import { getPlatformCredentialData, hasPlatformCredentialData } from './secrets.ts'
 import { isSuite, readAccount } from './suiteSignIn.ts'
@@ -43,16 +44,19 @@ async function ask({ id, platformId, authType }: PlatformCredential): Promise<st
     throw new ExplainedError(`The stored credentials can't be read on this computer. ${remedy}`)
   }
   // What a sign-in to an MCP server gives counts there only.
-  if (authType === 'mcp' || data.tokenEndpoint) {
-    const tools = await verifyServer({ credentialId: id, productId: platformId })
-    return `Connected: ${tools.length} tools found`
-  }
+  if (authType === 'mcp' || data.tokenEndpoint) return askServer(id, platformId)
   if (isSuite(platformId)) {
     const { userEmail } = await accountOf(id, platformId)
     const isMailbox = platformId === 'google_workspace' && mayReadMail(data.grantedScopes)
     return isMailbox ? askGmail(id) : `Connected as ${userEmail}`
   }
-  return isKeyed(platformId) ? askOwner(platformId, await getValidAccessToken(id)) : null
+  if (isKeyed(platformId)) return askOwner(platformId, await getValidAccessToken(id))
+  return resolveMcpEndpointUrl({ credentialId: id, productId: platformId }) ? askServer(id, platformId) : null
+}
+
+async function askServer(credentialId: string, productId: string): Promise<string> {
+  const tools = await verifyServer({ credentialId, productId })
+  return `Connected: ${tools.length} tools found`
 }
 
 /** Whether a token that ended before its time was the last one, only a refresh tells. */

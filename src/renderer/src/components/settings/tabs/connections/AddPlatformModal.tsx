@@ -20,6 +20,7 @@ export const CUSTOM_PLATFORM_STUB: PlatformCatalogEntry = {
   primaryAuthType: 'api_key',
   supportedAuthTypes: ['api_key', 'bearer_token', 'basic_auth', 'oauth2', 'mcp', 'custom'],
   hasMCP: false,
+  needsServer: true,
   capabilities: { read: [], write: [], admin: [] },
 }
 

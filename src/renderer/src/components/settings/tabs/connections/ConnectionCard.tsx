@@ -6,6 +6,7 @@ import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from './Connections.module.css'
 import { McpBadge, McpServer, useMcp } from './McpServer.tsx'
 import { NamedServers } from './NamedServers.tsx'
+import { ServerAddress } from './ServerAddress.tsx'
 import { SuiteAccount } from './SuiteAccount.tsx'
 import type { Connections } from './useConnections.ts'
 
@@ -32,7 +33,9 @@ export function ConnectionCard({
     await onRemoved()
   })
   const mcp = useMcp(connection, connections)
-  const hasServer = entry?.hasMCP || authType === 'mcp'
+  // What a suite does goes through its own interfaces, and a password for pages opens no server.
+  const takesServer = !entry?.isSuite && authType !== 'browser_session'
+  const { hasServer } = connection
   const isFailing = isValid === false
   const state = !hasCredentials ? 'empty' : isFailing ? 'failing' : isValid ? 'working' : 'untested'
 
@@ -107,6 +110,7 @@ export function ConnectionCard({
         )}
         {entry?.isSuite && <SuiteAccount connection={connection} entry={entry} connections={connections} />}
         {hasServer && <McpServer connection={connection} mcp={mcp} />}
+        {takesServer && <ServerAddress connection={connection} entry={entry} onSaved={mcp.verify} />}
         {hasServer && <NamedServers connection={connection} />}
       </div>
     </li>

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { PlatformAuthType } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { isFailure, useAction } from '../../../../../shared/index.ts'
 import { Captioned } from '../../../controls/Captioned.tsx'
@@ -102,6 +103,7 @@ export function NewConnection({ entry, onAdded, onBack }: NewConnectionProps) {
           />
         </Captioned>
       )}
+      {!isServer && <Limits entry={entry} authType={authType} />}
       <p className="caption">🔒 Credentials — stored in OS keychain</p>
       <CredentialInputs
         regId="settings.toggle-cred-fields-3"
@@ -113,6 +115,20 @@ export function NewConnection({ entry, onAdded, onBack }: NewConnectionProps) {
         <p className="second">Leave blank to configure credentials later.</p>
       )}
     </FormFrame>
+  )
+}
+
+/** What can't be done with it, for whoever would find out too late. */
+function Limits({ entry, authType }: Pick<NewConnectionProps, 'entry'> & { authType: PlatformAuthType }) {
+  if (authType === 'browser_session') {
+    return <p className="second">Agents can’t use a sign-in of this kind yet.</p>
+  }
+  if (!entry.needsServer) return null
+  return (
+    <p className="second">
+      A key alone does nothing here yet: agents work in {entry.website ? entry.name : 'this service'} through
+      its own MCP server. Enter the server’s address on the card that appears.
+    </p>
   )
 }
 

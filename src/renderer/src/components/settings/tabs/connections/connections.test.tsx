@@ -29,6 +29,7 @@ const connection = (id: string, more: Partial<ListedCredential> = {}): ListedCre
   createdAt: '2026-03-01T10:00:00.000Z',
   lastTestedAt: null,
   grantedScopes: '',
+  hasServer: more.authType === 'mcp',
   ...more,
 })
 
@@ -53,7 +54,7 @@ const platforms = {
   catalog: async () => [suite],
   list: async () => stored,
   connectOAuth: vi.fn(),
-  setCredentials: async () => ({ success: true }),
+  setCredentials: vi.fn(async () => ({ success: true })),
   add: vi.fn(async () => ({ success: true, credential: connection('new') })),
   mcpListEndpoints: async () => [],
   mcpVerify: vi.fn(),
@@ -134,6 +135,23 @@ test('what an MCP server has said of old credentials goes with them', async () =
   await enter('settings.toggle-fields.mcpApiKey', 'another')
   await press('settings.save-2')
   expect(card()).not.toContain('refused')
+})
+
+test('a service without a known server takes the address of its own, and asks it at once', async () => {
+  stored = [connection('linear')]
+  const { page } = await open()
+  await enter('settings.server-address.linear', ' https://mcp.linear.example ')
+  platforms.mcpVerify.mockImplementationOnce(async () => {
+    stored = [connection('linear', { hasServer: true, mcpVerified: true })]
+    return { ok: true, toolCount: 23 }
+  })
+  await press('settings.save-server.linear')
+  expect(platforms.setCredentials).toHaveBeenLastCalledWith('linear', {
+    authType: 'api_key',
+    mcpServerUrl: 'https://mcp.linear.example',
+  })
+  expect(page.textContent).toContain('MCP ✓ 23 tools')
+  expect(getControl('settings.server-address.linear')).toBeUndefined()
 })
 
 test('a sign-in that ends late leaves the dialog alone that its user has opened since', async () => {
