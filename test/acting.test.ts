@@ -101,13 +101,13 @@ story('a mail is asked for in the dispatch bar, and found by an agent who was le
 })
 
 /** Gives an agent access to the first connection, as the bar has said. */
-async function letIn(main: AppWindow, name: string): Promise<void> {
+async function letIn(main: AppWindow, name: string, service = 'Google Workspace'): Promise<void> {
   await main.click('app.openSettings')
   await main.click('settings.tab.agents')
   const row = main.page.getByRole('tabpanel').getByRole('listitem').filter({ hasText: name })
   await row.getByRole('button', { name: /edit/i }).click()
   for (let step = 1; step < 6; step++) await main.click('wizard.agent.next')
-  await main.page.getByLabel(/^Access to Google Workspace/).selectOption('write')
+  await main.page.getByLabel(new RegExp(`^Access to ${service}`)).selectOption('write')
   await main.click('wizard.agent.save')
   await main.control('wizard.agent.save').waitFor({ state: 'detached' })
   await main.click('settings.close')
@@ -140,6 +140,56 @@ async function connectWiki(app: App, name: string, tool: Tool) {
   )
   return { main, server }
 }
+
+/** What real servers have and vendors refuse: no fields, lists of anything, alternatives, long texts, odd names. */
+const AWKWARD: readonly Tool[] = [
+  { name: 'list_issues', readOnly: true, description: 'Lists issues. '.repeat(100) },
+  {
+    name: 'create_issue',
+    readOnly: false,
+    inputSchema: {
+      properties: { $title: { type: 'string' }, labels: { type: 'array' } },
+      anyOf: [{ required: ['$title'] }, { properties: { template: { type: 'string' } } }],
+    },
+  },
+]
+
+story('a service gets a key and its own server, and an agent reads and acts there', async ({ app }) => {
+  const server = await startMcp(AWKWARD)
+  server.now.admits = { key: 'lin_key' }
+  await hire(await app.window(), 'Lina')
+  const main = await app.window()
+  await main.click('app.openSettings')
+  await main.click('settings.connections')
+  await main.click('settings.add-platform')
+  await main.click('settings.selected-2.linear')
+  await main.page.getByText('A key alone does nothing here yet').waitFor()
+  await main.picture('acting-linear-new', { width: 1280, height: 800 })
+  await main.type('settings.toggle-cred-fields-3', 'lin_key')
+  await main.click('settings.save')
+  await main.page.getByText('Agents work in Linear through its own MCP server').waitFor()
+  await main.picture('acting-linear-card', { width: 1280, height: 800 })
+  await main.picture('acting-linear-card-small', { width: 960, height: 600 })
+  const connections = await main.page.evaluate(() => window.tavik.platforms.list('ws-default'))
+  const { id = '' } = connections.at(-1) ?? {}
+  await main.type(`settings.server-address.${id}`, server.address)
+  await main.click(`settings.save-server.${id}`)
+  await main.page.getByText('MCP ✓ 2 tools').waitFor()
+  await main.picture('acting-linear-connected', { width: 1280, height: 800 })
+  await main.click('settings.close')
+  await letIn(main, 'Lina', 'Linear')
+
+  vendors.openai.next(routedTo('linear'), taking('list_issues', {}))
+  await dispatch(main, 'Which issues are open?')
+  await expect.poll(() => server.ran).toEqual(['list_issues'])
+  app.person.see('dialog.showMessageBox')
+  vendors.openai.next(routedTo('linear'), taking('create_issue', { title: 'Lamp flickers' }))
+  await dispatch(main, 'Create an issue that the lamp flickers')
+  const question = await app.dialog()
+  await question.getByText('$title: "Lamp flickers"').waitFor()
+  await question.getByRole('button', { name: 'Proceed' }).click()
+  await expect.poll(() => server.ran).toEqual(['list_issues', 'create_issue'])
+})
 
 async function openTask(main: AppWindow, text: string) {
   await main.page.getByRole('button', { name: text }).first().click()

@@ -13,6 +13,8 @@ import { serve } from './serve.ts'
 export interface Tool {
   readonly name: string
   readonly readOnly?: boolean
+  readonly description?: string
+  readonly inputSchema?: object
   /** Whose consent to "tools" alone doesn't open it. */
   readonly scope?: string
   readonly run?: (args: Readonly<Record<string, unknown>>) => object | Promise<object>
@@ -113,10 +115,10 @@ export async function startMcp(tools: readonly Tool[]) {
     if (!(from < tools.length)) throw new McpError(ErrorCode.InvalidParams, 'Invalid cursor')
     const to = from + TOOLS_A_PAGE
     return {
-      tools: tools.slice(from, to).map(({ name, readOnly }) => ({
+      tools: tools.slice(from, to).map(({ name, readOnly, description, inputSchema }) => ({
         name,
-        description: `Does ${name}`,
-        inputSchema: { type: 'object' as const },
+        description: description ?? `Does ${name}`,
+        inputSchema: { type: 'object' as const, ...inputSchema },
         ...(readOnly !== undefined && { annotations: { readOnlyHint: readOnly } }),
       })),
       ...(to < tools.length && { nextCursor: String(to) }),

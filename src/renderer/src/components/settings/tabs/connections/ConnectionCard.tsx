@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { ListedCredential, PlatformCatalogEntry } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction } from '../../../../../shared/index.ts'
@@ -6,7 +7,7 @@ import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from './Connections.module.css'
 import { McpBadge, McpServer, useMcp } from './McpServer.tsx'
 import { NamedServers } from './NamedServers.tsx'
-import { ServerAddress } from './ServerAddress.tsx'
+import { ServerAddress, takesServerAddress } from './ServerAddress.tsx'
 import { SuiteAccount } from './SuiteAccount.tsx'
 import type { Connections } from './useConnections.ts'
 
@@ -33,9 +34,9 @@ export function ConnectionCard({
     await onRemoved()
   })
   const mcp = useMcp(connection, connections)
-  // What a suite does goes through its own interfaces, and a password for pages opens no server.
-  const takesServer = !entry?.isSuite && authType !== 'browser_session'
   const { hasServer } = connection
+  const takesAddress = takesServerAddress(connection, entry)
+  const [changing, setChanging] = useState(false)
   const isFailing = isValid === false
   const state = !hasCredentials ? 'empty' : isFailing ? 'failing' : isValid ? 'working' : 'untested'
 
@@ -109,8 +110,23 @@ export function ConnectionCard({
           </p>
         )}
         {entry?.isSuite && <SuiteAccount connection={connection} entry={entry} connections={connections} />}
-        {hasServer && <McpServer connection={connection} mcp={mcp} />}
-        {takesServer && <ServerAddress connection={connection} entry={entry} onSaved={mcp.verify} />}
+        {hasServer && (
+          <McpServer
+            connection={connection}
+            mcp={mcp}
+            onChangeAddress={takesAddress && !changing ? () => setChanging(true) : undefined}
+          />
+        )}
+        {takesAddress && (changing || !hasServer) && (
+          <ServerAddress
+            connection={connection}
+            entry={entry}
+            onSaved={() => {
+              setChanging(false)
+              return mcp.verify()
+            }}
+          />
+        )}
         {hasServer && <NamedServers connection={connection} />}
       </div>
     </li>

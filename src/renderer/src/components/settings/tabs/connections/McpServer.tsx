@@ -68,9 +68,12 @@ const verified = (at: string | null) => (at ? `verified ${when(at)}` : 'verified
 export function McpServer({
   connection: { id, alias, mcpVerified },
   mcp,
+  onChangeAddress,
 }: {
   connection: ListedCredential
   mcp: Mcp
+  /** Nothing where its address is known to all. */
+  onChangeAddress: (() => void) | undefined
 }) {
   const { underWay, mcpError, needsOAuth, needsClientAt, clientId = '', clientSecret = '' } = mcp
   const busy = underWay !== undefined
@@ -87,6 +90,17 @@ export function McpServer({
         >
           {underWay === 'verifying' ? '…' : 'Verify MCP'}
         </WorkButton>
+        {onChangeAddress && (
+          <RegButton
+            regId={`settings.change-server.${id}`}
+            surface="settings"
+            label={`Change the address of the MCP server of ${alias}`}
+            className="button small bare"
+            onClick={onChangeAddress}
+          >
+            Change address
+          </RegButton>
+        )}
         {needsOAuth && !mcpVerified && (
           <WorkButton
             regId={`settings.toggle-mcp-verify-busy-2.${id}`}

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ListedCredential, PlatformCatalogEntry } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { isFailure, RegButton, useAction } from '../../../../../shared/index.ts'
+import { isFailure, useAction } from '../../../../../shared/index.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from './Connections.module.css'
 import { TextField } from './CredentialInputs.tsx'
@@ -12,38 +12,33 @@ interface ServerAddressProps {
   onSaved(): unknown
 }
 
-/** The address of the service's own MCP server, where the catalogue doesn't have it. */
+/**
+ * Whether only the user knows the address of the service's own server. What a suite does goes through its own interfaces,
+ * and a password for pages opens no server.
+ */
+export const takesServerAddress = (
+  { authType }: ListedCredential,
+  entry: PlatformCatalogEntry | undefined,
+): boolean =>
+  !entry?.isSuite &&
+  authType !== 'browser_session' &&
+  (!entry?.mcpServerUrl || entry.mcpServerUrl === 'local')
+
+/** Takes the address of the service's own MCP server. */
 export function ServerAddress({ connection, entry, onSaved }: ServerAddressProps) {
-  const { id, alias, authType, platformName, hasServer } = connection
+  const { id, alias, authType, platformName } = connection
   const [address, setAddress] = useState('')
-  const [changing, setChanging] = useState(false)
   const save = useAction(async () => {
     const answer = await window.tavik.platforms.setCredentials(id, { authType, mcpServerUrl: address.trim() })
     if (isFailure(answer)) return answer
-    setAddress('')
-    setChanging(false)
     await onSaved()
   })
-  if (entry?.mcpServerUrl && entry.mcpServerUrl !== 'local') return null
-  if (hasServer && !changing) {
-    return (
-      <RegButton
-        regId={`settings.change-server.${id}`}
-        surface="settings"
-        label={`Change the address of the MCP server of ${alias}`}
-        className={`button small bare ${styles.alone}`}
-        onClick={() => setChanging(true)}
-      >
-        Change server address
-      </RegButton>
-    )
-  }
   return (
     <form className={styles.box} onSubmit={event => event.preventDefault()}>
       <p className="second">
         {entry && !entry.needsServer
           ? `Agents can only read in ${platformName}. Through its own MCP server they can do more.`
-          : `Agents work in ${platformName} through its own MCP server. Its documentation names the address.`}
+          : `Agents work in ${platformName} through its own MCP server. Find the address in ${platformName}’s documentation.`}
       </p>
       <div className={styles.line}>
         <TextField
