@@ -45,6 +45,12 @@ export interface VaultNoteSummary {
   readonly preview: string
 }
 
+/** The paths of the notes that have every word of a query; where none has, of those that have some, the nearest first. */
+export interface FoundNotes {
+  readonly paths: readonly string[]
+  readonly isNear: boolean
+}
+
 /** A note among those of all scopes; its id is its own among them. */
 export interface NoteSummary extends Omit<VaultNoteSummary, 'preview'> {
   readonly projectId: string | null
@@ -89,8 +95,7 @@ export interface MemoryRequests {
 
   'memory:listVault': (limit?: number, scope?: MemoryScope) => VaultNoteSummary[]
   'memory:listNotes': () => NoteSummary[]
-  /** The paths of the notes that have every word of the query. */
-  'memory:findNotes': (query: ShortText) => string[]
+  'memory:findNotes': (query: ShortText) => FoundNotes
   'memory:readNote': (filePath: string) => string
   'memory:deleteNote': (filePath: string) => OkResult
   'memory:recall': (query: string, max?: number, scope?: MemoryScope) => RecallHit[]

@@ -87,6 +87,9 @@ test('what could only fail on the page is refused at once, and before any questi
     act('agent.delete', { agent: hr }),
     act('task.flag', { task: 'on lamps' }),
     act('task.cancel', { task: 'on lamps' }),
+    act('curriculum.ratify'),
+    act('spotcheck.submit'),
+    act('trust.resolve', { decision: 'ratify' }),
   ])
   expect(refusals.map(outcome => outcome.status === 'error' && outcome.message)).toEqual([
     expect.stringMatching(/^Kaelo is you/),
@@ -94,6 +97,9 @@ test('what could only fail on the page is refused at once, and before any questi
     expect.stringMatching(/^Ansel is one of the system's own agents/),
     expect.stringMatching(/flagged already/),
     expect.stringMatching(/^That task is done/),
+    expect.stringMatching(/^No proposed curriculum waits/),
+    expect.stringMatching(/^No spot-check waits/),
+    expect.stringMatching(/^No trust proposal waits/),
   ])
 })
 

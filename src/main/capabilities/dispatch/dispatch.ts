@@ -39,7 +39,7 @@ async function dispatchDescriptorUnrecorded(
   if (unavailable) return refused(id, unavailable)
   const checked = validateAndResolve(descriptor, raw, context)
   if ('error' in checked) return refused(id, checked.error)
-  const fault = faultOf(descriptor, checked.params)
+  const fault = faultOf(descriptor, checked.params, context)
   if (fault) return refused(id, fault)
 
   const repeated = refuseRepeated(descriptor, checked.params, context)

@@ -1,12 +1,59 @@
-import type { StepNodeType } from '../../../contract/index.ts'
+import type { Curriculum, StepNodeType } from '../../../contract/index.ts'
 import { getAgent } from '../../agents/index.ts'
+import { isWaitedFor } from '../../approvals/index.ts'
 import { classifyArtifactKind } from '../../artifacts/index.ts'
+import { getActiveTaskInfo } from '../../computerUse/index.ts'
+import { listChiefMessages } from '../../conversations/index.ts'
+import { listCurricula } from '../../education/index.ts'
 import { getTask } from '../../tasks/index.ts'
 import { fold } from '../../text/index.ts'
 import { getWorkflowSteps, listWaitingSteps, listWorkflows } from '../../workflows/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
 
-const FAULTS: Readonly<Record<string, (params: CapabilityParams) => string | undefined>> = {
+type Fault = (params: CapabilityParams, context: DispatchContext) => string | undefined
+
+const waits =
+  (kind: string, fault: string): Fault =>
+  () =>
+    isWaitedFor(kind) ? undefined : `${fault} Nothing was done.`
+
+const proposedCurriculum = waits('curriculum-ratification', 'No proposed curriculum waits for the user now.')
+
+const FAULTS: Readonly<Record<string, Fault>> = {
+  'curriculum.ratify': proposedCurriculum,
+  'curriculum.reject': proposedCurriculum,
+  'curriculum.decideFailure': waits(
+    'curriculum-failure-choice',
+    'No failed module waits for the user’s choice now.',
+  ),
+  'spotcheck.submit': waits(
+    'spot-check',
+    'No spot-check waits for scores now. The user begins one with “Score it” in the teach view, below an examined module.',
+  ),
+  'trust.resolve': waits(
+    'graduation-trust-proposal',
+    'No trust proposal waits for the user now. One comes when an agent graduates.',
+  ),
+  'skillAcq.ctrl': waits('skill-acquisition', 'No search for skills waits in the approvals now.'),
+  'curriculum.runModule': studyFault,
+  'curriculum.runScenarios': studyFault,
+  'curriculum.runRemediation': studyFault,
+  'curriculum.declareModuleNotRun': studyFault,
+  'curriculum.graduate': studyFault,
+  'curriculum.authorSkill': params =>
+    standingOf(params)?.startsWith('graduated')
+      ? undefined
+      : 'The agent has not graduated from that curriculum. Nothing was done.',
+  'cu.approveStart': (_params, { sessionId }) =>
+    listChiefMessages(sessionId).some(
+      ({ event }) => event?.type === 'task' && event.proposal && !event.taskId,
+    )
+      ? undefined
+      : 'No computer-use task waits for its start in this conversation. Propose one first. Nothing was done.',
+  'cu.stop': stopFault,
+  'cu.steer': steerFault,
+  'cu.resume': steerFault,
   'workflow.connectSteps': branchLabelFault,
   'workflow.activate': draftFault,
   'workflow.discardDraft': draftFault,
@@ -26,8 +73,11 @@ const FAULTS: Readonly<Record<string, (params: CapabilityParams) => string | und
  * Why a call can't be carried out though all its parameters are right. On the page it would end only after a search
  * for a control that never comes, and perhaps after the user has approved it.
  */
-export const faultOf = (descriptor: CapabilityDescriptor, params: CapabilityParams): string | undefined =>
-  FAULTS[descriptor.id]?.(params) ?? agentFault(descriptor, params)
+export const faultOf = (
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): string | undefined => FAULTS[descriptor.id]?.(params, context) ?? agentFault(descriptor, params)
 
 /** The chief has no place among the agents on the page, and the settings list only those whom the user has hired. */
 function agentFault({ steps }: CapabilityDescriptor, params: CapabilityParams): string | undefined {
@@ -40,6 +90,33 @@ function agentFault({ steps }: CapabilityDescriptor, params: CapabilityParams): 
   return isInSettings
     ? `${agent.name} is one of the system's own agents, which can't be read, changed or deleted this way. Nothing was done.`
     : undefined
+}
+
+const standingOf = ({ curriculum }: CapabilityParams): Curriculum['status'] | undefined =>
+  listCurricula().find(({ id }) => id === curriculum)?.status
+
+/** Only what the user has chosen a path of can be studied, until it is over. */
+function studyFault(params: CapabilityParams): string | undefined {
+  const status = standingOf(params)
+  if (status === 'ratified') return undefined
+  if (status === 'proposed') {
+    return 'That curriculum waits for the user, who has to choose one of its paths first. Nothing was done.'
+  }
+  return status === 'rejected'
+    ? 'That curriculum was rejected, so nobody studies it. Nothing was done.'
+    : 'The agent has graduated from that curriculum already. Nothing was done.'
+}
+
+function stopFault(): string | undefined {
+  const task = getActiveTaskInfo()
+  if (!task) return 'No computer-use task is running. Nothing was done.'
+  return task.isWaiting
+    ? 'The computer-use task waits for the user, who can end it with STOP on its card. Nothing was done.'
+    : undefined
+}
+
+function steerFault(): string | undefined {
+  return getActiveTaskInfo()?.isWaiting ? undefined : 'No computer-use task is paused. Nothing was done.'
 }
 
 /** The canvas asks for a label exactly when a connection leaves a decision. So it has to be known before. */

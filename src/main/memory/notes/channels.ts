@@ -9,7 +9,14 @@ import { flagTaskIncorrect, writeRevisionNote } from './corrections.ts'
 import { ensureMemoryDirs, MEMORY_DIR, resolveScopeForProject } from './folders.ts'
 import { recallMemory } from './recall.ts'
 import { getMemoryStats, NO_STATS } from './stats.ts'
-import { deleteVaultNote, listVaultNotes, readVaultNote, searchNotes, writeManualNote } from './vault.ts'
+import {
+  deleteVaultNote,
+  listVaultNotes,
+  readVaultNote,
+  searchNearNotes,
+  searchNotes,
+  writeManualNote,
+} from './vault.ts'
 
 export function registerMemoryNoteHandlers(): void {
   handleOk('tasks:flagIncorrect', flagTaskIncorrect)
@@ -21,7 +28,11 @@ export function registerMemoryNoteHandlers(): void {
     (limit, scope) => listVaultNotes(limit ?? undefined, scope ?? undefined),
   )
   handle('memory:listNotes', () => searchNotes().map(({ text, ...note }) => note))
-  handle('memory:findNotes', query => searchNotes(query).map(note => note.filePath))
+  handle('memory:findNotes', query => {
+    const found = searchNotes(query)
+    const isNear = found.length === 0
+    return { paths: (isNear ? searchNearNotes(query) : found).map(note => note.filePath), isNear }
+  })
   handle('memory:readNote', path => readVaultNote(existingNote(path)))
   handleOk('memory:deleteNote', path => {
     if (!isGone(path)) deleteVaultNote(existingNote(path))

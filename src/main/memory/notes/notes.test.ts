@@ -187,10 +187,20 @@ test('a note of any folder is found by any of its words, whatever their alphabet
   writeFileSync(byHand, '---\r\nagent: Ana\r\n---\r\nMet the café owner')
 
   for (const query of ['vat', '“VAT”', 'follow-up', 'встреча', '会议', 'c++', '€', 'up VAT research']) {
-    expect([query, await request('memory:findNotes', query)]).toEqual([query, [note]])
+    expect([query, await request('memory:findNotes', query)]).toEqual([
+      query,
+      { paths: [note], isNear: false },
+    ])
   }
-  expect(await request('memory:findNotes', 'nurnberg cafe ana')).toEqual([byHand])
-  expect(await request('memory:findNotes', 'VAT otters')).toEqual([])
+  expect(await request('memory:findNotes', 'nurnberg cafe ana')).toMatchObject({ paths: [byHand] })
+  expect(await request('memory:findNotes', 'otters')).toEqual({ paths: [], isNear: true })
+  // Where no note has every word, the nearest ones are shown, however common the other words are.
+  const phone = remember('Phone', 'What is the number of my bank')
+  expect(await request('memory:findNotes', 'VAT otters')).toEqual({ paths: [note], isNear: true })
+  expect(await request('memory:findNotes', 'what is my VAT number')).toMatchObject({
+    paths: expect.arrayContaining([phone, note]),
+    isNear: true,
+  })
   expect(recallMemory('VAT', 1, scope)).toMatchObject([{ relevantExcerpt: expect.stringContaining('VAT') }])
 
   const listed = await request('memory:listNotes')

@@ -60,16 +60,32 @@ export interface SearchedNote extends NoteSummary {
 /** Those that have every word of the query, or all; the newest first. */
 export function searchNotes(query = ''): SearchedNote[] {
   const words = wordsIn(query)
-  const found = noteFolders().flatMap(({ folder, projectId }) =>
-    notesIn(folder)
-      .filter(({ text }) => words.every(word => text.includes(word)))
-      .map(({ summary: { preview, ...summary }, text }) => {
-        // Two folders can hold the same file name, but an id has to name one note.
-        const id = folder === VAULT_DIR ? summary.id : `${basename(folder)}/${summary.id}`
-        return { ...summary, id, projectId, text }
-      }),
+  return allNotes().filter(({ text }) => words.every(word => text.includes(word)))
+}
+
+/**
+ * Those that have any word of the query, the nearest first. A word counts the more the fewer notes have it, so that "what
+ * is my VAT number" finds "VAT 123".
+ */
+export function searchNearNotes(query: string): SearchedNote[] {
+  const notes = allNotes()
+  const scores = new Map<SearchedNote, number>()
+  for (const word of wordsIn(query)) {
+    const having = notes.filter(({ text }) => text.includes(word))
+    for (const note of having) scores.set(note, (scores.get(note) ?? 0) + 1 / having.length)
+  }
+  return [...scores].toSorted(([, a], [, b]) => b - a).map(([note]) => note)
+}
+
+function allNotes(): SearchedNote[] {
+  const notes = noteFolders().flatMap(({ folder, projectId }) =>
+    notesIn(folder).map(({ summary: { preview, ...summary }, text }) => {
+      // Two folders can hold the same file name, but an id has to name one note.
+      const id = folder === VAULT_DIR ? summary.id : `${basename(folder)}/${summary.id}`
+      return { ...summary, id, projectId, text }
+    }),
   )
-  return newestFirst(found)
+  return newestFirst(notes)
 }
 
 const newestFirst = <Note extends { readonly createdAt: string }>(notes: Note[]) =>

@@ -27,7 +27,7 @@ export const MEMORY_ROWS: readonly CapabilityDescriptor[] = [
     id: 'memory.search',
     title: 'Search memory notes',
     description:
-      'Opens the memory view, filters its notes and reads the notes that match. A note matches that has every word of the query.',
+      'Opens the memory view, filters its notes and reads the notes that match. A note matches that has every word of the query; where none has, those with some of them are shown, the nearest first.',
     gate: 'none',
     readsBack: true,
     params: [param('query', 'string', 'what to look for')],

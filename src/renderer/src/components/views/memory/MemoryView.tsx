@@ -33,7 +33,7 @@ export function MemoryView() {
 
   const { project, notes = NONE } = value ?? {}
   const narrowed = onlyProject && project !== undefined
-  const { query: wanted, found: all = NONE, error: searchError } = useSearch(query.trim(), notes)
+  const { query: wanted, found: all = NONE, isNear, error: searchError } = useSearch(query.trim(), notes)
   const ofProject = all.filter(note => note.projectId === project?.id)
   const found = narrowed ? ofProject : all
   const [shown, setShown] = useState(PIECE)
@@ -131,6 +131,11 @@ export function MemoryView() {
           ) : (
             <EmptyMemory waiting={value.stats.stagingCount} project={narrowed ? project.name : null} />
           )}
+        </p>
+      )}
+      {isNear && found.length > 0 && (
+        <p className={`second ${rows.near}`}>
+          No note has all of these words. These have some, the nearest first:
         </p>
       )}
       {found.length > 0 && (

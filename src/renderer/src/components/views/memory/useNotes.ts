@@ -35,10 +35,11 @@ export const linkedNote = (notes: readonly NoteSummary[], link: string): NoteSum
 export function useSearch(query: string, notes: readonly NoteSummary[]) {
   const { value, error, again } = useRequest(async () => {
     if (!query) return { query, found: notes }
-    const paths = new Set(await window.tavik.memoryVault.findNotes(query))
-    return { query, found: notes.filter(({ filePath }) => paths.has(filePath)) }
+    const { paths, isNear } = await window.tavik.memoryVault.findNotes(query)
+    const noteAt = new Map(notes.map(note => [note.filePath, note]))
+    return { query, found: paths.flatMap(path => noteAt.get(path) ?? []), isNear }
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the question depends on
   useEffect(() => void again(), [query, notes, again])
-  return { query: value?.query ?? '', found: value?.found, error }
+  return { query: value?.query ?? '', found: value?.found, isNear: value?.isNear, error }
 }
