@@ -62,6 +62,12 @@ export interface WebPlatformPermission {
   readonly allowedActions: readonly string[]
 }
 
+/** What models have used; not every vendor says it. */
+export type TokenUse = Pick<AgentMeta, 'totalTokensUsed' | 'answersNotCounted'>
+
+/** The preference that holds what was used for nobody who is there any more, or yet. */
+export const USED_BY_OTHERS = 'tokens_used_by_others'
+
 export interface AgentMeta {
   readonly tasksCompleted: number
   /** As the models' vendors have counted them. */

@@ -4,9 +4,10 @@ import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
+import { USED_BY_OTHERS } from '../../contract/agents.ts'
 import type { AIPermissions } from '../../contract/index.ts'
 import { listEvents } from '../events/index.ts'
-import { DEFAULT_WS_ID, db, WORKSPACE_PATH } from '../storage/index.ts'
+import { DEFAULT_WS_ID, db, getAppPref, WORKSPACE_PATH } from '../storage/index.ts'
 import {
   addTokensUsed,
   agentFolderPath,
@@ -76,6 +77,9 @@ test('finished tasks are counted beside whatever else an agent’s meta holds', 
   expect(getAgent(id)?.meta).toMatchObject({
     ...{ tasksCompleted: 1, totalTokensUsed: 123, answersNotCounted: 1, origin: 'import' },
   })
+  deleteAgent(id)
+  addTokensUsed(null, 7)
+  expect(JSON.parse(getAppPref(USED_BY_OTHERS) ?? '')).toEqual({ totalTokensUsed: 130, answersNotCounted: 1 })
 })
 
 test('system agents can be given a status, and be neither changed nor deleted', () => {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import type { Agent, AgentMeta, AgentPatch, NewAgentInput } from '../../contract/index.ts'
+import { USED_BY_OTHERS } from '../../contract/agents.ts'
+import type { Agent, AgentMeta, AgentPatch, NewAgentInput, TokenUse } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
-import { db, json, table, value } from '../storage/index.ts'
+import { db, getAppPref, json, setAppPref, table, value } from '../storage/index.ts'
 import { buildSystemPrompt } from './basePrompt.ts'
 import { defaultProfile, defaultRole, normalizeAIPerms, normalizeProfile, normalizeRole } from './defaults.ts'
 import { getAgentPrivilegedRoles, parseRoleList } from './roles.ts'
@@ -106,7 +107,11 @@ export function updateAgentStatus(id: string, status: string): void {
 /** Whether there was one. Its folder and what other records say of it stay. */
 export function deleteAgent(id: string): boolean {
   refuseSystemAgent(id, 'delete')
-  return agents.remove(id)
+  return db.transaction(() => {
+    const { totalTokensUsed = 0, answersNotCounted = 0 } = getAgent(id)?.meta ?? {}
+    noteOthersUse({ totalTokensUsed, answersNotCounted })
+    return agents.remove(id)
+  })
 }
 
 /** Counts a finished task. */
@@ -114,12 +119,22 @@ export const incrementAgentTaskCount = (id: string): void =>
   noteWork(id, ({ tasksCompleted }) => ({ tasksCompleted: tasksCompleted + 1 }))
 
 /** Counts what a model has used for the agent; null where its vendor doesn't say. */
-export const addTokensUsed = (id: string, tokens: number | null): void =>
-  noteWork(id, ({ totalTokensUsed, answersNotCounted = 0 }) =>
-    tokens === null
-      ? { answersNotCounted: answersNotCounted + 1 }
-      : { totalTokensUsed: totalTokensUsed + tokens },
-  )
+export function addTokensUsed(id: string | null, tokens: number | null): void {
+  const used = { totalTokensUsed: tokens ?? 0, answersNotCounted: tokens === null ? 1 : 0 }
+  if (id && getAgent(id)) noteWork(id, meta => sumOf(meta, used))
+  else noteOthersUse(used)
+}
+
+const sumOf = (one: TokenUse, other: TokenUse): TokenUse => ({
+  totalTokensUsed: one.totalTokensUsed + other.totalTokensUsed,
+  answersNotCounted: (one.answersNotCounted ?? 0) + (other.answersNotCounted ?? 0),
+})
+
+/** What was used for nobody who is there: by the application before it had a chief, and by agents deleted since. */
+function noteOthersUse(used: TokenUse): void {
+  const before: TokenUse = JSON.parse(getAppPref(USED_BY_OTHERS) ?? '{"totalTokensUsed":0}')
+  setAppPref(USED_BY_OTHERS, JSON.stringify(sumOf(before, used)))
+}
 
 function noteWork(id: string, change: (meta: AgentMeta) => Partial<AgentMeta>): void {
   const agent = getAgent(id)

@@ -10,6 +10,8 @@ import { inLine } from '../work/index.ts'
 import { auditAgent } from './audit.ts'
 import { synthesise } from './synthesis.ts'
 
+export { globalMemoryFor } from './synthesis.ts'
+
 const TICK_MS = 60 * 60_000
 
 export function startAgentMemoryManager(): void {

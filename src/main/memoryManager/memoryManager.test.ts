@@ -19,7 +19,7 @@ import { saveMemoryManagerConfig } from '../settings/index.ts'
 import { DEFAULT_WS_ID, setAppPref } from '../storage/index.ts'
 import { createTask, updateTask } from '../tasks/index.ts'
 import { listAnomalyFlags } from '../trust/index.ts'
-import { startAgentMemoryManager } from './index.ts'
+import { globalMemoryFor, startAgentMemoryManager } from './index.ts'
 
 const vendors = await startVendors()
 const { ollama, openai } = vendors
@@ -98,7 +98,10 @@ test('agents without a provider in common are summed up apart, and nobody twice'
   await expect(tick()).rejects.toThrow('500')
   expect(readGlobalMemory()).toMatch(/Summed up Task: "Count"$/)
   await tick()
-  expect(readGlobalMemory()).toMatch(/Summed up Task: "Paint"\n\nSummed up Task: "Count"$/)
+  expect(readGlobalMemory()).toMatch(/Summed up Task: "Count"\n\nSummed up Task: "Paint"$/)
+  const withoutCleo = globalMemoryFor(id => id !== cleo)
+  expect(withoutCleo).toContain('Paint')
+  expect(withoutCleo).not.toContain('Count')
   expect(prompts().map(isAudit)).toEqual([true, false])
   expect(JSON.stringify(ollama.asked)).not.toContain('Paint')
   expect(JSON.stringify(openai.asked)).not.toContain('Count')

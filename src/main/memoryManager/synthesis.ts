@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Agent } from '../../contract/index.ts'
-import { writeGlobalMemory } from '../agents/index.ts'
-import { sharing } from '../models/index.ts'
+import { readGlobalMemory, writeGlobalMemory } from '../agents/index.ts'
+import { isLimited, mayRead, resolveProvider, sharing } from '../models/index.ts'
 import { getAppPref, setAppPref } from '../storage/index.ts'
 import { asOutsideText, clip } from '../text/index.ts'
 import { listAnomalyFlags } from '../trust/index.ts'
@@ -14,6 +14,12 @@ const MAX_LENGTH = 300
 
 /** The parts of the current summary, by what each was made of. */
 const PARTS = 'memory_synthesised'
+
+interface Part {
+  readonly text: string
+  /** The agents in it who may not use every provider. */
+  readonly limited: readonly string[]
+}
 
 interface Log {
   readonly agent: Agent
@@ -31,37 +37,49 @@ export async function synthesise(agents: readonly Agent[]): Promise<void> {
     return
   }
   const known = knownParts()
-  const parts: Record<string, string> = {}
+  const parts: Record<string, Part> = {}
   const failures: unknown[] = []
-  for (const shows of sharing(
-    CALLER,
-    logs.map(({ agent }) => agent),
-  )) {
+  for (const shows of groupsOf(logs.map(({ agent }) => agent))) {
     const material = logs
       .filter(({ agent }) => shows.includes(agent))
       .map(({ text }) => text)
       .join('\n\n')
     const source = createHash('sha256').update(material).digest('hex')
     try {
-      parts[source] =
-        known[source] ?? (await askModel(synthesisPrompt(material), 2000, { agent: null, shows }))
+      const text =
+        known[source]?.text ?? (await askModel(synthesisPrompt(material), 2000, { agent: null, shows }))
+      parts[source] = { text, limited: shows.filter(isLimited).map(({ id }) => id) }
     } catch (error) {
       failures.push(error)
     }
   }
   if (JSON.stringify(parts) !== JSON.stringify(known) && Object.keys(parts).length > 0) {
     const head = ['# Global Memory', `*Synthesized ${new Date().toISOString()}*`]
-    writeGlobalMemory([...head, '', Object.values(parts).join('\n\n')].join('\n'))
+    const texts = Object.values(parts).map(({ text }) => text)
+    writeGlobalMemory([...head, '', texts.join('\n\n')].join('\n'))
     setAppPref(PARTS, JSON.stringify(parts))
     console.log('[AgentMemoryManager] Global memory synthesis written')
   }
   if (failures.length > 0) throw failures[0]
 }
 
+/** Whose work the chief's own provider may not read is summed up apart, so that the chief still reads the rest. */
+function groupsOf(agents: readonly Agent[]): (readonly Agent[])[] {
+  const reader = resolveProvider('tools', { caller: CALLER, agent: null })?.config.id ?? ''
+  const { told = [], kept = [] } = Object.groupBy(agents, agent => (mayRead(reader, agent) ? 'told' : 'kept'))
+  return [told, kept].flatMap(group => (group.length > 0 ? sharing(CALLER, group) : []))
+}
+
 /** None from earlier versions, which kept only what the summary was made of. */
-function knownParts(): Readonly<Record<string, string>> {
+function knownParts(): Readonly<Record<string, Part>> {
   const stored = getAppPref(PARTS) ?? ''
   return stored.startsWith('{') ? JSON.parse(stored) : {}
+}
+
+/** The summary without the parts on agents whose work may not be told. */
+export function globalMemoryFor(mayTell: (agentId: string) => boolean): string {
+  const hidden = Object.values(knownParts()).filter(({ limited }) => !limited.every(mayTell))
+  return hidden.reduce((memory, { text }) => memory.replace(text, () => ''), readGlobalMemory())
 }
 
 /** Of all agents together, in blocks by agent. */

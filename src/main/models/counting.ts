@@ -11,7 +11,7 @@ type Owner = { readonly id?: string } | null
 export function countUse(agent: Owner, usage: Usage | null): void {
   const id = agent?.id ?? getChiefConfig().agentId
   try {
-    if (id) addTokensUsed(id, usage && usage.inputTokens + usage.outputTokens)
+    addTokensUsed(id || null, usage && usage.inputTokens + usage.outputTokens)
   } catch (error) {
     console.warn('[models] An answer was not counted:', error)
   }

@@ -31,6 +31,8 @@ export interface CallOptions extends WorkOptions {
    * can't be shorter.
    */
   readonly shorten?: (request: ModelRequest) => ModelRequest | undefined
+  /** The system prompt, where not every provider may read the same. */
+  readonly promptFor?: (provider: ProviderAdapter) => string
   /** Who is asked, and for which model; a second time when another provider takes over. */
   readonly onProvider?: (provider: ProviderAdapter, model: string) => void
   /** Why the provider is waited for, while somebody sits there; null when it goes on. Tasks tell it themselves. */
@@ -55,8 +57,9 @@ async function* chat(
   request: ModelRequest,
   options: CallOptions,
 ): AsyncGenerator<string, void, undefined> {
+  const systemPrompt = options.promptFor?.(adapter) ?? request.systemPrompt
   try {
-    yield* adapter.chat({ ...request, model }, options.signal)
+    yield* adapter.chat({ ...request, systemPrompt, model }, options.signal)
   } catch (error) {
     const shorter = isTooLong(error) ? options.shorten?.(request) : undefined
     if (!shorter) throw error

@@ -17,6 +17,8 @@ export { type Given, isObject, objectIn } from './objectIn.ts'
 export { providerRegistry } from './registry.ts'
 export {
   chooseProvider,
+  isLimited,
+  mayRead,
   type ProviderResolution,
   resolveProvider,
   sharing,

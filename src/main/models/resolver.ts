@@ -142,7 +142,13 @@ function reasonNotReady(
   return null
 }
 
-const isLimited = ({ aiPermissions }: Worker): boolean => aiPermissions.allowedProviderIds.length > 0
+/** Whether only some providers may do the agent's work. */
+export const isLimited = ({ aiPermissions }: Pick<Worker, 'aiPermissions'>): boolean =>
+  aiPermissions.allowedProviderIds.length > 0
+
+/** Whether a provider may read what the agent does. */
+export const mayRead = (providerId: string, worker: Worker): boolean =>
+  !isLimited(worker) || isAllowed(worker, providerId)
 
 /** Those of them who may not use every provider. */
 const limited = ({ agent, shows = [] }: Pick<WorkOptions, 'agent' | 'shows'>): Worker[] =>

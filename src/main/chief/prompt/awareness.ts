@@ -16,6 +16,9 @@ const TYPES = [
 ]
 const SHOWN = 5
 
+/** In place of what an agent does that may use other providers only. */
+export const KEPT_FROM_MODEL = "(text kept from you: this agent's work is for other models only)"
+
 /** What agents and workflows have done lately, and what somebody should look at. */
 export function getAwarenessFeed(workspaceId: string): AwarenessFeed {
   const events = db.all<Omit<Event, 'payload'> & { readonly payload: string }>(
@@ -38,19 +41,21 @@ function parsed(payload: string): Event['payload'] {
   }
 }
 
-export function awarenessSection({ workflowEvents, anomalyFlags }: AwarenessFeed): string[] {
-  const events = workflowEvents
-    .slice(0, SHOWN)
-    .map(
-      ({ timestamp, type, payload }) =>
-        `[${timestamp.slice(0, 19)}] ${type}: ${firstPart(JSON.stringify(payload), 120)}`,
-    )
-  const flags = anomalyFlags
-    .slice(0, SHOWN)
-    .map(
-      ({ id, targetAgentId, flaggedEntry, reason }) =>
-        `- Agent ${targetAgentId}: "${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)}) — id ${id.slice(0, 8)}`,
-    )
+export function awarenessSection(
+  { workflowEvents, anomalyFlags }: AwarenessFeed,
+  mayTell: (agentId: string) => boolean,
+): string[] {
+  const events = workflowEvents.slice(0, SHOWN).map(({ timestamp, type, payload }) => {
+    const isKept = payload.error !== undefined && !mayTell(String(payload.agentId))
+    const told = isKept ? { ...payload, error: KEPT_FROM_MODEL } : payload
+    return `[${timestamp.slice(0, 19)}] ${type}: ${firstPart(JSON.stringify(told), 120)}`
+  })
+  const flags = anomalyFlags.slice(0, SHOWN).map(({ id, targetAgentId, flaggedEntry, reason }) => {
+    const told = mayTell(targetAgentId)
+      ? `"${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)})`
+      : KEPT_FROM_MODEL
+    return `- Agent ${targetAgentId}: ${told} — id ${id.slice(0, 8)}`
+  })
   return [
     '## Live awareness feed',
     '### Recent events',

@@ -1,4 +1,4 @@
-import { requestOf } from '../../../contract/tasks.ts'
+import { requestOf, type Task } from '../../../contract/tasks.ts'
 import { listAgents } from '../../agents/index.ts'
 import { getActiveTaskInfo } from '../../computerUse/index.ts'
 import { listNamedConnections } from '../../connections/index.ts'
@@ -11,6 +11,7 @@ import { listTasks } from '../../tasks/index.ts'
 import { firstWords } from '../../text/index.ts'
 import { listWorkflows, whyStopped } from '../../workflows/index.ts'
 import { findByRoot, loadRegistry } from '../../workspaces/index.ts'
+import { KEPT_FROM_MODEL } from './awareness.ts'
 
 const SHOWN_WORKFLOWS = 15
 const SHOWN_TASKS = 5
@@ -18,7 +19,7 @@ const LATEST_TASKS = 20
 
 const shortId = (id: string) => id.slice(0, 8)
 
-type Block = (workspaceId: string) => readonly string[]
+type Block = (workspaceId: string, mayTell: (agentId: string) => boolean) => readonly string[]
 
 /** Each is read on its own: one that can't be read is missing, and the chief still knows the rest. */
 const BLOCKS: readonly Block[] = [
@@ -41,11 +42,11 @@ const RULE =
   'Grounding rule: only the agents listed above exist. An agent, workflow or connection that the user names and that is not listed does not exist: say so. What you say about state comes from this block and from the capability results of this conversation, never from a memory of other sessions.'
 
 /** The workspace as it is now. */
-export function buildGroundingContext(workspaceId: string): string {
+export function buildGroundingContext(...[workspaceId, mayTell]: Parameters<Block>): string {
   const blocks = BLOCKS.flatMap(block => {
     try {
       // A line break in a name would begin a line of its own, such as a heading.
-      return block(workspaceId).map(line => line.replace(/[\r\n\u2028\u2029]+/g, ' '))
+      return block(workspaceId, mayTell).map(line => line.replace(/[\r\n\u2028\u2029]+/g, ' '))
     } catch (error) {
       console.warn(`[Chief] the prompt goes without its ${block.name} block:`, error)
       return []
@@ -128,28 +129,31 @@ function skills(): readonly string[] {
   return lines.length > 0 ? ['### Installed skills', ...lines] : []
 }
 
-function runningTasks(workspaceId: string): readonly string[] {
+const asked = (task: Task, mayTell: (agentId: string) => boolean) =>
+  mayTell(task.agentId) ? firstWords(requestOf(task), 80) : KEPT_FROM_MODEL
+
+function runningTasks(...[workspaceId, mayTell]: Parameters<Block>): readonly string[] {
   const lines = listTasks(workspaceId, { status: 'running', limit: SHOWN_TASKS }).map(
-    task => `- ${shortId(task.id)}: ${firstWords(requestOf(task), 80)}`,
+    task => `- ${shortId(task.id)}: ${asked(task, mayTell)}`,
   )
   return lines.length > 0 ? ['### Currently running tasks', ...lines] : []
 }
 
-function waitingTasks(workspaceId: string): readonly string[] {
+function waitingTasks(...[workspaceId, mayTell]: Parameters<Block>): readonly string[] {
   const lines = (['paused_approval', 'paused_decision'] as const)
     .flatMap(status => listTasks(workspaceId, { status, limit: SHOWN_TASKS }))
-    .map(task => `- ${shortId(task.id)}: ${firstWords(requestOf(task), 80)} (${task.agentName})`)
+    .map(task => `- ${shortId(task.id)}: ${asked(task, mayTell)} (${task.agentName})`)
   return lines.length > 0 ? ['### Workflow steps that wait for the user', ...lines] : []
 }
 
 /** The user speaks of a result as soon as it is there. */
-function endedTasks(workspaceId: string): readonly string[] {
+function endedTasks(...[workspaceId, mayTell]: Parameters<Block>): readonly string[] {
   const lines = listTasks(workspaceId, { limit: LATEST_TASKS, brief: true })
     .filter(({ status }) => status === 'done' || status === 'error')
     .slice(0, SHOWN_TASKS)
     .map(
       task =>
-        `- ${shortId(task.id)}: ${firstWords(requestOf(task), 80)} (${task.status === 'done' ? 'done' : 'failed'})`,
+        `- ${shortId(task.id)}: ${asked(task, mayTell)} (${task.status === 'done' ? 'done' : 'failed'})`,
     )
   return lines.length > 0 ? ['### Tasks that ended lately', ...lines] : []
 }

@@ -10,7 +10,7 @@ import { aboutUser, CONTROL_OFF, conduct, environment, globalMemory, toneOf } fr
 /**
  * Who the chief is and what it can do, then what is true in the workspace at this moment. What changes most often comes
  * last: a server on this computer reads anew whatever follows the first letter that differs. `isShort` is for models that
- * can't hold it all.
+ * can't hold it all, and `mayTell` says of whose work the provider may read.
  */
 export const buildChiefSystemPrompt = (
   chiefName: string,
@@ -21,6 +21,7 @@ export const buildChiefSystemPrompt = (
   inAppControl = true,
   ownMemory = '',
   isShort = false,
+  mayTell: (agentId: string) => boolean = () => true,
 ): string =>
   [
     `You are ${chiefName}, the Chief agent — the apex system orchestrator for this DuvevOV workspace. You have the same capabilities inside DuvevOV as the user, executed through capability actions with the user's standing consent gates.`,
@@ -32,13 +33,13 @@ export const buildChiefSystemPrompt = (
     '',
     ...[
       ...aboutUser(userProfile),
-      buildGroundingContext(DEFAULT_WS_ID),
+      buildGroundingContext(DEFAULT_WS_ID, mayTell),
       '',
       ...globalMemory(memoryOfAll),
       '',
       actionLogSection(ownMemory),
       '',
-      ...awarenessSection(awareness),
+      ...awarenessSection(awareness, mayTell),
     ].map(asData),
     '',
     ...environment(),

@@ -29,7 +29,7 @@ export interface Reply {
 
 /** Asks the model for one reply, and answers it whole. */
 export async function callChiefModel(
-  systemPrompt: string,
+  promptFor: NonNullable<CallOptions['promptFor']>,
   messages: readonly ChatMessage[],
   { onText, onNewAnswer, onWait, checkMaterialChange, shorten, signal }: Listener = {},
 ): Promise<Reply> {
@@ -48,10 +48,11 @@ export async function callChiefModel(
     onNewAnswer?.()
   }
 
-  const request = { messages, systemPrompt, maxTokens: MAX_TOKENS, onCutOff }
+  const request = { messages, maxTokens: MAX_TOKENS, onCutOff }
   const options = {
     caller: 'chief',
     agent: null,
+    promptFor,
     checkMaterialChange,
     shorten,
     signal,

@@ -1,6 +1,7 @@
 import type { ChiefConfig, ChiefMessage } from '../../../contract/index.ts'
-import { readAgentFileIfThere, readGlobalMemory } from '../../agents/index.ts'
-import type { ChatMessage } from '../../models/index.ts'
+import { listAgents, readAgentFileIfThere } from '../../agents/index.ts'
+import { globalMemoryFor } from '../../memoryManager/index.ts'
+import { type ChatMessage, mayRead } from '../../models/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../storage/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
@@ -19,7 +20,6 @@ export function prepareTurn(
   history: readonly ChiefMessage[],
   isOnlyTalk = false,
 ) {
-  const globalMemory = orElse(readGlobalMemory, '')
   const userProfile = readAgentFileIfThere(chiefAgentId, 'User.md')
   const ownMemory = readAgentFileIfThere(chiefAgentId, 'Memory.md')
   const { agentName, personality, ...config } = orElse<
@@ -31,26 +31,35 @@ export function prepareTurn(
   })
   const inAppControl = config.inAppControl && !isOnlyTalk
   const awareness = getAwarenessFeed(DEFAULT_WS_ID)
-  const prompt = (isShort: boolean) =>
-    buildChiefSystemPrompt(
-      agentName,
-      personality,
-      globalMemory,
-      awareness,
-      userProfile,
-      inAppControl,
-      ownMemory,
-      isShort,
-    )
-  const systemPrompt = prompt(false)
+  /** Built once for all that read the same: a server on this computer reads anew what has changed. */
+  const prompts = new Map<string, string>()
+  const promptFor = (providerId: string | null, isShort = false) => {
+    const hidden = providerId === null ? [] : keptFrom(providerId)
+    const key = [isShort, ...hidden].join()
+    const mayTell = (agentId: string) => !hidden.includes(agentId)
+    const prompt =
+      prompts.get(key) ??
+      buildChiefSystemPrompt(
+        agentName,
+        personality,
+        orElse(() => globalMemoryFor(mayTell), ''),
+        awareness,
+        userProfile,
+        inAppControl,
+        ownMemory,
+        isShort,
+        mayTell,
+      )
+    prompts.set(key, prompt)
+    return prompt
+  }
   const messages = conversation(userMessage, history)
   return {
-    systemPrompt,
-    shortPrompt: () => prompt(true),
+    promptFor,
     inAppControl,
     messages,
     earlier: messages.length - 1,
-    given: [systemPrompt, userMessage],
+    given: [promptFor(null), userMessage],
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? content : [])),
     heard: heardBefore(userMessage, history),
   }
@@ -65,6 +74,12 @@ function conversation(userMessage: string, history: readonly ChiefMessage[]): Ch
   // Vendors refuse a conversation that the model begins.
   return messages.slice(messages.findIndex(({ role }) => role === 'user'))
 }
+
+/** The agents whose work this provider may not read, though the chief may. */
+const keptFrom = (providerId: string): string[] =>
+  listAgents(DEFAULT_WS_ID)
+    .filter(agent => !mayRead(providerId, agent))
+    .map(({ id }) => id)
 
 /** The message before it was too long for the model, and would be again. */
 const isRefusal = (message: ChiefMessage | undefined): boolean =>

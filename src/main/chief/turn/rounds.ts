@@ -12,7 +12,7 @@ import {
   type SettledOutcome,
 } from '../../capabilities/index.ts'
 import { tell } from '../../conversations/index.ts'
-import type { ChatMessage, ModelRequest } from '../../models/index.ts'
+import type { ChatMessage, ModelRequest, ProviderAdapter } from '../../models/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import { describe } from '../prompt/index.ts'
 import {
@@ -46,9 +46,9 @@ const NOTHING_SAID = 'I have no answer to that. Please ask me again in other wor
 type Answer = Reply & Unquoted
 
 export interface Turn {
-  systemPrompt: string
-  /** The same for a model that can't hold it. */
-  readonly shortPrompt: () => string
+  /** What a provider reads first, without the work of agents that keep theirs from it. */
+  readonly promptFor: (providerId: string, isShort?: boolean) => string
+  /** The model can't hold all of it. */
   isShort?: boolean
   readonly inAppControl: boolean
   readonly wish: Wish
@@ -181,15 +181,14 @@ async function ask(turn: Turn): Promise<Answer> {
     },
     onWait: showWaits(context.sessionId, live),
     checkMaterialChange: !turn.hasSwitched,
-    shorten: (request: ModelRequest) => (shorten(turn) ? { ...request, ...asked(turn) } : undefined),
+    shorten: (request: ModelRequest) =>
+      shorten(turn) ? { ...request, messages: [...turn.messages] } : undefined,
     signal,
   }
-  const { systemPrompt, messages } = asked(turn)
-  const { reply, cutOff } = await callChiefModel(systemPrompt, messages, listener)
+  const promptFor = ({ id }: ProviderAdapter) => turn.promptFor(id, turn.isShort)
+  const { reply, cutOff } = await callChiefModel(promptFor, [...turn.messages], listener)
   return { ...unquoted(cutOff ? reply : withClosingTags(reply), given), cutOff }
 }
-
-const asked = ({ systemPrompt, messages }: Turn) => ({ systemPrompt, messages: [...messages] })
 
 function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
   const { reply, isQuoting, cutOff } = answer

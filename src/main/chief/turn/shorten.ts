@@ -8,13 +8,10 @@ const LEAST = 2000
  * Makes what the model is asked shorter, and answers whether that was possible. First each action goes without its
  * description, then the older half of the conversation, and at last what was read in this turn.
  */
-export function shorten(
-  turn: Pick<Turn, 'systemPrompt' | 'shortPrompt' | 'isShort' | 'messages' | 'earlier'>,
-): boolean {
+export function shorten(turn: Pick<Turn, 'isShort' | 'messages' | 'earlier'>): boolean {
   const { messages } = turn
   if (!turn.isShort) {
     turn.isShort = true
-    turn.systemPrompt = turn.shortPrompt()
     return true
   }
   if (turn.earlier > 0) {

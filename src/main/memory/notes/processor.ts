@@ -1,15 +1,16 @@
 import { existsSync } from 'node:fs'
 import type { MemoryManagerConfig } from '../../../contract/index.ts'
 import { getAgent } from '../../agents/index.ts'
-import { answerWithFailover, objectIn, resolveProvider } from '../../models/index.ts'
-import { listProviders, PROVIDER_DISPLAY_NAMES } from '../../providers/index.ts'
+import { answerWithFailover, isLimited, objectIn, resolveProvider } from '../../models/index.ts'
+import { getProvider, listProviders, PROVIDER_DISPLAY_NAMES } from '../../providers/index.ts'
 import { getMemoryManagerConfig, isMemoryManagerPaused } from '../../settings/index.ts'
 import { sessionLog } from '../../storage/index.ts'
+import { getTask } from '../../tasks/index.ts'
 import { inLine } from '../../work/index.ts'
 import { resolveScopeForProject } from './folders.ts'
 import { digestPrompt } from './prompt.ts'
 import { archiveStagingNote, listStagingNotes, type StagingNote, writeStagingNote } from './staging.ts'
-import { listVaultNotes, writeVaultNote } from './vault.ts'
+import { titlesOf, writeVaultNote } from './vault.ts'
 
 const CALLER = 'memoryManager'
 
@@ -70,7 +71,7 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
   const { taskId, agentId, agentName, taskText, result, createdAt, scope } = note
   // What was done on this computer stays there, though its model may not be running yet.
   const whose = { agent: getAgent(agentId), providerId: note.providerId, staysLocal: isLocal(note) }
-  const titles = listVaultNotes(20, scope).map(({ title }) => title)
+  const titles = titlesOf(scope, earlier => whose.staysLocal || mayBeNamed(earlier, agentId))
   const answer = await answerWithFailover(
     'text',
     { messages: [{ role: 'user', content: digestPrompt(note, titles, config) }], maxTokens: 400 },
@@ -90,6 +91,15 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
     createdAt,
     scope,
   })
+}
+
+/** A title is the task's own text, which is kept from others like the rest of it. */
+function mayBeNamed(taskId: string, agentId: string): boolean {
+  const task = getTask(taskId)
+  if (!task) return true
+  const by = getAgent(task.agentId)
+  const isFree = task.agentId === agentId || (by !== null && !isLimited(by))
+  return isFree && getProvider(String(task.meta.askedProviderId))?.type !== 'local'
 }
 
 const isLocal = ({ provider, isLocal }: StagingNote): boolean =>

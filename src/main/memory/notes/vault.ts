@@ -52,6 +52,14 @@ export function listVaultNotes(limit = 100, scope = DEFAULT): VaultNoteSummary[]
   return newestFirst(notesIn(resolveVaultDir(scope)).map(({ summary }) => summary)).slice(0, limit)
 }
 
+/** Titles of the newest notes, as far as they belong to such tasks. */
+export function titlesOf(scope: MemoryScope, isWanted: (taskId: string) => boolean, limit = 20): string[] {
+  const notes = notesIn(resolveVaultDir(scope)).filter(({ taskId = '' }) => isWanted(taskId))
+  return newestFirst(notes.map(({ summary }) => summary))
+    .slice(0, limit)
+    .map(({ title }) => title)
+}
+
 /** A note of any scope, with all that a search reads of it, folded. */
 export interface SearchedNote extends NoteSummary {
   readonly text: string

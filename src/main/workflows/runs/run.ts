@@ -183,7 +183,8 @@ function endRun(run: Run, failure?: Failure): void {
         updateTask(id, { status: 'cancelled', completedAt: now(), error })
       }
       deleteJoinState(run.id)
-      const payload = { workflow: run.workflowName, ...(failure && { error: failure.error }) }
+      const agentId = getTask(failure?.taskId ?? '')?.agentId
+      const payload = { workflow: run.workflowName, ...(failure && { error: failure.error, agentId }) }
       addEvent({ workspaceId: DEFAULT_WS_ID, type: failure ? 'runFailed' : 'runCompleted', payload })
     }),
   )

@@ -1,3 +1,5 @@
+import { USED_BY_OTHERS } from '../../../../../contract/agents.ts'
+import type { TokenUse } from '../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../shared/icons.tsx'
@@ -15,7 +17,9 @@ import { UsageRow } from './UsageRow.tsx'
 export function DashboardView() {
   const usage = useRequest(() => window.tavik.dashboard.getUsage())
   const agents = useRequest(() => window.tavik.agents.list(DEFAULT_WS_ID))
+  const others = useRequest(usedByOthers)
   useRefresh(agents.again, 5)
+  useRefresh(others.again, 5)
 
   return (
     <>
@@ -59,14 +63,27 @@ export function DashboardView() {
                 {name}
               </span>
               <span className={rows.word}>{counted(meta.tasksCompleted, 'task')}</span>
-              <span className={rows.line}>
-                {describeTokens(meta)}
-                {meta.lastActiveAt ? `last at work ${when(meta.lastActiveAt)}` : 'not at work yet'}
+              <span className={`${rows.line} ${styles.details}`}>
+                {describeTokens(meta) +
+                  (meta.lastActiveAt ? `last at work ${when(meta.lastActiveAt)}` : 'not at work yet')}
               </span>
             </li>
           ))}
+          {others.value && (
+            <li className={`${rows.row} ${styles.row}`}>
+              <span className={rows.name}>Others</span>
+              <span className={`${rows.line} ${styles.details}`}>
+                {`${describeTokens(others.value)}deleted agents, and work before Kaelo was set up`}
+              </span>
+            </li>
+          )}
         </ul>
       </div>
     </>
   )
+}
+
+async function usedByOthers(): Promise<TokenUse | null> {
+  const used: TokenUse | null = JSON.parse((await window.tavik.prefs.get(USED_BY_OTHERS)) ?? 'null')
+  return used && describeTokens(used) ? used : null
 }

@@ -1,4 +1,4 @@
-import type { AgentMeta, ProviderUsage } from '../../../../../contract/index.ts'
+import type { ProviderUsage, TokenUse } from '../../../../../contract/index.ts'
 import { counted } from '../../../lib/wording.ts'
 
 interface Description {
@@ -11,10 +11,7 @@ interface Description {
 }
 
 /** What an agent has used, before the rest of its line. Not every vendor says it. */
-export function describeTokens({
-  totalTokensUsed: tokens,
-  answersNotCounted: others = 0,
-}: AgentMeta): string {
+export function describeTokens({ totalTokensUsed: tokens, answersNotCounted: others = 0 }: TokenUse): string {
   if (tokens === 0) return others > 0 ? 'Tokens not counted · ' : ''
   const more = others > 0 ? `, ${counted(others, 'answer')} not counted` : ''
   return `${counted(tokens, 'token')}${more} · `
