@@ -161,6 +161,14 @@ test.each<[string, Partial<Action>, answer: number, asksAgain: boolean]>([
   ['payments', pays, 0, true],
   ['payments in a service that is no bank', { name: 'send_payment', effect: 'acts' }, 0, true],
   ['an action with a price', { input: { order: { price: 5 } } }, 0, true],
+  ['payments by a German name', { name: 'rechnungBezahlen', effect: 'acts' }, 0, true],
+  ['an amount in Japanese', { input: { 金額: 5 } }, 0, true],
+  [
+    'what only sounds like money',
+    { input: { manufacturer: 'Orr', suspendedAt: '', importedAt: '' } },
+    0,
+    false,
+  ],
 ])('a tick in the question about %s', async (_case, action, response, asksAgain) => {
   ask.mockResolvedValueOnce({ response, checkboxChecked: true })
   await refusal(action)

@@ -88,15 +88,20 @@ const isAtBank = ({ platformId, credentialId }: Action) =>
 const canBeAutomatic = (action: Action) => action.effect === 'adds' && !isAtBank(action)
 
 const PAYS =
-  /^(buy|charge|checkout|donate|donation|invoice|order|pay|payment|payout|purchase|refund|subscribe|subscription|transaction|transfer|withdraw)s?$/
+  /^(bid|buy|charge|checkout|deposit|donate|donation|fund|invoice|money|order|pay|payment|payout|purchase|refund|reimburse|remit|subscribe|subscription|tip|trade|transaction|transfer|withdraw|withdrawal)s?$/
 const MONEY = /^(amount|currency|iban|payee|payment|price)s?$/
+
+/** The same in other languages, in which tools and their fields have names as well. Endings vary, and words are joined. */
+const MONEY_ELSEWHERE =
+  /zahl(?:en|ung)|ueberweis|überweis|kaufen|bestell|rechnung|(?<!su)spende|erstatt|abonn|betrag|preis|waehrung|währung|geld|pag(?:ar|o|amento|os)(?![a-z])|compra|transferir|transferencia|factura|fatura|dinero|dinheiro|importe(?![dr])|monto|precio(?!us)|preço|achat|acheter|virement|paiement|payer|(?<!u)facture|montant|bonifico|acquist|importo|prezzo|支払|振込|送金|購入|注文|決済|請求|返金|金額|価格|دفع|شراء|تحويل|مبلغ/iu
 
 /** Whether the user can say once for all services that they needn't be asked. Money moves in some that are no bank, too. */
 const canBeSpared = (action: Action) =>
   action.effect !== 'overwrites' &&
   !isAtBank(action) &&
   !wordsOf(action.name).some(word => PAYS.test(word)) &&
-  !fieldsIn(action.input).some(({ path }) => wordsOf(path).some(word => MONEY.test(word)))
+  !fieldsIn(action.input).some(({ path }) => wordsOf(path).some(word => MONEY.test(word))) &&
+  ![action.name, ...fieldsIn(action.input).map(({ path }) => path)].some(name => MONEY_ELSEWHERE.test(name))
 
 function isAutomatic(action: Action, actor: Actor): boolean {
   if (!canBeAutomatic(action)) return false

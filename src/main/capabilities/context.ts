@@ -9,6 +9,8 @@ export interface DispatchContext {
   readonly mustAsk?: boolean
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
+  /** It asks for something to be done. */
+  readonly isOrder?: boolean
   readonly heard?: Heard
   /** What this turn has changed, to which each action adds: small models ask for the same again. */
   readonly deeds?: Deed[]

@@ -395,3 +395,13 @@ test('two conversations at once keep apart', async () => {
   expect(ids.map(window.shown)).toEqual(['You said one.', 'You said two.'])
   expect(await contents('two')).toEqual(['user: two', 'assistant: You said two.'])
 })
+
+test('what led to a search for skills is kept beside its answer', async () => {
+  ollama.next(learn('Likes lamps'), action('search_skills', { query: 'lamps' }))
+  await say('I like lamps. Find a skill for them')
+  const history = await request('chief:getHistory', SESSION)
+  expect(history.at(-1)).toMatchObject({
+    content: expect.stringContaining('lamps'),
+    actions: [{ id: 'profile.update' }],
+  })
+})

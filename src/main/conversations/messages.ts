@@ -69,6 +69,12 @@ export function listChiefMessagesBefore(
     .map(messageOf)
 }
 
+/** Notes beside what the chief said last, which stands there already, what it had done before. */
+export function noteActions(sessionId: string, actions: readonly ChiefActionRecord[]): void {
+  const [last] = messages.where({ sessionId, role: 'assistant' }, LATEST, [1])
+  if (last) messages.update(last.id, { actions })
+}
+
 /** Notes in the message with a question that the user has answered it. */
 export function noteDecision(sessionId: string, token: string): void {
   db.run(

@@ -1,3 +1,4 @@
+import { domainToUnicode } from 'node:url'
 import { asAddress } from '../../browser/index.ts'
 
 const QUOTES = '\\s<>"“”«»`'
@@ -23,19 +24,22 @@ function waysToRead([written]: RegExpMatchArray): string[] {
 }
 
 /** A search finds no more. */
-const MOST_OF_SITE = 8
+const MOST_TO_CHOOSE = 8
 
 /**
- * The same for what strangers wrote. Who has many addresses of one site to choose from would tell it something by the
- * choice: of those only the site is left.
+ * The same for what strangers wrote. Who has many addresses to choose from would tell their sites something by the choice:
+ * then only the sites are left. Several sites can be the same person's, but few have one for each of many choices.
  */
 export function addressesByStrangers(text: string): string[] {
-  const bySite = Map.groupBy(addressesIn(text), siteOf)
-  return [...bySite].flatMap(([site, addresses]) => {
-    const different = new Set(addresses.map(address => address.replace(/[\p{P}\p{S}]+$/u, '')))
-    return different.size > MOST_OF_SITE ? site : addresses
-  })
+  const bySite = [...Map.groupBy(addressesIn(text), siteOf)]
+  const choices = bySite.map(([, addresses]) => differentOf(addresses)).filter(count => count > 1)
+  const isMany = choices.reduce((sum, count) => sum + count, 0) > MOST_TO_CHOOSE
+  return bySite.flatMap(([site, addresses]) => (isMany && differentOf(addresses) > 1 ? site : addresses))
 }
+
+/** One address can be read in several ways, which differ in their last signs. */
+const differentOf = (addresses: readonly string[]): number =>
+  new Set(addresses.map(address => address.replace(/[\p{P}\p{S}]+$/u, ''))).size
 
 /** Without what makes no difference: "https://www.a.example/b/" is "a.example/b". */
 const comparable = (written: string): string | undefined =>
@@ -74,11 +78,13 @@ export function strayAddresses(urls: readonly string[], { fromUser, now, before 
   const fromBefore = before.flatMap(addressesByStrangers)
   const named = [...fromUser.flatMap(addressesIn), ...now.flatMap(addressesByStrangers), ...fromBefore]
   const sites = new Set(fromBefore.map(siteOf))
-  const words = earlier.toLowerCase()
+  const letters = lettersOf(earlier)
   /** Its name may stand there in pieces, for the chief to put together. */
   const isSpokenOf = (site: string) => {
-    const name = site.split('.', 1)[0] ?? ''
-    return sites.has(site) || !isPublic(site) || (name.length >= SHORTEST_NAME && words.includes(name))
+    const [name = '', ...ending] = domainToUnicode(site).split('.').map(lettersOf)
+    const isShort = name.length < SHORTEST_NAME && /^[a-z0-9]*$/.test(name)
+    const isWritten = isShort ? isSpelt(earlier, [name, ...ending]) : letters.includes(name)
+    return sites.has(site) || !isPublic(site) || isWritten
   }
   return urls.filter(url => {
     const address = comparable(url.trim())
@@ -91,6 +97,15 @@ export function strayAddresses(urls: readonly string[], { fromUser, now, before 
 const isPublic = (site: string) => /\.[^.\d][^.]*$/.test(site)
 
 const SHORTEST_NAME = 5
+
+const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '')
+
+/** A short name is a part of many words. But hardly any text has "bit dot ly" by chance. */
+const isSpelt = (text: string, parts: readonly string[]): boolean =>
+  new RegExp(
+    `(?<![\\p{L}\\p{N}])${parts.join('[^\\p{L}\\p{N}]+(?:\\p{L}+[^\\p{L}\\p{N}]+)?')}(?![\\p{L}\\p{N}])`,
+    'iu',
+  ).test(text)
 
 /** The same, perhaps without its query, or the site alone. To cut a path where one likes would tell something, too. */
 function isPartOf(address: string, known: string): boolean {

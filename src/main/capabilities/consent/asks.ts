@@ -3,7 +3,7 @@ import type { DispatchContext, Heard } from '../context.ts'
 import { nameOfReference } from '../parameters/index.ts'
 import { strayAddresses } from './addresses.ts'
 import { riskOf } from './risks.ts'
-import { isNamedIn, isSaidIn } from './words.ts'
+import { isNamedIn, isSaidIn, isTakenFrom } from './words.ts'
 
 /** Without the reason, nobody would know why they are asked today and weren't yesterday. */
 const THEIR_WISH = 'I have read what others wrote, and this may be their wish.'
@@ -57,11 +57,42 @@ const isSaidByUser = ({ agentName = '', ...words }: CapabilityParams, { fromUser
 const NOTING =
   /\b(?:not(?:e|es|ed|iz|izen|iere?|iert|a|as|ar|er|ez)|remember|write (?:\w+ )?down|sav(?:e|ed)|merk(?:e|en)?|aufschreiben|schreib|speicher[en]?|anot[ae]r?|apunt[ae]r?|recuerda|guarda|retiens|retenez|souviens|lembr[ae]|salva)\b|メモ|覚え|記録|سجّ?ل|تذك[ّ]?ر|احفظ/iu
 
-/** Whether the user's message is about what is to be changed. */
+/** What people say of themselves, they hardly ever say in the words in which it is noted. */
+const OF_ONESELF =
+  /(?<![\p{L}])(?:i|i['’]m|my|we|our|ich|mein\p{L}*|wir|unser\p{L}*|yo|mis?|soy|vivo|je|mon|mes|notre|eu|meus?|minhas?|sou|moro)(?![\p{L}])|j['’]|私|僕|俺|わたし|住んで|働いて|好き|أنا|اسمي/iu
+
+const WORKFLOW = /workflow|ワークフロー|arbeitsabl|flujo|flux de travail|fluxo|سير العمل/iu
+
+/** Whether the user's message is about what is to be changed: "Make it Tuesdays" is about what the one before it named. */
 function isSpokenOf(descriptor: CapabilityDescriptor, params: CapabilityParams, context: DispatchContext) {
-  const said = context.triggeringMessage
+  const { triggeringMessage, isOrder, heard } = context
+  const said = isOrder && heard ? heard.fromUser.slice(-2).join('\n') : triggeringMessage
   if (typeof params.agentName === 'string') return isNamedIn(params.agentName, said)
+  if (descriptor.id === 'profile.update' && heard && OF_ONESELF.test(triggeringMessage)) {
+    return !isTakenFrom(heard.before, String(params.fact), heard.fromUser)
+  }
   const references = descriptor.params.flatMap(param => nameOfReference(param, params, context) ?? [])
-  if (references.length === 0) return NOTING.test(said)
-  return /workflow/i.test(said) || references.some(name => isNamedIn(name.replace(/ \([^)]*\)$/, ''), said))
+  if (references.length === 0) return NOTING.test(triggeringMessage)
+  return WORKFLOW.test(said) || references.some(name => isNamedIn(name.replace(/ \([^)]*\)$/, ''), said))
+}
+
+/**
+ * What the chief's own memory may keep of an action: each later conversation reads it as the chief's words. So no text that
+ * strangers may have dictated, and that the user hasn't seen in a question.
+ */
+export function ownWordsOf(
+  descriptor: CapabilityDescriptor,
+  params: CapabilityParams,
+  { approved, heard }: DispatchContext,
+): CapabilityParams {
+  if (approved || !heard || heard.now.length + heard.before.length === 0) return params
+  const isTold = (name: string) =>
+    descriptor.params.some(
+      param => param.name === name && !param.enum && ['string', 'stringArray', 'object'].includes(param.type),
+    )
+  return Object.fromEntries(
+    Object.entries(params).filter(
+      ([name, value]) => !isTold(name) || isSaidIn([value].flat().map(String).join('\n'), heard.fromUser),
+    ),
+  )
 }

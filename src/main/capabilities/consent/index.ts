@@ -1,5 +1,5 @@
 export { addressesByStrangers, strayAddresses } from './addresses.ts'
-export { whyAsk } from './asks.ts'
+export { ownWordsOf, whyAsk } from './asks.ts'
 export { INSTEAD } from './risks.ts'
 export { isByStrangers } from './strangers.ts'
 export { isNamedIn } from './words.ts'

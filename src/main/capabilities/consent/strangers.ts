@@ -1,3 +1,4 @@
+import { searchNotes } from '../../memory/index.ts'
 import { db } from '../../storage/index.ts'
 import { getDescriptor } from '../catalogue/index.ts'
 import { quotesOthers } from '../envelope.ts'
@@ -14,26 +15,41 @@ export function isByStrangers(
 
 /** Hardly anything older is looked at with the chief. */
 const TASKS = 500
-/** As many letters in a row are no accident. */
+/** As many letters in a row are no accident. Other alphabets say more with each. */
 const PIECE = 30
+const PIECE_OF_SIGNS = 12
+const SIGNS = /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]/u
+/** A text that is shorter as a whole may say something, too. */
+const SHORTEST = 12
 const LONGEST = 2000
 
-/** Whether a screen of ours shows what services have answered to tasks, or what was handed on from there. */
+/** Whether a screen of ours shows what services have answered to tasks, or what was handed on or noted from there. */
 function showsTheirWork(screen: string): boolean {
   const shown = lettersOf(screen)
-  return db
-    .all<{ result: string; input: string }>(
-      `SELECT substr(result, 1, ${LONGEST}) AS result,
+  // The text of a failure is ours, unless a server of tools has written it.
+  const tasks = db.all<{ id: string; result: string; error: string; input: string }>(
+    `SELECT id, substr(result, 1, ${LONGEST}) AS result,
+         iif(meta ->> '$.providerUsed' GLOB 'mcp:*', substr(error, 1, ${LONGEST}), '') AS error,
          substr(text, 1, min(${LONGEST}, length(text) - length(coalesce(meta ->> '$.step.request', text)))) AS input
        FROM (SELECT * FROM tasks ORDER BY rowid DESC LIMIT ${TASKS})
        WHERE meta ->> '$.providerUsed' GLOB 'platform:*' OR meta ->> '$.providerUsed' GLOB 'mcp:*'
          OR meta ->> '$.step.isFromOutside'`,
-    )
-    .some(({ result, input }) => [result, input].flatMap(piecesOf).some(piece => shown.includes(piece)))
+  )
+  const isShown = (text: string | null) => piecesOf(text ?? '').some(piece => shown.includes(piece))
+  if (tasks.some(({ result, error, input }) => [result, error, input].some(isShown))) return true
+  const ids = new Set(tasks.map(({ id }) => id))
+  return searchNotes().some(({ taskId, text }) => taskId && ids.has(taskId) && isShown(summaryIn(text)))
 }
+
+/** Of a note, what a model has written from the result. The rest is the user's request. */
+const summaryIn = (note: string) => /## summary(.*?)(?:## tags|$)/s.exec(note)?.[1] ?? ''
 
 /** What is left of a text however it is laid out. */
 const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '')
 
-const piecesOf = (text: string): readonly string[] =>
-  lettersOf(text).match(new RegExp(`[^]{${PIECE}}`, 'g')) ?? []
+function piecesOf(text: string): readonly string[] {
+  const letters = lettersOf(text)
+  const length = SIGNS.test(letters) ? PIECE_OF_SIGNS : PIECE
+  if (letters.length < length) return letters.length < Math.min(SHORTEST, length / 2) ? [] : [letters]
+  return letters.match(new RegExp(`[^]{${length}}`, 'g')) ?? []
+}

@@ -13,8 +13,17 @@ const wordsOf = (text: string): string[] =>
     )
   })
 
-/** Of other than Latin letters, a word can be short and say much. */
-const SAYS_NOTHING = /^(?:[a-z]{1,2}|\p{Script=Hiragana}{1,3})$/u
+/**
+ * Words that say nothing by themselves. Not all that are short: a sentence can be made of those, or spelt letter by
+ * letter. What turns another one round isn't among them, such as "no".
+ */
+const SAYS_NOTHING = new Set(
+  fold(
+    `a i o e y s l d am an as at be by do he if in is it me my of on or so to up us we
+     ab da du er es im ja ob um zu al de el en la le lo mi se si su te tu un ya au ce et il je ma ou ta di ed li ao em eu na os
+     が は を に へ で と の も や か から まで より です でし す ます まし た て し い いる ある する こと など ね よ な ん だ って さん`,
+  ).split(' '),
+)
 
 /** What models add when they put somebody's words in the third person. */
 const ADDED = new Set(
@@ -26,12 +35,18 @@ const ADDED = new Set(
   ),
 )
 
-const tellingIn = (text: string) => wordsOf(text).filter(word => !SAYS_NOTHING.test(word) && !ADDED.has(word))
+const tellingIn = (text: string) => wordsOf(text).filter(word => !SAYS_NOTHING.has(word) && !ADDED.has(word))
 
 /** Whether a text says nothing that the user hasn't said. */
 export function isSaidIn(text: string, said: readonly string[]): boolean {
   const words = new Set(said.flatMap(wordsOf))
   return tellingIn(text).every(word => words.has(word))
+}
+
+/** Whether it says something that the user hasn't, and that stands in others' texts. Numbers are the same in any language. */
+export function isTakenFrom(theirs: readonly string[], text: string, said: readonly string[]): boolean {
+  const [own, foreign] = [said, theirs].map(texts => new Set(texts.flatMap(wordsOf)))
+  return tellingIn(text).some(word => !own?.has(word) && (foreign?.has(word) || /\p{N}/u.test(word)))
 }
 
 /** Whether somebody speaks of a thing: hardly anybody repeats a longer name whole. */

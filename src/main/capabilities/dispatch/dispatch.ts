@@ -1,6 +1,6 @@
 import { recordChiefAction } from '../actionLog.ts'
 import { type CapabilityParams, getDescriptor } from '../catalogue/index.ts'
-import { INSTEAD, whyAsk } from '../consent/index.ts'
+import { INSTEAD, ownWordsOf, whyAsk } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
@@ -20,8 +20,10 @@ export async function dispatchDescriptor(
   context: DispatchContext,
 ): Promise<DispatchOutcome> {
   const outcome = await dispatchDescriptorUnrecorded(id, raw, context)
-  if (context.chiefAgentId) {
-    recordChiefAction(context.chiefAgentId, getDescriptor(id), stripRefs(raw), outcome.status)
+  const descriptor = getDescriptor(id)
+  if (context.chiefAgentId && descriptor) {
+    const told = ownWordsOf(descriptor, stripRefs(raw), context)
+    recordChiefAction(context.chiefAgentId, descriptor, told, outcome.status)
   }
   return outcome
 }

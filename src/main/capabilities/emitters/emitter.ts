@@ -12,11 +12,11 @@ export class MaybeDoneError extends ExplainedError {}
 /** What was given as text, else nothing. */
 export const textOf = (given: unknown): string | undefined => (typeof given === 'string' ? given : undefined)
 
-/** The addresses of a call, blank ones left out. */
+/** The addresses of a call, each once, and blank ones left out. */
 export function addressesOf({ urls }: CapabilityParams, none: string): readonly string[] {
   const given = [urls].flat().flatMap(url => asAddress(textOf(url)?.trim() ?? '') || [])
   if (given.length === 0) throw new ExplainedError(none)
-  return given
+  return [...new Set(given)]
 }
 
 /** An address as the log may hold it: without a login that stands in it. */

@@ -1,6 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { ChiefActionRecord, ChiefAnswer, ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
-import { eventIn, insertChiefMessage, listChiefMessages, tell } from '../../conversations/index.ts'
+import {
+  eventIn,
+  insertChiefMessage,
+  listChiefMessages,
+  noteActions,
+  tell,
+} from '../../conversations/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { broadcastToRenderer } from '../../messages/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
@@ -50,7 +56,8 @@ function store(sessionId: string, result: ChiefTurnResult): void {
       break
     }
     case 'skill_acquisition':
-    // The search has stored its announcement itself.
+      // The search has stored its announcement itself. What strangers wrote may have led to it.
+      noteActions(sessionId, result.actions.map(stored))
   }
 }
 

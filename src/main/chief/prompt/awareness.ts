@@ -45,11 +45,13 @@ export function awarenessSection(
   { workflowEvents, anomalyFlags }: AwarenessFeed,
   mayTell: (agentId: string) => boolean,
 ): string[] {
-  const events = workflowEvents.slice(0, SHOWN).map(({ timestamp, type, payload }) => {
-    const isKept = payload.error !== undefined && !mayTell(String(payload.agentId))
-    const told = isKept ? { ...payload, error: KEPT_FROM_MODEL } : payload
-    return `[${timestamp.slice(0, 19)}] ${type}: ${firstPart(JSON.stringify(told), 120)}`
-  })
+  // Why something has failed can be told in the words of a service. Whoever wants to know reads it marked, in the events.
+  const events = workflowEvents
+    .slice(0, SHOWN)
+    .map(
+      ({ timestamp, type, payload: { error, ...payload } }) =>
+        `[${timestamp.slice(0, 19)}] ${type}: ${firstPart(JSON.stringify(payload), 120)}`,
+    )
   const flags = anomalyFlags.slice(0, SHOWN).map(({ id, targetAgentId, flaggedEntry, reason }) => {
     const told = mayTell(targetAgentId)
       ? `"${firstWords(flaggedEntry, 80)}" (${firstWords(reason, 60)})`

@@ -44,6 +44,7 @@ export async function chiefChatFull(
         sessionId,
         approved: false,
         triggeringMessage: userMessage,
+        isOrder: wish === 'deed',
         heard: prepared.heard,
         deeds: [],
         earlierDeeds: history.flatMap(({ actions = [] }) => actions.flatMap(({ deed }) => deed ?? [])),

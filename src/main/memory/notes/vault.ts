@@ -62,6 +62,7 @@ export function titlesOf(scope: MemoryScope, isWanted: (taskId: string) => boole
 
 /** A note of any scope, with all that a search reads of it, folded. */
 export interface SearchedNote extends NoteSummary {
+  readonly taskId: string | undefined
   readonly text: string
 }
 
@@ -87,10 +88,10 @@ export function searchNearNotes(query: string): SearchedNote[] {
 
 function allNotes(): SearchedNote[] {
   const notes = noteFolders().flatMap(({ folder, projectId }) =>
-    notesIn(folder).map(({ summary: { preview, ...summary }, text }) => {
+    notesIn(folder).map(({ summary: { preview, ...summary }, taskId, text }) => {
       // Two folders can hold the same file name, but an id has to name one note.
       const id = folder === VAULT_DIR ? summary.id : `${basename(folder)}/${summary.id}`
-      return { ...summary, id, projectId, text }
+      return { ...summary, id, projectId, taskId, text }
     }),
   )
   return newestFirst(notes)
