@@ -148,7 +148,7 @@ story('a question comes after what was found', async ({ app }) => {
   await main.picture('strangers-question')
   expect(await button(main, 'chief.approve').count()).toBe(1)
   await button(main, 'chief.approve').click()
-  await talk(main).getByText('it is done').waitFor()
+  await talk(main).getByText('it has started').waitFor()
   expect(app.home.query('SELECT agent_name FROM tasks')).toEqual([{ agent_name: 'Mira' }])
 })
 

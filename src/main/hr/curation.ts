@@ -1,4 +1,5 @@
 import { appendToAgentFile, promoteToKnowledge } from '../agents/index.ts'
+import { withoutHidden } from '../text/index.ts'
 import { getAgentTrustStats } from '../trust/index.ts'
 
 export interface CurationRequest {
@@ -34,8 +35,8 @@ export function requestHrCuration({ targetAgentId, content, source }: CurationRe
  * brackets that begin as it does are taken for quotes.
  */
 const inOneLine = (content: string) =>
-  content
-    .replace(/[\u200b\u2060\ufeff\u202a-\u202e\u2066-\u2069]+/g, '')
+  withoutHidden(content)
+    .replace(/[\u00ad\u200b\u200e\u200f\u2060-\u2064\ufeff]+|(?<=[a-z])[\u200c\u200d]+(?=[a-z])/gi, '')
     .replace(/[\s\u0085]+/g, ' ')
     .trim()
     .replace(/[_*]*[(（]\s*[_*]*(?=(?:operator|via chief|hr)\b)([^)）]*)[)）]?[_*]*/gi, '“$1”')

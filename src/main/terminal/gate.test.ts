@@ -105,6 +105,13 @@ test('a repository’s own programs don’t run unasked', async () => {
   await git("config core.fsmonitor 'touch done; false'")
   expect(await ask('git status')).toMatchObject({ outcome: 'executed', exitCode: 0 })
   expect(existsSync(join(cwd, 'done'))).toBe(false)
+  // Any file can have a filter, by any name, so that none can be switched off in advance.
+  await git("config filter.lamp.clean 'touch done; cat'")
+  expect(await ask('ls')).toMatchObject({ outcome: 'executed' })
+  expect(await ask('git status')).toMatchObject({
+    outcome: 'requires_approval',
+    explanation: expect.stringContaining('programs of its own'),
+  })
 })
 
 test('nothing that was declined runs, nor anything while computer use is off', async () => {

@@ -9,6 +9,7 @@ import { type CommandClass, classifyCommand, privilegedWordIn } from './classify
 import { explainDanger } from './dangers.ts'
 import { WITHOUT_PROGRAMS_OF_GIT } from './harmless.ts'
 import { isAllowedByUser, isTooLongToAsk } from './question.ts'
+import { hasOwnPrograms } from './repository.ts'
 import { type CommandEnd, runCommand } from './runCommand.ts'
 
 const DEFAULT_TERMINAL_BUNDLE_ID = 'com.apple.Terminal'
@@ -38,11 +39,14 @@ export async function runTerminalCommand(request: TerminalRequest): Promise<Term
   if (classification === 'forbidden') return block(privileged(command))
   const { decision, reason } = checkPermission(request, classification)
   if (decision === 'block') return block(reason)
-  if (classification === 'dangerous' || decision === 'gate') {
+  const isOfRepository = classification === 'safe' && /\bgit\b/i.test(command) && (await hasOwnPrograms(cwd))
+  if (classification === 'dangerous' || decision === 'gate' || isOfRepository) {
     const explanation =
       classification === 'dangerous'
         ? explainDanger(command)
-        : `Approval required per agent permission settings for '${terminalBundleId}'.`
+        : isOfRepository
+          ? 'The repository in this folder names programs of its own, which git may start. Approve it only if you trust where the folder comes from.'
+          : `Approval required per agent permission settings for '${terminalBundleId}'.`
     const auditId = note('approval_pending')
     return { outcome: 'requires_approval', verbatimCommand: command, cwd, explanation, auditId }
   }

@@ -1,3 +1,5 @@
+import { withoutHidden } from './hidden.ts'
+
 /**
  * Text from outside between two marker lines that tell the model it is data. Nothing inside can pass for a marker:
  * three angle brackets never stay together.
@@ -12,7 +14,7 @@ export const envelope = (
     '\n',
   )
 
-const withoutMarkers = (text: string) => text.replace(/<(?=<<)|>(?=>>)/g, '$& ')
+const withoutMarkers = (text: string) => withoutHidden(text).replace(/<(?=<<)|>(?=>>)/g, '$& ')
 
 const MARKER = /<<<(END )?([A-Z ]+?)(?: — [^<>]*)?>>>/g
 

@@ -1,4 +1,5 @@
 export { asOutsideText, besideEnvelopes, ended, envelope, withoutEnvelope } from './envelope.ts'
+export { withoutHidden } from './hidden.ts'
 export { fold, occurrences, wordsIn } from './search.ts'
 
 /** The first so many characters; never half an emoji, which vendors refuse. */

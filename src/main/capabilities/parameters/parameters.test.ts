@@ -27,6 +27,7 @@ function check(param: Partial<DescriptorParam>, raw: Record<string, unknown>, ap
 test.for([
   [{}, { it: '' }, "Missing required param 'it' for 'lamp.light'."],
   [{ required: false }, { it: '' }, {}],
+  [{}, { it: 'Pay\u{e0045}\u{e0076}\u202e now' }, { it: 'Pay now' }],
   [{}, { it: 7 }, "Param 'it' must be a string."],
   [{ type: 'number', enum: ['1', '2'] }, { it: 1 }, { it: 1 }],
   [{ enum: ['on', 'off'] }, { it: 'ON' }, { it: 'on' }],

@@ -1,4 +1,4 @@
-import { fold } from '../../text/index.ts'
+import { fold, withoutHidden } from '../../text/index.ts'
 import type {
   CapabilityDescriptor,
   CapabilityParams,
@@ -101,7 +101,10 @@ const BOOLEANS = new Map<unknown, boolean>([
 
 const CONVERTERS: Readonly<Record<Exclude<ParamType, ReferenceType>, Converter>> = {
   string: (value, name) =>
-    typeof value === 'string' ? { value } : { error: `Param '${name}' must be a string.` },
+    typeof value === 'string'
+      ? // The user has to see all that they are asked about.
+        { value: withoutHidden(value) }
+      : { error: `Param '${name}' must be a string.` },
   number(value, name) {
     const read = typeof value === 'string' && value.trim() ? Number(value) : value
     return Number.isFinite(read) ? { value: read } : { error: `Param '${name}' must be a number.` }
