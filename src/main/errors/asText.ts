@@ -1,14 +1,23 @@
+import { ExplainedError } from './sentences.ts'
+
 const DEEPEST = 5
 
 /** Anything as the log holds it. */
 export function asText(value: unknown): string {
   if (typeof value === 'string') return value
-  if (value instanceof Error) return `${value.name}: ${value.message}\n${traceOf(value)}`
+  if (value instanceof Error) return lineOf(value) ?? `${value.name}: ${value.message}\n${traceOf(value)}`
   try {
     return JSON.stringify(value) ?? String(value)
   } catch {
     return String(value)
   }
+}
+
+/** What needs no trace, as it was met elsewhere, nor does whatever it has led to. */
+function lineOf(error: Error, depth = 0): string | undefined {
+  if (error instanceof ExplainedError && error.line) return error.line
+  const cause = error.cause instanceof Error && depth < DEEPEST ? lineOf(error.cause, depth + 1) : undefined
+  return cause && `${error.message}: ${cause}`
 }
 
 /** Where an error began, and its causes. Other fields are left out: libraries put requests with their headers there. */

@@ -28,6 +28,8 @@ const REFUSALS: Readonly<Record<string, string>> = {
  */
 export class ExplainedError extends Error {
   readonly sentence: string
+  /** For the log, where it says more than a trace. */
+  readonly line: string | undefined
 
   constructor(message: string, sentence = message, options?: ErrorOptions) {
     super(withoutSecrets(message), options)

@@ -31,7 +31,7 @@ export class HttpError extends ExplainedError {
     message: string,
     status: number | null = null,
     body = '',
-    options?: ErrorOptions & { readonly headers?: Headers },
+    options?: ErrorOptions & { readonly headers?: Headers | undefined },
   ) {
     super(message, message, options)
     this.status = status
@@ -88,13 +88,20 @@ export async function getBytes(address: string, outgoing: Outgoing = {}): Promis
 }
 
 /** What to say of an answer that is a refusal. */
-export function refusal(address: string, status: number, body: string, service?: string): HttpError {
+export function refusal(
+  address: string,
+  status: number,
+  body: string,
+  service?: string,
+  headers?: Headers,
+): HttpError {
   const reason = reasonIn(body)
   const advice = status >= 500 ? ' Try again later.' : ''
   return new HttpError(
     `${service ?? host(address)} answered ${status}${reason ? `: ${reason}` : ''}.${advice}`,
     status,
     body.slice(0, 2000),
+    { headers },
   )
 }
 

@@ -108,6 +108,23 @@ test.each([
   expect(files()).toEqual(before)
 })
 
+test('a picture is asked for again where the vendor has refused in passing, and not where it may be paid for', async () => {
+  vi.stubEnv('DUVEVOV_MODEL_MINUTE_MS', '1000')
+  has('openai')
+  const draw = () => request('agent:generateImage', { agentId, instruction: 'A red fox' })
+  const refusals = [429, 503]
+  openai.on('/images/generations', () => {
+    const status = refusals.shift()
+    return status ? Response.json({ error: { message: 'Slow down.' } }, { status }) : pictureOf(PNG)()
+  })
+  expect(outcome(await draw())).toMatchObject({ status: 'done' })
+  refusals.push(504)
+  expect(outcome(await draw())).toMatchObject({
+    status: 'error',
+    error: expect.stringMatching(/answered 504/),
+  })
+})
+
 test('a picture can come from an address, and from Google, which says why it declines', async () => {
   openai.on('/images/generations', pictureAt('/fox.png'))
   openai.on('/fox.png', () => new Response(PNG))

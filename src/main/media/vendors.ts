@@ -1,7 +1,15 @@
 import { address } from '../addresses/index.ts'
 import { ExplainedError } from '../errors/index.ts'
-import { type Outgoing, refusal, send } from '../http/index.ts'
-import { explained, silenceLimit, type Usage, VendorFailure } from '../models/index.ts'
+import { HttpError, type Outgoing, refusal, send } from '../http/index.ts'
+import {
+  explained,
+  failureIn,
+  patienceHere,
+  silenceLimit,
+  type Usage,
+  untilTaken,
+  VendorFailure,
+} from '../models/index.ts'
 
 export type MediaVendor = 'openai' | 'openrouter' | 'google'
 
@@ -63,15 +71,34 @@ export async function fetchWhole(url: string, request: Request): Promise<VendorA
   return { status, headers, body: Buffer.concat(pieces) }
 }
 
-/** The body of an answer that is no refusal. */
+/** The body of an answer that is no refusal. A task whose request isn't taken for now sends it again. */
 export async function fetchBytes(url: string, request: Request): Promise<Buffer> {
+  const { service, signal } = request
+  const vendor = { id: service, name: service, type: 'cloud' } as const
+  const asking = { patience: patienceHere(false), signal, passes: isUntouched }
+  const answers = untilTaken(vendor, asking, async function* () {
+    yield await fetchOnce(url, request)
+  })
+  let bytes: Buffer = Buffer.alloc(0)
+  for await (const answer of answers) bytes = answer
+  return bytes
+}
+
+/** Whether the vendor has begun nothing that would have to be paid. */
+function isUntouched(error: unknown): boolean {
+  if (error instanceof HttpError) return !error.wasSent
+  const { fault, refusal } = failureIn(error) ?? {}
+  return fault === 'busy' && [429, 503, 529].includes(refusal?.status ?? 0)
+}
+
+async function fetchOnce(url: string, request: Request): Promise<Buffer> {
   const { service } = request
-  const { status, body } = await fetchWhole(url, request)
+  const { status, headers, body } = await fetchWhole(url, request)
   if (status === 200) return body
-  const failure = explained(service, refusal(url, status, body.toString(), service))
+  const failure = explained(service, refusal(url, status, body.toString(), service, headers))
   // Where something is to be made, nothing can be missing but the model.
   throw status === 404 && request.json
-    ? new VendorFailure('model', failure.message, failure.sentence)
+    ? new VendorFailure('model', failure.message, failure.sentence, { cause: failure })
     : failure
 }
 

@@ -25,4 +25,4 @@ export {
   type Whose,
   type WorkOptions,
 } from './resolver.ts'
-export { patienceHere, patiently } from './waiting.ts'
+export { patienceHere, patiently, untilTaken } from './waiting.ts'

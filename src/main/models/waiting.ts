@@ -3,6 +3,7 @@ import { failureIn, isPassing } from './adapters/failures.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 import { providerRegistry } from './registry.ts'
 
+/** Whoever is asked. What has another id waits by itself. */
 type Provider = Pick<ProviderAdapter, 'id' | 'name' | 'type'>
 
 /** How long a request may wait for its provider. */
@@ -90,20 +91,21 @@ interface Asking {
   readonly signal?: AbortSignal | undefined
   /** Whether another provider takes over, which comes before any waiting. */
   readonly hasOther?: () => boolean
+  /** Whether to ask again after this failure. */
+  readonly passes?: (error: unknown) => boolean
 }
 
 /**
  * Asks a provider, and again where it refuses in passing before it has said anything. Nothing holds up the requests to one
  * that takes them; what it has refused goes on one by one.
  */
-export async function* patiently<T>(
-  provider: ProviderAdapter,
-  { patience, signal, hasOther = () => false }: Asking,
-  ask: (provider: ProviderAdapter) => AsyncGenerator<T, void, undefined>,
+export async function* untilTaken<T>(
+  provider: Provider,
+  { patience, signal, hasOther = () => false, passes = error => isPassing(error, provider) }: Asking,
+  ask: (refusal: unknown) => AsyncGenerator<T, void, undefined>,
 ): AsyncGenerator<T, void, undefined> {
   const line = lineOf(provider)
   let refusal = isClosed(line, patience) ? line.refusal : undefined
-  let current = provider
   let hasBegun = false
   try {
     for (;;) {
@@ -111,12 +113,10 @@ export async function* patiently<T>(
         if (!patience || hasOther()) throw refusal
         patience.tell(whyWaiting(provider, refusal))
         await turn(line, refusal, patience, signal)
-        // The user may have changed it meanwhile, or removed it.
-        current = providerRegistry.get(provider.id) ?? fail(refusal)
       }
       const sentAt = send(line)
       try {
-        for await (const piece of ask(current)) {
+        for await (const piece of ask(refusal)) {
           if (!hasBegun) take(line, sentAt)
           if (!hasBegun) patience?.tell(null)
           hasBegun = true
@@ -124,7 +124,8 @@ export async function* patiently<T>(
         }
         return
       } catch (error) {
-        if (hasBegun || signal?.aborted || !isPassing(error, provider)) throw error
+        if (hasBegun || signal?.aborted || !passes(error)) throw error
+        if (patience) console.warn('[models] Not answered yet:', error)
         refuse(line, error, sentAt, refusal !== undefined)
         refusal = error
       }
@@ -134,9 +135,17 @@ export async function* patiently<T>(
   }
 }
 
-function fail(error: unknown): never {
-  throw error
-}
+/** The same for a provider in the records: the user may change it while it is waited for, or remove it. */
+export const patiently = <T>(
+  provider: ProviderAdapter,
+  asking: Asking,
+  ask: (provider: ProviderAdapter) => AsyncGenerator<T, void, undefined>,
+): AsyncGenerator<T, void, undefined> =>
+  untilTaken(provider, asking, refusal => {
+    const current = refusal ? providerRegistry.get(provider.id) : provider
+    if (!current) throw refusal
+    return ask(current)
+  })
 
 function send({ sent }: Line): number {
   const now = performance.now()

@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ProviderFault } from '../../../contract/index.ts'
+import { asText } from '../../errors/index.ts'
+import { doWork } from '../../work/index.ts'
 import { explained, isPassing, refused } from './failures.ts'
 
 const CLOUD = { type: 'cloud' } as const
@@ -48,4 +50,14 @@ it.each([
   [{ 'retry-after': 'soon' }, '', undefined],
 ])('knows how long %o %s wants it to wait', (given, body, ms) => {
   expect(refused('Google', 429, body, { headers: new Headers(given) }).refusal.retryAfterMs).toBe(ms)
+})
+
+it('stands in the log as one line, with its task and the vendor’s name for the request', async () => {
+  const headers = new Headers({ 'x-request-id': 'req_7' })
+  const cause = await doWork({ name: 'A task', taskId: 'task-1' }, async () =>
+    refused('OpenAI (gpt-4o)', 429, '{"error":"Slow down"}', { headers, cause: new TypeError('refused') }),
+  )
+  expect(asText(new Error('No answer', { cause }))).toBe(
+    'No answer: task task-1: OpenAI (gpt-4o): 429 Slow down (request req_7)',
+  )
 })

@@ -1,30 +1,36 @@
 import type { ProviderFault, ProviderTest, ProviderType } from '../../../contract/index.ts'
 import { ExplainedError, forUser, hideSecret } from '../../errors/index.ts'
 import { HttpError, reasonIn } from '../../http/index.ts'
+import { workHere } from '../../work/index.ts'
 
 /** What a refusal says beside its reason. */
 interface Refusal {
-  readonly status?: number | null
+  readonly status?: number
   /** How long the vendor wants to be left alone. */
   readonly retryAfterMs?: number | undefined
-  /** The vendor's own name for the request, for its support. */
-  readonly requestId?: string | undefined
+}
+
+interface Background extends ErrorOptions {
+  readonly refusal?: Refusal
+  readonly line?: string | undefined
 }
 
 /** A vendor that didn't do what it was asked, with what stood in the way. */
 export class VendorFailure extends ExplainedError {
   readonly fault: ProviderFault
   readonly refusal: Refusal
+  override readonly line: string | undefined
 
   constructor(
     fault: ProviderFault,
     message: string,
     sentence = message,
-    { refusal = {}, ...options }: ErrorOptions & { readonly refusal?: Refusal } = {},
+    { refusal = {}, line, ...options }: Background = {},
   ) {
     super(message, sentence, options)
     this.fault = fault
     this.refusal = refusal
+    this.line = line
   }
 }
 
@@ -61,10 +67,15 @@ export function explained(name: string, error: unknown): ExplainedError {
   if (refusal?.status)
     return refused(name, refusal.status, refusal.body, { headers: refusal.headers, cause: error })
   const fault = isNobodyThere(error as Error) ? 'absent' : 'unreachable'
+  const { code, message } = rootOf(error as Error)
   return new VendorFailure(fault, (error as Error).message, SENTENCES[fault](name, '', null), {
     cause: error,
+    line: code && lineFor(name, message || code),
   })
 }
+
+const rootOf = (error: NodeJS.ErrnoException): NodeJS.ErrnoException =>
+  error.cause instanceof Error ? rootOf(error.cause) : error
 
 /** What a vendor answers in place of what it was asked for. */
 export function refused(
@@ -76,10 +87,18 @@ export function refused(
   const reason = reasonIn(body)
   const fault = faultOf(status, body)
   const say = status >= 500 ? SENTENCES.other : SENTENCES[fault]
-  return new VendorFailure(fault, `${status} ${reason}`.trim(), say(name, reason && `: ${reason}`, status), {
+  const message = `${status} ${reason}`.trim()
+  return new VendorFailure(fault, message, say(name, reason && `: ${reason}`, status), {
     cause,
-    refusal: { status, retryAfterMs: retryAfter(body, headers), requestId: requestId(body, headers) },
+    refusal: { status, retryAfterMs: retryAfter(body, headers) },
+    line: lineFor(name, `${message} (request ${requestId(body, headers) ?? 'without an id'})`),
   })
+}
+
+/** Tasks have their ids in the records, too. */
+function lineFor(name: string, answer: string): string {
+  const { taskId } = workHere() ?? {}
+  return `${taskId ? `task ${taskId}: ` : ''}${name}: ${answer}`
 }
 
 const HOME_CODES = /ECONNREFUSED|EHOSTUNREACH|EHOSTDOWN/
@@ -100,6 +119,7 @@ function retryAfter(body: string, headers?: Headers): number | undefined {
   return ms > 0 ? ms : undefined
 }
 
+/** The vendor's own name for the request. */
 const requestId = (body: string, headers?: Headers): string | undefined =>
   headers?.get('request-id') ?? headers?.get('x-request-id') ?? /"request_id": ?"([^"]+)"/.exec(body)?.[1]
 
