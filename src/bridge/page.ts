@@ -216,6 +216,7 @@ export const page = {
     listArtifactsScoped: request('workspace:listArtifactsScoped'),
     listAllArtifacts: request('workspace:listAllArtifacts'),
     readArtifact: request('workspace:readArtifact'),
+    readPicture: request('workspace:readPicture'),
     getStats: request('workspace:getStats'),
     openInFinder: request('workspace:openInFinder'),
     listLogs: request('workspace:listLogs'),

@@ -162,6 +162,8 @@ export interface WorkspaceRequests {
   'workspace:listArtifactsScoped': (projectId: string | null, limit?: number) => ScopedArtifactSummary[]
   'workspace:listAllArtifacts': (limit?: number) => ScopedArtifactSummary[]
   'workspace:readArtifact': (filePath: string) => string
+  /** The file itself, for a picture. */
+  'workspace:readPicture': (filePath: string) => Uint8Array
   'workspace:getStats': () => WorkspaceStats
   'workspace:openInFinder': (filePath: string) => boolean
   'workspace:listLogs': () => SessionLogEntry[]

@@ -1,7 +1,7 @@
 import { handle, handleOk, handleOr } from '../messages/index.ts'
 import { emptyDeletedArtifacts } from './deleted.ts'
 import { listAllArtifacts, listArtifacts, listArtifactsScoped } from './list.ts'
-import { getWorkspaceStats, readArtifact } from './read.ts'
+import { getWorkspaceStats, readArtifact, readPicture } from './read.ts'
 
 const NO_STATS = { artifactCount: 0, artifactBytes: 0, logCount: 0, logBytes: 0 }
 
@@ -10,6 +10,7 @@ export function registerArtifactHandlers(): void {
   handleOr('workspace:listArtifactsScoped', () => [], listArtifactsScoped)
   handle('workspace:listAllArtifacts', limit => listAllArtifacts(limit))
   handle('workspace:readArtifact', readArtifact)
+  handle('workspace:readPicture', readPicture)
   handleOr('workspace:getStats', () => NO_STATS, getWorkspaceStats)
   handleOk('workspace:emptyDeletedArtifacts', () => ({ count: emptyDeletedArtifacts() }))
 }

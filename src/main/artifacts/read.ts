@@ -5,10 +5,14 @@ import { ExplainedError } from '../errors/index.ts'
 import { LOGS_DIR, realPathInside } from '../storage/index.ts'
 import { ARTIFACTS_DIR } from './paths.ts'
 
-export function readArtifact(filePath: string): string {
+export const readArtifact = (filePath: string): string => readFileSync(artifactAt(filePath), 'utf8')
+
+export const readPicture = (filePath: string): Uint8Array => readFileSync(artifactAt(filePath))
+
+function artifactAt(filePath: string): string {
   const file = realPathInside(ARTIFACTS_DIR, filePath)
   if (!file || !statSync(file).isFile()) throw new ExplainedError('Artifact not found')
-  return readFileSync(file, 'utf8')
+  return file
 }
 
 export function getWorkspaceStats(): WorkspaceStats {

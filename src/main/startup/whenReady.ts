@@ -46,7 +46,7 @@ export const whenReady: readonly Step[] = [
   },
   { name: 'question before the end', run: askBeforeTheEnd },
   { name: 'lost processes', run: reportLostProcesses },
-  { name: 'page permissions', run: grantOnlyMedia },
+  { name: 'page permissions', run: grantOnlyNeeded },
   { name: 'check: workspace pointer', run: checkWorkspacePointer },
   {
     name: 'initialisation',
@@ -146,10 +146,10 @@ function checkPageLogs(): void {
   reportBootCheck('renderer-forwarders', label, isForwarded, 'main + overlay consoles forwarded')
 }
 
-/** Pages get the microphone and the camera, and nothing else that a browser could grant. */
-function grantOnlyMedia(): void {
+/** Pages get the microphone and the camera and may copy, and nothing else that a browser could grant. */
+function grantOnlyNeeded(): void {
   session.defaultSession.setPermissionRequestHandler((_page, permission, answer) =>
-    answer(permission === 'media'),
+    answer(permission === 'media' || permission === 'clipboard-sanitized-write'),
   )
 }
 

@@ -1,5 +1,6 @@
 import '../shared/tokens.css'
 import '../shared/recipes.css'
+import '../shared/copying.ts'
 import './lib/player/handle.ts'
 import { createRoot } from 'react-dom/client'
 import { App } from './App.tsx'

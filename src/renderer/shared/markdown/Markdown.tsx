@@ -10,20 +10,22 @@ interface MarkdownProps {
   readonly text: string
   /** Shows a cursor behind the last letter. */
   readonly live?: boolean
+  /** Formats all of it at once. */
+  readonly isWhole?: boolean
 }
 
 /**
  * Text with Markdown and code. Markup in it is shown, never followed, and nothing is loaded from outside. However
  * long it is, only what comes into sight is formatted; the rest is there as it was written.
  */
-export function Markdown({ text, live = false }: MarkdownProps) {
+export function Markdown({ text, live = false, isWhole = false }: MarkdownProps) {
   const parts = useMemo(() => inParts(parseOutputSegments(text)), [text])
   return (
     <div className={styles.markdown}>
       {parts.map((segments, index) => {
         const isWritten = live && index === parts.length - 1
         // biome-ignore lint/suspicious/noArrayIndexKey: text only grows at its end
-        return <Part key={index} segments={segments} live={isWritten} isFirst={index === 0} />
+        return <Part key={index} segments={segments} live={isWritten} isFirst={isWhole || index === 0} />
       })}
     </div>
   )

@@ -1,19 +1,55 @@
-/** The clipboard refuses while the window isn't focused; the page's own copy command still works then. */
-export async function copyText(text: string): Promise<void> {
+import { wholeHtml } from '../../shared/markdown/wholeHtml.tsx'
+
+/** Copies a text, and beside it what it looks like, for programs that take it formatted. */
+export async function copyText(text: string, markdown?: string): Promise<void> {
+  const html = markdown && wholeHtml(markdown)
   try {
-    await navigator.clipboard.writeText(text)
+    // A long text is still being formatted when the browser has to know of it.
+    await navigator.clipboard.write([
+      new ClipboardItem({ 'text/plain': text, ...(html && { 'text/html': html }) }),
+    ])
   } catch {
-    const area = document.createElement('textarea')
-    area.value = text
-    area.style.position = 'fixed'
-    area.style.opacity = '0'
-    // Inside the sheet, which keeps the focus.
-    const focused = document.activeElement
-    ;(focused?.parentElement ?? document.body).append(area)
-    area.select()
-    const copied = document.execCommand('copy')
-    area.remove()
-    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
-    if (!copied) throw new Error('The text could not be copied. Select it and copy it with the keyboard.')
+    if (!copyByCommand(text, await html))
+      throw new Error('The text could not be copied. Select it and copy it with the keyboard.')
   }
+}
+
+/** The clipboard refuses while the window isn't focused; the page's own copy command still works then. */
+function copyByCommand(text: string, html: string | undefined): boolean {
+  const area = document.createElement('textarea')
+  area.value = text
+  area.style.position = 'fixed'
+  area.style.opacity = '0'
+  area.addEventListener('copy', event => {
+    if (!html) return
+    event.preventDefault()
+    event.clipboardData?.setData('text/plain', text)
+    event.clipboardData?.setData('text/html', html)
+  })
+  // Inside the sheet, which keeps the focus.
+  const focused = document.activeElement
+  ;(focused?.parentElement ?? document.body).append(area)
+  area.select()
+  const isCopied = document.execCommand('copy')
+  area.remove()
+  if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
+  return isCopied
+}
+
+export async function copyPicture(path: string): Promise<void> {
+  try {
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': pngOf(path) })])
+  } catch (error) {
+    console.warn('[Clipboard] picture not copied:', error)
+    throw new Error('The picture could not be copied. Its file can be opened with the button below it.')
+  }
+}
+
+/** The clipboard takes no other kind. */
+async function pngOf(path: string): Promise<Blob> {
+  const file = await window.tavik.workspaceFs.readPicture(path)
+  const picture = await createImageBitmap(new Blob([new Uint8Array(file)]))
+  const canvas = new OffscreenCanvas(picture.width, picture.height)
+  canvas.getContext('2d')?.drawImage(picture, 0, 0)
+  return canvas.convertToBlob()
 }

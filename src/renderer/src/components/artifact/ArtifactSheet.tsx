@@ -20,6 +20,7 @@ export function ArtifactSheet() {
   const { path = '', kind = 'text', text = '', parts, origin } = artifact ?? {}
   const { agent, createdAt, madeBy } = parts ?? { agent: origin?.agentName, createdAt: origin?.createdAt }
   const created = createdAt && inFull(createdAt)
+  const shown = parts?.result ?? text
   return (
     <Sheet
       open={artifact !== null}
@@ -34,7 +35,12 @@ export function ArtifactSheet() {
       buttons={
         <>
           {kind === 'text' && (
-            <CopyButton regId="artifact.copy" surface="artifact" text={parts?.result ?? text}>
+            <CopyButton
+              regId="artifact.copy"
+              surface="artifact"
+              text={shown}
+              markdown={isMarkdown(path) ? shown : undefined}
+            >
               Copy text
             </CopyButton>
           )}
@@ -49,19 +55,19 @@ export function ArtifactSheet() {
         </>
       }
     >
-      {artifact && <Content key={path} {...artifact} text={parts?.result ?? text} />}
+      {artifact && <Content key={path} {...artifact} text={shown} />}
     </Sheet>
   )
 }
 
 const extensionOf = (path: string) => /\.(\w+)$/.exec(path)?.[1]?.toLowerCase() ?? ''
+const isMarkdown = (path: string) => extensionOf(path) === 'md'
 
 function Content({ path, kind, text }: OpenArtifact) {
   const [broken, setBroken] = useState(false)
   if (kind === 'text') {
-    const extension = extensionOf(path)
     if (!text.trim()) return <p className="empty">This file is empty.</p>
-    return <Markdown text={extension === 'md' ? text : asCode(text, extension || 'text')} />
+    return <Markdown text={isMarkdown(path) ? text : asCode(text, extensionOf(path) || 'text')} />
   }
   if (broken) {
     return <p className="empty">This file can’t be shown here; another program may open it.</p>

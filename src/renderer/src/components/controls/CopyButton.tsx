@@ -6,11 +6,13 @@ const SIGN_MS = 1500
 
 interface CopyButtonProps extends Pick<RegButtonProps, 'regId' | 'surface'> {
   readonly text: string
+  /** As it is shown, if that is Markdown. */
+  readonly markdown?: string
   /** What it says, but for the moment after it has copied. */
   readonly children: string
 }
 
-export function CopyButton({ text, children, ...ids }: CopyButtonProps) {
+export function CopyButton({ text, markdown, children, ...ids }: CopyButtonProps) {
   const [copied, setCopied] = useState(false)
   useEffect(() => {
     if (!copied) return
@@ -18,7 +20,7 @@ export function CopyButton({ text, children, ...ids }: CopyButtonProps) {
     return () => clearTimeout(timer)
   }, [copied])
   const copy = async () => {
-    await copyText(text)
+    await copyText(text, markdown)
     setCopied(true)
   }
   return (

@@ -1,6 +1,8 @@
 import type { Task } from '../../../../../contract/index.ts'
 import { RegButton, toggled } from '../../../../shared/index.ts'
-import { copyText } from '../../../lib/copyText.ts'
+import { copyPicture, copyText } from '../../../lib/copyText.ts'
+import { classifyArtifactPath } from '../../artifact/artifactPath.ts'
+import { serviceOf } from './Marks.tsx'
 import type { Act, TaskDetailProps } from './props.ts'
 import styles from './TaskDetailPanel.module.css'
 
@@ -13,16 +15,16 @@ interface ButtonsProps extends Pick<TaskDetailProps, 'onRetry' | 'onFlagIncorrec
 }
 
 export function Buttons({ task, liveText, flagging, act, onFlagging, ...on }: ButtonsProps) {
-  const { id, status, flagged, result, text } = task
+  const { id, status, flagged, result, text, artifactPath } = task
   const { onRetry, onFlagIncorrect } = on
+  const copy = () => {
+    if (artifactPath && classifyArtifactPath(artifactPath) === 'image') return copyPicture(artifactPath)
+    const output = liveText || result || text
+    return copyText(output, serviceOf(task) === undefined ? output : undefined)
+  }
   return (
     <>
-      <RegButton
-        regId="taskDetail.copy-output"
-        surface="taskDetail"
-        className="button"
-        onClick={() => copyText(liveText || result || text)}
-      >
+      <RegButton regId="taskDetail.copy-output" surface="taskDetail" className="button" onClick={copy}>
         COPY OUTPUT
       </RegButton>
       {(status === 'running' || (status === 'draft' && !result)) && (

@@ -62,7 +62,7 @@ export function NoteSheet({ note, noteOf, onOpen, onClose, onDeleted }: NoteShee
         onClose={onClose}
         buttons={
           <>
-            <CopyButton regId="app.note-copy" surface="memory" text={text}>
+            <CopyButton regId="app.note-copy" surface="memory" text={text} markdown={text}>
               Copy note
             </CopyButton>
             <RegButton

@@ -1,0 +1,13 @@
+import { cleanHtml } from './markdown/cleanHtml.ts'
+
+const IN_FIELD = 'input, textarea, [contenteditable]'
+
+/** The browser would copy our colours, which nobody can read on a white sheet. */
+document.addEventListener('copy', event => {
+  const selection = getSelection()
+  const isField = event.target instanceof Element && event.target.closest(IN_FIELD)
+  if (event.defaultPrevented || isField || !selection || selection.isCollapsed || !event.clipboardData) return
+  event.preventDefault()
+  event.clipboardData.setData('text/plain', String(selection))
+  event.clipboardData.setData('text/html', cleanHtml(selection.getRangeAt(0)))
+})

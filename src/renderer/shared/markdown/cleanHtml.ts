@@ -1,0 +1,71 @@
+/** What other programs understand. Of everything else, only what stands in it is handed over. */
+const KEPT = new Set(
+  `A BLOCKQUOTE BR CODE DD DEL DIV DL DT EM H1 H2 H3 H4 H5 H6 HR LI OL P PRE STRONG SUP TABLE TBODY TD TH THEAD TR
+   UL`.split(/\s+/),
+)
+/** Belongs to a part of it, too. */
+const AROUND = new Set('A CODE DEL EM OL PRE STRONG TABLE TBODY THEAD TR UL'.split(' '))
+/** A part of one has nothing to do with what is around it. */
+const ITSELF = new Set('LI TD TH'.split(' '))
+const MAY_BE_EMPTY = new Set('BR HR TD TH'.split(' '))
+
+/** A part of the page as HTML without its looks, which suits a white sheet and a black one. */
+export function cleanHtml(range: Range): string {
+  const holder = document.createElement('div')
+  const common = range.commonAncestorContainer
+  let nodes = common instanceof Element ? inside(common, range) : copied(common, range)
+  for (let at = common instanceof Element ? common : common.parentElement; at; at = at.parentElement) {
+    if (ITSELF.has(at.tagName)) break
+    if (AROUND.has(at.tagName)) nodes = [bare(at, nodes)]
+  }
+  holder.append(...nodes)
+  return holder.innerHTML
+}
+
+const inside = (element: Element, range: Range) =>
+  [...element.childNodes].flatMap(child => copied(child, range))
+
+function copied(node: Node, range: Range): (Node | string)[] {
+  if (!range.intersectsNode(node)) return []
+  if (node instanceof Text) return lines(node, range)
+  if (!(node instanceof HTMLElement)) return []
+  if (node instanceof HTMLInputElement) return [node.checked ? '☑' : '☐']
+  if (node.tagName === 'FIGCAPTION') return []
+  const content = inside(node, range)
+  if (!KEPT.has(node.tagName)) return content
+  return content.length > 0 || MAY_BE_EMPTY.has(node.tagName) ? [bare(node, content)] : []
+}
+
+/** Elsewhere a line break in the text would be a blank. */
+function lines(node: Text, range: Range): (Node | string)[] {
+  const end = node === range.endContainer ? range.endOffset : node.length
+  const text = node.data.slice(node === range.startContainer ? range.startOffset : 0, end)
+  const parent = node.parentElement
+  if (!parent || !text) return []
+  const { userSelect, whiteSpace } = getComputedStyle(parent)
+  // What can't be selected isn't in the plain text either.
+  if (userSelect === 'none') return []
+  const areKept = whiteSpace.startsWith('pre') && !parent.closest('pre')
+  if (!areKept) return [text]
+  return text.split('\n').flatMap((line, index) => (index ? [document.createElement('br'), line] : line))
+}
+
+function bare(element: Element, content: readonly (Node | string)[]): Element {
+  const copy = document.createElement(element.tagName)
+  const address = element.getAttribute('href')
+  if (address) copy.setAttribute('href', address)
+  const first = element.getAttribute('start')
+  if (first) copy.setAttribute('start', first)
+  if (element.hasAttribute('dir') && getComputedStyle(element).direction === 'rtl') copy.dir = 'rtl'
+  // Otherwise the columns run into each other.
+  if (element.tagName === 'TABLE') {
+    for (const [name, value] of [
+      ['border', '1'],
+      ['cellspacing', '0'],
+      ['cellpadding', '4'],
+    ] as const)
+      copy.setAttribute(name, value)
+  }
+  copy.append(...content)
+  return copy
+}

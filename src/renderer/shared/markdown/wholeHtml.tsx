@@ -1,0 +1,28 @@
+import { startTransition } from 'react'
+import { createRoot } from 'react-dom/client'
+import { cleanHtml } from './cleanHtml.ts'
+import { Markdown } from './Markdown.tsx'
+
+/** A text with Markdown as other programs understand it, from its beginning to its end. The page stays at work. */
+export async function wholeHtml(text: string): Promise<string> {
+  const place = document.body.appendChild(document.createElement('div'))
+  place.hidden = true
+  const root = createRoot(place)
+  try {
+    await new Promise(resolve =>
+      startTransition(() =>
+        root.render(
+          <div ref={resolve}>
+            <Markdown text={text} isWhole />
+          </div>,
+        ),
+      ),
+    )
+    const range = document.createRange()
+    range.selectNodeContents(place)
+    return cleanHtml(range)
+  } finally {
+    root.unmount()
+    place.remove()
+  }
+}
