@@ -8,7 +8,10 @@ const story = storyWith(() => ({ addresses: vendors.addresses }))
 story('the log tells where an error began, and no key', async ({ app }) => {
   const key = 'my own words as a key'
   vendors.openai.on('/models', () =>
-    Response.json({ error: { message: `Unknown key: ${key}.` } }, { status: 401 }),
+    Response.json(
+      { error: { message: `Unknown key: ${key}.` } },
+      { status: 401, headers: { 'x-request-id': 'req_7' } },
+    ),
   )
   const { page } = await app.window()
   const [inStore, refused] = await page.evaluate(async apiKey => {
@@ -28,6 +31,6 @@ story('the log tells where an error began, and no key', async ({ app }) => {
   expect(log).toMatch(
     /\[Failed\] projects:create: .*FOREIGN KEY[^[]*src\/main\/organisation\/projects\.ts:\d+/,
   )
-  expect(log).toMatch(/Unknown key: …[^[]*Caused by HttpError/)
+  expect(log).toMatch(/\[Failed\] test of OpenAI: OpenAI: 401 Unknown key: … \(request req_7\)\n/)
   expect(log + app.output()).not.toContain(key)
 })

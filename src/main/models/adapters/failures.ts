@@ -88,10 +88,11 @@ export function refused(
   const fault = faultOf(status, body)
   const say = status >= 500 ? SENTENCES.other : SENTENCES[fault]
   const message = `${status} ${reason}`.trim()
+  const request = requestId(body, headers)
   return new VendorFailure(fault, message, say(name, reason && `: ${reason}`, status), {
     cause,
     refusal: { status, retryAfterMs: retryAfter(body, headers) },
-    line: lineFor(name, `${message} (request ${requestId(body, headers) ?? 'without an id'})`),
+    line: lineFor(name, request ? `${message} (request ${request})` : message),
   })
 }
 
