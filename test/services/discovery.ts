@@ -62,8 +62,10 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
           end: { $ref: 'EventDateTime', description: 'The exclusive end time of the event.' },
           start: { $ref: 'EventDateTime' },
           summary: { type: 'string' },
+          attendees: { type: 'array', items: { $ref: 'EventAttendee' } },
         },
       },
+      EventAttendee: { type: 'object', properties: { email: { type: 'string' } } },
       EventDateTime: { type: 'object', properties: { dateTime: { type: 'string' } } },
     },
     resources: {
@@ -89,6 +91,24 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
               calendarId: { location: 'path', required: true, type: 'string' },
               eventId: { location: 'path', required: true, type: 'string' },
             },
+          },
+          patch: {
+            httpMethod: 'PATCH',
+            path: 'calendars/{calendarId}/events/{eventId}',
+            parameters: {
+              calendarId: { location: 'path', required: true, type: 'string' },
+              eventId: { location: 'path', required: true, type: 'string' },
+            },
+            request: { $ref: 'Event' },
+          },
+          update: {
+            httpMethod: 'PUT',
+            path: 'calendars/{calendarId}/events/{eventId}',
+            parameters: {
+              calendarId: { location: 'path', required: true, type: 'string' },
+              eventId: { location: 'path', required: true, type: 'string' },
+            },
+            request: { $ref: 'Event' },
           },
           insert: {
             httpMethod: 'POST',

@@ -67,7 +67,7 @@ export async function startGoogle() {
 
   async function file(request: Request, { pathname, searchParams: query }: URL): Promise<Response> {
     const { method } = request
-    const body = method === 'POST' || method === 'PUT' ? await request.json() : undefined
+    const body = ['POST', 'PUT', 'PATCH'].includes(method) ? await request.json() : undefined
     try {
       const answer = files.answer(decodeURIComponent(pathname), { method, query, body })
       return answer ? Response.json(answer) : new Response(null, { status: 204 })

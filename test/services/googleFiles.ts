@@ -106,9 +106,17 @@ export function googleFiles() {
     return null
   }
 
-  function calendar(path: string, { method, query, body }: Ask): object {
+  function calendar(path: string, { method, query, body }: Ask): object | null {
     const [, id] = /^calendar\/v3\/calendars\/primary\/events(?:\/(.+))?$/.exec(path) ?? notFound()
-    if (id) return { id, ...(events.get(id) ?? notFound()) }
+    if (id) {
+      const event = { ...(events.get(id) ?? notFound()), ...body }
+      if (timeOf(event, 'end') <= timeOf(event, 'start')) {
+        throw new Refusal(400, 'The specified time range is empty.')
+      }
+      events.set(id, event)
+      if (method === 'DELETE') events.delete(id)
+      return method === 'DELETE' ? null : { id, ...event }
+    }
     if (method === 'POST') {
       if (!body.end) throw new Refusal(400, 'Missing end time.')
       const id = `event${events.size}`
@@ -125,6 +133,11 @@ export function googleFiles() {
     const types = query.getAll('eventTypes')
     const found = [...events]
       .map(([id, event]) => ({ id, eventType: 'default', ...event }))
+      .filter(event =>
+        JSON.stringify(event)
+          .toLowerCase()
+          .includes(query.get('q')?.toLowerCase() ?? ''),
+      )
       .filter(event => types.length === 0 || types.includes(event.eventType))
       .filter(event => !(from && timeOf(event, 'end') <= Date.parse(from)))
       .filter(event => !(to && timeOf(event, 'start') >= Date.parse(to)))

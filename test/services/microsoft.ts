@@ -22,6 +22,8 @@ interface Mail {
   readonly receivedDateTime: string
   readonly isDraft?: boolean
   readonly from?: object
+  readonly subject?: string
+  readonly parentFolderId?: string
 }
 
 /** Microsoft's sign-in, the profile of who has signed in, their mail and their events. They refuse what the real ones refuse. */
@@ -32,6 +34,7 @@ export async function startMicrosoft() {
     named: scope => (scope.includes('.') ? `https://graph.microsoft.com/${scope}` : scope),
   })
   const mails: Mail[] = []
+  const sent: object[] = []
   const events: object[] = []
   /** Times are UTC, as in `{ dateTime: '2026-03-04T09:00:00.0000000', timeZone: 'UTC' }`. */
   const calendar: CalendarEvent[] = []
@@ -49,7 +52,12 @@ export async function startMicrosoft() {
   function received({ headers }: Request, page: URL): Response {
     const isLasting = headers.get('prefer')?.includes('IdType="ImmutableId"')
     const [, since = ''] = /receivedDateTime ge (\S+)/.exec(page.searchParams.get('$filter') ?? '') ?? []
-    const found = mails.filter(({ receivedDateTime, isDraft }) => receivedDateTime >= since && !isDraft)
+    const search = page.searchParams.get('$search') ?? '""'
+    if (!/^".*"$/.test(search)) return refused(400, 'ErrorInvalidSearch', 'Syntax error in $search.')
+    const words = search.toLowerCase().match(/[^\s":]+(?=[\s"]|$)/g) ?? []
+    const found = mails
+      .filter(({ receivedDateTime, isDraft }) => receivedDateTime >= since && !isDraft)
+      .filter(mail => words.every(word => JSON.stringify(mail).toLowerCase().includes(word)))
     return list(isLasting ? found : found.map(mail => ({ ...mail, id: `${mail.id}-${Math.random()}` })), page)
   }
 
@@ -66,7 +74,34 @@ export async function startMicrosoft() {
     return list(page.searchParams.has('$orderby') ? found.reverse() : found, page)
   }
 
-  const url = await serve(request => {
+  /** One mail or event: read, changed or deleted. */
+  async function single({ method }: Request, kind: string, id: string, body: object): Promise<Response> {
+    const all: { readonly id: string }[] = kind === 'messages' ? mails : calendar
+    const at = all.findIndex(each => each.id === decodeURIComponent(id))
+    const found = all[at]
+    if (!found) return refused(404, 'ErrorItemNotFound', 'The specified object was not found in the store.')
+    if (method === 'DELETE') all.splice(at, 1)
+    if (method === 'DELETE') return new Response(null, { status: 204 })
+    const changed = { ...found, ...body }
+    if ('start' in changed && !isInOrder(changed as CalendarEvent)) {
+      return refused(400, 'ErrorPropertyValidationFailure', 'At least one property failed validation.')
+    }
+    all[at] = changed
+    return Response.json(changed)
+  }
+
+  /** Plain addresses in the place of records aren't read. */
+  function send({ message }: { message?: { toRecipients?: { emailAddress?: { address?: string } }[] } }) {
+    if (!message) return refused(400, 'ErrorInvalidParameter', 'The parameter Message is missing.')
+    const { toRecipients = [] } = message
+    if (toRecipients.length === 0 || !toRecipients.every(each => each.emailAddress?.address?.includes('@'))) {
+      return refused(400, 'ErrorInvalidRecipients', 'At least one recipient is not valid.')
+    }
+    sent.push(message)
+    return new Response(null, { status: 202 })
+  }
+
+  const url = await serve(async request => {
     const page = new URL(request.url)
     if (page.pathname === '/common/oauth2/v2.0/authorize') return signIn.consent(page)
     if (page.pathname === '/common/oauth2/v2.0/token') return signIn.tokens(request)
@@ -74,6 +109,12 @@ export async function startMicrosoft() {
     if (grant && page.pathname === '/v1.0/me/messages') return received(request, page)
     if (grant && page.pathname === '/v1.0/me/events') return list(events, page)
     if (grant && page.pathname === '/v1.0/me/calendarView') return view(page)
+    if (grant && page.pathname === '/v1.0/me/mailFolders/deleteditems') return Response.json({ id: 'bin' })
+    // biome-ignore lint/suspicious/noExplicitAny: each path has a body of its own
+    const body: any = ['POST', 'PATCH'].includes(request.method) && grant ? await request.json() : {}
+    if (grant && page.pathname === '/v1.0/me/sendMail') return send(body)
+    const [, kind = '', id = ''] = /^\/v1\.0\/me\/(messages|events)\/([^/]+)$/.exec(page.pathname) ?? []
+    if (grant && id) return single(request, kind, id, body)
     if (!grant || page.pathname !== '/v1.0/me') {
       const error = { code: 'InvalidAuthenticationToken', message: 'Access token has expired.' }
       return Response.json({ error }, { status: 401 })
@@ -85,6 +126,7 @@ export async function startMicrosoft() {
   return {
     ...signIn,
     mails,
+    sent,
     events,
     calendar,
     addresses: {
@@ -93,3 +135,8 @@ export async function startMicrosoft() {
     } satisfies Partial<Record<AddressName, string>>,
   }
 }
+
+const refused = (status: number, code: string, message: string) =>
+  Response.json({ error: { code, message } }, { status })
+
+const isInOrder = ({ start, end }: CalendarEvent) => start.dateTime < end.dateTime

@@ -3,15 +3,17 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { startGoogle } from '../../../test/services/google.ts'
 import { startMcp } from '../../../test/services/mcp.ts'
+import { startMicrosoft } from '../../../test/services/microsoft.ts'
 import { serve } from '../../../test/services/serve.ts'
 import { replaceAddresses, startVendors } from '../../../test/vendors/index.ts'
 import type { PlatformTaskRequest } from '../../contract/index.ts'
 
 const vendors = await startVendors()
 const google = await startGoogle()
+const microsoft = await startMicrosoft()
 const github = await serve(answerAsGitHub)
 const stripe = await serve(() => Response.json({ object: 'list', data: CHARGES }))
-replaceAddresses({ ...vendors.addresses, ...google.addresses, github, stripe })
+replaceAddresses({ ...vendors.addresses, ...google.addresses, ...microsoft.addresses, github, stripe })
 await import('../storage/testing.ts')
 const { registerActingHandlers } = await import('./index.ts')
 const { act } = await import('./act.ts')
@@ -66,6 +68,10 @@ const suite = await connect('google_workspace', {
   accessToken: google.issue(scopes),
   expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
 })
+const office = await connect('microsoft_365', {
+  accessToken: microsoft.issue([]),
+  expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+})
 const hub = await connect('github', { apiKey: 'ghp_key' })
 
 const mira = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
@@ -101,13 +107,15 @@ function step(platformId: string, instruction: string, input: string, chosen: ob
   return act({ ...job, ...chosen }, new AbortController().signal)
 }
 
+let vendor: 'openai' | 'anthropic' = 'openai'
+
 /** The model takes these tools, one for each time that it's asked. */
 const choosing = (...choices: readonly (readonly [tool: string, input?: object])[]) =>
-  vendors.openai.next(
+  vendors[vendor].next(
     ...choices.map(
       ([name, input = {}]) =>
-        ({ body }: { body: { tools: { function: { name: string } }[] } }) => {
-          const offered = body.tools.map(tool => tool.function.name)
+        ({ body }: { body: { tools: { name: string; function?: { name: string } }[] } }) => {
+          const offered = body.tools.map(tool => (tool.function ?? tool).name)
           const alias = offered.find(each => each.replace(/_\d+$/, '') === name.replace(/\W/g, '_'))
           return alias ? { tool: { name: alias, input } } : `There is only ${offered}`
         },
@@ -121,6 +129,8 @@ beforeEach(() => {
   ask.mockResolvedValue(answers.yes)
   permit(suite, 'write')
   permit(hub, 'write')
+  permit(office, 'write')
+  vendor = 'openai'
   vendors.openai.asked.length = 0
   google.written.length = 0
 })
@@ -304,6 +314,117 @@ test('files go by their names, as far as only one is called so', async () => {
   )
   expect([...google.files.keys()]).toEqual([ID])
 })
+
+/** A day of the coming weeks at nine, as the user's clock has it, and so many hours later. */
+function nine(days: number, hours = 0): Date {
+  const day = new Date()
+  return new Date(day.getFullYear(), day.getMonth(), day.getDate() + days, 9 + hours)
+}
+const inGraph = (time: Date) => ({ dateTime: time.toISOString().replace('Z', '0000'), timeZone: 'UTC' })
+const event = (id: string, subject: string, days: number, more: object = {}) => ({
+  id,
+  subject,
+  start: inGraph(nine(days)),
+  end: inGraph(nine(days, 2)),
+  ...more,
+})
+const dayOf = (time: Date) =>
+  `${time.getFullYear()}-${[time.getMonth() + 1, time.getDate()].map(part => String(part).padStart(2, '0')).join('-')}`
+
+test.each(['openai', 'anthropic'] as const)(
+  'Microsoft 365 is read and changed with %s, by what the user calls things',
+  async name => {
+    vendor = name
+    setProviders({ vendor, baseUrl: vendors[vendor].baseUrl })
+    const onOffice = { platformCredentialId: office }
+    const ordered = (instruction: string) => task('microsoft_365', instruction, onOffice)
+    const question = () => ask.mock.calls.at(-1)?.at(-1)
+    const series = { seriesMasterId: 's' }
+    microsoft.calendar.splice(
+      0,
+      Infinity,
+      event('e1', 'Dentist', 3),
+      event('e2', 'Standup', 1, series),
+      event('e3', 'Standup', 2, series),
+      event('e4', 'Lunch with Ann', 2),
+      event('e5', 'Lunch with Bob', 4),
+    )
+    const from = (address: string) => ({ emailAddress: { name: address.split('@')[0], address } })
+    const mail = (id: string, subject: string, more: object = {}) => ({
+      id,
+      subject,
+      receivedDateTime: `2026-12-0${id.at(-1)}T09:00:00Z`,
+      from: from('max@landlord.example'),
+      ...more,
+    })
+    microsoft.mails.splice(
+      0,
+      Infinity,
+      mail('m1', 'Rent'),
+      mail('m2', 'Heating'),
+      mail('m3', 'Rent', { parentFolderId: 'bin' }),
+    )
+    microsoft.sent.length = 0
+
+    choosing(['me.events.list'])
+    expect((await ordered('What comes next?')).result).toMatch(/Standup[\s\S]*Standup[\s\S]*Dentist/)
+
+    choosing(['me.events.update', { id: 'dentist', start: { dateTime: dayOf(nine(6)) } }])
+    expect(await ordered('Move my dentist appointment by three days')).toMatchObject({ success: true })
+    expect(microsoft.calendar[0]).toMatchObject({
+      start: { dateTime: nine(6).toISOString() },
+      end: { dateTime: nine(6, 2).toISOString() },
+    })
+    expect(question().message).toMatch(/on “Dentist \(.* 09:00 → .* 09:00\)”$/)
+
+    choosing(
+      ['me.events.delete', { id: 'standup' }],
+      ['me.events.delete', { id: 'lunch' }],
+      ['me.events.delete', { id: `lunch ${dayOf(nine(4))}` }],
+    )
+    await ordered('Cancel the next standup')
+    expect((await ordered('Cancel lunch')).result).toMatch(
+      /any of these: “Lunch with Ann \(.*”, “Lunch with Bob/,
+    )
+    await ordered('Cancel lunch in four days')
+    expect(microsoft.calendar.map(({ id }) => id)).toEqual(['e1', 'e3', 'e4'])
+
+    choosing(
+      ['me.messages.delete', { id: 'from:landlord' }],
+      ['me.messages.delete', { id: 'from:landlord rent' }],
+    )
+    expect((await ordered("Delete the landlord's mail")).result).toMatch(/“Heating \(from max\)”, “Rent/)
+    await ordered("Delete the landlord's mail on the rent")
+    expect(question().message).toMatch(/on “Rent \(from max\)”$/)
+    expect(microsoft.mails.map(({ id }) => id)).toEqual(['m2', 'm3'])
+
+    const message = { subject: 'Hi', body: { content: 'Hello' }, toRecipients: [from('ann@example.org')] }
+    choosing(['me.sendMail', { message }])
+    expect(await ordered('Greet Ann')).toMatchObject({ success: true })
+    expect(microsoft.sent).toEqual([message])
+  },
+)
+
+test.each(['openai', 'anthropic'] as const)(
+  'with %s, an event of Google’s is found by its title, and keeps its hour on another day',
+  async name => {
+    vendor = name
+    setProviders({ vendor, baseUrl: vendors[vendor].baseUrl })
+    const times = { start: { dateTime: nine(3).toISOString() }, end: { dateTime: nine(3, 2).toISOString() } }
+    google.events.set('g1', { summary: 'Dentist', attendees: [{ email: 'ann@example.org' }], ...times })
+    choosing(
+      ['events.update', { eventId: 'dentist', start: { date: dayOf(nine(6)) } }],
+      ['events.update', { eventId: 'dentist', start: { date: dayOf(nine(6)) } }],
+    )
+    expect(await task('google_calendar', 'Move my dentist appointment')).toMatchObject({ success: true })
+    expect(google.events.get('g1')).toMatchObject({
+      attendees: [{ email: 'ann@example.org' }],
+      start: { dateTime: nine(6).toISOString() },
+      end: { dateTime: nine(6, 2).toISOString() },
+    })
+    expect(ask.mock.calls.at(-1)?.at(-1).message).toMatch(/on “Dentist \(.* → .*\)”$/)
+  },
+)
 
 test('rows are added, overwritten and cleared, and nobody else’s text runs as a formula', async () => {
   const sheet = 'a-spreadsheet-of-the-user-01'

@@ -44,6 +44,7 @@ export {
 } from './rest/actions.ts'
 export type { Capability } from './rest/capability.ts'
 export { executeCapability, type Input, inputFor, requestWith } from './rest/execute.ts'
+export { inUtc } from './rest/inText.ts'
 export { readNews } from './rest/news.ts'
 export { hasPlatformCredentialData } from './secrets.ts'
 export { listConnectionsTo, listUsableConnections } from './usable.ts'

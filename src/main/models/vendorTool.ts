@@ -79,7 +79,7 @@ function objectOf(root: Schema, shownAs: (name: string) => string, deepest: numb
   /** With what a reference leads to within the tool's own schema. */
   function resolved(schema: unknown): Schema {
     const { $ref, ...own } = isObject(schema) ? schema : {}
-    if (typeof $ref !== 'string') return own
+    if (typeof $ref !== 'string' || !$ref.startsWith('#')) return own
     const names = $ref.split('/').slice(1).map(decodeURIComponent)
     const found = names.reduce<unknown>((place, name) => isObject(place) && place[name], root)
     return { ...(isObject(found) && found), ...own }
@@ -117,8 +117,14 @@ function objectOf(root: Schema, shownAs: (name: string) => string, deepest: numb
     }
   }
 
+  /** What has no parts costs little, and says what to write. */
+  function simple(schema: unknown): Schema {
+    const [type = 'object', ...others] = typesOf(resolved(schema))
+    return others.length > 0 || type === 'object' || type === 'array' ? {} : { type }
+  }
+
   function plain(schema: unknown, depth: number): Schema {
-    if (depth > deepest) return {}
+    if (depth > deepest) return simple(schema)
     const given = whole(schema, depth)
     const types = typesOf(given)
     const description = describe(given)

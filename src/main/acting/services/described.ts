@@ -9,7 +9,9 @@ import {
 import { ExplainedError } from '../../errors/index.ts'
 import { effectOf, type Input } from '../action.ts'
 import { goesByName, withFileIds } from './byName.ts'
+import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
 import type { Operation, Service } from './operation.ts'
+import { withTimes } from './times.ts'
 
 /** What a service offers by its published description. */
 export async function described(platformId: string): Promise<Service> {
@@ -36,36 +38,31 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     inputSchema: schemaOf(capability),
     targetField: capability.pathParams.at(-1)?.name,
     async prepare(token, input) {
-      const whole = inputFor(capability, '', undefined, await withFileIds(token, input))
+      const found = await withFoundId(capability, all, await withFileIds(token, input), token)
+      const settled = inputFor(capability, '', undefined, found)
+      const present = await readPresent(capability, all, settled, token)
+      const whole = capability.bodySchema?.properties?.start ? withTimes(settled, present) : settled
       // Fails where something is missing: nobody should agree to what can't be done.
       requestWith(capability, whole)
-      return { input: whole, target: await nameOf(capability, all, whole, token) }
+      return { input: whole, target: present && labelOf(present, whole) }
     },
     run: (token, input) => executeCapability(capability, inputFor(capability, '', undefined, input), token),
   }
 }
 
-interface Named {
-  readonly name?: string
-  readonly title?: string
-  readonly summary?: string
-  readonly subject?: string
-}
-
 /** What is to be changed can mostly be read, too, and then says what the user calls it. */
-async function nameOf(
+async function readPresent(
   { id, path }: Capability,
   all: readonly Capability[],
   input: Input,
   token: string,
-): Promise<string | undefined> {
+): Promise<Found | undefined> {
   const reader = all.find(
     other => other.httpMethod === 'GET' && other.path === path && other.id !== id && /\.get$/.test(other.id),
   )
   if (!reader) return undefined
   try {
-    const found = (await executeCapability(reader, input, token)) as Named
-    return [found.name, found.title, found.summary, found.subject].find(name => typeof name === 'string')
+    return (await executeCapability(reader, input, token)) as Found
   } catch {
     // Whether it can be changed is for the service to say.
     return undefined
@@ -73,24 +70,26 @@ async function nameOf(
 }
 
 /** As models are told it. Schemas that are only named there are known to them. */
-function schemaOf({ pathParams, queryParams, bodySchema }: Capability): Operation['inputSchema'] {
+function schemaOf(capability: Capability): Operation['inputSchema'] {
+  const { pathParams, queryParams, bodySchema } = capability
   const params = [...pathParams, ...queryParams].map(({ name, type, description, default: usual }) => [
     name,
     {
       type,
-      description: [description, usual && `Default: ${usual}`, goesByName(name) && 'Its name will do']
+      description: [
+        description,
+        usual && `Default: ${usual}`,
+        goesByName(name) && 'Its name will do',
+        hintFor(capability, name),
+      ]
         .filter(Boolean)
         .join('. '),
     },
   ])
-  const parts = Object.entries(bodySchema?.properties ?? {}).map(([name, { $ref, ...schema }]) => [
-    name,
-    $ref ? { type: 'object', description: `${$ref}. ${schema.description ?? ''}` } : schema,
-  ])
   const needed = pathParams.filter(param => param.default === undefined).map(({ name }) => name)
   return {
     type: 'object',
-    properties: Object.fromEntries([...params, ...parts]),
+    properties: { ...Object.fromEntries(params), ...bodySchema?.properties },
     required: [...needed, ...(bodySchema?.required ?? [])],
   }
 }

@@ -13,7 +13,7 @@ export interface ParamDef {
 export interface BodySchema {
   readonly type?: string
   readonly description?: string
-  readonly properties?: Readonly<Record<string, BodySchema & { readonly $ref?: string }>>
+  readonly properties?: Readonly<Record<string, BodySchema>>
   readonly items?: BodySchema
   readonly required?: readonly string[]
 }

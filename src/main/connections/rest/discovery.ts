@@ -40,6 +40,7 @@ interface Schema {
   readonly description?: string
   readonly $ref?: string
   readonly properties?: Readonly<Record<string, Schema>>
+  readonly items?: Schema
 }
 
 interface Method {
@@ -119,7 +120,9 @@ function extractCapabilities(resources: Resources, parent: string, product: Prod
   return Object.entries(resources).flatMap(([name, { methods = {}, resources: nested = {} }]) => {
     const path = parent + name
     const own = Object.entries(methods).flatMap(([method, described]) => {
-      const capability = capabilityOf(`${path}.${method}`, described, product)
+      // Where both are there, PUT deletes whatever isn't sent along.
+      const { httpMethod } = described.httpMethod === 'PUT' && methods.patch ? methods.patch : described
+      const capability = capabilityOf(`${path}.${method}`, { ...described, httpMethod }, product)
       return [capability, ...expandBatchUpdateCapabilities(capability, product)]
     })
     return [...own, ...extractCapabilities(nested, `${path}.`, product)]
@@ -138,7 +141,7 @@ function capabilityOf(id: string, method: Method, { productId, baseUrl, schemas 
     path: method.path ?? '',
     pathParams: params.filter(({ location }) => location === 'path'),
     queryParams: params.filter(({ location }) => location !== 'path'),
-    bodySchema: schemaToJsonSchema(schemas[method.request?.$ref ?? '']),
+    bodySchema: schemaToJsonSchema(schemas[method.request?.$ref ?? ''], schemas),
     description: (method.description || id).slice(0, 200),
     safety: httpMethod === 'GET' || READ_ONLY_POST_OVERRIDES.includes(id) ? 'read_only' : 'destructive',
   }
@@ -153,16 +156,26 @@ const buildParamDef = ([name, given]: [string, Partial<Omit<ParamDef, 'name'>>])
   default: given.default ?? GOOGLE_PARAM_DEFAULTS[name],
 })
 
-/** Without the schemas within it. */
-function schemaToJsonSchema(schema: Schema | undefined): BodySchema | undefined {
+/** How far the schemas within a body are written out. Deeper ones are only named. */
+const DEEPEST = 3
+
+function schemaToJsonSchema(schema: Schema | undefined, schemas: Product['schemas']): BodySchema | undefined {
+  function inner({ $ref = '', description, ...own }: Schema, depth: number): BodySchema {
+    const { type = 'string', properties, items, ...found } = { ...schemas[$ref], ...own }
+    const told = description ?? found.description
+    if (depth > DEEPEST) return { type, description: [$ref, told].filter(Boolean).join('. ') }
+    return {
+      type,
+      description: told,
+      ...(properties && { properties: fieldsOf(properties, depth) }),
+      ...(items && { items: inner(items, depth + 1) }),
+    }
+  }
+  const fieldsOf = (properties: Product['schemas'], depth: number) =>
+    Object.fromEntries(Object.entries(properties).map(([name, field]) => [name, inner(field, depth + 1)]))
+
   if (schema?.type !== 'object' || !schema.properties) return undefined
-  const properties = Object.entries(schema.properties).map(
-    ([name, { $ref, type = 'string', description }]) => [
-      name,
-      $ref ? { $ref, description } : { type, description },
-    ],
-  )
-  return { type: 'object', description: schema.description, properties: Object.fromEntries(properties) }
+  return { type: 'object', description: schema.description, properties: fieldsOf(schema.properties, 0) }
 }
 
 /** One capability for each kind of request that the operation takes. */
@@ -172,7 +185,7 @@ function expandBatchUpdateCapabilities(parent: Capability, { schemas }: Product)
     ...parent,
     id: `${parent.id}/${name}`,
     description: description ?? schemas[$ref]?.description ?? `${name} sub-request within ${parent.id}`,
-    bodySchema: schemaToJsonSchema(schemas[$ref]),
+    bodySchema: schemaToJsonSchema(schemas[$ref], schemas),
     safety: 'destructive',
   }))
 }

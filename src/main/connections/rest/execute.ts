@@ -3,7 +3,7 @@ import { getText } from '../../http/index.ts'
 import { nameOfService } from '../catalogue.ts'
 import { carryOut } from '../refusals.ts'
 import type { Capability, ParamDef } from './capability.ts'
-import { extractParamValue, fieldsIn, isTarget, queryValueIn } from './inText.ts'
+import { extractParamValue, fieldsIn, inUtc, isTarget, queryValueIn } from './inText.ts'
 
 /** Values by the names of parameters and of the body's fields. */
 export type Input = Readonly<Record<string, unknown>>
@@ -46,15 +46,48 @@ export function inputFor(
 const defaultsOf = (id: string): Input =>
   CAPABILITY_QUERY_DEFAULTS[id.split('/')[0] ?? ''] ?? CAPABILITY_QUERY_DEFAULTS[id] ?? {}
 
+const MONTH_MS = 30 * 24 * 3_600_000
+
 /** What users don't expect of a list unless they ask for it: the trash, and the events of former years. */
-function narrowed(id: string, input: Input): Input {
+function narrowed(id: string, given: Input): Input {
+  const input = withOffsets(given)
   const { q } = input
   if (id === 'files.list' && !/\btrashed\b/.test(String(q))) {
     return { ...input, q: q ? `(${q}) and trashed=false` : 'trashed=false' }
   }
-  const isOfSomeTime = ['timeMin', 'timeMax', 'updatedMin'].some(name => name in input)
-  if (id !== 'events.list' || isOfSomeTime) return input
-  return { timeMin: new Date().toISOString(), singleEvents: true, orderBy: 'startTime', ...input }
+  const now = new Date().toISOString()
+  if (id === 'me.events.list') {
+    const { startDateTime = now } = input
+    const endDateTime = new Date(Date.parse(String(startDateTime)) + MONTH_MS).toISOString()
+    return { startDateTime, endDateTime, $orderby: 'start/dateTime', ...input }
+  }
+  // Otherwise a series is listed at its first date only.
+  if (id !== 'events.list' || 'updatedMin' in input || String(input.singleEvents) === 'false') return input
+  const isOfSomeTime = 'timeMin' in input || 'timeMax' in input
+  return { ...(!isOfSomeTime && { timeMin: now }), singleEvents: true, orderBy: 'startTime', ...input }
+}
+
+const SPANS = ['timeMin', 'timeMax', 'updatedMin', 'startDateTime', 'endDateTime']
+
+/** Services refuse a time without an offset, or take it for one in Greenwich. */
+function withOffsets(given: Input): Input {
+  const input = { ...given, ...spanIn(String(given.$filter ?? '')) }
+  const times = SPANS.filter(name => input[name]).map(name => [name, inUtc(String(input[name])).dateTime])
+  return { ...input, ...Object.fromEntries(times) }
+}
+
+const TIME_IN_FILTER = /\b(?:start|end)\/dateTime\s+(g|l)[et]\s+'([^']+)'(\s+and\s+)?/g
+
+/** A span that stands in a filter, and would be held against the first date of each series. */
+function spanIn(filter: string): Input {
+  const times = [...filter.matchAll(TIME_IN_FILTER)]
+  if (times.length === 0) return {}
+  const [startDateTime, endDateTime] = ['g', 'l'].map(sign => times.find(([, than]) => than === sign)?.[2])
+  return {
+    $filter: filter.replace(TIME_IN_FILTER, '').replace(/\s+and\s*$/, '') || undefined,
+    ...(startDateTime && { startDateTime }),
+    ...(endDateTime && { endDateTime }),
+  }
 }
 
 export interface CapabilityRequest {
@@ -66,11 +99,17 @@ export interface CapabilityRequest {
 }
 
 /** Fails when something is missing without which the service would refuse the request, or do something else. */
-export function requestWith(capability: Capability, input: Input): CapabilityRequest {
+export const requestWith = (capability: Capability, input: Input): CapabilityRequest =>
+  requestFor(capability, narrowed(capability.id, input))
+
+/** The same for exactly what is given. */
+export function requestFor(capability: Capability, input: Input): CapabilityRequest {
   const { id, platformId, httpMethod: method, baseUrl, headers, queryParams, bodySchema } = capability
-  const { path, missing } = substitutePath(capability.path, input)
+  // The list of events has a series at its first date only.
+  const isSpan = id === 'me.events.list' && input.startDateTime
+  const { path, missing } = substitutePath(isSpan ? 'me/calendarView' : capability.path, input)
   if (missing.length > 0) throw missingFrom('path parameters', missing)
-  const query = buildQueryString(queryParams, narrowed(id, input), defaultsOf(id))
+  const query = buildQueryString(queryParams, input, defaultsOf(id))
   const address = `${baseUrl}/${path.replace(/^\//, '')}${query}`
   const request = { service: nameOfService(platformId), method, address, headers }
   if (method === 'GET' || method === 'DELETE') return request

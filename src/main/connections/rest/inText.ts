@@ -108,7 +108,7 @@ function timeAfter(name: string, text: string): Time | undefined {
 }
 
 /** Without an offset, it is the time on the user's own clock. */
-function inUtc(written: string): Time {
+export function inUtc(written: string): Time {
   const isDay = /^\d{4}-\d\d-\d\d$/.test(written)
   const time = new Date(isDay ? `${written}T00:00` : written)
   if (Number.isNaN(time.getTime())) {

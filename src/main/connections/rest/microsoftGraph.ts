@@ -1,6 +1,6 @@
 import { address } from '../../addresses/index.ts'
 import type { Capability } from './capability.ts'
-import { type OpenApiDocument, type Operation, parseOpenApiSpec } from './openApi.ts'
+import { type OpenApiDocument, type Operation, parseOpenApiSpec, type Schema } from './openApi.ts'
 
 const query = (name: string, description: string, usual?: string) => ({
   name,
@@ -14,21 +14,48 @@ const id = (description: string) => [
   { name: 'id', in: 'path', required: true, description, schema: { type: 'string' } },
 ]
 
-type Field = readonly [type: string, description: string]
+const text = (description: string): Schema => ({ type: 'string', description })
+
+/** Without its fields, models send a text in the place of an object. */
+const object = (description: string, properties: Schema['properties'], ...required: string[]): Schema => ({
+  type: 'object',
+  description,
+  properties,
+  required,
+})
+
+const recipients = (description: string): Schema => ({
+  type: 'array',
+  description,
+  items: object(
+    '',
+    {
+      emailAddress: object(
+        'Who gets it',
+        { address: text('Such as ann@example.org'), name: text('Their name') },
+        'address',
+      ),
+    },
+    'emailAddress',
+  ),
+})
+
+const content = (description: string) =>
+  object(description, { contentType: text('Text or HTML'), content: text('The text itself') }, 'content')
+
+const time = (description: string) =>
+  object(
+    description,
+    {
+      dateTime: text('Such as 2026-03-04T09:00:00'),
+      timeZone: text('Such as UTC. Left out: the user’s own'),
+    },
+    'dateTime',
+  )
 
 /** Without the `required` fields, the service would make something empty, or nothing. */
-const body = (fields: Readonly<Record<string, Field>>, ...required: string[]): Operation['requestBody'] => ({
-  content: {
-    'application/json': {
-      schema: {
-        type: 'object',
-        properties: Object.fromEntries(
-          Object.entries(fields).map(([name, [type, description]]) => [name, { type, description }]),
-        ),
-        required,
-      },
-    },
-  },
+const body = (properties: Schema['properties'], ...required: string[]): Operation['requestBody'] => ({
+  content: { 'application/json': { schema: { type: 'object', properties, required } } },
 })
 
 /** What of Microsoft's interface is of use here. The whole description would be tens of megabytes. */
@@ -53,9 +80,9 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
         summary: "Create a draft message in the signed-in user's mailbox",
         requestBody: body(
           {
-            subject: ['string', 'Subject of the message'],
-            body: ['object', 'Body of the message (content and contentType)'],
-            toRecipients: ['array', 'Recipient email addresses'],
+            subject: text('Subject of the message'),
+            body: content('Body of the message (content and contentType)'),
+            toRecipients: recipients('Recipient email addresses'),
           },
           'body',
         ),
@@ -68,8 +95,8 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
         summary: 'Update properties of a message (e.g. draft)',
         parameters: id('Message ID'),
         requestBody: body({
-          subject: ['string', 'Updated subject'],
-          body: ['object', 'Updated body'],
+          subject: text('Updated subject'),
+          body: content('Updated body'),
         }),
       },
       delete: {
@@ -84,8 +111,23 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
         summary: 'Send a mail message on behalf of the signed-in user',
         requestBody: body(
           {
-            message: ['object', 'The mail message to send'],
-            saveToSentItems: ['boolean', 'Whether to save the message in Sent Items (default: true)'],
+            message: object(
+              'The mail message to send',
+              {
+                subject: text('Subject of the message'),
+                body: content('Body of the message'),
+                toRecipients: recipients('Recipients'),
+                ccRecipients: recipients('Who gets a copy'),
+                bccRecipients: recipients('Who gets a copy that the others don’t see'),
+              },
+              'subject',
+              'body',
+              'toRecipients',
+            ),
+            saveToSentItems: {
+              type: 'boolean',
+              description: 'Whether to save the message in Sent Items (default: true)',
+            },
           },
           'message',
         ),
@@ -96,8 +138,10 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
         operationId: 'me.events.list',
         summary: 'List calendar events for the signed-in user',
         parameters: [
+          query('startDateTime', 'From when on, such as 2026-03-04T00:00; now when absent'),
+          query('endDateTime', 'Up to when; a month later when absent'),
           top('Maximum number of events to return'),
-          query('$filter', 'OData filter expression'),
+          query('$filter', 'OData filter expression, but not for times'),
           select,
           query('$orderby', 'Sort order'),
         ],
@@ -107,11 +151,11 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
         summary: 'Create a new calendar event for the signed-in user',
         requestBody: body(
           {
-            subject: ['string', 'Title of the event'],
-            start: ['object', 'Start date/time with timeZone'],
-            end: ['object', 'End date/time with timeZone'],
-            body: ['object', 'Body/description of the event'],
-            location: ['object', 'Location of the event'],
+            subject: text('Title of the event'),
+            start: time('Start date/time with timeZone'),
+            end: time('End date/time with timeZone'),
+            body: content('Body/description of the event'),
+            location: object('Location of the event', { displayName: text('What the place is called') }),
           },
           'start',
         ),
@@ -128,9 +172,9 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
         summary: 'Update a calendar event',
         parameters: id('Event ID'),
         requestBody: body({
-          subject: ['string', 'Updated title'],
-          start: ['object', 'Updated start'],
-          end: ['object', 'Updated end'],
+          subject: text('Updated title'),
+          start: time('Updated start'),
+          end: time('Updated end'),
         }),
       },
       delete: {

@@ -3,7 +3,7 @@ import { type Item, itemsIn } from '../items.ts'
 import { carryOut } from '../refusals.ts'
 import { getPlatformCredentialData } from '../secrets.ts'
 import type { Capability } from './capability.ts'
-import { type CapabilityRequest, httpRequest, type Input, inputFor, requestWith } from './execute.ts'
+import { type CapabilityRequest, httpRequest, type Input, inputFor, requestFor } from './execute.ts'
 
 /** How the service itself picks out what is new since a time. Other lists are read whole. */
 const SINCE: Readonly<Record<string, (since: string) => Input>> = {
@@ -22,10 +22,7 @@ const MOST_PAGES = 50
 /** What a list of the account holds that may be new since then. Only the defaults of its parameters apply. */
 export async function readNews(credentialId: string, capability: Capability, since: Date): Promise<Item[]> {
   const given = SINCE[capability.id]?.(since.toISOString())
-  let next: CapabilityRequest | undefined = requestWith(
-    capability,
-    inputFor(capability, '', undefined, given),
-  )
+  let next: CapabilityRequest | undefined = requestFor(capability, inputFor(capability, '', undefined, given))
   const items: Item[] = []
   for (let page = 0; next && page < MOST_PAGES; page++) {
     const request: CapabilityRequest = next

@@ -4,7 +4,7 @@ interface Reference {
   readonly $ref?: string
 }
 
-interface Schema extends Reference {
+export interface Schema extends Reference {
   readonly type?: string
   readonly description?: string
   readonly default?: unknown
@@ -47,7 +47,7 @@ export interface OpenApiDocument {
 }
 
 /** Deeper than that, descriptions only repeat themselves. */
-const DEEPEST = 3
+const DEEPEST = 5
 
 /** All operations that aren't deprecated, in the document's order. */
 export function parseOpenApiSpec(

@@ -68,8 +68,19 @@ test.each<[string, string, string, string, string?]>([
     'GET /slides/v1/presentations/1AbC/pages/p1',
   ],
   ['google_calendar', 'events.get', 'Read it', 'GET /calendar/v3/calendars/primary/events/target', 'target'],
-  ['google_calendar', 'events.list', 'timeMin: 2020-01-01T00:00:00Z', 'events?timeMin=2020-01-01T00:00:00Z'],
+  [
+    'google_calendar',
+    'events.list',
+    'timeMin: 2020-01-01T00:00:00Z',
+    'events?orderBy=startTime&singleEvents=true&timeMin=2020-01-01T00:00:00Z',
+  ],
   ['google_meet', 'conferenceRecords.get', 'name: conferenceRecords/a b', 'GET /meet/v2/conferenceRecords/a'],
+  [
+    'microsoft_365',
+    'me.events.list',
+    "$filter: start/dateTime ge '2026-03-04T00:00Z' and end/dateTime le '2026-03-05T00:00Z' and isAllDay eq false",
+    'GET /v1.0/me/calendarView?startDateTime=2026-03-04T00:00Z&endDateTime=2026-03-05T00:00Z&$top=20&$filter=isAllDay eq false&$orderby=start/dateTime',
+  ],
   ['microsoft_365', 'me.messages.list', '', 'GET /v1.0/me/messages?$top=20'],
   ['microsoft_365', 'me.messages.get', `Read the paid invoice ${ID}`, `GET /v1.0/me/messages/${ID}`],
   [

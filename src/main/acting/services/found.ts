@@ -1,0 +1,164 @@
+import { type Capability, executeCapability, inputFor } from '../../connections/index.ts'
+import { ExplainedError } from '../../errors/index.ts'
+import { clip } from '../../text/index.ts'
+import type { Input } from '../action.ts'
+import { textIn } from './operation.ts'
+import { momentOf, type Timed } from './times.ts'
+
+/** An event or a mail, as its service gives it. */
+export interface Found extends Timed {
+  readonly id?: string
+  readonly name?: string
+  readonly title?: string
+  readonly summary?: string
+  readonly subject?: string
+  readonly from?: { readonly emailAddress?: { readonly name?: string; readonly address?: string } }
+  readonly receivedDateTime?: string
+  readonly parentFolderId?: string
+  /** The series that an event is one date of. */
+  readonly recurringEventId?: string
+  readonly seriesMasterId?: string
+}
+
+type Ask = (id: string, input: Input) => Promise<unknown>
+
+interface Kind {
+  /** The capabilities that are about one of them have it in their path. */
+  readonly path: RegExp
+  readonly field: string
+  readonly hint: string
+  /** The best first. */
+  find(words: string, ask: Ask, input: Input): Promise<readonly Found[]>
+}
+
+const EVENT =
+  'or else a word or two of its title, and its day if that is known, such as: dentist 2026-03-04. Of a series, the next one'
+
+const KINDS: readonly Kind[] = [
+  {
+    path: /\/events\/\{eventId\}/,
+    field: 'eventId',
+    hint: EVENT,
+    async find(words, ask, { calendarId }) {
+      const { from, to, rest } = spanIn(words)
+      const span = { timeMin: from, timeMax: to, singleEvents: true, orderBy: 'startTime' }
+      const answer = await ask('events.list', {
+        ...(calendarId !== undefined && { calendarId }),
+        ...span,
+        ...(rest && { q: rest }),
+      })
+      return firstOfSeries((answer as { items?: Found[] }).items)
+    },
+  },
+  {
+    path: /^\/me\/events\/\{id\}/,
+    field: 'id',
+    hint: EVENT,
+    async find(words, ask) {
+      const { from, to, rest } = spanIn(words)
+      const span = { startDateTime: from, endDateTime: to, $top: 1000 }
+      const answer = await ask('me.events.list', span)
+      const wanted = rest.toLowerCase().split(/\s+/)
+      const { value = [] } = answer as { value?: Found[] }
+      return firstOfSeries(
+        value.filter(({ subject = '' }) => wanted.every(word => subject.toLowerCase().includes(word))),
+      )
+    },
+  },
+  {
+    path: /^\/me\/messages\/\{id\}/,
+    field: 'id',
+    hint: 'or else a search that finds it, such as: from:bob lunch. Before it, “newest” means the latest of several',
+    async find(words, ask) {
+      const [, newest, search = ''] = /^(newest\b:?)?\s*(.*)$/i.exec(words) ?? []
+      const [found, bin] = await Promise.all([
+        ask('me.messages.list', { $top: 25, ...(search && { $search: search.replaceAll('"', ' ') }) }),
+        ask(DELETED, {}),
+      ])
+      const mails = ((found as { value?: Found[] }).value ?? [])
+        .filter(({ parentFolderId }) => parentFolderId !== (bin as Found).id)
+        .sort((a, b) => (b.receivedDateTime ?? '').localeCompare(a.receivedDateTime ?? ''))
+      return newest ? mails.slice(0, 1) : mails
+    },
+  },
+]
+
+/** Searches go through all folders. */
+const DELETED = 'me.mailFolders.deletedItems'
+
+const kindOf = ({ path }: Capability): Kind | undefined => KINDS.find(kind => kind.path.test(path))
+
+/** What may stand in a field in place of an id. */
+export function hintFor(capability: Capability, field: string): string | undefined {
+  const kind = kindOf(capability)
+  return kind?.field === field ? kind.hint : undefined
+}
+
+const isId = (given: string) => /^(?=.*\d)[\w=-]{15,}$/.test(given) && !/\d{4}-\d\d-\d\d/.test(given)
+
+/** The same with the id of the event or mail that is described in its place. Several lead to a choice. */
+export async function withFoundId(
+  capability: Capability,
+  offered: readonly Capability[],
+  input: Input,
+  token: string,
+): Promise<Input> {
+  const kind = kindOf(capability)
+  const words = kind ? textIn(input, kind.field) : ''
+  if (!kind || !words || isId(words)) return input
+  const ask: Ask = (id, given) => {
+    const list = offered.find(each => each.id === (id === DELETED ? 'me.messages.list' : id))
+    if (!list) throw new ExplainedError(`${id} isn't offered.`)
+    const bin = { ...list, id, path: '/me/mailFolders/deleteditems', queryParams: [] }
+    return executeCapability(id === DELETED ? bin : list, inputFor(list, '', undefined, given), token)
+  }
+  const all = await kind.find(words, ask, input)
+  const same = all.filter(({ summary, subject = summary }) => subject?.toLowerCase() === words.toLowerCase())
+  const found = same.length > 0 ? same : all
+  const [first, ...others] = found
+  if (!first) {
+    throw new ExplainedError(`Nothing was found with “${words}”. Say it in other words, or name the day.`)
+  }
+  if (others.length > 0 && capability.safety !== 'read_only') {
+    const names = found.map(each => `“${labelOf(each)}”`).join(', ')
+    throw new ExplainedError(
+      `“${words}” could be any of these: ${clip(names, 400)}. Say which one, such as by its day.`,
+    )
+  }
+  return { ...input, [kind.field]: first.id }
+}
+
+/** What the user calls it, and what tells it from others of that name. */
+export function labelOf(found: Found, now: Timed = {}): string | undefined {
+  const name = [found.name, found.title, found.summary, found.subject].find(each => typeof each === 'string')
+  const { from, start } = found
+  const sender = from?.emailAddress?.name ?? from?.emailAddress?.address
+  const times = [start, now.start].flatMap(time => (time ? [whenIs(time)] : []))
+  const more = start ? [...new Set(times)].join(' → ') : sender && `from ${sender}`
+  return name && more ? `${name} (${more})` : name
+}
+
+function whenIs(time: NonNullable<Timed['start']>): string {
+  const hour = time.date ? {} : ({ hour: '2-digit', minute: '2-digit' } as const)
+  return momentOf(time).toLocaleString('en-GB', { weekday: 'short', day: 'numeric', month: 'short', ...hour })
+}
+
+/** The day that is named, or else the coming year. */
+function spanIn(words: string): { from: string; to: string; rest: string } {
+  const [day] = /\d{4}-\d\d-\d\d/.exec(words) ?? []
+  const from = day ? new Date(`${day}T00:00`) : new Date()
+  if (!day) from.setHours(0, 0, 0, 0)
+  const to = new Date(from)
+  if (day) to.setDate(to.getDate() + 1)
+  else to.setFullYear(to.getFullYear() + 1)
+  const rest = day ? words.replace(day, ' ').trim() : words
+  return { from: from.toISOString(), to: to.toISOString(), rest }
+}
+
+/** A series counts once, with its next date. */
+function firstOfSeries(events: readonly Found[] = []): readonly Found[] {
+  const seriesOf = ({ id, recurringEventId, seriesMasterId }: Found) =>
+    recurringEventId ?? seriesMasterId ?? id
+  const known = new Set<string | undefined>()
+  return events.filter(event => !known.has(seriesOf(event)) && known.add(seriesOf(event)))
+}

@@ -1,0 +1,67 @@
+import { inUtc } from '../../connections/index.ts'
+import type { Input } from '../action.ts'
+
+interface Time {
+  readonly dateTime?: string
+  /** Of an event that takes the whole day. */
+  readonly date?: string
+  readonly timeZone?: string
+}
+
+/** As either calendar gives it. */
+export interface Timed {
+  readonly start?: Time
+  readonly end?: Time
+}
+
+const HOUR_MS = 3_600_000
+const DAY = /^\d{4}-\d\d-\d\d$/
+
+/** Times without an offset are UTC where the event says so; Microsoft leaves the sign out. */
+export function momentOf({ dateTime = '', date, timeZone }: Time = {}): Date {
+  if (date) return new Date(`${date}T00:00`)
+  const isWithout = timeZone === 'UTC' && !/(Z|[+-]\d\d:\d\d)$/.test(dateTime)
+  return new Date(isWithout ? `${dateTime}Z` : dateTime)
+}
+
+/**
+ * With times that calendars take. Who names another day only moves the event there, at its own hour; who says nothing of the
+ * end leaves it as long as it was, or has a new one last an hour.
+ */
+export function withTimes(input: Input, own: Timed = {}): Input {
+  const start = settled(input.start, own.start)
+  const end = settled(input.end, own.end)
+  if (!start) return end ? { ...input, end } : input
+  return { ...input, start, end: end ?? after(start, own) }
+}
+
+function settled(given: unknown, own?: Time): Time | undefined {
+  if (!given) return undefined
+  const { dateTime, date, timeZone }: Time = typeof given === 'string' ? { dateTime: given } : given
+  const day = date ?? (dateTime && DAY.test(dateTime) ? dateTime : undefined)
+  if (day && own?.dateTime) {
+    const at = momentOf(own)
+    const hour = [at.getHours(), at.getMinutes()].map(part => String(part).padStart(2, '0')).join(':')
+    return inUtc(`${day}T${hour}`)
+  }
+  if (date || !dateTime) return { date }
+  // Fails for what is no time.
+  const time = inUtc(dateTime)
+  return timeZone ? { dateTime, timeZone } : time
+}
+
+function after(start: Time, { start: from, end: to }: Timed): Time {
+  const length = from && to ? momentOf(to).getTime() - momentOf(from).getTime() : 0
+  if (start.date) {
+    // The end of whole days is the day after the last.
+    const days = Math.max(1, Math.round(length / (24 * HOUR_MS)))
+    const last = new Date(`${start.date}T00:00Z`)
+    last.setUTCDate(last.getUTCDate() + days)
+    return { date: last.toISOString().slice(0, 10) }
+  }
+  const { dateTime = '', timeZone } = start
+  // Any zone will do for a distance in it.
+  const isWithout = !/(Z|[+-]\d\d:\d\d)$/.test(dateTime)
+  const end = new Date(Date.parse(isWithout ? `${dateTime}Z` : dateTime) + (length || HOUR_MS)).toISOString()
+  return { dateTime: isWithout ? end.replace('Z', '') : end, timeZone }
+}
