@@ -48,7 +48,11 @@ async function start(agents: readonly Agent[], tasks: readonly Partial<Task>[] =
       return { ok: true }
     })
   const tavik = {
-    agents: { list: async () => agents, getTrustStats: async () => stats },
+    agents: {
+      list: async () => agents,
+      get: async () => ({ meta: { tasksCompleted: 62 } }),
+      getTrustStats: async () => stats,
+    },
     providers: { list: async () => [] },
     context: { get: async () => ({ projectId: null }) },
     tasks: {
@@ -104,7 +108,7 @@ test('the chief opens a card, reads the evidence at once and never closes it', a
   const { cards } = await start([agent('Mira')])
   for (const press of [invoke, invoke]) {
     await press('app.toggle-expanded.Mira')
-    expect(cards()).toEqual([expect.stringMatching(/^MiraTrust.*Tasks50 done, 3 flagged$/)])
+    expect(cards()).toEqual([expect.stringMatching(/^MiraTrust.*Tasks62 done, 3 flagged$/)])
   }
   await click('app.toggle-expanded.Mira')
   expect(cards()).toEqual(['Mira'])
@@ -112,7 +116,12 @@ test('the chief opens a card, reads the evidence at once and never closes it', a
 
 test('the user decides how far an agent is trusted, and reads why that can’t be stored', async () => {
   const setTrustMode = vi.fn(async () => ({ ok: false, error: 'The disk is full.' }))
-  const agents = { list: async () => [agent('Mira')], getTrustStats: async () => stats, setTrustMode }
+  const agents = {
+    list: async () => [agent('Mira')],
+    get: async () => ({ meta: { tasksCompleted: 62 } }),
+    getTrustStats: async () => stats,
+    setTrustMode,
+  }
   const { page } = await start([], [], { agents })
   await click('app.toggle-expanded.Mira')
   await act(() => expect(getControl('app.trust-mode.Mira')?.invoke('Autonomous')).rejects.toThrow('full'))
@@ -122,7 +131,7 @@ test('the user decides how far an agent is trusted, and reads why that can’t b
 })
 
 test('evidence that can’t be read is said, on the card and to the chief', async () => {
-  const agents = { list: async () => [agent('Mira')], getTrustStats: async () => null }
+  const agents = { list: async () => [agent('Mira')], get: async () => null, getTrustStats: async () => null }
   const { page } = await start([], [], { agents })
   await act(() => expect(getControl('app.toggle-expanded.Mira')?.invoke()).rejects.toThrow('can’t be read'))
   expect(page.querySelector('li [role="alert"]')?.textContent).toMatch('can’t be read')

@@ -27,7 +27,7 @@ interface TrustRowsProps {
 }
 
 /** How much the agent may do alone, which the user decides, and what speaks for it. */
-export function TrustRows({ agent: { id, name }, trust: { stats, last }, onChoose }: TrustRowsProps) {
+export function TrustRows({ agent: { id, name }, trust: { stats, done, last }, onChoose }: TrustRowsProps) {
   const { trustMode, trustSuggestion, tasksCompleted, tasksApproved, tasksRejected } = stats
   // What nobody has objected to counts as approved.
   const objections = tasksCompleted - tasksApproved
@@ -55,9 +55,7 @@ export function TrustRows({ agent: { id, name }, trust: { stats, last }, onChoos
         <dd className={styles.meaning}>{MEANINGS[trustMode]}</dd>
       </div>
       {trustSuggestion && <Row name="Suggested">{MODES[SUGGESTED[trustSuggestion]]}</Row>}
-      <Row name="Tasks">
-        {tasksCompleted > 0 ? `${grouped(tasksCompleted)} done, ${flagged}` : 'None yet'}
-      </Row>
+      <Row name="Tasks">{done > 0 ? `${grouped(done)} done, ${flagged}` : 'None yet'}</Row>
       {tasksRejected > 0 && <Row name="Rejected">{tasksRejected}</Row>}
       {last && (
         <Row name="Last" about={inWords(last.actionCategory)}>

@@ -5,6 +5,8 @@ import { useRefresh } from '../../lib/useRefresh.ts'
 
 export interface Trust {
   readonly stats: AgentTrustStats
+  /** All that the agent has finished, also what nobody was asked about. */
+  readonly done: number
   /** What the user decided last about the agent. */
   readonly last: TrustEvidence | undefined
 }
@@ -39,10 +41,11 @@ export function useTrust(agentId: string) {
 
 async function readTrust(agentId: string): Promise<Trust> {
   const { agents, governance } = window.tavik
-  const [stats, [last]] = await Promise.all([
+  const [stats, agent, [last]] = await Promise.all([
     agents.getTrustStats(agentId),
+    agents.get(agentId),
     governance.listTrustEvidenceForAgent(agentId, 1),
   ])
   if (!stats) throw new Error('The trust record can’t be read now. Open it again in a moment.')
-  return { stats, last }
+  return { stats, done: Math.max(stats.tasksCompleted, agent?.meta.tasksCompleted ?? 0), last }
 }
