@@ -3,11 +3,11 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { report, request } from '../../../test/request.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
 import type { ChiefAnswer } from '../../contract/index.ts'
-import { appendToAgentFile } from '../agents/index.ts'
+import { appendToAgentFile, createAgent } from '../agents/index.ts'
 import { insertChiefMessage } from '../conversations/index.ts'
 import { setProviders, watchQuestions } from '../models/testing.ts'
 import { setAppPref } from '../storage/index.ts'
-import { createTask } from '../tasks/index.ts'
+import { createTask, updateTask } from '../tasks/index.ts'
 import { registerChiefHandlers } from './index.ts'
 import { openWindow } from './testing.ts'
 
@@ -284,6 +284,24 @@ test('whoever agrees to a paid provider agrees for the whole answer', async () =
   openai.next(learn('Likes plums'), 'It is noted.')
   expect(await say('I like plums')).toMatchObject({ response: 'It is noted.' })
   expect(questions).toHaveLength(1)
+  setProviders(local)
+})
+
+test('whoever takes over reads nothing of the work that an agent keeps from it', async () => {
+  watchQuestions(() => report('provider:consentResponse', { approved: true }))
+  const local = { vendor: 'ollama', baseUrl: ollama.baseUrl } as const
+  const [here] = setProviders(local, { vendor: 'openai', baseUrl: openai.baseUrl })
+  const aiPermissions = { allowedTools: [], allowedProviderIds: [here?.id ?? ''], maxTokensPerTask: 1000 }
+  const mira = createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '', aiPermissions })
+  const { id } = createTask({ ...TASK, agentId: mira.id, text: 'Find the Rosewater key' })
+  updateTask(id, { status: 'done' })
+  ollama.next({ ending: 'break' })
+  openai.next('Good morning.')
+  expect(await say('Good morning')).toMatchObject({ response: 'Good morning.' })
+  expect(asked()[0]?.content).toContain('Rosewater')
+  const elsewhere = openai.asked.at(-1)?.body.messages[0].content
+  expect(elsewhere).toContain(id.slice(0, 8))
+  expect(elsewhere).not.toContain('Rosewater')
   setProviders(local)
 })
 
