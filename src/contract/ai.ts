@@ -64,8 +64,10 @@ export interface MediaRequest {
   readonly agentId: string
   readonly instruction: string
   readonly projectId?: string | null
-  /** The instruction is a released draft, and taken as it stands. */
-  readonly isDrafted?: boolean
+  /** A released draft, which is made as it stands. The instruction then only names what it is for. */
+  readonly prompt?: string
+  /** The one that the user chose by hand. */
+  readonly providerId?: string
 }
 
 /** What is absent follows the vendor's usual form: 8 seconds, wide. */
@@ -92,6 +94,8 @@ export interface PromptDraftRequest extends VideoRequest {
   readonly outputType: 'image' | 'audio' | 'video'
   /** The draft that is to be refined. */
   readonly refinementContext?: string
+  /** What the first draft was asked for with. */
+  readonly wish?: string
 }
 
 export interface VideoGenIntent {

@@ -223,6 +223,22 @@ export const VENDORS: Readonly<Record<ProviderVendor, ModelVendor>> = RECORDS
 
 export const VENDOR_IDS = Object.keys(VENDORS) as readonly ProviderVendor[]
 
+type Models = Readonly<Partial<Record<ProviderVendor, string>>>
+
+/**
+ * The models that only make pictures, film or speech, or write speech down. No vendor's default model can take their
+ * place, so a name that has ended is replaced here. The better vendor of a row comes first.
+ */
+export const MEDIA_MODELS = {
+  'image-gen': { openai: 'gpt-image-2.6-flare', google: 'gemini-3.1-flash-image' },
+  'video-gen': { google: 'gemini-omni-1.2-flash' },
+  tts: { openai: 'tts-1', openrouter: 'openai/tts-1' },
+  stt: { openai: 'gpt-transcribe' },
+} as const satisfies Record<string, Models>
+
+/** What it takes to make each kind of media. */
+export const MAKING = { image: 'image-gen', audio: 'tts', video: 'video-gen' } as const
+
 type VendorAddress = NonNullable<(typeof RECORDS)[ProviderVendor]['address']>['name']
 
 export const VENDOR_ADDRESSES = Object.fromEntries(

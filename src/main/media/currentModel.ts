@@ -1,5 +1,6 @@
+import { MEDIA_MODELS } from '../../contract/vendors.ts'
 import { address } from '../addresses/index.ts'
-import { MEDIA_MODELS, VendorFailure } from '../models/index.ts'
+import { VendorFailure } from '../models/index.ts'
 import { fetchRecord, googleAddress, type MediaVendor, type Order } from './vendors.ts'
 
 /** By what their vendors call them, the models that make each kind. */

@@ -25,7 +25,7 @@ export async function runMediaRequest(kind: MediaKind, asked: VideoRequest): Pro
   const request = kind.name === 'video' ? withDetails(asked) : asked
   let provider: ProviderResolution
   try {
-    provider = chooseProvider(kind.making, { caller: `agent:${kind.name}`, agent })
+    provider = chooseProvider(kind.making, workOf(kind, agent, request))
   } catch (error) {
     return { ok: false, friendlyMessage: forUser(error, `${kind.name} generation`) }
   }
@@ -56,6 +56,12 @@ async function run(work: Work, provider: ProviderResolution, signal: AbortSignal
   }
 }
 
+const workOf = ({ name }: MediaKind, agent: Agent, { providerId }: VideoRequest) => ({
+  caller: `agent:${name}`,
+  agent,
+  providerId,
+})
+
 /** Another vendor takes over only from one that has no model for it any more. */
 async function make(
   work: Work,
@@ -83,7 +89,7 @@ async function make(
   } catch (error) {
     const excludeIds = [...passed, config.id]
     const next =
-      isModelGone(error) && resolveProvider(kind.making, { caller: `agent:${kind.name}`, agent, excludeIds })
+      isModelGone(error) && resolveProvider(kind.making, { ...workOf(kind, agent, request), excludeIds })
     if (!next) throw error
     return make(work, next, signal, excludeIds)
   }

@@ -1,4 +1,5 @@
 import type { VideoRequest } from '../../contract/index.ts'
+import { MAKING } from '../../contract/vendors.ts'
 import type { Making } from './currentModel.ts'
 import { drawWithGoogle, drawWithOpenAI } from './image.ts'
 import { detectAudioGenIntent } from './intents.ts'
@@ -22,15 +23,15 @@ export interface MediaKind {
 export const IMAGE: MediaKind = {
   name: 'image',
   extension: 'png',
-  making: 'image-gen',
-  make: (order, { instruction }) =>
-    order.vendor === 'openai' ? drawWithOpenAI(order, instruction) : drawWithGoogle(order, instruction),
+  making: MAKING.image,
+  make: (order, { instruction, prompt = instruction }) =>
+    order.vendor === 'openai' ? drawWithOpenAI(order, prompt) : drawWithGoogle(order, prompt),
 }
 
 export const AUDIO: MediaKind = {
   name: 'audio',
   extension: 'mp3',
-  making: 'tts',
+  making: MAKING.audio,
   make: (order, request) => speak(order, wordsOf(request)),
   remark: request =>
     wordsOf(request).length > MOST_SPOKEN
@@ -38,7 +39,12 @@ export const AUDIO: MediaKind = {
       : '',
 }
 
-const wordsOf = ({ instruction, isDrafted }: VideoRequest): string =>
-  (!isDrafted && detectAudioGenIntent(instruction)) || instruction
+const wordsOf = ({ instruction, prompt }: VideoRequest): string =>
+  prompt ?? detectAudioGenIntent(instruction) ?? instruction
 
-export const VIDEO: MediaKind = { name: 'video', extension: 'mp4', making: 'video-gen', make: filmWithGoogle }
+export const VIDEO: MediaKind = {
+  name: 'video',
+  extension: 'mp4',
+  making: MAKING.video,
+  make: filmWithGoogle,
+}

@@ -125,6 +125,17 @@ test('a picture is asked for again where the vendor has refused in passing, and 
   })
 })
 
+test('the chosen provider makes the picture, whatever another one does', async () => {
+  const { id: providerId } = has('openai', 'google')[1] ?? {}
+  const prompt = 'A red lamp at dusk, 35 mm'
+  const answer = await request('agent:generateImage', { agentId, instruction: 'Flyer', prompt, providerId })
+  expect([openai.asked.length, google.asked.length]).toEqual([0, 1])
+  expect(google.asked[0]?.body.contents).toEqual([{ parts: [{ text: prompt }] }])
+  expect(outcome(answer)).toMatchObject({ status: 'done', text: 'Flyer' })
+  await request('agent:generateImage', { agentId, instruction: 'Flyer', providerId: '' })
+  expect(openai.asked).toHaveLength(1)
+})
+
 test('a picture can come from an address, and from Google, which says why it declines', async () => {
   openai.on('/images/generations', pictureAt('/fox.png'))
   openai.on('/fox.png', () => new Response(PNG))

@@ -1,18 +1,7 @@
 import type { ProviderVendor } from '../../contract/index.ts'
-import { VENDOR_IDS, VENDORS } from '../../contract/vendors.ts'
+import { MEDIA_MODELS, VENDOR_IDS, VENDORS } from '../../contract/vendors.ts'
 
 type Models = Readonly<Partial<Record<ProviderVendor, string>>>
-
-/**
- * The models that only make pictures, film or speech, or write speech down. No vendor's default model can take their
- * place, so a name that has ended is replaced here. The better vendor of a row comes first.
- */
-export const MEDIA_MODELS = {
-  'image-gen': { openai: 'gpt-image-2.6-flare', google: 'gemini-3.1-flash-image' },
-  'video-gen': { google: 'gemini-omni-1.2-flash' },
-  tts: { openai: 'tts-1', openrouter: 'openai/tts-1' },
-  stt: { openai: 'gpt-transcribe' },
-} as const satisfies Record<string, Models>
 
 /**
  * "tools" is open to all vendors, as "text" is: callers cope with answers that use none. "tool-choice" always ends with

@@ -2,7 +2,6 @@ export { explained, failureIn, isPassing, VendorFailure } from './adapters/failu
 export type { ChatMessage, ChatRequest, EarlyEnd, ProviderAdapter, Usage } from './adapters/index.ts'
 export { isTooLong } from './adapters/index.ts'
 export { silenceLimit } from './adapters/silence.ts'
-export { MEDIA_MODELS } from './capabilities.ts'
 export { registerProviderHandlers } from './channels.ts'
 export { waitForConsent } from './consent.ts'
 export { countUse } from './counting.ts'

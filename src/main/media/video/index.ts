@@ -18,11 +18,17 @@ export interface Film {
 /** Google's older models work on a video as a job, the others answer with it. */
 export function filmWithGoogle(
   order: Order,
-  { instruction, sourceImagePath, durationSeconds = 8, aspectRatio = '16:9' }: VideoRequest,
+  {
+    instruction,
+    prompt = instruction,
+    sourceImagePath,
+    durationSeconds = 8,
+    aspectRatio = '16:9',
+  }: VideoRequest,
   onProgress: (message: string) => void,
 ): Promise<Buffer> {
   const picture = sourceImagePath ? readPicture(sourceImagePath) : undefined
-  const film = { prompt: instruction, durationSeconds, aspectRatio, picture }
+  const film = { prompt, durationSeconds, aspectRatio, picture }
   return /veo/i.test(order.model) ? filmAsJob(order, film, onProgress) : filmAtOnce(order, film, onProgress)
 }
 

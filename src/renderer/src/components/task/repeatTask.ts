@@ -15,8 +15,8 @@ export function repeatOf(task: Task): (() => Promise<Started>) | null {
   const kind = mediaKind(task)
   const order = mediaOrder(task)
   if (!meta.isDraft) return () => startMedia(kind, order)
-  const { refinementContext } = meta as unknown as PromptDraftRequest
-  return () => draftMedia({ ...order, outputType: kind, refinementContext })
+  const { refinementContext, wish } = meta as unknown as PromptDraftRequest
+  return () => draftMedia({ ...order, outputType: kind, refinementContext, wish })
 }
 
 /** What may have been carried out already isn't repeated by a press of a button. */
@@ -29,9 +29,16 @@ function repeatInService({ agentId, text: instruction, projectId, meta }: Task) 
 
 /** What a task for media was asked for with. */
 export function mediaOrder({ agentId, text: instruction, projectId, meta }: Task): MediaOrder {
-  const { isDrafted, sourceImagePath, durationSeconds, aspectRatio } = meta as unknown as MediaOrder
-  return { agentId, instruction, projectId, isDrafted, sourceImagePath, durationSeconds, aspectRatio }
+  const { providerId, sourceImagePath, durationSeconds, aspectRatio, ...asked } =
+    meta as unknown as MediaOrder
+  // Earlier versions named the task after its draft.
+  const prompt = asked.prompt ?? (meta.isDrafted ? instruction : undefined)
+  const details = { sourceImagePath, durationSeconds, aspectRatio }
+  return { agentId, instruction, projectId, prompt, providerId, ...details }
 }
+
+/** What the user asked for, however often the draft was refined since. */
+export const wishFor = ({ text, meta }: Task): string => (meta as unknown as PromptDraftRequest).wish ?? text
 
 /** Only media have an output type in their record. */
 export const mediaKind = ({ meta }: Task) => meta.outputType as MediaKind

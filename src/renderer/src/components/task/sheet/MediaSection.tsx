@@ -34,16 +34,18 @@ export function MediaSection({ path, kind, act }: { path: string; kind: Media; a
   )
 }
 
-function Picture({ path }: { path: string }) {
+/** The picture that a video sets in motion. Nobody else could tell which one was taken. */
+export const SourcePicture = ({ path }: { path: string }) => (
+  <Section title="Picture to animate">
+    <Picture key={path} path={path} alt={basename(path)} />
+  </Section>
+)
+
+function Picture({ path, alt = 'Generated' }: { path: string; alt?: string }) {
   const [broken, setBroken] = useState(false)
   if (!broken) {
     return (
-      <img
-        className={styles.picture}
-        src={toTavikFileUrl(path)}
-        alt="Generated"
-        onError={() => setBroken(true)}
-      />
+      <img className={styles.picture} src={toTavikFileUrl(path)} alt={alt} onError={() => setBroken(true)} />
     )
   }
   return <p className="empty">IMAGE COULD NOT BE DISPLAYED. USE {fileManagerName().toUpperCase()} TO VIEW.</p>

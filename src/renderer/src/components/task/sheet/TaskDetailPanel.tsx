@@ -8,13 +8,14 @@ import { classifyArtifactPath } from '../../artifact/artifactPath.ts'
 import { passFocus } from '../../controls/passFocus.ts'
 import { Modal } from '../../layers/Modal.tsx'
 import { SheetContent } from '../../layers/Sheet.tsx'
+import type { MediaOrder } from '../startMedia.ts'
 import { stepOf } from '../stepOf.ts'
 import { Answer } from './Answer.tsx'
 import { Buttons } from './Buttons.tsx'
 import { DraftSection } from './DraftSection.tsx'
 import { FlagReason } from './FlagReason.tsx'
 import { cutOffOf, Marks, serviceOf } from './Marks.tsx'
-import { MediaSection, TextArtifact } from './MediaSection.tsx'
+import { MediaSection, SourcePicture, TextArtifact } from './MediaSection.tsx'
 import { OutputSection } from './OutputSection.tsx'
 import type { Act, TaskDetailProps } from './props.ts'
 import { RelatedMemory } from './RelatedMemory.tsx'
@@ -60,6 +61,7 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
   const act: Act = work => (underWay ? undefined : run(work))
   const [flagging, setFlagging] = useState(false)
   const kind = classifyArtifactPath(artifactPath)
+  const order = meta as Partial<MediaOrder>
   const created = createdAt ? inFull(createdAt) : ''
 
   // A button that has done its work can be gone. Whoever pressed it stays among the others.
@@ -132,6 +134,14 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
       {artifactPath && kind === 'text' && (
         <TextArtifact onClick={() => act(() => on.onPreviewArtifact(artifactPath))} />
       )}
+      {order.prompt && (
+        <Section title="Prompt">
+          <p className={styles.prompt} dir="auto">
+            {order.prompt}
+          </p>
+        </Section>
+      )}
+      {order.sourceImagePath && <SourcePicture path={order.sourceImagePath} />}
       <RelatedMemory task={task} />
     </SheetContent>
   )

@@ -143,8 +143,8 @@ test.each<[string, Partial<Task>, unknown[]]>([
   ],
   [
     'a refined draft with the one before',
-    { meta: { ...image, isDraft: true, refinementContext: 'A fox' } },
-    ['draft', { ...again, outputType: 'image', refinementContext: 'A fox' }],
+    { meta: { ...image, isDraft: true, refinementContext: 'A fox', wish: 'For the flyer' } },
+    ['draft', { ...again, outputType: 'image', refinementContext: 'A fox', wish: 'For the flyer' }],
   ],
 ])('retry repeats %s', async (_, task, call) => {
   await show({ status: 'error', ...task })
@@ -158,8 +158,16 @@ test('a released video prompt keeps the length and shape that were asked for', a
   await show({ status: 'draft', result: 'Waves at dawn', meta })
   await press('generate')
   expect(calls.mock.calls).toEqual([
-    ['generateVideo', { ...origin, instruction: 'Waves at dawn', isDrafted: true, ...form }],
+    ['generateVideo', { ...origin, instruction: 'Compare lamps', prompt: 'Waves at dawn', ...form }],
   ])
+})
+
+test('what is made of a refined draft is called what was asked for first', async () => {
+  const meta = { ...image, outputType: 'video', refinementContext: 'A fox', wish: 'For the flyer' }
+  await show({ status: 'draft', text: 'At night', result: 'A fox at night', meta })
+  await press('generate')
+  const order = { ...origin, instruction: 'For the flyer', prompt: 'A fox at night' }
+  expect(calls.mock.calls).toEqual([['generateVideo', order]])
 })
 
 test('a sheet that is closed while its work begins stays closed', async () => {
@@ -179,8 +187,8 @@ test('a refusal is shown in the sheet, and told to whoever pressed the button', 
   })
   expect(calls).toHaveBeenCalledWith('generateImage', {
     ...origin,
-    instruction: 'A red fox',
-    isDrafted: true,
+    instruction: 'Compare lamps',
+    prompt: 'A red fox',
   })
   expect(text()).toContain('Add a key first.')
 })

@@ -4,7 +4,7 @@ import { C } from '../../../palette.ts'
 import { openArtifact } from '../../artifact/openArtifact.ts'
 import { gatherLiveTexts } from '../liveTexts.ts'
 import { openInPlaceOf, openTask, useOpenTask } from '../openTask.ts'
-import { mediaKind, mediaOrder, repeatOf } from '../repeatTask.ts'
+import { mediaKind, mediaOrder, repeatOf, wishFor } from '../repeatTask.ts'
 import { draftMedia, startMedia } from '../startMedia.ts'
 import type { Started } from '../startTask.ts'
 import { TaskDetailPanel } from './TaskDetailPanel.tsx'
@@ -39,13 +39,15 @@ export function TaskSheet() {
         return answer
       }}
       onDraftGenerate={async draft => {
-        const instruction = await storedPrompt(draft)
-        return follow(startMedia(mediaKind(draft), { ...mediaOrder(draft), instruction, isDrafted: true }))
+        const prompt = await storedPrompt(draft)
+        return follow(
+          startMedia(mediaKind(draft), { ...mediaOrder(draft), instruction: wishFor(draft), prompt }),
+        )
       }}
       onDraftRefine={async (draft, instruction) => {
         const refinementContext = await storedPrompt(draft)
-        const outputType = mediaKind(draft)
-        return follow(draftMedia({ ...mediaOrder(draft), instruction, outputType, refinementContext }))
+        const refinement = { instruction, refinementContext, wish: wishFor(draft) }
+        return follow(draftMedia({ ...mediaOrder(draft), outputType: mediaKind(draft), ...refinement }))
       }}
       onDraftCancel={async ({ id }) => {
         const answer = await window.tavik.tasks.softDelete(id)

@@ -4,7 +4,7 @@ import { roster } from '../../../records/roster.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import styles from './DispatchBar.module.css'
 import type { Order, OutputType } from './order.ts'
-import { agentFor, allowedTo, providerFor, usableProviders } from './send.ts'
+import { agentFor, allowedTo, canMake, providerFor, usableProviders } from './send.ts'
 
 interface ChoicesProps {
   order: Order
@@ -26,7 +26,7 @@ export function Choices({ order, onChange }: ChoicesProps) {
   const chosenAgent = agents.find(({ id }) => id === order.agentId)
   const usable = useRequest(usableProviders, [records.providers.value]).value ?? []
 
-  // Media have providers of their own.
+  // Media have models of their own.
   const isText = order.outputType === 'text'
   const provider = isText ? providerFor(order, agentFor(order, agents), usable) : undefined
   const models = useRequest(
@@ -49,14 +49,22 @@ export function Choices({ order, onChange }: ChoicesProps) {
         value={order.outputType}
         options={OUTPUT_TYPES}
         onChange={type =>
-          onChange({ outputType: type as OutputType, ...(type !== 'text' && { providerId: '', model: '' }) })
+          onChange({
+            outputType: type as OutputType,
+            ...(type !== order.outputType && { providerId: '', model: '' }),
+          })
         }
       />
       <Choice
         regId="app.dispatch-provider"
         label="Provider"
         value={order.providerId}
-        options={[auto('Auto provider'), ...(isText ? allowedTo(chosenAgent, usable).map(named) : [])]}
+        options={[
+          auto('Auto provider'),
+          ...allowedTo(chosenAgent, usable)
+            .filter(({ vendor }) => canMake(vendor, order.outputType))
+            .map(named),
+        ]}
         onChange={providerId => onChange({ providerId, model: '' })}
       />
       <Choice

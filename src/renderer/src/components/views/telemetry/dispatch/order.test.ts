@@ -35,6 +35,7 @@ const [lamps, bills] = [{ text: 'Compare lamps' }, { text: 'Sort the bills' }]
 test.each<[string, Step[], Partial<Order>]>([
   ['the user’s choice holds for the next request', [user(mira), user(lamps), sent], { ...mira, text: '' }],
   ['but a picture is asked for once', [user(picture), user(lamps), sent], plain],
+  ['as is its provider', [user(picture), user({ providerId: 'p' }), user(lamps), sent], { providerId: '' }],
   ['and again if it is refused', [user(picture), user(lamps), refused], picture],
   [
     'what is written on the way stays, and is no picture',

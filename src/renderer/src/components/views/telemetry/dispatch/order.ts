@@ -41,9 +41,14 @@ export function changedByChief(now: Bar, part: Partial<Order>): Bar {
   return { ...now, recent, chiefs: part.text === undefined ? { ...now.chiefs, ...part } : recent }
 }
 
-/** The bar while a request is on its way. Media cost money, so whoever wants more of them says so again. */
+/**
+ * The bar while a request is on its way. Media cost money, so whoever wants more of them says so again. Who makes them
+ * wasn't chosen for texts.
+ */
 export const whileSending = (now: Bar): Bar =>
-  now.chiefs.text === undefined ? { ...now, own: { ...now.own, outputType: 'text' } } : now
+  now.chiefs.text === undefined && now.own.outputType !== 'text'
+    ? { ...now, own: { ...now.own, outputType: 'text', providerId: '' } }
+    : now
 
 /** `sent` is the bar as it was before, and `during` that on the way: whoever has gone on since keeps what they chose. */
 export function afterSending(now: Bar, sent: Bar, during: Bar, isAccepted: boolean): Bar {

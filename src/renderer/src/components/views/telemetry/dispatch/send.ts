@@ -1,19 +1,20 @@
 import { type VendorTool, WEB_SEARCH } from '../../../../../../contract/ai.ts'
-import type { Agent, ProviderConfig } from '../../../../../../contract/index.ts'
+import type { Agent, ProviderConfig, ProviderVendor } from '../../../../../../contract/index.ts'
+import { MAKING, MEDIA_MODELS } from '../../../../../../contract/vendors.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { isLocalVendor } from '../../../providers/vendors.ts'
 import { isSystemAgent } from '../../../records/roster.ts'
 import { draftMedia, startMedia } from '../../../task/startMedia.ts'
 import { startTask } from '../../../task/startTask.ts'
 import { matchAgent } from './matchAgent.ts'
-import type { Order } from './order.ts'
+import type { Order, OutputType } from './order.ts'
 import { sendToService } from './services.ts'
 
 const refusal = (error: string) => ({ ok: false, error }) as const
 
 /** Hands a request to an agent. Only the chosen output type makes it one for media. */
 export async function send(order: Order, projectId: string | null, asDraft = false) {
-  const { text, outputType } = order
+  const { text, outputType, providerId, model } = order
   if (!text.trim()) return refusal('Write what is to be done first.')
   const agents = await window.tavik.agents.list(DEFAULT_WS_ID)
   const agent = agentFor(order, agents)
@@ -22,11 +23,10 @@ export async function send(order: Order, projectId: string | null, asDraft = fal
   if (inService) return inService
 
   if (outputType !== 'text') {
-    const request = { agentId: agent.id, instruction: text, projectId }
+    const request = { agentId: agent.id, instruction: text, projectId, providerId }
     return asDraft ? draftMedia({ ...request, outputType }) : startMedia(outputType, request)
   }
 
-  const { providerId, model } = order
   const ready = await window.tavik.system.testDispatch(agent.id, providerId)
   return ready.ok ? startTask({ agent, text, providerId, model, tools: toolsOf(agent), projectId }) : ready
 }
@@ -48,6 +48,9 @@ export function allowedTo(
   const allowed = agent?.aiPermissions.allowedProviderIds ?? []
   return allowed.length > 0 ? providers.filter(({ id }) => allowed.includes(id)) : providers
 }
+
+export const canMake = (vendor: ProviderVendor, type: OutputType): boolean =>
+  type === 'text' || vendor in MEDIA_MODELS[MAKING[type]]
 
 /** Whose models are on offer. Without a choice that is the one which the application is going to take. */
 export function providerFor(
