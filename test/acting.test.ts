@@ -4,15 +4,19 @@ import { freePort } from './process.ts'
 import { CLIENT } from './services/accounts.ts'
 import { startGoogle } from './services/google.ts'
 import { startMcp, type Tool } from './services/mcp.ts'
+import { startMicrosoft } from './services/microsoft.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
 
 const vendors = await startVendors()
 const google = await startGoogle()
+const microsoft = await startMicrosoft()
 const addresses = {
   ...vendors.addresses,
   ...google.addresses,
+  ...microsoft.addresses,
+  'microsoft-callback': `http://localhost:${await freePort()}/callback`,
   'google-callback': `http://localhost:${await freePort()}/callback`,
 }
 const story = storyWith(() => ({ addresses }))
@@ -38,26 +42,31 @@ function mail(id: string, subject: string, from: string, snippet: string) {
 }
 
 /** A model, and agents who have access to nothing yet. */
-const hire = ({ page }: AppWindow, ...names: string[]) =>
-  page.evaluate(async hired => {
-    const { agents, providers } = window.tavik
-    const workspaceId = 'ws-default'
-    const cloud = {
-      vendor: 'openai',
-      name: 'OpenAI',
-      type: 'cloud',
-      defaultModel: '',
-      enabled: true,
-    } as const
-    if ((await providers.list()).length === 0) await providers.add(cloud, 'key')
-    for (const name of hired) await agents.create({ workspaceId, name, icon: '', color: '#4A9EFF' })
-    location.reload()
-  }, names)
+const hire = ({ page }: AppWindow, ...names: string[]) => hireWith('openai', page, names)
 
-async function signInToGoogle(app: App, { page }: AppWindow): Promise<void> {
+const hireWith = (vendor: 'openai' | 'anthropic', page: AppWindow['page'], names: readonly string[]) =>
+  page.evaluate(
+    async ([vendor, hired]) => {
+      const { agents, providers } = window.tavik
+      const workspaceId = 'ws-default'
+      const cloud = {
+        vendor,
+        name: vendor,
+        type: 'cloud',
+        defaultModel: '',
+        enabled: true,
+      } as const
+      if ((await providers.list()).length === 0) await providers.add(cloud, 'key')
+      for (const name of hired) await agents.create({ workspaceId, name, icon: '', color: '#4A9EFF' })
+      location.reload()
+    },
+    [vendor, names] as const,
+  )
+
+async function signIn(app: App, { page }: AppWindow, suite: string): Promise<void> {
   const signedIn = page.evaluate(
-    ({ id, secret }) => window.tavik.platforms.connectOAuth('google_workspace', id, secret),
-    CLIENT,
+    ({ suite, id, secret }) => window.tavik.platforms.connectOAuth(suite, id, secret),
+    { suite, ...CLIENT },
   )
   const opened = () => app.person.notices.find(({ kind }) => kind === 'shell.openExternal')?.details
   await expect.poll(opened).toBeDefined()
@@ -71,8 +80,9 @@ const routedTo = (platformId: string) =>
 /** The model takes this tool. */
 const taking =
   (name: string, input: object) =>
-  ({ body }: { body: { tools?: { function: { name: string } }[] } }) => {
-    const alias = body.tools?.find(tool => tool.function.name.startsWith(name))?.function.name
+  ({ body }: { body: { tools?: { name: string; function?: { name: string } }[] } }) => {
+    const offered = body.tools?.map(tool => (tool.function ?? tool).name)
+    const alias = offered?.find(each => each.startsWith(name.replaceAll('.', '_')))
     return alias ? { tool: { name: alias, input } } : `There is no ${name}.`
   }
 
@@ -82,7 +92,7 @@ async function dispatch(main: AppWindow, text: string): Promise<void> {
 }
 
 story('a mail is asked for in the dispatch bar, and found by an agent who was let in', async ({ app }) => {
-  await signInToGoogle(app, await app.window())
+  await signIn(app, await app.window(), 'google_workspace')
   await hire(await app.window(), 'Mira', 'Otto')
   const main = await app.window()
   vendors.openai.next(routedTo('gmail'))
@@ -140,6 +150,37 @@ async function connectWiki(app: App, name: string, tool: Tool) {
   )
   return { main, server }
 }
+
+story('an appointment at Microsoft is moved by its name, with one question', async ({ home, start }) => {
+  const app = await start({ home, addresses })
+  /** At noon in Greenwich, so that it is the same day nearly everywhere. */
+  const noon = new Date().setUTCHours(12, 0, 0, 0)
+  const at = (hours: number) => ({
+    dateTime: new Date(noon + hours * 3_600_000).toISOString(),
+    timeZone: 'UTC',
+  })
+  microsoft.calendar.push({ id: 'e1', subject: 'Dentist', start: at(48), end: at(49) })
+  await signIn(app, await app.window(), 'microsoft_365')
+  await hireWith('anthropic', (await app.window()).page, ['Nora'])
+  const main = await app.window()
+  await letIn(main, 'Nora', 'Microsoft 365')
+  vendors.anthropic.next(routedTo('microsoft_365'), taking('me.events.list', {}))
+  await dispatch(main, 'Which appointments do I have?')
+  await expect.poll(() => vendors.anthropic.asked.length).toBeGreaterThan(1)
+  const sheet = await openTask(main, 'Which appointments')
+  await sheet.getByText('Dentist').first().waitFor()
+  await main.page.keyboard.press('Escape')
+
+  app.person.see('dialog.showMessageBox')
+  const to = { id: 'dentist', start: { dateTime: at(96).dateTime.slice(0, 10) } }
+  vendors.anthropic.next(routedTo('microsoft_365'), taking('me.events.update', to))
+  await dispatch(main, 'Move my dentist appointment by two days')
+  const question = await app.dialog()
+  await question.getByText(/on “Dentist \(.* → .*\)”/).waitFor()
+  await question.screenshot({ path: 'out/pictures/acting-dentist.png' })
+  await question.getByRole('button', { name: 'Proceed' }).click()
+  await expect.poll(() => microsoft.calendar[0]?.start.dateTime.slice(0, 10)).toBe(to.start.dateTime)
+})
 
 /** What real servers have and vendors refuse: no fields, lists of anything, alternatives, long texts, odd names. */
 const AWKWARD: readonly Tool[] = [

@@ -13,6 +13,7 @@ const REFUSALS: Refusals = {
 
 interface CalendarEvent {
   readonly id: string
+  readonly subject?: string
   readonly start: { readonly dateTime: string }
   readonly end: { readonly dateTime: string }
 }
