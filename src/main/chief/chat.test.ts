@@ -124,6 +124,27 @@ test('what was done in a turn isn’t done twice in it, and a question does noth
   })
 })
 
+test('a model that can’t write actions as it should still gets them done, and one that only fails ends soon', async () => {
+  const own = '<|python_tag|>{"name":"profile.update","parameters":{"fact":"Likes plums"}}'
+  ollama.next(own, own, own, own)
+  expect(await say('Note that I like plums')).toMatchObject({
+    response: 'This is what came of it:',
+    actions: [{ deed: `${LEARN}: Likes plums` }],
+  })
+  // Shown as an example, it is none.
+  ollama.next(own, own, 'That is how it looks.')
+  expect(await say('Write an example of such a call')).toMatchObject({
+    response: 'That is how it looks.',
+    actions: [],
+  })
+  ollama.next(...Array(5).fill(action('project.make')))
+  expect(await say('Make a project')).toMatchObject({
+    response: expect.stringMatching(/^That did not work/),
+    actions: [{ status: 'error' }],
+    undone: NOTHING,
+  })
+})
+
 test('after four actions the chief sums up, and a fifth is not carried out', async () => {
   ollama.next(...['a', 'b', 'c', 'd', 'e'].map(learn), `Four. ${learn('f')}`)
   const answer = (await say('Go')) as { response: string; actions: unknown[] }

@@ -64,6 +64,22 @@ const HOW = `the block is written exactly as ${OPENING}{…}${CLOSING}, without 
 export const findBareAction = (reply: string): { readonly error: string } | null =>
   BARE_ACTION.test(reply) ? { error: HOW } : null
 
+/** The same reply with a bare action as the block that it should have been; unchanged where there is no whole one. */
+export function withBareAsBlock(reply: string): string {
+  const start = reply.search(BARE_ACTION)
+  const from = reply.indexOf('{', start)
+  const end = start < 0 || from < 0 ? 0 : endOfRecord(reply.slice(from))
+  if (end === 0) return reply
+  try {
+    const { id, name, params, parameters, ...record } = JSON.parse(reply.slice(from, from + end))
+    const given = params ?? parameters ?? record.arguments
+    const call = { id: id ?? name, params: typeof given === 'string' ? JSON.parse(given) : given }
+    return `${reply.slice(0, start)}${OPENING}${JSON.stringify(call)}${CLOSING}`
+  } catch {
+    return reply
+  }
+}
+
 /** A reply whose actions all have their closing tag. Only one that wasn't cut off has whole ones without it. */
 export function withClosingTags(reply: string): string {
   const [before = '', ...blocks] = reply.split(OPENING)

@@ -24,6 +24,7 @@ import {
   screenReply,
   type Unquoted,
   unquoted,
+  withBareAsBlock,
   withClosingTags,
 } from '../screening/index.ts'
 import type { Wish } from '../wish/index.ts'
@@ -41,6 +42,8 @@ const MAX_ACTIONS_PER_TURN = 4
 
 const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.'
 const NOTHING_TO_ADD = 'I have nothing to add.'
+const RESULTS = 'This is what came of it:'
+const NOTHING_WORKED = 'That did not work. Please ask me again in other words.'
 const NOTHING_SAID = 'I have no answer to that. Please ask me again in other words.'
 
 type Answer = Reply & Unquoted
@@ -68,6 +71,8 @@ export interface Turn {
   readonly signal: AbortSignal | undefined
   /** Others than the user can have asked, so nothing is carried out, whatever the settings say. */
   readonly isOnlyTalk: boolean | undefined
+  /** The model was told once how an action is written. Whoever calls in a format of their own again can't do better. */
+  isToldHow?: boolean
   /** Another provider has taken over, with the user's consent if that was needed. It holds for the whole turn. */
   hasSwitched?: boolean
 }
@@ -117,6 +122,7 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
       return final(turn, answer, isNudged && isStanding(text) ? '' : text)
     }
     if ('error' in action) {
+      turn.isToldHow ||= action === bare
       correct(reply, beforeCalls(reply), corrections.badBlock(action.error))
       continue
     }
@@ -154,6 +160,10 @@ async function carryOut(
   const result = resultMessage(outcome) + help
   if (isRepeated(outcome)) return { result, isRepeated: true }
   const record = recordOf(outcome)
+  const last = turn.actions.at(-1)
+  if (outcome.status === 'error' && last?.id === id && last.message === record.message) {
+    return { result, isRepeated: true }
+  }
   turn.actions.push(record)
   signal?.throwIfAborted()
   turn.given.push(result)
@@ -187,7 +197,10 @@ async function ask(turn: Turn): Promise<Answer> {
   }
   const promptFor = ({ id }: ProviderAdapter) => turn.promptFor(id, turn.isShort)
   const { reply, cutOff } = await callChiefModel(promptFor, [...turn.messages], listener)
-  return { ...unquoted(cutOff ? reply : withClosingTags(reply), given), cutOff }
+  if (cutOff) return { ...unquoted(reply, given), cutOff }
+  const whole = withClosingTags(reply)
+  const meant = turn.isToldHow && turn.wish !== 'words' ? withBareAsBlock(whole) : whole
+  return { ...unquoted(meant, given), cutOff }
 }
 
 function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
@@ -202,10 +215,17 @@ function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
 function said(turn: Turn, ...words: readonly string[]) {
   const { speech, actions } = turn
   for (const part of words) speech.say(part)
-  if (!speech.told()) speech.say(actions.length > 0 ? NOTHING_TO_ADD : NOTHING_SAID)
+  if (!speech.told()) speech.say(wordsFor(actions))
   const content = speech.told()
   const undone = isOwed(turn, content) ? nothingDone(turn) : undefined
   return { type: 'text', content, actions, undone } as const
+}
+
+/** What stands above the engine's lines where the model has said nothing. */
+function wordsFor(actions: readonly ChiefActionRecord[]): string {
+  if (actions.length === 0) return NOTHING_SAID
+  if (actions.some(({ deed }) => deed)) return RESULTS
+  return actions.every(({ status }) => status === 'error') ? NOTHING_WORKED : NOTHING_TO_ADD
 }
 
 /** The user decides, and the turn is over. */
