@@ -58,7 +58,7 @@ function wishOfSentence(sentence: string): Wish {
   if (/[?؟]\W*$/.test(sentence) && !isPolite && !isTold) return 'question'
   const found = places(VERBS, sentence)
   const first = found[0]
-  if (!first) return begins('greets', beginning) ? 'greeting' : 'unclear'
+  if (!first) return begins('greets', beginning) ? 'greeting' : isOnManner(sentence) ? 'words' : 'unclear'
   const isAlsoDone = found.some(
     ({ kind, index }) => kind === 'does' && isAlso(sentence.slice(first.index, index)),
   )
@@ -74,10 +74,14 @@ const isAlso = (between: string): boolean =>
 
 /** "Write a note" wants a record, "Write a reply to a client" doesn't. */
 function isForRecord({ kind, index }: Place<WordKind>, sentence: string): boolean {
+  if (isOnManner(sentence)) return false
   const [thing] = places(['texts', 'records'], sentence)
   if (kind !== 'writes') return thing?.kind !== 'texts'
   return thing?.kind === 'records' && sentence.slice(index, thing.index).split(' ').length <= 4
 }
+
+/** "Make it shorter", or only "In English, please": the text is there already. */
+const isOnManner = (sentence: string): boolean => has('manners', sentence) && !has('records', sentence)
 
 const has = (kind: WordKind, text: string) => text.search(WORDS[kind]) >= 0
 const begins = (kind: WordKind, text: string) => text.search(WORDS[kind]) === 0

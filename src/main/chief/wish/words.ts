@@ -31,18 +31,18 @@ const LISTS = {
     '(?:kannst|konntest|wurdest|willst|magst) du|(?:konnen|konnten|wurden) (?:sie|wir)|bitte|kannste|konntet ihr',
     'puedes|podrias|puede|podria|podeis|podemos|podriamos|quieres|por favor|porfa|porfavor|te importaria|serias tan amable',
     "peux-tu|pourrais-tu|pouvez-vous|pourriez-vous|peut-on|(?:tu|vous) (?:peux|pourrais|pouvez|pourriez)|s'il (?:te|vous) plait|stp|svp|veux-tu|voudrais-tu",
-    'pode|poderia|podes|poderias|podemos|consegue|da para|daria para|por favor|pfv|se importa',
+    'pode|poderia|podes|poderias|podemos|consegue|(?:da|daria) (?:para|pra)|por favor|pfv|se importa',
     '*くれ*|*もらえ*|*もらって*|*ください*|*下さい*|*ほしい*|*欲しい*|*お願い*|*いただけ*|*頂け*|*頼む*|*ちょうだい*',
     'يمكنك|يمكننا|بامكانك|ممكن|تستطيع|من فضلك|لو سمحت|رجاء|ارجوك|هلا|تقدر',
   ],
   /** The answer is the thing itself. */
   says: [
     'translat*|summari*|sum up|recap|explain*|tell (?:me|us)|describ*|defin*|rephras*|reword*|rewrit*|paraphras*|shorten*|condens*|simplif*|proofread*|polish*|suggest*|recommend*|brainstorm*|compar*|calculat*|convert*|spell|recite*|sing|imagine|pretend|invent*|come up with|think of|say|repeat|list (?:the|all|some|me|my|every|a few|two|three|four|five|ten|\\d+)|outlin*|analy[sz]*|discuss*|elaborat*|pronounce*|punctuat*|rhyme*|teach me|quiz me|help*|name (?:a|an|some|me|one|two|three|four|five|ten|\\d+)|give (?:me|us|a|an|some|one|two|three|five|\\d+)|show me (?:how|what|why|an?|some)|let me know|make up|put (?:this|that|it|these) in*|turn (?:this|that|it|these|my) (?:\\w+ ){0,3}into|remind me (?:what|how|who|why|which|where)|continue (?:the|this|my) (?:story|text|poem|sentence)|hear|understand|speak|see me',
-    'ubersetz*|zusammenfass*|zusammenzufassen|fass*|erklar*|erlauter*|erzahl*|beschreib*|definier*|formulier*|umformulier*|umschreib*|nenn*|sag mir|sagen sie mir|sag was|verrat*|gib mir|geben sie mir|gib uns|zahl*|schlag* (?:mir|uns)|vorschlag*|vorzuschlagen|empfiehl*|empfehl*|vergleich*|berechn*|rechne*|dicht*|reim*|kurz*|korrigier*|verbesser*|vereinfach*|hilf*|helf*|buchstabier*|uberleg dir|denk dir|ausdenken|liste (?:die|alle|mir|drei|funf|\\d+)|umwandeln|wandle|horen|verstehen|sprechen|horst|verstehst|zeig mir,? wie|lies|vorlesen',
+    'ubersetz*|zusammenfass*|zusammenzufassen|fass*|erklar*|erlauter*|erzahl*|beschreib*|definier*|formulier*|umformulier*|umschreib*|nenn*|sag mir|(?:mir|uns) sagen|sagen sie mir|sag was|verrat*|gib mir|geben sie mir|gib uns|zahl*|schlag* (?:mir|uns)|vorschlag*|vorzuschlagen|empfiehl*|empfehl*|vergleich*|berechn*|rechne*|dicht*|reim*|kurz*|korrigier*|verbesser*|vereinfach*|hilf*|helf*|buchstabier*|uberleg dir|denk dir|ausdenken|liste (?:die|alle|mir|drei|funf|\\d+)|umwandeln|wandle|horen|verstehen|sprechen|horst|verstehst|zeig mir,? wie|lies|vorlesen',
     'traduc*|traduz*|resum*|explic*|cuent*|contarme|dime|digame|decirme|describ*|defin*|dame|deme|darme|sugier*|sugerir*|recomiend*|recomend*|propon*|enumer*|nombra*|compara*|calcul*|convierte*|corrig*|correg*|mejor*|reformul*|reescrib*|acort*|simplific*|invent*|imagin*|ayuda*|ensename como|lista (?:los|las|tres|cinco|\\d+)|continua|oirme|escucharme|entender*|hablas|hablar',
     "tradui*|resum*|expliqu*|racont*|dis-*|dites-*|me dire|decri*|defini*|donne-*|donnez-*|donner|sugger*|recommand*|conseill*|propos*|enumer*|cite*|cites|compar*|calcul*|converti*|corrig*|amelior*|reformul*|reecri*|raccourci*|simplifi*|invent*|imagin*|aide*|aider|apprends-moi|m'entend*|comprend*|parle*|parler|montre-moi comment|epelle*|liste (?:les|trois|cinq|\\d+)|continue",
     'traduz*|traduc*|resum*|expliqu*|explic*|cont(?:a|e|ar)|conta-*|diga-me|me diga|me diz|diz-me|dizer*|descrev*|defin*|me de|de-me|da-me|me da|dar*|suger*|sugir*|recomend*|indique|indica|proponh*|propor|enumer*|cite|list[ae] (?:os|as|tres|cinco|\\d+)|compar*|calcul*|convert*|corrij*|corrig*|melhor*|reformul*|reescrev*|encurt*|simplific*|invent*|imagin*|ajud*|ensin*|ouvir|ouve|entend*|fal*',
-    '*訳して*|*訳す*|*翻訳*|*要約*|*まとめて*|*説明*|*解説*|*教えて*|*おしえて*|*言い換え*|*言いかえ*|*考えて*|*挙げて*|*あげて*|*聞かせて*|*話して*|*話をして*|*話を聞かせ*|*紹介して*|*提案*|*おすすめ*|*比較*|*比べて*|*計算して*|*直して*|*短くして*|*簡単にして*|*添削*|*校正*|*答えて*|*聞こえ*|*わかり*|*分かり*|*手伝*|*読んで*|*続けて*',
+    '*訳して*|*語にして*|*訳す*|*翻訳*|*要約*|*まとめて*|*説明*|*解説*|*教えて*|*おしえて*|*言い換え*|*言いかえ*|*考えて*|*挙げて*|*あげて*|*聞かせて*|*話して*|*話をして*|*話を聞かせ*|*紹介して*|*提案*|*おすすめ*|*比較*|*比べて*|*計算して*|*直して*|*短くして*|*簡単にして*|*添削*|*校正*|*答えて*|*聞こえ*|*わかり*|*分かり*|*手伝*|*読んで*|*続けて*',
     'ترجم*|ترجمة|لخص*|تلخيص|اشرح*|شرح|فسر*|تفسير|اخبرني|اخباري|قل لي|قولي لي|احك*|احكي*|صف|وصف|عرف|عرفني|تعريف|اعطني|اعطيني|اعطائي|اقترح*|اوص*|انصح*|اقتراح|اذكر*|عدد|قارن*|مقارنة|احسب*|حساب|حول|صحح*|تصحيح|حسن|تحسين|اعد صياغة|اعادة صياغة|صغ|صياغة|اختصر*|اختصار|بسط|الف|تاليف|ساعدني|مساعدتي|علمني|تسمعني|سماعي|فهمي|تفهمني',
   ],
   /** The same, unless a record is to be written. */
@@ -95,6 +95,16 @@ const LISTS = {
     '*俳句*|*短歌*|*詩*|*物語*|*お話*|*ジョーク*|*冗談*|*なぞなぞ*|*キャッチコピー*|*キャッチフレーズ*|*スローガン*|*見出し*|(?<!注)文|*段落*|*記事*|*リスト*|*一覧*|*例*|*アイデア*|*案*|*レシピ*|*スピーチ*|*挨拶*|*手紙*|*メール*|*メッセージ*|*歌詞*|*ダジャレ*|*表を*|*クイズ*',
     'قصيدة|قصائد|شعر*|هايكو|اغنية|قصة|قصص|حكاية|نكتة|لغز|شعار*|عنوان*|جملة|جمل|الجملة|فقرة|الفقرة|نص*|النص|مقال*|ملخص*|قائمة|مرادف*|كلمة|كلمات|مثال*|امثلة|فكرة|افكار*|وصفة|خطاب*|كلمة ترحيب|رسالة|بريد*|اسم ل*|اسماء|جدول مقارنة',
   ],
+  /** How a text is to be, which the user has before them. */
+  manners: [
+    '(?:short|long|simpl|friendli|funni|clear|warm|polit|nic)er|(?:more|less) (?:formal|polite|friendly|casual|personal|concise|detailed|funny|professional|serious)|in (?:english|german|spanish|french|portuguese|japanese|arabic|italian|dutch|chinese)',
+    'kurzer|langer|einfacher|freundlicher|lustiger|klarer|hoflicher|formeller|lockerer|sachlicher|(?:auf|ins) (?:englisch|deutsch|spanisch|franzosisch|portugiesisch|japanisch|arabisch|italienisch)\\w{0,4}',
+    '(?:mas|menos) (?:cort|larg|simpl|sencill|amabl|formal|clar|divertid|brev)\\w{0,4}|en (?:ingles|aleman|espanol|frances|portugues|japones|arabe|italiano)',
+    '(?:plus|moins) (?:court|long|simple|aimable|poli|formel|clair|drole|bref)\\w{0,4}|en (?:anglais|allemand|espagnol|francais|portugais|japonais|arabe|italien)',
+    '(?:mais|menos) (?:curt|long|simples|amig|formal|clar|divertid|brev)\\w{0,4}|em (?:ingles|alemao|espanhol|frances|portugues|japones|arabe|italiano)',
+    '*短く*|*長く*|*丁寧に*|*やさしく*|*語で*',
+    'اقصر|اطول|ابسط|اوضح|الطف|اكثر رسمية|بالانجليزية|بالعربية|بالفرنسية|بالالمانية|بالاسبانية',
+  ],
   /** Points to a text that follows. */
   thisText: [
     'this|these|the following|following',
@@ -130,8 +140,8 @@ const LISTS = {
 /** Of the folded text. Classes of Unicode would take a second to compile. */
 const LETTER = '[a-z0-9ß-ɏؠ-ۿ]'
 const ENDINGS = '(?:a|as|ar|e|es|er|ez|en|em|ir|i|is)?(?:-?(?:me|lo|la|le|nos|los|las|o|moi|lui|nous))?'
-/** Behind one stands no verb. */
-const ARTICLE = '\\b(?:the|an?|my|your|eine?n?|meine?n?|une?|una|el|du|mon|ma|mi|uma?|meu|minha) '
+/** Behind one stands no verb; the "du" of "kannst du" is none. */
+const ARTICLE = '\\b(?:the|an?|my|your|eine?n?|meine?n?|une?|una|el|(?<!st )du|mon|ma|mi|uma?|meu|minha) '
 
 export type WordKind = keyof typeof LISTS
 

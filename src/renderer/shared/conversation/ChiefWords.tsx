@@ -1,4 +1,4 @@
-import type { ChiefLive } from '../../../contract/index.ts'
+import type { ChiefActionRecord, ChiefLive } from '../../../contract/index.ts'
 import { ErrorLine } from '../ErrorLine.tsx'
 import { Markdown } from '../markdown/Markdown.tsx'
 import { ActionLine, stateOf } from './ActionLine.tsx'
@@ -14,6 +14,11 @@ interface ChiefWordsProps {
   isFresh?: boolean
 }
 
+/** A call that was refused, and then made as it should be, is nothing that failed. */
+const isCorrected = (actions: readonly ChiefActionRecord[], index: number) =>
+  actions[index]?.status === 'error' &&
+  actions.slice(index + 1).some(({ id, status }) => id === actions[index]?.id && status !== 'error')
+
 /** What the chief has done and said in a turn; not what waits for the user. */
 export function ChiefWords({ said, live, isFresh = live !== undefined }: ChiefWordsProps) {
   const { text, actions = [], undone, cutOff, failure, acquisition, answer } = said
@@ -25,7 +30,8 @@ export function ChiefWords({ said, live, isFresh = live !== undefined }: ChiefWo
       ))}
       {actions.map(
         (action, index) =>
-          !action.deed && (
+          !action.deed &&
+          !isCorrected(actions, index) && (
             <ActionLine
               // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
               key={index}
