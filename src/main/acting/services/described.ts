@@ -69,6 +69,8 @@ async function readPresent(
   }
 }
 
+const MOVING = 'The day alone, such as 2026-03-04, keeps the hour. Without an end, it lasts as long as before'
+
 /** As models are told it. Schemas that are only named there are known to them. */
 function schemaOf(capability: Capability): Operation['inputSchema'] {
   const { pathParams, queryParams, bodySchema } = capability
@@ -86,10 +88,18 @@ function schemaOf(capability: Capability): Operation['inputSchema'] {
         .join('. '),
     },
   ])
+  const { start } = bodySchema?.properties ?? {}
+  const isMoving = start && hintFor(capability, pathParams.at(-1)?.name ?? '')
   const needed = pathParams.filter(param => param.default === undefined).map(({ name }) => name)
   return {
     type: 'object',
-    properties: { ...Object.fromEntries(params), ...bodySchema?.properties },
+    properties: {
+      ...Object.fromEntries(params),
+      ...bodySchema?.properties,
+      ...(isMoving && {
+        start: { ...start, description: [start.description, MOVING].filter(Boolean).join('. ') },
+      }),
+    },
     required: [...needed, ...(bodySchema?.required ?? [])],
   }
 }

@@ -32,7 +32,7 @@ interface Kind {
 }
 
 const EVENT =
-  'or else a word or two of its title, and its day if that is known, such as: dentist 2026-03-04. Of a series, the next one'
+  'Or else a word or two of its title, and its day if that is known, such as: dentist 2026-03-04. Of a series, the next one'
 
 const KINDS: readonly Kind[] = [
   {
@@ -68,7 +68,7 @@ const KINDS: readonly Kind[] = [
   {
     path: /^\/me\/messages\/\{id\}/,
     field: 'id',
-    hint: 'or else a search that finds it, such as: from:bob lunch. Before it, “newest” means the latest of several',
+    hint: 'Or else a search that finds it, such as: from:bob lunch. Before it, “newest” means the latest of several',
     async find(words, ask) {
       const [, newest, search = ''] = /^(newest\b:?)?\s*(.*)$/i.exec(words) ?? []
       const [found, bin] = await Promise.all([
