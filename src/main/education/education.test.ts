@@ -143,6 +143,17 @@ test.each([
   },
 )
 
+test('work that waits for its model says so, and can be stopped meanwhile', async () => {
+  ollama.next({ status: 503 })
+  const sourcing = propose()
+  sourcing.catch(() => {})
+  const step = async () => (await request('education:listWork'))[0]?.step
+  await expect.poll(step, { interval: 5 }).toMatch(/^Ollama .* It is asked again until/)
+  const [work] = await request('education:listWork')
+  await request('education:endWork', work?.id ?? '')
+  await expect(sourcing).rejects.toThrow('cancelled')
+})
+
 test('sourcing begins once, for hired agents only, and leaves no file when the user stops it', async () => {
   await expect(request('education:generate', hr.id, 'Lamps')).rejects.toThrow(
     'Only agents that you have hired',

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { EducationWork } from '../../contract/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
 import { broadcastToRenderer } from '../messages/index.ts'
-import { cancelTask, doWork } from '../work/index.ts'
+import { cancelTask, doWork, followWaits, waitOf } from '../work/index.ts'
 
 /** Has the pages look again. */
 export const educationChanged = (): void => broadcastToRenderer('education:changed')
@@ -57,7 +57,10 @@ export async function teach<T>(
   }).finally(educationChanged)
 }
 
-export const listWork = (): EducationWork[] => [...known.values()]
+export const listWork = (): EducationWork[] =>
+  [...known.values()].map(work => ({ ...work, step: waitOf(work.id) ?? work.step }))
+
+followWaits(id => known.has(id) && educationChanged())
 
 export function endWork(id: string): boolean {
   const isForgotten = Boolean(known.get(id)?.error) && known.delete(id)

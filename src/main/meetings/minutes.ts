@@ -113,6 +113,8 @@ function askAbout(title: string, signal: AbortSignal): Ask {
       agent: null,
       signal,
       canShorten: true,
+      // Until they are written, no other meeting can begin.
+      mostMinutes: 5,
       checkMaterialChange,
       onConsent,
     })

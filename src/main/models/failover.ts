@@ -37,6 +37,8 @@ export interface CallOptions extends WorkOptions {
   readonly onProvider?: (provider: ProviderAdapter, model: string) => void
   /** Why the provider is waited for, while somebody sits there; null when it goes on. Tasks tell it themselves. */
   readonly onWait?: (why: string | null) => void
+  /** How long a task waits for its provider, if not an hour. */
+  readonly mostMinutes?: number
 }
 
 /**
@@ -93,7 +95,7 @@ async function* withFailover<T>(
   askModel: Ask<T>,
 ): AsyncGenerator<T, void, undefined> {
   const { caller = 'unknown', signal, onNewAnswer, checkMaterialChange = true } = options
-  const patience = patienceHere(checkMaterialChange || caller === 'chief', options.onWait)
+  const patience = patienceHere(checkMaterialChange || caller === 'chief', options)
   const ask = ({ config, adapter, model: best }: ProviderResolution, hasOther?: () => boolean) => {
     const model = (options.prefersDefaultModel && config.defaultModel) || best
     return patiently(adapter, { patience, signal, hasOther }, provider => {

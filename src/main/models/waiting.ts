@@ -1,6 +1,7 @@
 import { tellWait, workHere } from '../work/index.ts'
 import { failureIn, isPassing } from './adapters/failures.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
+import type { CallOptions } from './failover.ts'
 import { providerRegistry } from './registry.ts'
 
 /** Whoever is asked. What has another id waits by itself. */
@@ -32,14 +33,17 @@ const WIDEST_GAP = 1 / 30
  * Work that the user finds again waits for an hour. Whoever sits there waits for half a minute, and what goes on by itself
  * in the background has another time.
  */
-export function patienceHere(isWaitedFor: boolean, tell: Patience['tell'] = () => {}): Patience | null {
+export function patienceHere(
+  isWaitedFor: boolean,
+  { onWait = () => {}, mostMinutes = 60 }: Pick<CallOptions, 'onWait' | 'mostMinutes'> = {},
+): Patience | null {
   const { taskId } = workHere() ?? {}
   if (!taskId && !isWaitedFor) return null
-  const ms = minutes(taskId ? 60 : 0.5)
+  const ms = minutes(taskId ? mostMinutes : 0.5)
   const end = new Date(Date.now() + ms).toLocaleTimeString('en-GB', { timeStyle: 'short' })
   const tellTask = (why: string | null) =>
     tellWait(taskId ?? '', why && `${why}. It is asked again until ${end}, and this goes on by itself.`)
-  return { until: performance.now() + ms, isFirst: !taskId, tell: taskId ? tellTask : tell }
+  return { until: performance.now() + ms, isFirst: !taskId, tell: taskId ? tellTask : onWait }
 }
 
 interface Waiter {

@@ -1,4 +1,4 @@
-type Follower = (taskId: string) => void
+type Follower = (taskId: string) => unknown
 
 /** What tasks at work wait for, as sentences, by their ids. */
 const waits = new Map<string, string>()

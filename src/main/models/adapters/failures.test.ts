@@ -16,6 +16,12 @@ it.each<[status: number, body: string, fault: ProviderFault, passes: boolean]>([
     'busy',
     true,
   ],
+  [
+    429,
+    '{"error":{"message":"Request too large for gpt-4o: Limit 30000, Requested 41000"}}',
+    'length',
+    false,
+  ],
   [503, '{"error":{"message":"Service unavailable"}}', 'busy', true],
   [529, '{"error":{"type":"overloaded_error","message":"Overloaded"}}', 'busy', true],
   [500, '{"error":{"message":"Internal error"}}', 'other', true],

@@ -156,6 +156,9 @@ const NO_SUCH_MODEL =
 
 const TOO_LONG = /context.?(length|window)|prompt is too long|too many (input )?tokens/i
 
+/** More than the plan takes in a minute, so it never will. */
+const TOO_LARGE = /request too large/i
+
 /** Only some vendors answer 402 to an account without credit. "quota" alone also stands for too many requests. */
 const NO_CREDIT =
   /insufficient_quota|credit balance is too low|credits? (is|are) (depleted|used up|exhausted)|(insufficient|out of|no|all available) (credits?|balance|funds)|doesn't have any credits|Arrearage/i
@@ -163,6 +166,7 @@ const NO_CREDIT =
 function faultOf(status: number, body: string): ProviderFault {
   if (status === 402 || (status === 401 && /quota_exceeded/.test(body))) return 'credit'
   if ([400, 403, 429].includes(status) && NO_CREDIT.test(body)) return 'credit'
+  if (status === 429 && TOO_LARGE.test(body)) return 'length'
   if (status === 408 || status === 429 || status > 501) return 'busy'
   if (status === 401) return 'key'
   if (status === 404 && /model/i.test(body)) return 'model'
