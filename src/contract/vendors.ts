@@ -23,6 +23,10 @@ export interface ModelVendor {
   readonly address: { readonly name: string; readonly host: string; readonly path: string } | null
   /** The page on which it shows what was used. */
   readonly console: string | null
+  /** The page on which a newcomer gets a key, or the program that runs models on this computer. */
+  readonly start: string | null
+  /** How that program comes by a model. */
+  readonly firstModel?: string
   /** What a new provider asks for. Empty: the first model that the vendor lists. */
   readonly defaultModel: string
   /** Whether work that names no model gets `defaultModel`, even if the user gave the provider another default. */
@@ -40,6 +44,7 @@ const RECORDS = {
     local: false,
     address: { name: 'anthropic', host: 'https://api.anthropic.com', path: '' },
     console: 'https://console.anthropic.com/settings/usage',
+    start: 'https://console.anthropic.com/settings/keys',
     defaultModel: 'claude-sonnet-4-6',
     prefersDefault: true,
     models: [
@@ -55,6 +60,7 @@ const RECORDS = {
     local: false,
     address: { name: 'openai', host: 'https://api.openai.com', path: '/v1' },
     console: 'https://platform.openai.com/usage',
+    start: 'https://platform.openai.com/api-keys',
     defaultModel: 'gpt-4o',
     prefersDefault: true,
     models: [
@@ -70,6 +76,7 @@ const RECORDS = {
     local: false,
     address: { name: 'openrouter', host: 'https://openrouter.ai', path: '/api/v1' },
     console: 'https://openrouter.ai/activity',
+    start: 'https://openrouter.ai/settings/keys',
     defaultModel: 'anthropic/claude-sonnet-4.6',
     prefersDefault: true,
     models: [
@@ -89,6 +96,7 @@ const RECORDS = {
       path: '/v1beta/openai/',
     },
     console: 'https://aistudio.google.com/usage',
+    start: 'https://aistudio.google.com/apikey',
     defaultModel: 'gemini-3.8-flash',
     prefersDefault: false,
     models: [model('gemini-3.8-flash', 'Gemini 3.8 Flash', 1_048_576, true)],
@@ -100,6 +108,7 @@ const RECORDS = {
     local: false,
     address: { name: 'deepseek', host: 'https://api.deepseek.com', path: '/v1' },
     console: 'https://platform.deepseek.com/usage',
+    start: 'https://platform.deepseek.com/api_keys',
     defaultModel: 'deepseek-flash',
     prefersDefault: false,
     models: [
@@ -114,6 +123,7 @@ const RECORDS = {
     local: false,
     address: { name: 'groq', host: 'https://api.groq.com', path: '/openai/v1' },
     console: 'https://console.groq.com/dashboard/usage',
+    start: 'https://console.groq.com/keys',
     defaultModel: 'openai/gpt-oss-120b',
     prefersDefault: false,
     models: [model('openai/gpt-oss-120b', 'GPT-OSS 120B', 131_072, true)],
@@ -125,6 +135,7 @@ const RECORDS = {
     local: false,
     address: { name: 'mistral', host: 'https://api.mistral.ai', path: '/v1' },
     console: 'https://console.mistral.ai/usage',
+    start: 'https://console.mistral.ai/api-keys',
     defaultModel: 'mistral-large-latest',
     prefersDefault: true,
     models: [
@@ -140,6 +151,7 @@ const RECORDS = {
     local: false,
     address: { name: 'xai', host: 'https://api.x.ai', path: '/v1' },
     console: 'https://console.x.ai',
+    start: 'https://console.x.ai',
     defaultModel: 'grok-4.3',
     prefersDefault: true,
     models: [model('grok-4.3', 'Grok 4.3', 131_072, true)],
@@ -151,6 +163,7 @@ const RECORDS = {
     local: false,
     address: { name: 'perplexity', host: 'https://api.perplexity.ai', path: '' },
     console: 'https://www.perplexity.ai/account/api',
+    start: 'https://www.perplexity.ai/account/api',
     defaultModel: 'sonar-pro',
     prefersDefault: true,
     models: [model('sonar-pro', 'Sonar Pro', 200_000, false), model('sonar', 'Sonar', 128_000, false)],
@@ -162,6 +175,7 @@ const RECORDS = {
     local: false,
     address: { name: 'together', host: 'https://api.together.xyz', path: '/v1' },
     console: 'https://api.together.ai/settings/billing',
+    start: 'https://api.together.ai/settings/api-keys',
     defaultModel: '',
     prefersDefault: false,
     models: [],
@@ -173,6 +187,8 @@ const RECORDS = {
     local: true,
     address: { name: 'ollama', host: 'http://127.0.0.1:11434', path: '' },
     console: null,
+    start: 'https://ollama.com/download',
+    firstModel: 'run “ollama pull llama3.2” in a terminal',
     defaultModel: '',
     prefersDefault: false,
     models: [],
@@ -184,6 +200,8 @@ const RECORDS = {
     local: true,
     address: { name: 'lmstudio', host: 'http://127.0.0.1:1234', path: '/v1' },
     console: null,
+    start: 'https://lmstudio.ai',
+    firstModel: 'load a model there',
     defaultModel: '',
     prefersDefault: false,
     models: [],
@@ -195,6 +213,7 @@ const RECORDS = {
     local: false,
     address: null,
     console: 'https://bailian.console.aliyun.com',
+    start: 'https://bailian.console.aliyun.com',
     defaultModel: 'qwen-max',
     prefersDefault: true,
     models: [
@@ -211,6 +230,7 @@ const RECORDS = {
     local: false,
     address: null,
     console: null,
+    start: null,
     defaultModel: '',
     prefersDefault: false,
     models: [],

@@ -45,6 +45,14 @@ export const endOf = (
   words: Readonly<Record<'whole' | 'length' | 'refused' | 'full', string>>,
 ): string => words[cutOff === true ? 'length' : (cutOff ?? 'whole')]
 
+/** Thoughts count against the limit, a word for a token. What is left is for the answer. */
+export function withinLimit(reply: Reply, limit = Number.POSITIVE_INFINITY): Reply {
+  const left = limit - chunksOf({ text: reply.thinking }).length
+  const text = chunksOf(reply)
+  if (!reply.thinking || left >= Math.max(text.length, 1)) return reply
+  return { ...reply, text: text.slice(0, Math.max(left, 0)), tool: undefined, cutOff: true }
+}
+
 export const textOf = (reply: Reply): string => chunksOf(reply).join('')
 
 /** How an interface puts a reply on the wire. */

@@ -7,7 +7,7 @@ import { findModel, loaded, type Model, modelOf, type Offer, offersOf, shown } f
 import { ollamaWire } from './ollama.ts'
 import { openAIWire } from './openai.ts'
 import { errorBody, type Refusal, refusalOf, wrongKey } from './refusals.ts'
-import type { Reply, Wire } from './reply.ts'
+import { type Reply, type Wire, withinLimit } from './reply.ts'
 import { sendJson, sendStream } from './send.ts'
 
 /** One request as it arrived. */
@@ -112,8 +112,9 @@ export function vendorAt(name: string, baseUrl: string) {
     }
     const script = (isOnScreen(one.body) ? screenQueue : queue).shift() ?? usual
     const made = typeof script === 'function' ? script(one) : script
-    const { model, stream, stream_options: asks } = one.body
-    const given = typeof made === 'string' ? { text: made } : made
+    const { model, stream, stream_options: asks, max_tokens, max_completion_tokens, options } = one.body
+    const limit = max_tokens ?? max_completion_tokens ?? options?.num_predict
+    const given = withinLimit(typeof made === 'string' ? { text: made } : made, limit)
     // One of them refuses to be asked, and tells anyway.
     const isSilent = wire === openAIWire && stream && !asks?.include_usage && name !== 'mistral'
     const reply = isSilent ? { ...given, usage: undefined } : given

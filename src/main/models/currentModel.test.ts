@@ -79,7 +79,7 @@ describe('a model that its vendor has no more', () => {
 it('says what is missing on this computer', async () => {
   vendors.ollama.offer('nomic-embed-text')
   expect(await ask(provider('ollama'))).toEqual({
-    error: 'Ollama has no model that can chat. Install one there, then try again.',
+    error: 'Ollama has no model that can chat: run “ollama pull llama3.2” in a terminal, then try again.',
   })
   vendors.ollama.offer('llama3.2:latest')
 })

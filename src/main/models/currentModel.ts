@@ -49,7 +49,7 @@ export function withCurrentModel(provider: ProviderAdapter, defaultModel: string
 
   async function whyNone(): Promise<Error> {
     const { available, reason = 'other', error = '' } = await provider.probe()
-    return available ? noModel(provider.name) : new VendorFailure(reason, error)
+    return available ? noModel(provider.vendor) : new VendorFailure(reason, error)
   }
 
   async function* chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {

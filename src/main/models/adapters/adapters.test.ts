@@ -288,6 +288,36 @@ describe('thinking', () => {
     })
   })
 
+  it('gets room of its own once it has left none for the answer', async () => {
+    const google = new OpenAICompatibleAdapter('x', 'google', 'k')
+    const { asked } = vendors.google
+    const model = 'gemini-3.8-flash'
+    const tools = [{ name: 'add', description: '', inputSchema: { type: 'object' } }]
+    const limits = () => [...new Set(asked.splice(0).map(({ body }) => body.max_tokens))]
+    const long = 'hm '.repeat(4500)
+    limits()
+
+    vendors.google.always({ thinking: long, text: 'Yes.', tool: { name: 'add', input: { n: 1 } } })
+    expect(await google.selectTool(tools, 'Add one', model)).toEqual({ toolName: 'add', toolInput: { n: 1 } })
+    expect(limits()).toEqual([4000, 9000])
+    expect(await hear(google, { model, maxTokens: 1200 })).toEqual({ text: 'Yes.' })
+    expect(limits()).toEqual([6200])
+
+    const fresh = new OpenAICompatibleAdapter('x', 'google', 'k')
+    expect(await hear(fresh, { model, maxTokens: 1000 })).toEqual({ text: 'Yes.' })
+    expect(limits()).toEqual([1000, 6000])
+    vendors.google.always({ thinking: long.repeat(2), text: 'Yes.' })
+    expect((await hear(fresh, { model, maxTokens: 1000 })).error?.message).toMatch(
+      /before it wrote an answer/,
+    )
+    expect(limits()).toEqual([6000])
+
+    vendors.google.always('Yes.')
+    const plain = new OpenAICompatibleAdapter('x', 'google', 'k')
+    for (const _ of [1, 2]) await hear(plain, { model, maxTokens: 1000 })
+    expect(limits()).toEqual([1000])
+  })
+
   it('is left out once it is refused, but not after other failures', async () => {
     vendors.anthropic.next({ status: 400, text: 'The budget is too large.' }, 'Plainly.')
     expect(await hear(anthropic, { onThinking })).toEqual({ text: 'Plainly.' })
@@ -426,3 +456,18 @@ it('lists the models that are there, or else those that are known', async () => 
   expect(await ids(new OpenAICompatibleAdapter('x', 'together', 'key'))).toEqual(['bare'])
   expect(await ids(new OpenAICompatibleAdapter('x', 'groq', 'key'))).toEqual(['openai/gpt-oss-120b'])
 })
+
+it.each(['anthropic', 'openrouter', 'openai', 'google'] as const)(
+  'takes no web page for an answer of %s',
+  async vendor => {
+    const paths = ['/models', '/auth/key', '/chat/completions']
+    const page = () => new Response('<h1>Sign in</h1>', { headers: { 'content-type': 'text/html' } })
+    for (const path of paths) vendors[vendor].on(path, page)
+    const adapter =
+      vendor === 'anthropic' ? new AnthropicAdapter('x', 'k') : new OpenAICompatibleAdapter('x', vendor, 'k')
+    expect(await adapter.probe()).toMatchObject({
+      available: false,
+      error: expect.stringContaining('sign-in page'),
+    })
+  },
+)

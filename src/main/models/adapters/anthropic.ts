@@ -2,11 +2,19 @@ import type Anthropic from '@anthropic-ai/sdk'
 import type { MCPTool, ModelInfo, ProviderTest } from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
 import { withoutEnvironment } from './environment.ts'
-import { brokenChoice, checkKey, explained, fetchOrRefuse, tested, type VendorFailure } from './failures.ts'
+import {
+  brokenChoice,
+  checkKey,
+  explained,
+  fetchOrRefuse,
+  notTheVendor,
+  tested,
+  type VendorFailure,
+} from './failures.ts'
 import { getKnownModels } from './knownModels.ts'
 import { conversation, toolTask } from './messages.ts'
 import { silenceLimit } from './silence.ts'
-import { type Answer, parseEvent, type Said, streamAnswer, unanswered, usageOf } from './stream.ts'
+import { type Answer, parseEvent, type Said, streamAnswer, Unanswered, usageOf } from './stream.ts'
 import {
   CHOICE_TOKENS,
   type ChatRequest,
@@ -60,7 +68,10 @@ export class AnthropicAdapter implements ProviderAdapter {
   }
 
   probe(): Promise<ProviderTest> {
-    return tested(this.name, async () => (await this.#connect()).models.list({}, PROBE))
+    return tested(this.name, async () => {
+      const { data } = await (await this.#connect()).models.list({}, PROBE)
+      if (data.length === 0) throw notTheVendor(this.name)
+    })
   }
 
   async hasModel(model: string): Promise<boolean> {
@@ -155,7 +166,7 @@ export class AnthropicAdapter implements ProviderAdapter {
     }
     const text = textOf(found)
     const why = reason === 'pause_turn' ? 'length' : EARLY[reason ?? '']
-    if (why && !text) throw unanswered(this.#asked(body.model), why, body.max_tokens)
+    if (why && !text) throw new Unanswered(this.#asked(body.model), why, body.max_tokens)
     if (text) yield text
     if (why) request.onCutOff?.(body.max_tokens, why)
   }

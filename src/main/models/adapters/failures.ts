@@ -1,4 +1,5 @@
-import type { ProviderFault, ProviderTest, ProviderType } from '../../../contract/index.ts'
+import type { ProviderFault, ProviderTest, ProviderType, ProviderVendor } from '../../../contract/index.ts'
+import { VENDORS } from '../../../contract/vendors.ts'
 import { ExplainedError, forUser, hideSecret } from '../../errors/index.ts'
 import { HttpError, reasonIn } from '../../http/index.ts'
 import { workHere } from '../../work/index.ts'
@@ -124,8 +125,17 @@ function retryAfter(body: string, headers?: Headers): number | undefined {
 const requestId = (body: string, headers?: Headers): string | undefined =>
   headers?.get('request-id') ?? headers?.get('x-request-id') ?? /"request_id": ?"([^"]+)"/.exec(body)?.[1]
 
-export const noModel = (name: string) =>
-  new VendorFailure('model', `${name} has no model that can chat. Install one there, then try again.`)
+export function noModel(vendor: ProviderVendor): VendorFailure {
+  const { name, firstModel = 'add one there' } = VENDORS[vendor]
+  return new VendorFailure('model', `${name} has no model that can chat: ${firstModel}, then try again.`)
+}
+
+/** The sign-in page of a network answers every request, and with success. */
+export const notTheVendor = (name: string) =>
+  new VendorFailure(
+    'other',
+    `Something else answered in place of ${name}, perhaps a sign-in page of your network. Sign in there, or check the provider's address, then try again.`,
+  )
 
 /** Half an input is none. */
 export const brokenChoice = (name: string) =>

@@ -57,7 +57,7 @@ export class OllamaAdapter implements ProviderAdapter {
   probe(): Promise<ProviderTest> {
     return tested(this.name, async () => {
       const models = await this.#askForModels(3000)
-      if (models.length === 0) throw noModel(this.name)
+      if (models.length === 0) throw noModel(this.vendor)
     })
   }
 

@@ -16,6 +16,7 @@ import {
   explained,
   fetchOrRefuse,
   noModel,
+  notTheVendor,
   tested,
   VendorFailure,
 } from './failures.ts'
@@ -23,7 +24,7 @@ import { getKnownModels, isChatModel } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
 import { inTurn, toolTask, withSystemPrompt } from './messages.ts'
 import { withinSilence } from './silence.ts'
-import { type Answer, parseEvent, streamAnswer, usageOf } from './stream.ts'
+import { type Answer, parseEvent, streamAnswer, Unanswered, usageOf } from './stream.ts'
 import {
   CHOICE_TOKENS,
   type ChatRequest,
@@ -51,6 +52,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   readonly #knownModels: ModelInfo[]
   /** Most tell what a stream has used only if asked, and a few refuse the question. */
   #asksForUsage: boolean
+  /** The models that were found to think. */
+  readonly #thinkers = new Set<string>()
   #client: Promise<OpenAI> | undefined
 
   constructor(id: string, vendor: ProviderVendor, key: string, baseUrl?: string | null) {
@@ -90,9 +93,9 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   async probe(): Promise<ProviderTest> {
     const listed = await tested(this.name, async () => {
       // The list of models of this vendor is open to everyone.
-      if (this.vendor === 'openrouter') return (await this.#connect()).get('/auth/key', PROBE)
+      if (this.vendor === 'openrouter') return this.#requireKnownKey()
       const models = await this.#askForModels()
-      if (models.length === 0 && this.type === 'local') throw noModel(this.name)
+      if (models.length === 0 && this.type === 'local') throw noModel(this.vendor)
       return models
     })
     const model = this.#knownModels[0]?.id
@@ -137,11 +140,36 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     )
     onUsage?.(usageOf(usage?.prompt_tokens, usage?.completion_tokens))
     const call = choices[0]?.message.tool_calls?.[0]
+    if (!call && choices[0]?.finish_reason === 'length') {
+      if (this.#thinks(model)) throw brokenChoice(name)
+      this.#thinkers.add(model)
+      return this.selectTool(tools, instruction, model, signal, onUsage)
+    }
     if (call?.type !== 'function') return null
     return { toolName: call.function.name, toolInput: inputOf(name, call.function.arguments) }
   }
 
-  chat(request: ChatRequest, signal?: AbortSignal) {
+  async *chat(request: ChatRequest, signal?: AbortSignal): AsyncGenerator<string, void, undefined> {
+    const { model, onThinking } = request
+    const hadRoom = this.#thinks(model)
+    const watched: ChatRequest = {
+      ...request,
+      onThinking: (text, done) => {
+        this.#thinkers.add(model)
+        onThinking?.(text, done)
+      },
+    }
+    try {
+      yield* this.#answer(watched, signal)
+    } catch (error) {
+      // Its thoughts have taken up the room for the answer.
+      if (hadRoom || !(error instanceof Unanswered && error.why === 'length')) throw error
+      this.#thinkers.add(model)
+      yield* this.#answer(watched, signal)
+    }
+  }
+
+  #answer(request: ChatRequest, signal?: AbortSignal) {
     const { model, maxTokens = 1000 } = request
     const name = this.#asked(model)
     const messages = withSystemPrompt(request)
@@ -182,16 +210,29 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
 
   #asked = (model: string) => `${this.name} (${model})`
 
-  /** One vendor's models that think refuse the name that all others know, and their thoughts count. */
+  /** One vendor's say so by their names. */
+  #thinks = (model: string) => this.#isNamedThinker(model) || this.#thinkers.has(model)
+
+  #isNamedThinker = (model: string) => this.vendor === 'openai' && /^(o\d|gpt-[5-9])/.test(model)
+
+  /** Thoughts count as a part of the answer. Those named as thinking refuse the field that all others know. */
   #atMost(tokens: number, model: string) {
-    const thinks = this.vendor === 'openai' && /^(o\d|gpt-[5-9])/.test(model)
-    return thinks ? { max_completion_tokens: tokens + THINKING_TOKENS } : { max_tokens: tokens }
+    const room = tokens + (this.#thinks(model) ? THINKING_TOKENS : 0)
+    return this.#isNamedThinker(model) ? { max_completion_tokens: room } : { max_tokens: room }
   }
 
   async #sayLittle(model: string): Promise<void> {
     const client = await this.#connect()
     const messages = [{ role: 'user' as const, content: 'hi' }]
-    await client.chat.completions.create({ model, ...this.#atMost(1, model), messages }, PROBE)
+    const asked = { model, ...this.#atMost(1, model), messages }
+    const { choices } = await client.chat.completions.create(asked, PROBE)
+    if (!Array.isArray(choices)) throw notTheVendor(this.name)
+  }
+
+  async #requireKnownKey(): Promise<void> {
+    const client = await this.#connect()
+    const { data } = await client.get<{ readonly data?: unknown }>('/auth/key', PROBE)
+    if (!data) throw notTheVendor(this.name)
   }
 
   /** Those that can chat, as far as their names tell. */
@@ -203,7 +244,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     // One vendor sends the bare list. A server that answers every address sends none.
     const listed = Array.isArray(answer) ? answer : (answer as { data?: unknown }).data
     if (!Array.isArray(listed)) {
-      throw new VendorFailure('other', `${this.name} sent no list of models. Check the provider's address.`)
+      throw notTheVendor(this.name)
     }
     return (listed as { id: string }[]).flatMap(model => {
       // One vendor's list has a folder before each name that its chat refuses.

@@ -83,7 +83,7 @@ export async function* streamAnswer({ name, server, request, limit, ask, answer,
     const held = end()
     if (held) yield held
     const why = answer.earlyEnd()
-    if (why && !(hasText || held)) throw unanswered(name, why, limit)
+    if (why && !(hasText || held)) throw new Unanswered(name, why, limit)
     if (why) request.onCutOff?.(limit, why)
     if (reader) await leave(reader, call)
   } catch (error) {
@@ -170,10 +170,17 @@ const brokenOff = (name: string, cause?: unknown) =>
 
 const UNANSWERED: Readonly<Record<EarlyEnd, (name: string, limit: number) => string>> = {
   length: (name, limit) =>
-    `${name} used up its limit of ${limit.toLocaleString('en')} tokens before it wrote an answer. Allow it more, or choose another model.`,
+    `${name} used up its limit of ${limit.toLocaleString('en')} tokens before it wrote an answer. Ask for less at once, or choose another model.`,
   refused: name => `${name} declined to answer this. Put it another way, or choose another model.`,
   full: name => `This is too long for ${name}. Shorten it, or choose a model that holds more.`,
 }
 
-export const unanswered = (name: string, why: EarlyEnd, limit: number) =>
-  new VendorFailure(why === 'full' ? 'length' : 'other', UNANSWERED[why](name, limit))
+/** An answer that ended before its first word. */
+export class Unanswered extends VendorFailure {
+  readonly why: EarlyEnd
+
+  constructor(name: string, why: EarlyEnd, limit: number) {
+    super(why === 'full' ? 'length' : 'other', UNANSWERED[why](name, limit))
+    this.why = why
+  }
+}

@@ -55,7 +55,7 @@ export function triggerWorkflow(
     const workflow = getWorkflow(workflowId)
     if (!workflow) throw new ExplainedError(`Workflow ${workflowId} not found`)
     if (workflow.status === 'draft') {
-      throw new ExplainedError('Workflow is a draft and cannot be run until promoted to active')
+      throw new ExplainedError('This workflow is still a draft. Press SAVE WORKFLOW, then run it.')
     }
     const stored = db.transaction(() => {
       const run = createWorkflowRun(workflowId, triggeredBy, context)

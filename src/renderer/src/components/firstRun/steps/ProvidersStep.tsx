@@ -10,6 +10,7 @@ import {
   type ProviderDraft,
 } from '../../providers/draft.ts'
 import { AddressField, KeyField, ModelField, VendorField } from '../../providers/fields.tsx'
+import { VendorHint } from '../../providers/VendorHint.tsx'
 import { PIPELINE_VENDORS, vendorChoice } from '../../providers/vendors.ts'
 import { Next, Step, Text } from '../Step.tsx'
 import styles from './steps.module.css'
@@ -80,6 +81,7 @@ export function ProvidersStep({ onComplete }: ProvidersStepProps) {
       <Text>
         DuvevOV needs at least one AI provider to dispatch tasks. Connect your first API key to continue.
       </Text>
+      <VendorHint vendor={vendor} />
       <VendorField {...field} regId="onboarding.vendor" vendors={PIPELINE_VENDORS} />
       <AddressField {...field} regId="onboarding.base-address" />
       {!vendor.local && (

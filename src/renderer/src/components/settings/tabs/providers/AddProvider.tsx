@@ -9,6 +9,7 @@ import {
   type ProviderDraft,
 } from '../../../providers/draft.ts'
 import { AddressField, KeyField, ModelField, VendorField } from '../../../providers/fields.tsx'
+import { VendorHint } from '../../../providers/VendorHint.tsx'
 import { SETTINGS_VENDORS, vendorChoice } from '../../../providers/vendors.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import { useKept } from '../../kept.tsx'
@@ -110,6 +111,7 @@ function NewProvider({ draft, onChange, onAdded, onClose, onKeyDown }: NewProvid
     <form ref={form} className={styles.form} onSubmit={event => event.preventDefault()} onKeyDown={onKeyDown}>
       <ErrorLine>{add.error}</ErrorLine>
       <VendorField {...field} regId="settings.provider-vendor" vendors={SETTINGS_VENDORS} />
+      <VendorHint vendor={draft.vendor} />
       <AddressField {...field} regId="settings.base-address" />
       <ModelField {...field} regId="settings.default-model" placeholder="Default model" />
       <KeyField {...field} regId="settings.api-key" placeholder="API key" />
