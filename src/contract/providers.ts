@@ -19,6 +19,17 @@ export interface ProviderConfig {
   readonly updatedAt: string
 }
 
+/** What a provider has refused all work for, and when. */
+export interface ProviderRefusal {
+  readonly fault: 'key' | 'credit'
+  readonly at: string
+}
+
+export interface ListedProvider extends ProviderConfig {
+  /** Until it answers again. */
+  readonly refusal?: ProviderRefusal
+}
+
 /** The host in the address of a server on this computer. One of the user's own is local then, and needs no key. */
 export const THIS_COMPUTER = /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/
 
@@ -89,7 +100,7 @@ export interface SearchProviderStatus {
 export interface ProviderRequests {
   'provider:add': (config: NewProviderInput, apiKey?: string) => ProviderConfig
   'provider:remove': (id: string) => boolean
-  'provider:list': () => ProviderConfig[]
+  'provider:list': () => ListedProvider[]
   'provider:listRemoved': () => RemovedProvider[]
   'provider:update': (id: string, patch: ProviderPatch) => ProviderConfig | null
   'provider:setKey': (id: string, apiKey: string) => true

@@ -14,7 +14,7 @@ import { listEvents } from '../events/index.ts'
 import { MEMORY_DIR, setMemory } from '../memory/index.ts'
 import { admitPage } from '../messages/index.ts'
 import { addProviders, setProviders } from '../models/testing.ts'
-import { updateProvider } from '../providers/index.ts'
+import { removeProvider, updateProvider } from '../providers/index.ts'
 import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../storage/index.ts'
 import { createTask, getTask, listTasks, updateTask } from '../tasks/index.ts'
 import { isAppBusy } from '../work/index.ts'
@@ -102,6 +102,24 @@ test.each<[string, Reply, string, RegExp]>([
 
   await dispatch(id)
   expect(getTask(id)).toMatchObject({ status: 'done', result: 'Whole.', error: null })
+})
+
+test('a task whose provider lacks credit fails with a word on who is ready, and goes there when tried again', async () => {
+  const { groq } = vendors
+  const [other] = addProviders({ vendor: 'groq', baseUrl: groq.baseUrl })
+  vendor.next({ status: 402, text: 'No balance' })
+  const id = newTask()
+  const ask = () => request('ai:dispatch', id, agent.id, 'Say it', '', '')
+  expect(await ask()).toEqual({
+    success: false,
+    error: expect.stringMatching(
+      /credit .* is used up.* My groq is ready: try again, and it does this task\.$/,
+    ),
+  })
+  expect(await ask()).toEqual({ success: true, result: 'Hello from groq.' })
+  // By hand, as before.
+  expect(await dispatch(id)).toEqual({ success: true, result: 'Hello from openai.' })
+  removeProvider(other?.id ?? '')
 })
 
 test('a provider that the user left open is chosen anew, and one that they chose is not', async () => {

@@ -10,7 +10,10 @@ import {
   type ProviderResolution,
   patienceHere,
   patiently,
+  refusedAll,
+  resolveProvider,
 } from '../models/index.ts'
+import { isRefusing } from '../providers/index.ts'
 import { getTask, isEndWritten } from '../tasks/index.ts'
 import { CANCELLED, isTaskUnderWay } from '../work/index.ts'
 import { atWork } from './atWork.ts'
@@ -91,11 +94,22 @@ async function run(work: Work, signal: AbortSignal): Promise<SuccessResult<{ res
 }
 
 /** What the agent knows goes out with each task, and nobody sees that in a request of one line. */
-function whyFailed(error: unknown, { agent, taskId, text }: Work): string {
-  const reason = forUser(error, 'ai:dispatch')
+function whyFailed(error: unknown, work: Work): string {
+  const { agent, taskId, text } = work
+  const reason = `${forUser(error, 'ai:dispatch')}${whoElse(error, work)}`
   if (!isTooLong(error) || systemPromptFor(agent, text, projectFor(taskId)).length <= text.length)
     return reason
   return `${reason} Most of it comes from ${agent.name}’s own files, which you can shorten in Settings → Agents.`
+}
+
+/** A task keeps its provider, but the user may want another one. */
+function whoElse(error: unknown, { agent, adapter, providerId }: Work): string {
+  if (!refusedAll(error)) return ''
+  const other = resolveProvider('text', { caller: 'ai:dispatch', agent, excludeIds: [adapter.id] })
+  if (!other || isRefusing(other.config.id)) return ''
+  const { name, type } = other.config
+  const goesThere = !providerId && (adapter.type === 'cloud' || type === 'local')
+  return ` ${name} is ready${goesThere ? ': try again, and it does this task' : ''}.`
 }
 
 const projectFor = (taskId: string): string | null => {

@@ -75,6 +75,21 @@ test('a provider lives from its first key to its removal, and its key is nowhere
   ])
 })
 
+test('a new key goes to the provider that has refused its own, and no twin comes after it', async () => {
+  vendors.openai.accept('sk-right')
+  const first = await request('provider:add', openai, 'sk-wrong')
+  expect(await request('provider:test', first.id)).toMatchObject({ available: false })
+  expect(await request('provider:list')).toMatchObject([{ refusal: { fault: 'key' } }])
+  const second = await request('provider:add', { ...openai, defaultModel: 'gpt-6-luna' }, 'sk-right')
+  expect(second).toMatchObject({ id: first.id, defaultModel: 'gpt-6-luna' })
+  expect(await request('provider:test', first.id)).toEqual({ available: true })
+  expect((await request('provider:list')).map(({ id, refusal }) => [id, refusal])).toEqual([
+    [first.id, undefined],
+  ])
+  await request('provider:add', openai, 'sk-right')
+  expect(listProviders()).toHaveLength(2)
+})
+
 test('a key that can’t be encrypted is not stored, and the provider waits for it', async () => {
   vi.spyOn(safeStorage, 'isEncryptionAvailable').mockReturnValue(false)
   await expect(request('provider:add', openai, 'sk-1')).rejects.toThrow(/OS encryption unavailable/)

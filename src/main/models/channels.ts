@@ -5,9 +5,11 @@ import { deleteApiKey, getApiKey, getKeyFailureReason, hasApiKey, setApiKey } fr
 import { handle, handleOk, handleOr } from '../messages/index.ts'
 import {
   addProvider,
+  forgetRefusal,
   getProvider,
   listProviders,
   listRemovedProviders,
+  refusalOf,
   removeProvider,
   reorderProviders,
   updateProvider,
@@ -22,7 +24,7 @@ import { tryAgain } from './waiting.ts'
 export function registerProviderHandlers(): void {
   handle('provider:add', add)
   handle('provider:remove', remove)
-  handle('provider:list', listProviders)
+  handle('provider:list', () => listProviders().map(each => ({ ...each, refusal: refusalOf(each.id) })))
   handle('provider:listRemoved', listRemovedProviders)
   handle('provider:update', update)
   handle('provider:setKey', setKey)
@@ -57,12 +59,32 @@ async function add(input: NewProviderInput, apiKey?: string): Promise<ProviderCo
   const config = { ...input, baseUrl: input.baseUrl || PROVIDER_BASE_URLS[input.vendor] || null }
   const key = apiKey?.trim()
   await requireModel(providerRegistry.buildAdapter({ ...config, id: '' }, key), config.defaultModel)
+  const locked = key && listProviders().find(each => isSamePlace(each, config) && wantsKey(each, key))
+  if (locked) return unlocked(locked, key, config.defaultModel)
   const provider = addProvider(config)
   if (key) setApiKey(provider.id, key)
   providerRegistry.register(providerRegistry.buildAdapter(provider))
   const { id: providerId, vendor, name } = provider
   addEvent({ workspaceId: DEFAULT_WS_ID, type: 'ProviderAdded', payload: { providerId, vendor, name } })
   return provider
+}
+
+const isSamePlace = (a: ProviderConfig, b: Pick<ProviderConfig, 'vendor' | 'baseUrl'>): boolean =>
+  a.vendor === b.vendor && (a.baseUrl || PROVIDER_BASE_URLS[a.vendor] || null) === b.baseUrl
+
+/** Whether it can't work without another key, or without another try of its own. */
+function wantsKey({ id, type }: ProviderConfig, key: string): boolean {
+  const refusal = refusalOf(id)
+  if (refusal?.fault === 'credit') return getApiKey(id) === key
+  return refusal !== undefined || (type === 'cloud' && !hasUsableKey(id))
+}
+
+/** It gets the key in place of a twin, which would come after it and never be asked. */
+function unlocked(provider: ProviderConfig, key: string, defaultModel: string): ProviderConfig {
+  setApiKey(provider.id, key)
+  forgetRefusal(provider.id)
+  const changes = { enabled: true, ...(defaultModel && { defaultModel }) }
+  return reloaded(updateProvider(provider.id, changes)) ?? provider
 }
 
 async function update(id: string, patch: ProviderPatch): Promise<ProviderConfig | null> {
@@ -94,6 +116,7 @@ async function setKey(id: string, apiKey: string): Promise<true> {
     if (!getProvider(id)) throw new ExplainedError('This provider was removed in the meantime.')
   }
   setApiKey(id, key)
+  forgetRefusal(id)
   reloaded(getProvider(id))
   return true
 }
@@ -101,6 +124,7 @@ async function setKey(id: string, apiKey: string): Promise<true> {
 function remove(id: string): boolean {
   providerRegistry.unregister(id)
   deleteApiKey(id)
+  forgetRefusal(id)
   const wasThere = removeProvider(id)
   if (wasThere) {
     addEvent({ workspaceId: DEFAULT_WS_ID, type: 'ProviderRemoved', payload: { providerId: id } })

@@ -45,7 +45,7 @@ it.each(names)('a provider of %s answers and takes tools without the name of a m
   const adapter = provider(name)
   expect(await ask(adapter)).toMatchObject({ text: `Hello from ${name}.` })
   vendors[name].next({ tool: { name: 'add', input: {} } })
-  const tools = [{ name: 'add', description: '', inputSchema: { type: 'object' } }]
+  const tools = [{ name: 'add', description: '', inputSchema: { type: 'object', properties: {} } }]
   if (adapter.selectTool) {
     expect(await adapter.selectTool(tools, 'Add', '')).toMatchObject({ toolName: 'add' })
   }

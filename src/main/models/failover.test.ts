@@ -1,15 +1,16 @@
 import '../storage/testing.ts'
-import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { report } from '../../../test/request.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
 import { CONSENT_WAIT_MS } from '../../contract/providers.ts'
 import { forUser } from '../errors/index.ts'
-import { removeProvider, updateProvider } from '../providers/index.ts'
+import { listProviders, removeProvider, updateProvider } from '../providers/index.ts'
 import {
   answerWithFailover,
   callWithFailover,
   chooseProvider,
   chooseTool,
+  providerRegistry,
   resolveProvider,
   waitForConsent,
 } from './index.ts'
@@ -47,6 +48,51 @@ test('the first provider that can serve a capability is chosen, and the log says
   expect(resolveProvider('text', { excludeIds, ...OWN })).toMatchObject({ config: local, model: '' })
   expect(resolveProvider('tts', OWN)).toBeNull()
   expect(resolveProvider('vision', OWN)).toBeNull()
+})
+
+describe('a provider that refuses its key, or lacks credit,', () => {
+  const chosen = () => resolveProvider('text', OWN)?.config.vendor
+  const ask = (providerId?: string) => answerWithFailover('text', HELLO, { ...OWN, providerId })
+  afterEach(() => void vi.useRealTimers())
+
+  test('comes last until it has answered, ten minutes have passed, or a test has proven its key', async () => {
+    const [first] = setProviders(at('openai'), at('groq'))
+    if (!first) throw new Error('no provider')
+    const lackCredit = () => {
+      openai.next({ status: 402, text: 'No balance.' })
+      return expect(ask(first.id)).rejects.toThrow('no fallback')
+    }
+    await lackCredit()
+    expect(chosen()).toBe('groq')
+    // The list of models is free.
+    expect(await providerRegistry.get(first.id)?.probe()).toEqual({ available: true })
+    expect(chosen()).toBe('groq')
+    await ask(first.id)
+    expect(chosen()).toBe('openai')
+
+    await lackCredit()
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 })
+    expect(chosen()).toBe('openai')
+
+    openai.next({ status: 401, text: 'Wrong key.' })
+    await expect(ask(first.id)).rejects.toThrow('no fallback')
+    expect(chosen()).toBe('groq')
+    expect(await providerRegistry.get(first.id)?.probe()).toEqual({ available: true })
+    expect(chosen()).toBe('openai')
+  })
+
+  test('is asked all the same where only a paid one could take the place of a local one', async () => {
+    const [own] = setProviders(
+      { vendor: 'custom', baseUrl: vendors.custom.baseUrl },
+      at('groq'),
+      at('ollama'),
+    )
+    vendors.custom.next({ status: 401, text: 'Wrong key.' })
+    await expect(ask(own?.id)).rejects.toThrow('no fallback')
+    expect(chosen()).toBe('ollama')
+    updateProvider(listProviders()[2]?.id ?? '', { enabled: false })
+    expect(chosen()).toBe('custom')
+  })
 })
 
 describe('an agent with a provider of its own', () => {

@@ -8,6 +8,7 @@ import {
   type ProviderAdapter,
 } from './adapters/index.ts'
 import { withCurrentModel } from './currentModel.ts'
+import { withRefusals } from './refusing.ts'
 
 type AdapterConfig = Pick<ProviderConfig, 'id' | 'vendor' | 'baseUrl' | 'defaultModel'>
 
@@ -52,7 +53,8 @@ export class ProviderRegistry {
 
   /** A new adapter with the key as it is stored now, or with another one to be tried; it is not registered yet. */
   buildAdapter(config: AdapterConfig, newKey?: string): ProviderAdapter {
-    return withCurrentModel(adapterOf(config, newKey), config.defaultModel)
+    const adapter = withCurrentModel(adapterOf(config, newKey), config.defaultModel)
+    return newKey === undefined && config.id ? withRefusals(adapter) : adapter
   }
 
   loadFromStorage(): void {

@@ -1,7 +1,7 @@
 import type { Agent, ProviderConfig, ProviderVendor } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { getApiKey } from '../keys/index.ts'
-import { getProvider, listProviders, listRemovedProviders } from '../providers/index.ts'
+import { getProvider, isRefusing, listProviders, listRemovedProviders } from '../providers/index.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 import { CAPABLE_MODELS, type Capability, mediaModels } from './capabilities.ts'
 import { countedFor } from './counting.ts'
@@ -75,29 +75,40 @@ export function resolveProvider(capability: Capability, options: ResolveOptions)
   }
   const prefix = `[resolver] '${caller}' capability=${capability}:`
   const skipped: SkippedProvider[] = []
-  const passedOver = () => skipped.map(({ vendor, reason }) => `${vendor}:${reason}`).join(', ')
-
+  const ready: ProviderConfig[] = []
   for (const config of inOrder(capability)) {
     const { id, vendor } = config
-    const adapter = providerRegistry.get(id)
     const reason = reasonToSkip(config, capability, options)
-    if (reason || !adapter) {
-      skipped.push({ id, vendor, reason: reason ?? 'adapter not loaded' })
-      continue
-    }
-    if (skipped.length > 0) {
-      console.log(`${prefix} skipped [${passedOver()}] → selected ${vendor} ${id.slice(0, 8)}`)
-    }
-    const models = mediaModels(capability) ?? CAPABLE_MODELS
-    return {
-      config,
-      adapter: countedFor(options.agent, adapter),
-      model: models[vendor] ?? config.defaultModel,
-      skipped,
-    }
+    if (reason) skipped.push({ id, vendor, reason })
+    else ready.push(config)
   }
-  console.log(`${prefix} no provider available. Skipped: [${passedOver()}]`)
-  return null
+  const config = firstToAnswer(ready)
+  const adapter = config && providerRegistry.get(config.id)
+  const before = ready.slice(0, config && ready.indexOf(config))
+  skipped.push(...before.map(({ id, vendor }) => ({ id, vendor, reason: 'refused its key or lacks credit' })))
+  const passedOver = skipped.map(({ vendor, reason }) => `${vendor}:${reason}`).join(', ')
+  if (!adapter) {
+    console.log(`${prefix} no provider available. Skipped: [${passedOver}]`)
+    return null
+  }
+  const { id, vendor } = config
+  if (passedOver) console.log(`${prefix} skipped [${passedOver}] → selected ${vendor} ${id.slice(0, 8)}`)
+  const models = mediaModels(capability) ?? CAPABLE_MODELS
+  return {
+    config,
+    adapter: countedFor(options.agent, adapter),
+    model: models[vendor] ?? config.defaultModel,
+    skipped,
+  }
+}
+
+/** One that would refuse gives way to the next, but none on this computer to one that costs money. */
+function firstToAnswer(ready: readonly ProviderConfig[]): ProviderConfig | undefined {
+  const [first] = ready
+  if (!first || !isRefusing(first.id)) return first
+  return (
+    ready.find(({ id, type }) => !isRefusing(id) && (first.type === 'cloud' || type === 'local')) ?? first
+  )
 }
 
 /** The user's order; for media the better vendor comes first. */
@@ -127,7 +138,7 @@ function reasonToSkip(
   if (limited(work).some(worker => !isAllowed(worker, id))) return 'not allowed'
   if (staysLocal && type !== 'local') return 'not on this computer'
   if (excludeIds?.includes(id)) return 'excluded (live-call failure)'
-  return reasonNotReady(config, capability)
+  return reasonNotReady(config, capability) ?? (providerRegistry.get(id) ? null : 'adapter not loaded')
 }
 
 function reasonNotReady(

@@ -24,11 +24,12 @@ interface ProvidersStepProps {
 export function ProvidersStep({ onComplete }: ProvidersStepProps) {
   const [checked, setChecked] = useState(false)
   const [draft, setDraft] = useState<ProviderDraft>(() => draftFor(vendorChoice('anthropic')))
+  const [empty, setEmpty] = useState<string>()
   const complete = useLatest(onComplete)
 
   useEffect(() => {
     let here = true
-    findProven()
+    findProven(setEmpty)
       .then(async proven => proven ?? (await findLocal()))
       .then(
         found => {
@@ -71,7 +72,7 @@ export function ProvidersStep({ onComplete }: ProvidersStepProps) {
     <Step
       key="form"
       title="INTELLIGENCE PROVIDERS"
-      error={vendor === asked ? connect.error : null}
+      error={(vendor === asked && connect.error) || (empty && withoutCredit(empty))}
       actions={
         <Next regId="onboarding.save" disabled={connect.underWay || lacksKey(draft)} onClick={connect.run}>
           {connect.underWay ? 'CONNECTING...' : 'CONNECT PROVIDER →'}
@@ -101,11 +102,19 @@ export function ProvidersStep({ onComplete }: ProvidersStepProps) {
   )
 }
 
+const withoutCredit = (name: string) =>
+  `Your credit at ${name} was used up. Connect another provider, or enter the same key once you have added some.`
+
 /** The id of a provider with a key that answers already. */
-async function findProven(): Promise<string | null> {
+async function findProven(onWithoutCredit: (name: string) => void): Promise<string | null> {
   const { providers } = window.tavik
-  for (const { id, name, enabled } of await providers.list()) {
+  for (const { id, name, enabled, refusal } of await providers.list()) {
     if (!enabled || !(await providers.hasKey(id))) continue
+    // It would pass any test, and refuse the first task.
+    if (refusal?.fault === 'credit') {
+      onWithoutCredit(name)
+      continue
+    }
     const { available, error } = await providers.test(id)
     if (available) {
       console.log(`[Onboarding] existing provider ${name} validated live — key handshake satisfied`)
@@ -148,7 +157,7 @@ async function connectProvider(draft: ProviderDraft): Promise<string> {
     return id
   }
   if (known) await providers.update(id, { defaultModel: known.defaultModel, enabled: known.enabled })
-  else await discard(id)
+  else if (before.every(each => each.id !== id)) await discard(id)
   // The settings can't be reached from here.
   const error = fault.error.replace(' in Settings → Providers', ' above')
   const isKey = fault.reason === 'key'

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import type { Agent } from '../../../../../contract/index.ts'
+import type { Agent, Task } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import { messageOf, RegField, useRequest } from '../../../../shared/index.ts'
@@ -25,9 +25,11 @@ export function TeachStep({ unsaved, providerId, onComplete }: TeachStepProps) {
     'In three short bullet points: what kinds of work can I delegate to agents like you in this app?',
   )
   const present = useRequest(findAgent)
+  const order = useRequest(() => whoIsAsked(providerId), [providerId])
   const [created, setCreated] = useState<Agent>()
   const agent = created ?? present.value
-  const [result, setResult] = useState('')
+  const [finished, setFinished] = useState<Task>()
+  const [waitsFor, setWaitsFor] = useState<string>()
   const [err, setErr] = useState('')
   const watching = useRef(new AbortController())
   const atWork = useRef(false)
@@ -58,7 +60,8 @@ export function TeachStep({ unsaved, providerId, onComplete }: TeachStepProps) {
       watching.current = new AbortController()
       try {
         const { signal } = watching.current
-        setResult(await runFirstTask({ agent, text: taskText.trim(), providerId, signal }))
+        const task = { agent, text: taskText.trim(), providerId, signal, onWait: setWaitsFor }
+        setFinished(await runFirstTask(task).catch(withWayOut))
         setPhase('done')
       } finally {
         watching.current.abort()
@@ -66,9 +69,16 @@ export function TeachStep({ unsaved, providerId, onComplete }: TeachStepProps) {
     })
 
   const title = 'PUT A REAL AGENT TO WORK'
-  const problems = unsaved.map(sentence => (
-    <ErrorLine key={sentence}>{`${sentence} You can run setup again from Settings → Workspace.`}</ErrorLine>
-  ))
+  const problems = (
+    <>
+      {unsaved.map(sentence => (
+        <ErrorLine key={sentence}>
+          {`${sentence} You can run setup again from Settings → Workspace.`}
+        </ErrorLine>
+      ))}
+      {order.value && <Text>{order.value}</Text>}
+    </>
+  )
   const skip = (
     <Skip regId="onboarding.skip-enter-empty-cockpit" onClick={onComplete}>
       SKIP — ENTER EMPTY COCKPIT
@@ -124,7 +134,8 @@ export function TeachStep({ unsaved, providerId, onComplete }: TeachStepProps) {
     )
   }
 
-  if (phase === 'done') {
+  if (phase === 'done' && finished) {
+    const { result, meta } = finished
     return (
       <Step
         key="done"
@@ -136,11 +147,12 @@ export function TeachStep({ unsaved, providerId, onComplete }: TeachStepProps) {
         }
       >
         {problems}
-        <p className={`caption ${styles.complete}`}>TASK COMPLETE — REAL MODEL OUTPUT:</p>
+        {!meta.cutOff && <p className={`caption ${styles.complete}`}>TASK COMPLETE — REAL MODEL OUTPUT:</p>}
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by the keyboard, too */}
         <div className={styles.result} tabIndex={0}>
           <Markdown text={result} />
         </div>
+        {meta.cutOff && <p className={`second ${styles.cutOff}`}>{meta.cutOff}</p>}
       </Step>
     )
   }
@@ -172,6 +184,7 @@ export function TeachStep({ unsaved, providerId, onComplete }: TeachStepProps) {
             ? 'Agent created. Give it its first real task:'
             : `${agent.name} is in your workspace already. Give it a real task:`}
         </Text>
+        {running && waitsFor && <Text>{waitsFor}</Text>}
         <RegField
           multiline
           regId="onboarding.task-text"
@@ -186,4 +199,22 @@ export function TeachStep({ unsaved, providerId, onComplete }: TeachStepProps) {
       {skip}
     </>
   )
+}
+
+/** Who has several providers may have just connected one that isn't the first. */
+async function whoIsAsked(connectedId: string | undefined): Promise<string | null> {
+  const enabled = (await window.tavik.providers.list()).filter(provider => provider.enabled)
+  const connected = enabled.find(({ id }) => id === connectedId)
+  const [first] = enabled
+  if (!first || !connected || first === connected) return null
+  return `Kaelo asks ${first.name} first, and ${connected.name} if that fails. You can change the order in Settings → Providers.`
+}
+
+/** The settings, of which most sentences speak, can't be reached from here. */
+function withWayOut(error: unknown): never {
+  const sentence = messageOf(error)
+  const way = sentence.includes('Settings → Providers')
+    ? 'To get there, skip this step.'
+    : 'For another provider, skip this step and open Settings → Providers.'
+  throw new Error(`${sentence} ${way}`)
 }

@@ -1,4 +1,4 @@
-import type { Agent } from '../../../../../contract/index.ts'
+import type { Agent, Task } from '../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { sleep } from '../../../lib/sleep.ts'
 import { roster } from '../../records/roster.ts'
@@ -32,19 +32,21 @@ export async function createFirstAgent(name: string, purpose: string): Promise<A
 interface FirstTask {
   readonly agent: Agent
   readonly text: string
-  /** The provider that has just been connected, if any; otherwise the user's first one is asked. */
+  /** The provider that has just been connected, if any; otherwise the first that is ready does it. */
   readonly providerId: string | undefined
   /** Ends the waiting only. */
   readonly signal: AbortSignal
+  /** Gets the sentence for what the task waits for, or nothing once it goes on. */
+  readonly onWait: (why: string | undefined) => void
 }
 
-/** Answers what the model wrote. */
-export async function runFirstTask({ agent, text, providerId, signal }: FirstTask): Promise<string> {
+/** Answers the finished task. */
+export async function runFirstTask(order: FirstTask): Promise<Task> {
+  const { agent, text, providerId } = order
   const { ai, providers, tasks } = window.tavik
-  const ranked = await providers.list()
-  const provider =
-    ranked.find(({ id }) => id === providerId) ?? ranked.find(({ enabled }) => enabled) ?? ranked[0]
-  if (!provider) throw new Error('No provider available.')
+  const present = await providers.list()
+  if (present.length === 0) throw new Error('No provider available.')
+  const provider = present.find(({ id, refusal }) => id === providerId && !refusal)
   const task = await tasks.create({
     workspaceId: DEFAULT_WS_ID,
     text,
@@ -52,24 +54,26 @@ export async function runFirstTask({ agent, text, providerId, signal }: FirstTas
     agentName: agent.name,
     agentColor: agent.color,
   })
-  console.log(`[Onboarding] REAL task ${task.id} dispatched via ${provider.name} (${provider.defaultModel})`)
+  const via = provider ? `${provider.name} (${provider.defaultModel})` : 'the first provider that is ready'
+  console.log(`[Onboarding] REAL task ${task.id} dispatched via ${via}`)
   return new Promise((resolve, reject) => {
     // A refusal before the task has begun is in the answer alone.
-    ai.dispatch(task.id, agent.id, text, provider.id, provider.defaultModel).then(answer => {
+    ai.dispatch(task.id, agent.id, text, provider?.id ?? '', provider?.defaultModel ?? '').then(answer => {
       if (!answer.success) reject(new Error(answer.error))
     }, reject)
-    resultOf(task.id, signal).then(resolve, reject)
+    endOf(task.id, order).then(resolve, reject)
   })
 }
 
 /** Reads the task until it has ended. */
-async function resultOf(taskId: string, signal: AbortSignal): Promise<string> {
+async function endOf(taskId: string, { signal, onWait }: FirstTask): Promise<Task> {
   for (;;) {
     await sleep(LOOK_AGAIN_MS)
     if (signal.aborted) throw new Error('Nobody waits for the task any more.')
     const task = await window.tavik.tasks.get(taskId)
     if (!task) throw new Error('Task row disappeared.')
-    if (task.status === 'done') return task.result ?? ''
+    if (task.status === 'done') return task
+    onWait(task.waitsFor)
     if (task.status === 'error') throw new Error(task.error || 'Task failed.')
   }
 }

@@ -1,5 +1,5 @@
 import { type DragEvent, type KeyboardEvent, useState } from 'react'
-import type { ProviderConfig } from '../../../../../../contract/index.ts'
+import type { ListedProvider, ProviderRefusal } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
@@ -12,8 +12,15 @@ import type { ProviderTestState } from './useTests.ts'
 
 const TEST_TEXTS = { idle: 'TEST', testing: 'TESTING', ok: 'ONLINE', fail: 'FAULT' }
 
+/** What it said to the last work that it was given. */
+const REFUSALS: Readonly<Record<ProviderRefusal['fault'], string>> = {
+  key: 'It has refused its key. Enter it again, or a new one.',
+  credit:
+    'The credit there is used up. Add some in your account there. Until it answers again, others go first.',
+}
+
 interface ProviderRowProps {
-  provider: ProviderConfig
+  provider: ListedProvider
   /** Its place in the order, from 1. */
   position: number
   count: number
@@ -40,7 +47,7 @@ export function ProviderRow({
   target,
   ...drag
 }: ProviderRowProps) {
-  const { id, name, type, vendor, baseUrl, defaultModel } = provider
+  const { id, name, type, vendor, baseUrl, defaultModel, refusal } = provider
   const { providers } = useRecords()
   const hasKey = useRequest(() => window.tavik.providers.hasKey(id), [id])
   const [editing, setEditing] = useState(false)
@@ -51,8 +58,10 @@ export function ProviderRow({
 
   const cloud = type === 'cloud'
   const lacksKey = cloud && hasKey.value === false
-  const problem = lacksKey ? 'API KEY MISSING — re-enter your key to use this provider' : test.error
-  const wantsKey = lacksKey || test.reason === 'key'
+  const problem = lacksKey
+    ? 'API KEY MISSING — re-enter your key to use this provider'
+    : (test.error ?? (refusal ? REFUSALS[refusal.fault] : null))
+  const wantsKey = lacksKey || test.reason === 'key' || refusal?.fault === 'key'
   // A vendor that is down needs no other entries; one at an address of the user's may.
   const wantsEntry = wantsKey || test.reason === 'model' || (problem !== null && asksAddress(vendor))
   const details = [vendor, defaultModel, (asksAddress(vendor) || !cloud) && baseUrl]

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
 import { AddProvider } from './AddProvider.tsx'
@@ -11,7 +11,15 @@ import { useTests } from './useTests.ts'
 export function ProvidersTab() {
   const { providers } = useRecords()
   const { shown, move, error } = useOrder()
-  const { test, testOf } = useTests()
+  const tests = useTests()
+  const { again } = providers
+  // Work in the meantime, or a test, has shown which of them still answer.
+  useEffect(() => void again(), [again])
+  const test = async (id: string) => {
+    const outcome = await tests.test(id)
+    void again()
+    return outcome
+  }
   const [dragged, setDragged] = useState<string | null>(null)
   const [target, setTarget] = useState<string | null>(null)
 
@@ -37,7 +45,7 @@ export function ProvidersTab() {
             provider={provider}
             position={index + 1}
             count={shown.length}
-            test={testOf(provider.id)}
+            test={tests.testOf(provider.id)}
             onTest={() => test(provider.id)}
             onMove={by => move(provider.id, index + by)}
             dragged={dragged === provider.id}

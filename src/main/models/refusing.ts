@@ -1,0 +1,61 @@
+import type { ProviderRefusal, ProviderTest } from '../../contract/index.ts'
+import { forgetRefusal, noteRefusal, refusalOf } from '../providers/index.ts'
+import { failureIn } from './adapters/failures.ts'
+import type { ProviderAdapter } from './adapters/index.ts'
+
+/** The same provider, which is known for refusing its key, or for want of credit, until it answers again. */
+export function withRefusals(provider: ProviderAdapter): ProviderAdapter {
+  const { id } = provider
+  const select = provider.selectTool
+
+  async function probe(): Promise<ProviderTest> {
+    const test = await provider.probe()
+    if (test.reason === 'key' || test.reason === 'credit') remember(id, test.reason)
+    // Lists of models are to be had without credit.
+    else if (test.available && refusalOf(id)?.fault === 'key') remember(id, 'nothing')
+    return test
+  }
+
+  return {
+    ...provider,
+    probe,
+    isAvailable: async () => (await probe()).available,
+    async *chat(request, signal) {
+      try {
+        yield* provider.chat(request, signal)
+        remember(id, 'nothing')
+      } catch (error) {
+        remember(id, refusedAll(error))
+        throw error
+      }
+    },
+    selectTool:
+      select &&
+      (async (...asked) => {
+        try {
+          const choice = await select(...asked)
+          remember(id, 'nothing')
+          return choice
+        } catch (error) {
+          remember(id, refusedAll(error))
+          throw error
+        }
+      }),
+  }
+}
+
+/** Why the provider would refuse any other work, too, if that is what has failed. */
+export function refusedAll(error: unknown): ProviderRefusal['fault'] | null {
+  const fault = failureIn(error)?.fault
+  return fault === 'key' || fault === 'credit' ? fault : null
+}
+
+/** No answer is lost because this can't be stored. */
+function remember(id: string, refused: ProviderRefusal['fault'] | 'nothing' | null): void {
+  try {
+    if (refused === 'nothing') forgetRefusal(id)
+    else if (refused) noteRefusal(id, refused)
+  } catch (error) {
+    console.warn('[models] What a provider refuses was not stored:', error)
+  }
+}
