@@ -97,7 +97,9 @@ story(
     ;({ app, main } = await begin())
     vendors.anthropic.next({ status: 402, text: 'No balance' }, { status: 529 }, ANSWER)
     await main.click('onboarding.ctrl-3')
-    await main.page.getByText(/credit .* is used up: No balance.* skip this step and open Settings/).waitFor()
+    await main.page
+      .getByText(/credit .* is used up: No balance.* skip this step and choose another provider/)
+      .waitFor()
     await main.click('onboarding.ctrl-3')
     // It goes on by itself.
     await main.page.getByText(/^Anthropic .*It is asked again until/).waitFor()

@@ -213,8 +213,10 @@ async function whoIsAsked(connectedId: string | undefined): Promise<string | nul
 /** The settings, of which most sentences speak, can't be reached from here. */
 function withWayOut(error: unknown): never {
   const sentence = messageOf(error)
-  const way = sentence.includes('Settings → Providers')
-    ? 'To get there, skip this step.'
-    : 'For another provider, skip this step and open Settings → Providers.'
-  throw new Error(`${sentence} ${way}`)
+  const way = 'skip this step and choose another provider in Settings → Providers.'
+  if (sentence.includes('Settings → Providers')) throw new Error(`${sentence} To get there, skip this step.`)
+  if (!sentence.includes(CHOOSE)) throw new Error(`${sentence} Or ${way}`)
+  throw new Error(sentence.replace(CHOOSE, way))
 }
+
+const CHOOSE = 'choose another provider.'

@@ -15,8 +15,7 @@ const TEST_TEXTS = { idle: 'TEST', testing: 'TESTING', ok: 'ONLINE', fail: 'FAUL
 /** What it said to the last work that it was given. */
 const REFUSALS: Readonly<Record<ProviderRefusal['fault'], string>> = {
   key: 'It has refused its key. Enter it again, or a new one.',
-  credit:
-    'The credit there is used up. Add some in your account there. Until it answers again, others go first.',
+  credit: 'Your credit there is used up. Add some in your account with the vendor.',
 }
 
 interface ProviderRowProps {
