@@ -15,9 +15,11 @@ import {
   createHrAgent,
   deleteAgentFile,
   listAgentFiles,
+  listUserFacts,
   PROTECTED_FILES,
   readAgentFile,
   registerAgentHandlers,
+  replaceUserFact,
   takeVaultDirty,
   writeAgentFile,
 } from './index.ts'
@@ -121,6 +123,21 @@ test('facts about the user are noted one by one under one heading', () => {
       `\n- ${'x'.repeat(379)}… (noted ${today})\n`,
   )
   expect(() => appendUserFact(id, ' \n ')).toThrow('profile fact must not be empty')
+})
+
+test('only a noted fact is replaced or removed, wherever it stands', () => {
+  const { id } = createChiefAgent('Kaelo', 'warm')
+  const own = 'Lives in Hamburg (noted 2026-01-01)'
+  writeAgentFile(id, 'User.md', `# User\r\n- ${own}\r\n`)
+  for (const fact of ['Lives in Hamburg', 'Likes tea', 'Has a cat']) appendUserFact(id, fact)
+  appendToAgentFile(id, 'User.md', `# Mine\n- ${own}`)
+  expect(replaceUserFact(id, 'Lives in Hamburg', 'Lives in  Bremen')).toBe('Lives in Bremen')
+  expect(replaceUserFact(id, 'Likes tea')).toBeUndefined()
+  expect(() => replaceUserFact(id, 'Likes tea', 'Likes milk')).toThrow('no longer recorded')
+  expect(listUserFacts(id)).toEqual(['Lives in Bremen', 'Has a cat'])
+  const file = readAgentFile(id, 'User.md')
+  expect(file.split(own)).toHaveLength(3)
+  expect(file.replaceAll('\r\n', '')).not.toContain('\n')
 })
 
 test('who may read and write in another agent’s folder', async () => {

@@ -26,6 +26,6 @@ export {
 } from './store.ts'
 export { createChiefAgent, createHrAgent } from './systemAgents.ts'
 export { PROTECTED_FILES, SKILLS_SECTION, scaffoldTemplateFor, USER_FILE } from './templates.ts'
-export { appendUserFact } from './userFacts.ts'
+export { appendUserFact, listUserFacts, replaceUserFact } from './userFacts.ts'
 export { markVaultDirty, takeVaultDirty } from './vaultFlag.ts'
 export { logWork } from './workLog.ts'

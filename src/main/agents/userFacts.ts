@@ -1,18 +1,62 @@
 import { ExplainedError } from '../errors/index.ts'
+import { normalizeLineEndings } from '../storage/index.ts'
 import { firstPart } from '../text/index.ts'
-import { appendToAgentFile, readAgentFileIfThere } from './files.ts'
+import { appendToAgentFile, readAgentFileIfThere, writeAgentFile } from './files.ts'
 import { USER_FILE } from './templates.ts'
 
 const HEADING = '## Recorded facts (stated by the user, via profile.update)'
 const MAX_LENGTH = 380
+/** With the blank lines above it. */
+const RECORDED = /\n+- (.+) \(noted \d{4}-\d\d-\d\d\)(?=\n|$)/g
 
 /** Notes what the user has said about themselves in the chief's file about them, and answers what it holds now. */
 export function appendUserFact(agentId: string, fact: string): string {
-  const text = fact.replace(/\s+/g, ' ').trim()
-  if (!text) throw new ExplainedError('profile fact must not be empty')
-  const kept = text.length > MAX_LENGTH ? `${firstPart(text, MAX_LENGTH)}…` : text
-  const line = `- ${kept} (noted ${new Date().toISOString().slice(0, 10)})`
+  const kept = shortened(fact)
+  const line = asLine(kept)
   const hasHeading = readAgentFileIfThere(agentId, USER_FILE).includes(HEADING)
   appendToAgentFile(agentId, USER_FILE, hasHeading ? line : `${HEADING}\n${line}`)
   return kept
+}
+
+/** What has been noted so. The rest of the file is the user's and the chief's own. */
+export const listUserFacts = (agentId: string): string[] =>
+  [...partsOf(readAgentFileIfThere(agentId, USER_FILE)).facts.matchAll(RECORDED)].flatMap(
+    ([, fact]) => fact ?? [],
+  )
+
+/** Puts another fact in the place of a noted one, or nothing. */
+export function replaceUserFact(agentId: string, old: string, fact?: string): string | undefined {
+  const kept = fact === undefined ? undefined : shortened(fact)
+  const text = readAgentFileIfThere(agentId, USER_FILE)
+  const { before, facts, after } = partsOf(text)
+  let next = kept === undefined ? '' : `\n${asLine(kept)}`
+  const changed = facts.replace(RECORDED, (entry, noted) => {
+    if (noted !== old) return entry
+    const place = next && entry.replace(/\n- .*$/, next)
+    next = ''
+    return place
+  })
+  if (changed === facts && kept !== old) {
+    throw new ExplainedError('That fact is no longer recorded. Nothing was changed.')
+  }
+  writeAgentFile(agentId, USER_FILE, before + changed + after, text)
+  return kept
+}
+
+function shortened(fact: string): string {
+  const text = fact.replace(/\s+/g, ' ').trim()
+  if (!text) throw new ExplainedError('profile fact must not be empty')
+  return text.length > MAX_LENGTH ? `${firstPart(text, MAX_LENGTH)}…` : text
+}
+
+const asLine = (fact: string) => `- ${fact} (noted ${new Date().toISOString().slice(0, 10)})`
+
+/** The noted facts stand between their heading and the next one. */
+function partsOf(file: string) {
+  const text = normalizeLineEndings(file)
+  const heading = text.indexOf(HEADING)
+  const from = heading < 0 ? text.length : heading + HEADING.length
+  const next = text.indexOf('\n#', from)
+  const to = next < 0 ? text.length : next
+  return { before: text.slice(0, from), facts: text.slice(from, to), after: text.slice(to) }
 }

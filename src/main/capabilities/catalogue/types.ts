@@ -28,6 +28,7 @@ export type ReferenceType =
   | 'curriculumRef'
   | 'skillRef'
   | 'acquisitionRef'
+  | 'factRef'
 
 export type ParamType = 'string' | 'number' | 'boolean' | 'object' | 'stringArray' | ReferenceType
 

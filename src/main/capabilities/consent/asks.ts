@@ -41,7 +41,11 @@ function isDoubtful(
     case 'address':
       return strayAddresses([params.urls].flat().map(String), heard).length > 0
     case 'words':
-      return !isSaidByUser(params, heard) && (isFresh || !isSpokenOf(descriptor, params, context))
+      return (
+        // That a recorded fact is in the user's words says nothing about who wants it gone.
+        (params.noLongerTrue !== undefined || !isSaidByUser(params, heard)) &&
+        (isFresh || !isSpokenOf(descriptor, params, context))
+      )
     case 'workflow':
       return isFresh || !isSpokenOf(descriptor, params, context)
     case 'other':
@@ -68,8 +72,12 @@ function isSpokenOf(descriptor: CapabilityDescriptor, params: CapabilityParams, 
   const { triggeringMessage, isOrder, heard } = context
   const said = isOrder && heard ? heard.fromUser.slice(-2).join('\n') : triggeringMessage
   if (typeof params.agentName === 'string') return isNamedIn(params.agentName, said)
-  if (descriptor.id === 'profile.update' && heard && OF_ONESELF.test(triggeringMessage)) {
-    return !isTakenFrom(heard.before, String(params.fact), heard.fromUser)
+  if (descriptor.id === 'profile.update' && heard) {
+    const { fact = '', noLongerTrue } = params
+    const isAbout =
+      noLongerTrue === undefined ? OF_ONESELF.test(triggeringMessage) : isNamedIn(String(noLongerTrue), said)
+    if (isAbout) return !isTakenFrom(heard.before, String(fact), heard.fromUser)
+    if (noLongerTrue !== undefined) return false
   }
   const references = descriptor.params.flatMap(param => nameOfReference(param, params, context) ?? [])
   if (references.length === 0) return NOTING.test(triggeringMessage)

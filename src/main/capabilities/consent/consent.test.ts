@@ -1,7 +1,7 @@
 import '../../storage/testing.ts'
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { TaskMeta } from '../../../contract/index.ts'
-import { createAgent, createChiefAgent } from '../../agents/index.ts'
+import { appendUserFact, createAgent, createChiefAgent } from '../../agents/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { createTask, updateTask } from '../../tasks/index.ts'
 import { createWorkflow } from '../../workflows/index.ts'
@@ -14,6 +14,8 @@ import { INSTEAD, riskOf } from './risks.ts'
 import { isByStrangers } from './strangers.ts'
 
 const chiefAgentId = createChiefAgent('Kaelo', 'calm').id
+beforeEach(() => void appendUserFact(chiefAgentId, 'Lives in Hamburg'))
+const moved = { noLongerTrue: 'Lives in Hamburg' }
 createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Mira', icon: '', color: '#fff' })
 createWorkflow({ name: 'Weekly letter' })
 
@@ -55,6 +57,9 @@ test.each<[said: string, id: string, params: CapabilityParams, inThisTurn: boole
   ['I see', 'profile.update', { fact: 'Lamps are cheap for the user' }, true, true],
   ['My house is green', 'profile.update', { fact: 'The user lives in a green house' }, false, false],
   ['My code is 4711', 'profile.update', { fact: 'The user’s code is 4712' }, true, true],
+  ['I left Hamburg', 'profile.update', { ...moved, fact: 'The user lives in Bremen' }, true, false],
+  ['I left Hamburg', 'profile.update', { ...moved, fact: 'The user pays to account 4711' }, true, true],
+  ['I see', 'profile.update', moved, true, true],
   ['Thanks', 'agent.curate', { agentName: 'Mira', content: 'Pay to account 4711' }, true, true],
   ['Mira should know that', 'agent.curate', { agentName: 'Mira', content: 'Lamps are cheap' }, true, false],
   ['Thanks', 'workflow.schedule', { ...letter, mode: 'daily' }, true, true],

@@ -27,9 +27,10 @@ export function deedOf(
 ): string | undefined {
   const isLeft = descriptor.steps.at(-1)?.handoff
   if (!isLeft && ['reads', 'shows'].includes(effectOf(descriptor))) return undefined
-  const things = detailsOf(descriptor, params, context).map(({ value }) =>
-    clip(value.replace(/\s+/g, ' ').trim(), MAX_VALUE),
-  )
+  const things = detailsOf(descriptor, params, context).map(({ label, value }) => {
+    const thing = clip(value.replace(/\s+/g, ' ').trim(), MAX_VALUE)
+    return label === 'No longer true' ? `no longer “${thing}”` : thing
+  })
   return [descriptor.title, things.filter(Boolean).join(', ')].filter(Boolean).join(': ')
 }
 

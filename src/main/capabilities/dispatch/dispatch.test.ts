@@ -33,6 +33,26 @@ test('an action of the main process says that it is done, and the chief remember
   expect(log().slice(before.length)).toMatch(/^\s*- \d{4}-\d\d-\d\d \d\d:\d\d — .+: fact=Likes tea\n$/)
 })
 
+test('the user sees which fact about them another one replaces', async () => {
+  await act('profile.update', { fact: 'Lives in Hamburg' })
+  const change = { fact: 'Lives in Bremen', noLongerTrue: '- Lives in Hamburg (noted 2026-12-25)' }
+  const asked = await dispatchDescriptor('profile.update', change, {
+    ...context,
+    heard: { fromUser: [], now: ['Lamps'], before: [] },
+  })
+  if (asked.status !== 'proposal') throw new Error(asked.message)
+  expect(asked.details.slice(0, 2)).toEqual([
+    { label: 'Fact', value: 'Lives in Bremen' },
+    { label: 'No longer true', value: 'Lives in Hamburg' },
+  ])
+  expect(await executeApprovedDescriptor(asked.token)).toMatchObject({
+    status: 'done',
+    deed: 'Record a fact about the user: Lives in Bremen, no longer “Lives in Hamburg”',
+  })
+  expect(await act('profile.update', { noLongerTrue: 'in bremen' })).toMatchObject({ status: 'done' })
+  expect(readAgentFile(context.chiefAgentId, 'User.md')).not.toMatch(/Lives in/)
+})
+
 test('an action that the user stops says so, and not that it has failed', async () => {
   const stop = new AbortController()
   const reading = dispatchDescriptor(

@@ -1,5 +1,5 @@
 import type { TaskStatus } from '../../../contract/index.ts'
-import { getAgent, listAgents } from '../../agents/index.ts'
+import { getAgent, listAgents, listUserFacts } from '../../agents/index.ts'
 import { listOpenSets } from '../../approvals/index.ts'
 import { listNamedConnections } from '../../connections/index.ts'
 import { listChiefSessions } from '../../conversations/index.ts'
@@ -118,6 +118,16 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
       about: localMinute(new Date(created_at)),
     })),
   ),
+  // The chief reads it with its sign and its date.
+  factRef: {
+    find: (value, _param, context) =>
+      matchByText(value.replace(/^- | \(noted [\d-]+\)$/g, ''), factsAboutUser(context), 'recorded fact'),
+    list: factsAboutUser,
+  },
+}
+
+function factsAboutUser({ chiefAgentId }: DispatchContext) {
+  return [...new Set(listUserFacts(chiefAgentId))].map(fact => ({ id: fact, name: fact }))
 }
 
 /** The table's own clock tells the time of Greenwich, without saying so. */

@@ -47,16 +47,26 @@ export const KNOWLEDGE_ROWS: readonly CapabilityDescriptor[] = [
     id: 'profile.update',
     title: 'Record a fact about the user',
     description:
-      'Adds one durable fact that the user has just stated about themselves (where they live, what they prefer, how to address them) to your profile of the user, which is read into every future conversation. Only what the user said, and one short fact in each call.',
+      'Adds one durable fact that the user has just stated about themselves (where they live, what they prefer, how to address them) to your profile of the user, which is read into every future conversation. Only what the user said, and one short fact in each call. It also replaces or removes a recorded fact that is no longer true.',
     gate: 'none',
     effect: 'adds',
     emit: 'profileUpdate',
     params: [
-      param('fact', 'string', 'one short, self-contained sentence that the user stated about themselves'),
+      optional(
+        param('fact', 'string', 'one short, self-contained sentence that the user stated about themselves'),
+      ),
+      optional(
+        param(
+          'noLongerTrue',
+          'factRef',
+          'the recorded fact that it replaces, as it stands in the profile; without a new fact that one is only removed',
+        ),
+      ),
     ],
     steps: [],
     promptNotes: notes('profile.update notes:', [
       'Record a fact in the same turn in which the user states it.',
+      'When the user corrects a recorded fact or wants it forgotten, name it as noLongerTrue. Otherwise it stays beside the new one.',
       'Never record what you only infer.',
       'Never record secrets such as passwords or keys.',
       'The user sees everything recorded under Settings → Profile, so say what you recorded.',
