@@ -101,6 +101,18 @@ story('what comes of each mail is added to one document, whatever the mail says'
   expect([google.files.has('f1'), google.written]).toEqual([true, []])
 })
 
+story('an action that the user declines ends the run, which says so', async ({ app }) => {
+  const { main, id } = await watch(app, {}, true)
+  vendors.ollama.always('Summary')
+  google.mails.length = 0
+  google.mails.push(mail('d1', 'Lamps'))
+  app.person.answer('dialog.showMessageBox', { response: 1, checkboxChecked: false })
+  await poll(main)
+  const ended = () => app.home.query('SELECT status, remark FROM workflow_runs WHERE workflow_id = ?', id)
+  const remark = expect.stringContaining('was declined by the user')
+  await expect.poll(ended, { timeout: 20_000 }).toEqual([{ status: 'failed', remark }])
+})
+
 story('killed while it looks, each mail has had one run after the next look', async ({ home, start }) => {
   const app = await start({ home, addresses })
   const { main } = await watch(app, {})

@@ -27,6 +27,7 @@ export const EVENT_TITLES = {
   ProviderAdded: 'Provider added',
   ProviderRemoved: 'Provider removed',
   runCompleted: 'Workflow done',
+  runIncomplete: 'Workflow done in part',
   runFailed: 'Workflow failed',
   workflowStopped: 'Workflow stopped',
   ArtifactsMoved: 'Results without a task set aside',

@@ -22,6 +22,8 @@ export interface TaskStep {
   readonly projectId?: string | null
   /** What it is handed was written by somebody else, who may try to give orders with it. */
   readonly isFromOutside?: boolean
+  /** What has started its run, in a few words of whoever wrote it. */
+  readonly subject?: string
   /** What a decision's agent has chosen. */
   readonly branch?: string
 }

@@ -115,6 +115,21 @@ export interface WorkflowRun {
   readonly pendingTaskId: string | null
   readonly pendingDecisionBranch: string | null
   readonly triggerContext: string | null
+  /** Why it has failed, or which of its steps never began. */
+  readonly remark: string | null
+}
+
+/** What has started a run. */
+export interface RunOrigin extends Pick<WorkflowRun, 'triggeredBy' | 'startedAt'> {
+  /** Of something from outside, in its own words; else empty. */
+  readonly subject: string
+}
+
+/** A run that has not ended. */
+export interface RunUnderWay extends RunOrigin {
+  readonly id: string
+  /** The names of steps that it still does, though they were deleted from the workflow since. */
+  readonly deletedSteps: readonly string[]
 }
 
 /** A step of a run that waits for the user. */
@@ -123,6 +138,7 @@ export type WorkflowPendingItem = {
   readonly runId: string
   readonly stepOrder: number
   readonly agentName: string
+  readonly origin: RunOrigin
 } & (
   | { readonly kind: 'approval' }
   | {
@@ -140,6 +156,7 @@ interface StepMoment {
 interface PendingMoment extends StepMoment {
   readonly agentName: string
   readonly workflowName: string
+  readonly origin: RunOrigin
 }
 
 /** What has just happened in a run. */
@@ -284,7 +301,15 @@ export interface WorkflowRequests {
   'workflow:skip': (taskId: string) => boolean
   'workflow:cancel': (taskId: string) => boolean
   'workflow:overrideBranch': (taskId: string, branch: string) => boolean
+  /** The newest first; no more than twenty. */
   'workflow:listRuns': (workflowId: string) => WorkflowRun[]
+  /** All of them, the newest last. */
+  'workflow:listUnderWay': (workflowId: string) => RunUnderWay[]
+  'workflow:cancelRun': (runId: string) => boolean
+  /** Why a step that waits can't be approved, as a sentence. */
+  'workflow:whyStuck': (taskId: string) => string | null
+  /** The names of the workflows that need an agent, or a connection. */
+  'workflow:listNeeding': (agentOrConnectionId: string) => string[]
   'workflow:getRunTasks': (runId: string) => Task[]
   'workflow:getActivePending': (runId: string) => WorkflowPendingItem[]
   /** No schedule, or an empty one, takes the workflow off its schedule. */

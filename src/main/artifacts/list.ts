@@ -11,6 +11,8 @@ import {
 import { extname, join } from 'node:path'
 import { z } from 'zod'
 import type { ArtifactSummary, ScopedArtifactSummary } from '../../contract/index.ts'
+import { titleOf } from '../../contract/naming.ts'
+import { db } from '../storage/index.ts'
 import { mimeTypeForExtension } from '../workspaceFiles/index.ts'
 import { extractTaskText, parseFrontmatter } from './markdown.ts'
 import { ARTIFACTS_DIR, isStamped, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
@@ -41,10 +43,25 @@ export function listAllArtifacts(limit = MOST): ScopedArtifactSummary[] {
         .filter(entry => entry.isDirectory())
         .map(entry => join(entry.parentPath, entry.name))
     : []
-  return newest(
-    [ARTIFACTS_DIR, ...folders].flatMap(folder => summariesIn(folder, limit)),
-    limit,
+  return named(
+    newest(
+      [ARTIFACTS_DIR, ...folders].flatMap(folder => summariesIn(folder, limit)),
+      limit,
+    ),
   )
+}
+
+/** Steps of workflows begin with what others have handed to them, and so do their files. */
+function named(results: readonly ScopedArtifactSummary[]): ScopedArtifactSummary[] {
+  const steps = db.all<{ path: string; text: string; meta: string }>(
+    `SELECT artifact_path AS path, substr(text, 1, 2000) AS text, meta FROM tasks
+     WHERE workflow_run_id IS NOT NULL AND artifact_path IN (SELECT value FROM json_each(?))`,
+    [JSON.stringify(results.map(({ filePath }) => filePath))],
+  )
+  const titles = new Map(
+    steps.map(({ path, text, meta }) => [path, titleOf({ text, meta: JSON.parse(meta) })]),
+  )
+  return results.map(result => ({ ...result, taskText: titles.get(result.filePath) ?? result.taskText }))
 }
 
 /** As they were when they were last read, by their paths: long lists are read again and again. */

@@ -4,8 +4,9 @@ import { getWorkflowRunTasks } from '../tasks/index.ts'
 import { endWithTask } from '../work/index.ts'
 import { registerDraftHandlers } from './drafts/channels.ts'
 import { beginWatching, pollOnce } from './events/poller.ts'
-import { answer, getActivePending, overrideBranch } from './runs/pending.ts'
-import { cancelRunsOf, cancelRunWith, runAgain, triggerWorkflow } from './runs/run.ts'
+import { listUnderWay } from './runs/live.ts'
+import { answer, getActivePending, overrideBranch, whyStuck } from './runs/pending.ts'
+import { cancelRun, cancelRunsOf, cancelRunWith, runAgain, triggerWorkflow } from './runs/run.ts'
 import { setWorkflowSchedule } from './schedule.ts'
 import { listStopped } from './stopped.ts'
 import {
@@ -28,6 +29,7 @@ import {
   createWorkflow,
   deleteDraftWorkflow,
   getWorkflow,
+  listNeeding,
   listWorkflows,
   removeWorkflow,
   setExternalTrigger,
@@ -75,6 +77,10 @@ export function registerWorkflowHandlers(): void {
   handle('workflow:overrideBranch', overrideBranch)
   handleOr('workflow:getActivePending', nothing, getActivePending)
   handleOr('workflow:listRuns', nothing, id => listWorkflowRuns(id))
+  handle('workflow:listUnderWay', listUnderWay)
+  handle('workflow:cancelRun', cancelRun)
+  handle('workflow:whyStuck', whyStuck)
+  handle('workflow:listNeeding', id => listNeeding(id).map(({ name }) => name))
   handleOr('workflow:getRunTasks', nothing, getWorkflowRunTasks)
 
   handleOr(

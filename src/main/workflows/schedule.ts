@@ -1,4 +1,5 @@
 import { ExplainedError } from '../errors/index.ts'
+import { whatLacks } from './runs/lacks.ts'
 import { triggerWorkflow } from './runs/run.ts'
 import { getWorkflow, listDueWorkflows, listWorkflows, updateWorkflow } from './store/workflows.ts'
 
@@ -46,6 +47,8 @@ export function startScheduler(): void {
 export function tick(): void {
   bringBack()
   for (const { id, scheduleCron } of listDueWorkflows(new Date().toISOString())) {
+    // It stays due until it can start.
+    if (whatLacks(id)) continue
     try {
       const nextRunAt = computeNextRunAt(scheduleCron ?? '')?.toISOString() ?? null
       updateWorkflow(id, { nextRunAt })

@@ -2,11 +2,14 @@ import type { Workflow } from '../../contract/index.ts'
 import { getPlatformCredential } from '../connections/index.ts'
 import { addEvent } from '../events/index.ts'
 import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../storage/index.ts'
+import { whatLacks } from './runs/lacks.ts'
 import { listWorkflows } from './store/workflows.ts'
 
 /** Why a workflow that is switched on can't start now, and what its user can do: null while all is well. */
 export function whyStopped(workflow: Workflow): string | null {
   if (workflow.status !== 'active') return null
+  const lack = whatLacks(workflow.id)
+  if (lack) return lack
   return workflow.triggerType === 'external_event' ? whyNotWatching(workflow) : null
 }
 

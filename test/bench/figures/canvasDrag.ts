@@ -19,11 +19,12 @@ export default {
       )
       await page.waitForTimeout(300)
       const node = page.locator(`${within} .react-flow__node`).nth(95)
-      const place = await node.boundingBox()
-      if (!place) throw new Error('There is no node to drag.')
-      const [x, y] = [place.x + place.width / 2, place.y + place.height / 2]
       const passes: number[][] = []
       for (let pass = 0; pass < PASSES; pass++) {
+        // It may stay a little beside where it was, and whoever misses it moves the whole canvas.
+        const place = await node.boundingBox()
+        if (!place) throw new Error('There is no node to drag.')
+        const [x, y] = [place.x + place.width / 2, place.y + place.height / 2]
         await page.mouse.move(x, y)
         await page.mouse.down()
         const frames: number[] = []

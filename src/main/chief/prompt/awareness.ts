@@ -9,6 +9,7 @@ const TYPES = [
   'TaskCompleted',
   'TaskStarted',
   'runCompleted',
+  'runIncomplete',
   'runFailed',
   'workflowStopped',
   'stepCompleted',

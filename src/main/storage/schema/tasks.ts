@@ -93,6 +93,7 @@ export function tasks(): void {
   })
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_tasks_status_created ON tasks (workspace_id, status, created_at);
+    CREATE INDEX IF NOT EXISTS idx_tasks_artifact ON tasks (artifact_path);
     CREATE INDEX IF NOT EXISTS idx_tasks_workflow_run ON tasks (workflow_run_id, workflow_step_order);
   `)
 }

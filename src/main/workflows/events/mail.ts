@@ -1,12 +1,13 @@
 import type { Workflow } from '../../../contract/index.ts'
-import { checkForNewEmails, type EmailEvent } from '../../connections/index.ts'
+import { checkForNewEmails, type EmailEvent, getPlatformCredential } from '../../connections/index.ts'
 import { getAppPref, setAppPref } from '../../storage/index.ts'
-import { markEventSeen } from '../store/triggers.ts'
+import { whatLacks } from '../runs/lacks.ts'
+import { beginWatch, endWatches, getWatch, markEventSeen } from '../store/triggers.ts'
 import { type Occurrence, startRuns } from './occurrence.ts'
 
 /** How far back the first look goes. */
 const FIRST_MS = 4 * 60_000
-/** What arrives while the application is closed for longer starts nothing. */
+/** What arrives while the application is closed for longer starts nothing, unless the sign-in had ended before. */
 const SHORT_BREAK_MS = 10 * 60_000
 
 /** When each account's mail was last asked for. Stored, so that a crash loses none. */
@@ -16,13 +17,16 @@ let checked: Map<string, number> | undefined
 function lastChecked(): Map<string, number> {
   checked ??= new Map(
     Object.entries<number>(JSON.parse(getAppPref(PREF) ?? '{}')).filter(
-      ([, at]) => Date.now() - at < SHORT_BREAK_MS,
+      ([id, at]) => Date.now() - at < SHORT_BREAK_MS || getPlatformCredential(id)?.isValid === false,
     ),
   )
   return checked
 }
 
-/** Starts a run of each workflow for each mail that the account has received. */
+/**
+ * Starts a run of each workflow for each mail that the account has received. One that can't start has a watch of its own,
+ * which tells from when on it has missed what came.
+ */
 export async function watchMail(accountId: string, workflows: readonly Workflow[]): Promise<void> {
   const begun = Date.now()
   const since = lastChecked().get(accountId) ?? begun - FIRST_MS
@@ -30,13 +34,25 @@ export async function watchMail(accountId: string, workflows: readonly Workflow[
   noteChecked(accountId, since)
   const emails = await checkForNewEmails(accountId, since)
   for (const workflow of workflows) {
-    const wanted = (workflow.connectorConfig?.subjectFilter ?? '').toLowerCase()
-    const isWanted = ({ subject }: EmailEvent) => subject.toLowerCase().includes(wanted)
-    // They start nothing either when the filter changes.
-    for (const email of emails) if (!isWanted(email)) markEventSeen(workflow.id, email.id)
-    await startRuns(workflow, emails.filter(isWanted).map(occurrenceOf))
+    const { id } = workflow
+    const missed = getWatch(id, accountId)
+    if (whatLacks(id)) {
+      if (!missed)
+        beginWatch({ workflowId: id, source: accountId, checkedAt: new Date(since).toISOString() }, [])
+    } else if (missed) {
+      await startFor(workflow, await checkForNewEmails(accountId, Date.parse(missed.checkedAt)))
+      endWatches(id)
+    } else await startFor(workflow, emails)
   }
   noteChecked(accountId, begun)
+}
+
+async function startFor(workflow: Workflow, emails: readonly EmailEvent[]): Promise<void> {
+  const wanted = (workflow.connectorConfig?.subjectFilter ?? '').toLowerCase()
+  const isWanted = ({ subject }: EmailEvent) => subject.toLowerCase().includes(wanted)
+  // They start nothing either when the filter changes.
+  for (const email of emails) if (!isWanted(email)) markEventSeen(workflow.id, email.id)
+  await startRuns(workflow, emails.filter(isWanted).map(occurrenceOf))
 }
 
 function noteChecked(accountId: string, at: number): void {

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { CLIENT } from '../../../../test/services/accounts.ts'
 import { startGoogle } from '../../../../test/services/google.ts'
@@ -136,6 +136,30 @@ test('a mail starts one run of each workflow that wants it', async () => {
   expect(await poll()).toEqual({ ok: true, problems: ['Gmail list failed: Backend Error. Try again later.'] })
   await poll()
   expect(contexts(all)).toHaveLength(3)
+})
+
+test('mails wait for a workflow that lacks an agent, and start it once it has one', async () => {
+  const account = await toGoogle()
+  const [id, other] = [await watch(account, {}), await watch(account, {})]
+  const add = { workflowId: id, stepOrder: 1, instructionTemplate: 'Sum it up', outputType: 'None' } as const
+  const step = await request('workflow:addStep', { ...add, agentId: 'gone' })
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const internalDate = String(Date.now())
+  google.mails.push({
+    id: 'e1',
+    internalDate,
+    payload: { headers: [{ name: 'Subject', value: 'Early' }] },
+    snippet: '',
+  })
+  expect(await poll()).toEqual({ ok: true })
+  expect([contexts(id).length, contexts(other).length]).toEqual([0, 1])
+  vi.setSystemTime(Date.now() + 1_800_000)
+  await poll()
+  await request('workflow:deleteStep', step?.id ?? '')
+  await poll()
+  await poll()
+  expect([contexts(id).length, contexts(other).length]).toEqual([1, 1])
+  vi.useRealTimers()
 })
 
 test('what a list holds at first starts nothing, nor does an old item that moves up', async () => {

@@ -56,6 +56,7 @@ export async function confirmed(run: Run, step: WorkflowStep, task: Task) {
     stepOrder: step.stepOrder,
     agentName,
     workflowName: run.workflowName,
+    origin: run.origin,
     agentBranch,
     availableBranches: labelsOf(run.plan, step),
   })

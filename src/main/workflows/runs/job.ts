@@ -83,8 +83,8 @@ async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff
 
 async function askForApproval(run: Run, step: WorkflowStep, task: Task) {
   const { id: taskId, agentName } = task
-  const { workflowName } = run
-  tell(run, { type: 'pendingApproval', taskId, stepOrder: step.stepOrder, agentName, workflowName })
+  const { workflowName, origin } = run
+  tell(run, { type: 'pendingApproval', taskId, stepOrder: step.stepOrder, agentName, workflowName, origin })
   if (!run.plan.isChain) return (await answerTo(taskId)).kind
 
   // A chain that waits doesn't outlive the application, so the user is asked before that ends.

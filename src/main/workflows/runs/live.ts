@@ -1,11 +1,13 @@
-import type { Agent, WorkflowMoment, WorkflowRun } from '../../../contract/index.ts'
+import type { Agent, RunOrigin, RunUnderWay, WorkflowMoment, WorkflowRun } from '../../../contract/index.ts'
+import { subjectOf } from '../../../contract/naming.ts'
 import { getAgent } from '../../agents/index.ts'
 import { broadcastToRenderer } from '../../messages/index.ts'
 import type { CallOptions } from '../../models/index.ts'
+import { getTask } from '../../tasks/index.ts'
 import { followWaits, waitOf } from '../../work/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
-import { type Plan, planOf, stepOf } from './plan.ts'
+import { nameOf, type Plan, planOf, stepOf } from './plan.ts'
 
 /** A run under way. All that a restart needs is stored as well, with the tasks of its steps. */
 export interface Run {
@@ -13,6 +15,7 @@ export interface Run {
   readonly workflowId: string
   readonly workflowName: string
   readonly plan: Plan
+  readonly origin: RunOrigin
   /** That of the user who has started it by hand. */
   readonly projectId: string | null
   /** The tasks of its steps, by the ids of these. */
@@ -42,11 +45,13 @@ export const shownBy = ({ plan }: Run, { privilegedRoles }: Agent): Agent[] =>
 export const liveRuns = new Map<string, Run>()
 
 /** Follows the steps as they are now: what is changed on them meanwhile holds for the next run. */
-export function goLive({ id, workflowId, workflowName }: WorkflowRun, projectId: string | null): Run {
+export function goLive(stored: WorkflowRun, projectId: string | null): Run {
+  const { id, workflowId, workflowName, triggeredBy, startedAt, triggerContext } = stored
   const run: Run = {
     id,
     workflowId,
     workflowName,
+    origin: { triggeredBy, startedAt, subject: subjectOf(triggerContext ?? '') },
     projectId,
     plan: planOf(getWorkflowSteps(workflowId), listWorkflowEdges(workflowId)),
     tasks: new Map(),
@@ -55,6 +60,26 @@ export function goLive({ id, workflowId, workflowName }: WorkflowRun, projectId:
   }
   liveRuns.set(id, run)
   return run
+}
+
+/** The runs of a workflow that have not ended, the newest last. */
+export function listUnderWay(workflowId: string): RunUnderWay[] {
+  const drawn = new Set(getWorkflowSteps(workflowId).map(({ id }) => id))
+  return [...liveRuns.values()]
+    .filter(run => run.workflowId === workflowId)
+    .map(({ id, origin, plan, tasks }) => ({
+      ...origin,
+      id,
+      deletedSteps: plan.steps
+        .filter(step => !drawn.has(step.id) && isAhead(tasks.get(step.id)))
+        .map(step => nameOf(step)),
+    }))
+}
+
+/** Of a step: whether it has still to be done, or is being done. */
+const isAhead = (taskId: string | undefined) => {
+  const { status } = getTask(taskId ?? '') ?? {}
+  return !status || !['done', 'cancelled', 'error', 'deleted'].includes(status)
 }
 
 /** Tells all windows how the run goes. */

@@ -13,8 +13,9 @@ import { createTask, updateTask } from '../../tasks/index.ts'
 import { getAgentTrustStats } from '../../trust/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { buildInstruction, type Handoff } from './instruction.ts'
+import { withoutAgent } from './lacks.ts'
 import type { Run } from './live.ts'
-import { isRoot, labelsOf, nameOf } from './plan.ts'
+import { isRoot, labelsOf } from './plan.ts'
 
 /** A step whose time has come. Its task tells how far it is, after a restart too. */
 export interface Job {
@@ -56,18 +57,15 @@ export function newJob(
 export function agentOf(step: WorkflowStep): Agent {
   const agent = getAgent(step.agentId)
   if (agent) return agent
-  throw new ExplainedError(
-    `Agent not found: ${step.agentId}`,
-    `The step “${nameOf(step)}” has no agent. Choose one in its settings.`,
-  )
+  throw new ExplainedError(`Agent not found: ${step.agentId}`, withoutAgent(step))
 }
 
 /** What a task remembers of its step. */
 export const recordOf = (
-  { workflowName, projectId }: Run,
+  { workflowName, projectId, origin: { subject } }: Run,
   { id, instructionTemplate }: WorkflowStep,
   isFromOutside = false,
-): TaskStep => ({ id, request: instructionTemplate, workflowName, projectId, isFromOutside })
+): TaskStep => ({ id, request: instructionTemplate, workflowName, projectId, isFromOutside, subject })
 
 export function newTask(
   run: Run,

@@ -5,6 +5,7 @@ import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { getTask, getWorkflowRunTasks } from '../../tasks/index.ts'
 import { insertTrustEvidence } from '../../trust/index.ts'
 import { type ApprovalResolution, resolvePendingApproval } from './answers.ts'
+import { whatIsLost } from './lacks.ts'
 import { liveRuns } from './live.ts'
 import { labelsOf, nameOf, resolveDecisionBranch, stepOfTask } from './plan.ts'
 
@@ -14,7 +15,7 @@ export function getActivePending(runId: string): WorkflowPendingItem[] {
   if (!run) return []
   return getWorkflowRunTasks(runId, 'paused_approval', 'paused_decision').map(task => {
     const { id: taskId, agentName, status, meta, workflowStepOrder } = task
-    const item = { taskId, runId, stepOrder: workflowStepOrder ?? 0, agentName }
+    const item = { taskId, runId, stepOrder: workflowStepOrder ?? 0, agentName, origin: run.origin }
     if (status === 'paused_approval') return { ...item, kind: 'approval' }
     const step = stepOfTask(run.plan, task)
     const availableBranches = step ? labelsOf(run.plan, step) : []
@@ -48,9 +49,21 @@ const DECISIONS: Readonly<Record<ApprovalResolution['kind'], TrustEvidence['deci
   override: 'overridden',
 }
 
+/** Why a step that waits can't be done any more. A run does its steps as they were when it began. */
+export function whyStuck(taskId: string): string | null {
+  const task = getTask(taskId)
+  const run = liveRuns.get(task?.workflowRunId ?? '')
+  if (!run || task?.status !== 'paused_approval') return null
+  const step = stepOfTask(run.plan, task)
+  const lost = step && whatIsLost(step, task)
+  return lost ? `${lost}, so this step can’t be done. Skip it, or cancel its run.` : null
+}
+
 /** Notes what the user has decided, and has the run go on with it. Answers whether the task waited for that. */
 export function answer(taskId: string, resolution: ApprovalResolution): boolean {
   const { kind, ...details } = resolution
+  const stuck = kind === 'approve' && whyStuck(taskId)
+  if (stuck) throw new ExplainedError(stuck)
   insertTrustEvidence({
     workspaceId: DEFAULT_WS_ID,
     actionCategory: 'workflow_step_approval',

@@ -20,7 +20,9 @@ export async function executePlatformActionStep(
     }
     const [request, input] = [requestOf(task), inputOf(task)]
     const job = { agent, taskId: task.id, platformId, credentialId, request, input, isStep: true }
-    const { result, createdId } = await act({ ...job, capabilityId, targetResourceId }, signal)
+    const { result, createdId, refusal } = await act({ ...job, capabilityId, targetResourceId }, signal)
+    // What follows would take it as done.
+    if (refusal) throw new ExplainedError(refusal.sentence)
     if (createdId) pin(step.id, createdId)
     return result
   }

@@ -27,7 +27,7 @@ import { getAgentTrustStats, listTrustPatterns, setTrustMode } from '../../trust
 import { registerWorkflowHandlers } from '../channels.ts'
 import { addStepEdge } from '../store/edges.ts'
 import { createWorkflowRun, getWorkflowRun, listWorkflowRuns, persistJoinParent } from '../store/runs.ts'
-import { addWorkflowStep, getWorkflowSteps } from '../store/steps.ts'
+import { addWorkflowStep, getWorkflowSteps, updateWorkflowStep } from '../store/steps.ts'
 import { createWorkflow, updateWorkflow } from '../store/workflows.ts'
 import { resolvePendingApproval } from './answers.ts'
 import { liveRuns } from './live.ts'
@@ -230,8 +230,10 @@ test('decisions wait beside each other, each for its own answer, and go no way t
   await ended(run)
   expect(statuses(run)).toEqual(['done', 'done', 'cancelled', 'done'])
   expect(taskOf(run, 4)?.error).toMatch(/“Call” did not run.*“Wait for Any”/)
-  expect(told.at(-1)).toMatchObject({ type: 'runCompleted', unreached: taskOf(run, 4)?.error })
-  expect(statusOf(run)).toBe('completed')
+  const { error } = taskOf(run, 4) ?? {}
+  expect(told.at(-1)).toMatchObject({ type: 'runCompleted', unreached: error })
+  expect(getWorkflowRun(run)).toMatchObject({ status: 'completed', remark: error })
+  expect(listEvents(WS)[0]).toMatchObject({ type: 'runIncomplete', payload: { workflow: 'Report', error } })
 })
 
 test.each([
@@ -291,20 +293,34 @@ test('who agrees to a paid provider is asked once for the whole run', async () =
   expect(questions.map(({ caller }) => caller)).toEqual([expect.stringMatching(/^workflowEngine/)])
 })
 
-test('an agent who was dismissed while a step waited does no more work', async () => {
-  const { id: agentId } = hire('supervised')
-  const run = start(draw(agentId, [{ name: 'A' }]))
+test('a step whose agent is gone can’t be approved, only skipped, and its workflow starts no more runs', async () => {
+  const { id: agentId } = hire('supervised', 'Ada')
+  const workflow = draw(agentId, [{ name: 'A' }])
+  const run = start(workflow)
+  expect(await request('workflow:whyStuck', id(run, 1))).toBeNull()
+  expect(await request('workflow:listNeeding', agentId)).toEqual(['Report'])
   deleteAgent(agentId)
-  await request('workflow:approve', id(run, 1))
-  await waitsFor(run, 'error')
-  expect(taskOf(run, 1)?.error).toMatch(/“A” has no agent/)
+  expect(await request('workflow:whyStuck', id(run, 1))).toMatch(/^Ada was deleted/)
+  await expect(request('workflow:approve', id(run, 1))).rejects.toThrow('Ada was deleted')
+  expect(statuses(run)).toEqual(['paused_approval'])
+  await request('workflow:skip', id(run, 1))
+  await ended(run)
+
+  const reason = 'The step “A” has no agent. Choose one in its settings.'
+  expect(await request('workflow:run', workflow)).toEqual({ ok: false, error: reason })
+  expect(await request('workflow:listStopped')).toEqual({ [workflow]: reason })
+  updateWorkflowStep(getWorkflowSteps(workflow)[0]?.id ?? '', { agentId: hire('autonomous').id })
+  expect(await request('workflow:listStopped')).toEqual({})
 })
 
 test('a step that is done stays so where the next one’s agent is gone', async () => {
   const { id: gone } = hire('autonomous')
   const steps = [{ name: 'A' }, { name: 'B', agentId: gone }]
   const workflow = draw(hire('autonomous').id, steps, 'A > B')
-  deleteAgent(gone)
+  vendor.always(() => {
+    deleteAgent(gone)
+    return 'Said'
+  })
   const run = start(workflow)
   await ended(run)
   expect(statuses(run)).toEqual(['done'])

@@ -26,6 +26,7 @@ import { getWorkflow } from '../store/workflows.ts'
 import { RunCancelled, resolvePendingApproval } from './answers.ts'
 import { doJob, type Outcome } from './job.ts'
 import { handsOnOutsideText, join, whyNeverBegun } from './joins.ts'
+import { whatLacks } from './lacks.ts'
 import { goLive, liveRuns, type Run, tell } from './live.ts'
 import { agentOf, type Job, newJob } from './newJob.ts'
 import { detectCycles, isRoot, nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
@@ -57,6 +58,8 @@ export function triggerWorkflow(
     if (workflow.status === 'draft') {
       throw new ExplainedError('This workflow is still a draft. Press SAVE WORKFLOW, then run it.')
     }
+    const lack = whatLacks(workflowId)
+    if (lack) throw new ExplainedError(lack)
     const stored = db.transaction(() => {
       const run = createWorkflowRun(workflowId, triggeredBy, context)
       record(run.id)
@@ -175,21 +178,24 @@ function endRun(run: Run, failure?: Failure): void {
     id: task.id,
     error: whyNotBegun(run, task, failure),
   }))
+  const unreached = failure ? '' : waiting.map(({ error }) => error).join(' ')
+  const remark = failure?.error || unreached || null
   writeWhenRoom(`the end of run ${run.id}`, () =>
     db.transaction(() => {
       const end = { completedAt: now(), pendingTaskId: null, pendingDecisionBranch: null }
-      updateWorkflowRun(run.id, { ...end, status: failure ? 'failed' : 'completed' })
+      updateWorkflowRun(run.id, { ...end, status: failure ? 'failed' : 'completed', remark })
       for (const { id, error } of waiting) {
         updateTask(id, { status: 'cancelled', completedAt: now(), error })
       }
       deleteJoinState(run.id)
       const agentId = getTask(failure?.taskId ?? '')?.agentId
-      const payload = { workflow: run.workflowName, ...(failure && { error: failure.error, agentId }) }
-      addEvent({ workspaceId: DEFAULT_WS_ID, type: failure ? 'runFailed' : 'runCompleted', payload })
+      const payload = { workflow: run.workflowName, ...(remark && { error: remark }), agentId }
+      const type = failure ? 'runFailed' : unreached ? 'runIncomplete' : 'runCompleted'
+      addEvent({ workspaceId: DEFAULT_WS_ID, type, payload })
     }),
   )
   if (failure) tell(run, { type: 'runFailed', taskId: null, ...failure })
-  else tell(run, { type: 'runCompleted', unreached: waiting[0]?.error })
+  else tell(run, { type: 'runCompleted', ...(unreached && { unreached }) })
   for (const { id } of waiting) resolvePendingApproval(id, { kind: 'cancel' })
 }
 
@@ -202,6 +208,12 @@ function whyNotBegun(run: Run, task: Task, failure?: Failure): string {
 
 export function cancelRunsOf(workflowId: string): void {
   for (const run of [...liveRuns.values()]) if (run.workflowId === workflowId) endRun(run, CANCELLED)
+}
+
+export function cancelRun(id: string): boolean {
+  const run = liveRuns.get(id)
+  if (run) endRun(run, CANCELLED)
+  return run !== undefined
 }
 
 /** Ends the run in which the task is at work or waits, and answers whether there was one. */

@@ -6,7 +6,10 @@ import { getWorkflow } from './workflows.ts'
 type StoredRun = Omit<WorkflowRun, 'workflowName'>
 
 type RunPatch = Partial<
-  Pick<StoredRun, 'status' | 'completedAt' | 'currentStepOrder' | 'pendingTaskId' | 'pendingDecisionBranch'>
+  Pick<
+    StoredRun,
+    'status' | 'completedAt' | 'currentStepOrder' | 'pendingTaskId' | 'pendingDecisionBranch' | 'remark'
+  >
 >
 
 const runs = table<StoredRun>('workflow_runs', {
@@ -20,6 +23,7 @@ const runs = table<StoredRun>('workflow_runs', {
   pendingTaskId: value(),
   pendingDecisionBranch: value(),
   triggerContext: value(),
+  remark: value(),
 })
 
 /** Runs follow their workflow when it is renamed. */

@@ -29,6 +29,17 @@ export const getWorkflowStep = (id: string): WorkflowStep | null => steps.get(id
 export const getWorkflowSteps = (workflowId: string): WorkflowStep[] =>
   steps.where({ workflowId }, 'ORDER BY step_order, rowid')
 
+/** The first that can't be done: its agent was deleted, or the connection that it acts with. */
+export const findStepInNeed = (workflowId: string): WorkflowStep | null =>
+  steps.first(
+    `WHERE workflow_id = ? AND (
+       agent_id NOT IN (SELECT id FROM agents) OR
+       (output_type = 'PlatformAction' AND
+         json_extract(step_config, '$.platformCredentialId') NOT IN (SELECT id FROM platform_credentials)))
+     ORDER BY step_order, rowid`,
+    [workflowId],
+  )
+
 export const updateWorkflowStep = (id: string, patch: StepPatch): WorkflowStep | null =>
   steps.update(id, patch)
 

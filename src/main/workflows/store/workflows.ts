@@ -45,6 +45,17 @@ export const deleteDraftWorkflow = (id: string): boolean =>
 export const listDueWorkflows = (now: string): Workflow[] =>
   workflows.where({ status: 'active', triggerType: 'scheduled' }, 'AND next_run_at <= ?', [now])
 
+/** Those that an agent or a connection has a part in. */
+export const listNeeding = (id: string): Workflow[] =>
+  workflows.all(
+    `WHERE status <> 'archived' AND (
+       (trigger_type = 'external_event' AND connector_account_id = ?1) OR
+       id IN (SELECT workflow_id FROM workflow_steps WHERE agent_id = ?1 OR
+         (output_type = 'PlatformAction' AND json_extract(step_config, '$.platformCredentialId') = ?1)))
+     ORDER BY name`,
+    [id],
+  )
+
 export const setExternalTrigger = (
   id: string,
   connectorAccountId: string,

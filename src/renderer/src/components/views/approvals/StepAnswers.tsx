@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction } from '../../../../shared/index.ts'
+import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 
 const ANSWERS = {
   approve: { label: 'Approve', done: '✓ Approved' },
@@ -25,6 +25,8 @@ export function StepAnswers({ taskId, isDecision, isWaiting }: StepAnswersProps)
     else throw new Error('This step no longer waits. Its task says what became of it.')
   })
 
+  const { value: stuck } = useRequest(() => window.tavik.workflows.whyStuck(taskId), [taskId])
+
   if (given) return <p className="second">{ANSWERS[given].done}</p>
   if (!isWaiting && !answering.error && !answering.underWay) {
     return <p className="second">This step no longer waits.</p>
@@ -37,14 +39,14 @@ export function StepAnswers({ taskId, isDecision, isWaiting }: StepAnswersProps)
           regId={`approvals.${answer}.${taskId}`}
           surface="approvals"
           className="button"
-          disabled={answering.underWay || !isWaiting}
+          disabled={answering.underWay || !isWaiting || (answer === 'approve' && Boolean(stuck))}
           onClick={() => answering.run(answer)}
         >
           {ANSWERS[answer].label}
         </RegButton>
       ))}
       {isDecision && <p className="second">You can choose another branch in its workflow.</p>}
-      <ErrorLine>{answering.error}</ErrorLine>
+      <ErrorLine>{answering.error ?? stuck}</ErrorLine>
     </>
   )
 }

@@ -8,6 +8,7 @@ const STATES: Partial<Record<AppEventType, WorkState>> = {
   TaskFailed: 'failed',
   TaskCancelled: 'cancelled',
   runCompleted: 'done',
+  runIncomplete: 'waiting',
   runFailed: 'failed',
   workflowStopped: 'waiting',
 }

@@ -1,5 +1,5 @@
 import type { Task } from '../../../../../contract/index.ts'
-import { requestOf } from '../../../../../contract/tasks.ts'
+import { titleOf } from '../../../../../contract/naming.ts'
 import { isFailure } from '../../../../shared/index.ts'
 import { counted } from '../../../lib/wording.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
@@ -50,7 +50,7 @@ function wordingOf(question: TaskQuestion) {
     }
   }
   const { id, status, meta, workflowRunId } = question.task
-  const request = requestOf(question.task)
+  const request = titleOf(question.task)
   const task = `“${request.length > 120 ? `${request.slice(0, 120).trimEnd()}…` : request}”`
   if (question.act === 'purge') {
     return {

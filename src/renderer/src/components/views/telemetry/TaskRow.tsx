@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
-import { requestOf } from '../../../../../contract/tasks.ts'
+import { titleOf } from '../../../../../contract/naming.ts'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
 import { Elapsed } from '../../controls/Elapsed.tsx'
@@ -37,7 +37,7 @@ export const TaskRow = memo(function TaskRow({
   const { state, word } = lookOf(task)
   const remark = remarkOn(task)
   const isDeleted = status === 'deleted'
-  const title = requestOf(task).slice(0, TITLE_LENGTH)
+  const title = titleOf(task).slice(0, TITLE_LENGTH)
   const time = timeOf(task)
   const lamp = isDeleted ? '' : { running: 'lamp', waiting: 'lamp waiting' }[state as string]
 

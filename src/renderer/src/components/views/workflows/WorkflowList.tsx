@@ -12,7 +12,7 @@ interface WorkflowListProps {
 export function WorkflowList({ workflows, openId, onOpen }: WorkflowListProps) {
   return (
     <ul className={styles.list}>
-      {workflows.map(({ id, name, scheduleCron }) => (
+      {workflows.map(({ id, name, status, scheduleCron }) => (
         <li key={id}>
           <RegClickable
             as="button"
@@ -24,6 +24,7 @@ export function WorkflowList({ workflows, openId, onOpen }: WorkflowListProps) {
             onClick={() => onOpen(id)}
           >
             <span className={styles.name}>{name}</span>
+            {status === 'draft' && <span className={styles.draft}>Draft</span>}
             {scheduleCron && <span className="value">{scheduleCron}</span>}
             <Stopped workflowId={id} />
           </RegClickable>

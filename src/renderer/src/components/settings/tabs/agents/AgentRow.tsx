@@ -1,8 +1,9 @@
 import type { Agent } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, type RegButtonProps, useAction } from '../../../../../shared/index.ts'
+import { RegButton, type RegButtonProps } from '../../../../../shared/index.ts'
 import { Avatar } from '../../../agents/Avatar.tsx'
 import { useRecords } from '../../../records/useRecords.ts'
+import { useRemoval } from '../useRemoval.tsx'
 import styles from './Agents.module.css'
 
 interface AgentRowProps {
@@ -17,9 +18,16 @@ interface AgentRowProps {
 export function AgentRow({ agent, index, selected, onFiles, onEdit }: AgentRowProps) {
   const { agents } = useRecords()
   const { id, name, role } = agent
-  const remove = useAction(async () => {
-    await window.tavik.agents.delete(id)
-    await agents.again()
+  const removal = useRemoval({
+    kind: 'agent',
+    id,
+    name,
+    regId: `settings.delete.${id}`,
+    action: 'Delete',
+    async remove() {
+      await window.tavik.agents.delete(id)
+      await agents.again()
+    },
   })
 
   return (
@@ -60,15 +68,16 @@ export function AgentRow({ agent, index, selected, onFiles, onEdit }: AgentRowPr
         surface="settings"
         aria-label={`Delete ${name}`}
         className="button small destructive bare"
-        onClick={remove.run}
+        onClick={removal.run}
       >
         Delete
       </RegButton>
-      {remove.error && (
+      {removal.error && (
         <div className={styles.error}>
-          <ErrorLine>{remove.error}</ErrorLine>
+          <ErrorLine>{removal.error}</ErrorLine>
         </div>
       )}
+      {removal.question}
     </li>
   )
 }

@@ -1,9 +1,10 @@
 import { useState } from 'react'
 import type { ListedCredential, PlatformCatalogEntry } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton, useAction } from '../../../../../shared/index.ts'
+import { RegButton } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
+import { useRemoval } from '../useRemoval.tsx'
 import styles from './Connections.module.css'
 import { McpBadge, McpServer, useMcp } from './McpServer.tsx'
 import { NamedServers } from './NamedServers.tsx'
@@ -29,9 +30,16 @@ export function ConnectionCard({
 }: ConnectionCardProps) {
   const { id, alias, platformName, platformIcon, authType, isValid, hasCredentials } = connection
   const { testing = false, answer, failedAt, dismissed } = connections.noteOf(id)
-  const remove = useAction(async () => {
-    await window.tavik.platforms.remove(id)
-    await onRemoved()
+  const removal = useRemoval({
+    kind: 'connection',
+    id,
+    name: alias,
+    regId: `settings.remove-2.${id}`,
+    action: 'Remove',
+    async remove() {
+      await window.tavik.platforms.remove(id)
+      await onRemoved()
+    },
   })
   const mcp = useMcp(connection, connections)
   const { hasServer } = connection
@@ -77,7 +85,7 @@ export function ConnectionCard({
           surface="settings"
           label={`Remove ${alias}`}
           className="button small destructive bare"
-          onClick={remove.run}
+          onClick={removal.run}
         >
           Remove
         </RegButton>
@@ -93,7 +101,8 @@ export function ConnectionCard({
           </p>
         )}
         <ErrorLine>{answer?.works === false && answer.text}</ErrorLine>
-        <ErrorLine>{remove.error}</ErrorLine>
+        <ErrorLine>{removal.error}</ErrorLine>
+        {removal.question}
         {failedAt && !dismissed && (
           <p className={`value ${styles.failed}`}>
             last failed at {when(failedAt)}

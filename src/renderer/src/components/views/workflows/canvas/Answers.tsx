@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { RegButton, RegClickable, RegField } from '../../../../../shared/index.ts'
 import type { PendingItem } from '../runs/live.ts'
+import { startedBy } from '../runs/origin.ts'
 import { useNodeTools } from './context.ts'
 import styles from './nodes.module.css'
 
@@ -25,6 +26,9 @@ export function Answers({ item, end }: { item: PendingItem; end: string }) {
           → <strong>{item.agentBranch}</strong>
         </span>
       )}
+      <span className={styles.origin} title={startedBy(item.origin)}>
+        {startedBy(item.origin)}
+      </span>
       <span className={styles.buttons}>
         <RegButton
           regId={`workflows.approve${own}`}

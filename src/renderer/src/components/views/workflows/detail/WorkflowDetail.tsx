@@ -9,8 +9,8 @@ import { roster } from '../../../records/roster.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import { Canvas } from '../canvas/Canvas.tsx'
 import { triggerId } from '../canvas/graph.ts'
-import { idEnd, shownSteps } from '../runs/live.ts'
-import { PendingCard } from '../runs/PendingCard.tsx'
+import { shownSteps } from '../runs/live.ts'
+import { PendingCards } from '../runs/PendingCard.tsx'
 import { RunPanel } from '../runs/RunPanel.tsx'
 import { useLiveRuns } from '../runs/useLiveRuns.ts'
 import { Stopped } from '../Stopped.tsx'
@@ -108,11 +108,11 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
             <TriggerConfig workflow={workflow} onUpdated={onUpdated} />
           ) : step ? (
             <>
-              {waiting
-                .filter(item => item.stepOrder === step.stepOrder)
-                .map(item => (
-                  <PendingCard key={item.taskId} item={item} end={idEnd(item, waiting)} answer={answer} />
-                ))}
+              <PendingCards
+                items={waiting.filter(item => item.stepOrder === step.stepOrder)}
+                waiting={waiting}
+                answer={answer}
+              />
               <StepConfig
                 key={step.id}
                 step={step}

@@ -1,9 +1,12 @@
 import { useRef, useState } from 'react'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../../shared/icons.tsx'
-import { accepted, RegField, useControl } from '../../../../../shared/index.ts'
+import { accepted, RegClickable, RegField, useControl } from '../../../../../shared/index.ts'
+import { grouped } from '../../../../lib/wording.ts'
+import { openTask } from '../../../task/openTask.ts'
 import { Btn } from '../form/Btn.tsx'
-import type { AnswerKind, PendingItem } from './live.ts'
+import { type AnswerKind, idEnd, type PendingItem } from './live.ts'
+import { startedBy } from './origin.ts'
 import styles from './RunPanel.module.css'
 
 export type AnswerTo = (taskId: string, answered: AnswerKind, branch?: string) => Promise<unknown>
@@ -15,6 +18,26 @@ const ANSWERED: Readonly<Record<AnswerKind, string>> = {
   override: 'Branch overridden',
 }
 
+interface PendingCardsProps {
+  items: readonly PendingItem[]
+  /** All that wait in the workflow. */
+  waiting: readonly PendingItem[]
+  answer: AnswerTo
+}
+
+/** However many there are, what stands below them stays in reach. */
+export const PendingCards = ({ items, waiting, answer }: PendingCardsProps) =>
+  items.length > 0 && (
+    <section className={styles.waiting} aria-label="Waiting for you">
+      {items.length > 1 && <h3 className="caption">{grouped(items.length)} wait for you</h3>}
+      <div className={styles.cards}>
+        {items.map(item => (
+          <PendingCard key={item.taskId} item={item} end={idEnd(item, waiting)} answer={answer} />
+        ))}
+      </div>
+    </section>
+  )
+
 interface PendingCardProps {
   item: PendingItem
   /** What the ids of its controls end in. */
@@ -23,7 +46,7 @@ interface PendingCardProps {
 }
 
 /** A step that waits for the user, with what they can say to it. */
-export function PendingCard({ item, end, answer }: PendingCardProps) {
+function PendingCard({ item, end, answer }: PendingCardProps) {
   const { taskId, agentName, stepOrder, answered } = item
   const card = useRef<HTMLDivElement>(null)
   // Several cards can be there: the chief answers the one that its user was asked about.
@@ -52,13 +75,20 @@ export function PendingCard({ item, end, answer }: PendingCardProps) {
 const ANSWERED_ALREADY = { ok: false, error: 'That step has been answered already.' }
 
 function Question({ item, end, answer }: PendingCardProps) {
-  const { taskId, agentName, stepOrder, refusal } = item
+  const { taskId, agentName, stepOrder, origin, refusal } = item
   const say = (answered: AnswerKind) => () => answer(taskId, answered)
   const decides = item.kind === 'decision'
   const regId = decides ? 'workflows.run-decision' : 'workflows.run'
   return (
     <>
-      <span className={styles.what}>
+      <RegClickable
+        as="button"
+        regId={`workflows.waiting-task.${taskId}`}
+        surface="workflows"
+        title="Show what it is to do"
+        className={styles.what}
+        onClick={() => openTask(taskId)}
+      >
         {decides ? (
           <>
             ◈ {agentName} → <strong>{item.agentBranch}</strong>
@@ -68,7 +98,8 @@ function Question({ item, end, answer }: PendingCardProps) {
             <StateGlyph state="waiting" /> {agentName} — Step {stepOrder}
           </>
         )}
-      </span>
+        <span className={styles.origin}>{startedBy(origin)}</span>
+      </RegClickable>
       <div className={styles.buttons}>
         <Btn regId={`${regId}-approve${end}`} onClick={say('approve')}>
           Approve

@@ -1,4 +1,6 @@
+import { useEffect } from 'react'
 import type { WorkflowRun, WorkflowStep } from '../../../../../../contract/index.ts'
+import { subjectOf } from '../../../../../../contract/naming.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegClickable, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
@@ -6,9 +8,10 @@ import { openTask } from '../../../task/openTask.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Switch } from '../form/fields.tsx'
 import { useUnsaved } from '../steps/edits.ts'
-import { idEnd, type Live, type PendingItem, waitsIn } from './live.ts'
+import { DeletedSteps } from './DeletedSteps.tsx'
+import { type Live, type PendingItem, waitsIn } from './live.ts'
 import { switchNotices, useNoticesOn } from './notices.ts'
-import { type AnswerTo, PendingCard } from './PendingCard.tsx'
+import { type AnswerTo, PendingCards } from './PendingCard.tsx'
 import styles from './RunPanel.module.css'
 
 interface RunPanelProps {
@@ -40,11 +43,18 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
     return started
   })
   const isStarting = start.underWay || isRunning
-  const state = underWay.map(run => `${run.id} ${run.pending.length}`).join()
-  const { value: runs, error } = useRequest(
-    () => window.tavik.workflows.listRuns(workflowId),
-    [workflowId, state],
-  )
+  const {
+    value,
+    error,
+    again: reload,
+  } = useRequest(async () => {
+    const { listRuns, listUnderWay } = window.tavik.workflows
+    return { runs: await listRuns(workflowId), atWork: await listUnderWay(workflowId) }
+  }, [workflowId])
+  const { runs, atWork } = value ?? {}
+  const state = [live.ended, steps.length, ...underWay.map(run => `${run.id} ${run.pending.length}`)].join()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list stays until the newer one is there
+  useEffect(() => void reload(), [state, reload])
   const opening = useAction(openResult)
   const again = useAction(window.tavik.workflows.runAgain)
   const noticesOn = useNoticesOn()
@@ -71,15 +81,14 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
       {unsaved.length > 0 && (
         <p className={styles.unsaved}>Changed and not saved, so not part of a run: {unsaved.join(', ')}.</p>
       )}
-      {waiting.map(item => (
-        <PendingCard key={item.taskId} item={item} end={idEnd(item, waiting)} answer={answer} />
-      ))}
+      <PendingCards items={waiting} waiting={waiting} answer={answer} />
+      {atWork && <DeletedSteps runs={atWork} />}
       <h3 className={`caption ${styles.caption}`}>Run history</h3>
       {runs?.length === 0 && <p className="empty">No runs yet.</p>}
       {error && <p className="empty">{error}</p>}
       <ErrorLine>{opening.error || again.error}</ErrorLine>
       <ul className={styles.runs}>
-        {runs?.map(({ id, status, startedAt }) => (
+        {runs?.map(({ id, status, startedAt, triggerContext, remark }) => (
           <li key={id} className={styles.entry}>
             <RegClickable
               as="button"
@@ -87,10 +96,11 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
               surface="workflows"
               title="Show what came of it"
               className={styles.run}
-              data-status={status}
+              data-status={stateOf(status, remark)}
               onClick={() => opening.run(id, status)}
             >
-              <span className={styles.state}>{status}</span>
+              <span className={styles.state}>{stateOf(status, remark)}</span>
+              <span className={`second cut ${styles.subject}`}>{subjectOf(triggerContext ?? '')}</span>
               <span className="value">{when(startedAt)}</span>
             </RegClickable>
             {status === 'failed' && (
@@ -104,6 +114,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
                 Run again
               </Btn>
             )}
+            {remark && <p className={`second ${styles.remark}`}>{remark}</p>}
           </li>
         ))}
       </ul>
@@ -122,6 +133,10 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
     </>
   )
 }
+
+/** One that has left a step out hasn't done all that its user wanted. */
+const stateOf = (status: WorkflowRun['status'], remark: string | null) =>
+  status === 'completed' && remark ? 'done in part' : status
 
 /** The sheet of the step at which a run has failed, or else of the last one that it has done. */
 async function openResult(runId: string, status: WorkflowRun['status']) {

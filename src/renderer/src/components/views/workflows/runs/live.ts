@@ -35,6 +35,8 @@ export interface Live {
   readonly runs: readonly LiveRun[]
   /** How the last one ended. */
   readonly message: string | null
+  /** How many have ended since one has looked. */
+  readonly ended: number
 }
 
 export type LiveChange =
@@ -45,7 +47,7 @@ export type LiveChange =
   | { readonly type: 'refused'; readonly taskId: string; readonly refusal: string }
   | { readonly type: 'gone'; readonly taskId: string }
 
-export const NOTHING_LIVE: Live = { runs: [], message: null }
+export const NOTHING_LIVE: Live = { runs: [], message: null, ended: 0 }
 
 export function follow(live: Live, change: LiveChange): Live {
   switch (change.type) {
@@ -59,22 +61,26 @@ export function follow(live: Live, change: LiveChange): Live {
       return { ...live, runs: live.runs.map(run => settle(run, change)) }
     case 'runStarted': {
       const others = live.runs.filter(run => !run.hasFailed && run.id !== change.runId)
-      return { runs: [...others, { id: change.runId, steps: new Map(), pending: [] }], message: null }
+      const run = { id: change.runId, steps: new Map(), pending: [] }
+      return { ...live, runs: [...others, run], message: null }
     }
     case 'runCompleted':
       return {
         runs: live.runs.filter(run => run.id !== change.runId),
-        message: ['Completed.', change.unreached].filter(Boolean).join(' '),
+        message: change.unreached ? `Done in part. ${change.unreached}` : 'Completed.',
+        ended: live.ended + 1,
       }
     case 'runFailed':
       return {
         runs: live.runs.map(run => (run.id === change.runId ? failed(run) : run)),
         message: `Run failed. ${change.error}`,
+        ended: live.ended + 1,
       }
     case 'externalTrigger':
       return live
     default:
       return {
+        ...live,
         runs: live.runs.map(run => (run.id === change.runId ? goOn(run, change) : run)),
         message: change.type === 'pendingApproval' || change.type === 'pendingDecision' ? null : live.message,
       }
@@ -115,17 +121,18 @@ function goOn(run: LiveRun, event: StepEvent): LiveRun {
     case 'stepWaiting':
       return { ...run, steps: at('waiting_join', { n: event.n, total: event.total }) }
     case 'pendingApproval': {
-      const { agentName } = event
-      const item = { taskId, runId, stepOrder, agentName, kind: 'approval' } as const
+      const { agentName, origin } = event
+      const item = { taskId, runId, stepOrder, agentName, origin, kind: 'approval' } as const
       return { ...run, steps: at('paused_approval'), pending: [...without(run, taskId), item] }
     }
     case 'pendingDecision': {
-      const { agentName, agentBranch, availableBranches } = event
+      const { agentName, origin, agentBranch, availableBranches } = event
       const item = {
         taskId,
         runId,
         stepOrder,
         agentName,
+        origin,
         kind: 'decision',
         agentBranch,
         availableBranches,

@@ -61,10 +61,9 @@ export function useLiveRuns(workflowId: string, onEvent: (event: WorkflowEvent) 
 /** Those under way, the newest last. */
 async function readRuns(workflowId: string): Promise<LiveRun[]> {
   const { workflows } = window.tavik
-  const runs = await workflows.listRuns(workflowId)
-  const underWay = runs.filter(({ status }) => status !== 'completed' && status !== 'failed')
-  const read = underWay.map(async ({ id }) =>
+  const runs = await workflows.listUnderWay(workflowId)
+  const read = runs.map(async ({ id }) =>
     runSoFar(id, await workflows.getRunTasks(id), await workflows.getActivePending(id)),
   )
-  return (await Promise.all(read)).toReversed()
+  return Promise.all(read)
 }

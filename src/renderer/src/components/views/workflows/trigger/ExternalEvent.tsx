@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { Workflow } from '../../../../../../contract/index.ts'
+import type { ListedCredential, Workflow } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction, useRequest } from '../../../../../shared/index.ts'
@@ -23,15 +23,16 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
   const [typedIdField, setIdField] = useState(stored?.idField ?? '')
 
   const {
-    value: accounts = [],
+    value: connected = [],
     error: accountsError,
     underWay: isLooking,
   } = useRequest(async () =>
-    (await window.tavik.platforms.list(DEFAULT_WS_ID)).filter(
-      // The chosen one may only need its user to sign in again.
-      each => each.hasCredentials && (each.isValid || each.id === workflow.connectorAccountId),
-    ),
+    (await window.tavik.platforms.list(DEFAULT_WS_ID)).filter(each => each.hasCredentials),
   )
+  // The chosen one may only need its user to sign in again.
+  const canWatch = (each: ListedCredential) => each.isValid || each.id === workflow.connectorAccountId
+  const accounts = connected.filter(canWatch)
+  const others = connected.filter(each => !canWatch(each)).map(({ alias }) => `“${alias}”`)
   const account = accounts.find(({ id }) => id === credId)
   const {
     value: capabilities = [],
@@ -51,6 +52,9 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
   const idField = typedIdField || (sample?.guess ?? '')
   const needsId = tool !== undefined && tool.source !== 'hybrid'
   const isComplete = account !== undefined && tool !== undefined && (!needsId || idField.trim() !== '')
+
+  const isMail = tool ? tool.source !== 'mcp' && tool.productId === 'gmail' : !stored?.triggerType
+  const whatIfClosed = (tool || stored) && (isMail ? MAILS_ARE_LOST : CAUGHT_UP)
 
   const saving = useAction(async () => {
     if (!isComplete) {
@@ -113,7 +117,13 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
           ))}
         </Sel>
       )}
-      {accounts.length === 0 && !isLooking && (
+      {others.length > 0 && (
+        <p className={styles.notice}>
+          {others.join(', ')} can’t be watched yet. Press “Test” on{' '}
+          {others.length === 1 ? 'its card' : 'their cards'} under Settings → Connections first.
+        </p>
+      )}
+      {connected.length === 0 && !isLooking && (
         <p className={styles.notice}>
           {accountsError ?? 'No connected accounts. Add one in Settings → Connections.'}
         </p>
@@ -192,10 +202,13 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
       )}
       <p className={styles.notice}>
         ⚠ Only fires while the app is open — polls every 2 minutes. The first automatic check after saving
-        this trigger or restarting the app can take up to the full 2 minutes.
+        this trigger or restarting the app can take up to the full 2 minutes. {whatIfClosed}
       </p>
     </>
   )
 }
 
 const SAVED = { ok: true } as const
+
+const MAILS_ARE_LOST = 'Mails that come while it is closed for more than ten minutes start nothing.'
+const CAUGHT_UP = 'What comes while it is closed starts the workflow once it is open again.'

@@ -92,7 +92,10 @@ export function TriggerConfig({ workflow, onUpdated }: TriggerConfigProps) {
               onChange={time => setSchedule({ ...schedule, time })}
             />
           </div>
-          <p className={styles.notice}>⚠ Scheduler only runs while the app is open.</p>
+          <p className={styles.notice}>
+            ⚠ Scheduler only runs while the app is open. If its time passes meanwhile, the workflow runs once
+            afterwards.
+          </p>
         </>
       )}
       {type === 'workflow' && (
