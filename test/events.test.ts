@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import { NO_QUESTIONS } from '../src/contract/governance.ts'
 import type { ConnectorTriggerConfig, NewStepInput } from '../src/contract/index.ts'
 import type { App } from './app.ts'
 import { hire } from './hire.ts'
@@ -106,6 +107,7 @@ story('an action that the user declines ends the run, which says so', async ({ a
   vendors.ollama.always('Summary')
   google.mails.length = 0
   google.mails.push(mail('d1', 'Lamps'))
+  await main.page.evaluate(pref => window.tavik.prefs.set(pref, '0'), NO_QUESTIONS)
   app.person.answer('dialog.showMessageBox', { response: 1, checkboxChecked: false })
   await poll(main)
   const ended = () => app.home.query('SELECT status, remark FROM workflow_runs WHERE workflow_id = ?', id)

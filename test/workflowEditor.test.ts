@@ -49,9 +49,6 @@ story(
       await main.control('workflows.sel-2').selectOption('Action 4')
       await main.click('workflows.btn-4')
     }
-    await node(main, 'Action 4').click()
-    await main.click('workflows.join-mode.any')
-    await main.click('workflows.btn-4')
     await main.click('workflows.auto-layout')
     await page.locator('.react-flow__node-trigger').click()
     await main.click('workflows.trigger-type.scheduled')

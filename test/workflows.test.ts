@@ -124,6 +124,51 @@ story('what waits for the user outlives a crash, and what was at work says so', 
   ])
 })
 
+story(
+  'what a scheduled run has left out stands in each place, in the same words',
+  async ({ home, start }) => {
+    const app = await start({ home, addresses, fromSources: true })
+    await hire(await app.window(), { Mira: 'autonomous', Otto: 'supervised' })
+    const main = await app.window()
+    ollama.always(({ body }) => (JSON.stringify(body.messages.at(-1)).includes('Yes | No') ? 'Yes' : 'Said.'))
+    const steps: readonly Draft[] = [
+      { name: 'Is it due?', agent: 'Mira', nodeType: 'decision' },
+      { name: 'Pay', agent: 'Otto' },
+      { name: 'Remind', agent: 'Mira' },
+      { name: 'Report', agent: 'Mira' },
+    ]
+    const ways = ['Is it due? > Pay: Yes', 'Is it due? > Remind: No', 'Pay > Report', 'Remind > Report']
+    const id = await draw(main, 'Invoices', steps, ...ways)
+    await main.page.evaluate(async workflowId => {
+      await window.tavik.workflows.setSchedule(workflowId, 'daily 07:00')
+      await window.tavik.workflows.update(workflowId, { nextRunAt: new Date(0).toISOString() })
+    }, id)
+    await main.show('memory')
+    await app.call('workflows', 'tick')
+    const waiting = () => home.query("SELECT id FROM tasks WHERE status = 'paused_approval'")
+    await expect.poll(waiting).toHaveLength(1)
+    await app.kill()
+
+    const again = await (await start({ home, addresses })).window()
+    const { page } = again
+    await again.show('workflows')
+    await page.getByText('1 step waits for you').waitFor()
+    await again.show('approvals')
+    await again.click(`approvals.approve.${waiting()[0]?.id}`)
+    await again.show('workflows')
+    await page.getByText('Last run done in part').waitFor()
+    await again.click(`workflows.selected.${id}`)
+    const reason = page.getByText(
+      '“Report” never began: it waits for all that lead to it, and “Remind” did not run.',
+    )
+    await reason.waitFor()
+    await page.getByText('done in part', { exact: true }).waitFor()
+    await again.show('events')
+    await page.getByText('Workflow done in part').waitFor()
+    await reason.waitFor()
+  },
+)
+
 story('another vendor takes over from one that fails in the middle of a step', async ({ app }) => {
   await hire(await app.window(), { Mira: 'autonomous' })
   const main = await app.window()

@@ -283,6 +283,7 @@ export const page = {
     create: request('workflow:create'),
     list: request('workflow:list'),
     listStopped: request('workflow:listStopped'),
+    listNews: request('workflow:listNews'),
     listNeeding: request('workflow:listNeeding'),
     listUnderWay: request('workflow:listUnderWay'),
     cancelRun: request('workflow:cancelRun'),

@@ -11,7 +11,7 @@ export function subjectOf(context: string): string {
   const cells = ROW.exec(context)?.[1]?.split(' | ').slice(0, 3).join(', ')
   const title = ITEM.exec(context)?.[1]
   const subject = cells ?? MAIL.exec(context)?.[1] ?? (title ? String(JSON.parse(title)) : '')
-  return subject.trim().slice(0, LONGEST)
+  return subject.replace(/\s+/g, ' ').trim().slice(0, LONGEST)
 }
 
 /**

@@ -125,6 +125,14 @@ export interface RunOrigin extends Pick<WorkflowRun, 'triggeredBy' | 'startedAt'
   readonly subject: string
 }
 
+/** What a workflow's runs have come to while nobody looked. */
+export interface WorkflowNews {
+  /** How many of its steps wait for the user. */
+  readonly waiting: number
+  /** How its newest run ended, unless it did all that it should, or its user cancelled it. */
+  readonly ended: 'failed' | 'in part' | null
+}
+
 /** A run that has not ended. */
 export interface RunUnderWay extends RunOrigin {
   readonly id: string
@@ -286,6 +294,8 @@ export interface WorkflowRequests {
   'workflow:list': () => Workflow[]
   /** Why each of those that are switched on but can't start now doesn't, by their ids. */
   'workflow:listStopped': () => Readonly<Record<string, string>>
+  /** Of those whose runs the user should look at, by their ids. */
+  'workflow:listNews': () => Readonly<Record<string, WorkflowNews>>
   'workflow:get': (id: string) => Workflow | null
   'workflow:update': (id: string, patch: WorkflowPatch) => Workflow | null
   'workflow:delete': (id: string) => boolean

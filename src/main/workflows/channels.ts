@@ -16,7 +16,7 @@ import {
   listWorkflowEdges,
   updateStepEdge,
 } from './store/edges.ts'
-import { listWorkflowRuns } from './store/runs.ts'
+import { listNews, listWorkflowRuns } from './store/runs.ts'
 import {
   addWorkflowStep,
   deleteWorkflowStep,
@@ -44,6 +44,7 @@ export function registerWorkflowHandlers(): void {
   handleOr('workflow:create', none, createWorkflow)
   handleOr('workflow:list', nothing, listWorkflows)
   handle('workflow:listStopped', listStopped)
+  handle('workflow:listNews', listNews)
   handleOr('workflow:get', none, getWorkflow)
   handleOr('workflow:update', none, (id, patch) => watched(updateWorkflow(id, patch)))
   handleOr('workflow:delete', no, id => {

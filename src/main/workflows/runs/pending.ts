@@ -56,7 +56,7 @@ export function whyStuck(taskId: string): string | null {
   if (!run || task?.status !== 'paused_approval') return null
   const step = stepOfTask(run.plan, task)
   const lost = step && whatIsLost(step, task)
-  return lost ? `${lost}, so this step can’t be done. Skip it, or cancel its run.` : null
+  return lost ? `${lost}, so this step can’t be done. Skip it, or cancel its run in the workflow.` : null
 }
 
 /** Notes what the user has decided, and has the run go on with it. Answers whether the task waited for that. */

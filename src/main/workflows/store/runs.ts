@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import type { WorkflowRun } from '../../../contract/index.ts'
+import type { WorkflowNews, WorkflowRun } from '../../../contract/index.ts'
 import { db, table, value } from '../../storage/index.ts'
+import { RunCancelled } from '../runs/answers.ts'
 import { getWorkflow } from './workflows.ts'
 
 type StoredRun = Omit<WorkflowRun, 'workflowName'>
@@ -55,6 +56,25 @@ export function getWorkflowRun(id: string): WorkflowRun | null {
 /** The newest first. */
 export const listWorkflowRuns = (workflowId: string, limit = 20): WorkflowRun[] =>
   runs.where({ workflowId }, 'ORDER BY started_at DESC, rowid DESC LIMIT ?', [limit]).map(named)
+
+/** What the user should look at, by the ids of the workflows. */
+export function listNews(): Record<string, WorkflowNews> {
+  const rows = db.all<WorkflowNews & { readonly id: string }>(
+    `WITH asking AS (
+       SELECT workflow_id, count(*) AS steps FROM tasks JOIN workflow_runs AS runs ON runs.id = workflow_run_id
+       WHERE tasks.status IN ('paused_approval', 'paused_decision') GROUP BY workflow_id)
+     SELECT workflows.id, coalesce(steps, 0) AS waiting,
+       CASE WHEN remark IS NULL OR remark = ? THEN NULL
+         WHEN last.status = 'failed' THEN 'failed' ELSE 'in part' END AS ended
+     FROM workflows
+     LEFT JOIN asking ON asking.workflow_id = workflows.id
+     LEFT JOIN workflow_runs AS last ON last.id =
+       (SELECT id FROM workflow_runs WHERE workflow_id = workflows.id ORDER BY started_at DESC, rowid DESC LIMIT 1)
+     WHERE steps > 0 OR ended IS NOT NULL`,
+    [new RunCancelled().sentence],
+  )
+  return Object.fromEntries(rows.map(({ id, waiting, ended }) => [id, { waiting, ended }]))
+}
 
 /** Those that were under way when the application ended. */
 export const listActiveWorkflowRuns = (): WorkflowRun[] =>

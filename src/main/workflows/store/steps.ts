@@ -35,6 +35,7 @@ export const findStepInNeed = (workflowId: string): WorkflowStep | null =>
     `WHERE workflow_id = ? AND (
        agent_id NOT IN (SELECT id FROM agents) OR
        (output_type = 'PlatformAction' AND
+         json_extract(step_config, '$.platformCredentialId') <> '' AND
          json_extract(step_config, '$.platformCredentialId') NOT IN (SELECT id FROM platform_credentials)))
      ORDER BY step_order, rowid`,
     [workflowId],

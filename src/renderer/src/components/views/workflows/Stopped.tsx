@@ -1,13 +1,18 @@
 import { useEffect } from 'react'
-import { Icon } from '../../../../shared/icons.tsx'
+import type { WorkflowNews } from '../../../../../contract/index.ts'
+import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { useRefresh } from '../../../lib/useRefresh.ts'
 import { createValue } from '../../../lib/value.ts'
+import { counted } from '../../../lib/wording.ts'
 import styles from './Stopped.module.css'
 
 /** Why workflows that are switched on can't start now, by their ids. */
 const reasons = createValue<Readonly<Record<string, string>>>({})
 
 export const useWhyStopped = (workflowId: string): string | undefined => reasons.useValue()[workflowId]
+
+/** What came of runs while nobody looked, by the same ids. */
+const news = createValue<Readonly<Record<string, WorkflowNews>>>({})
 
 /** For the view in which they are shown: what stops them is mended elsewhere, such as in the settings. */
 export function useStoppedWorkflows(): void {
@@ -17,10 +22,12 @@ export function useStoppedWorkflows(): void {
 
 async function look(): Promise<void> {
   try {
-    const now = await window.tavik.workflows.listStopped()
-    if (JSON.stringify(now) !== JSON.stringify(reasons.get())) reasons.set(now)
+    const { listStopped, listNews } = window.tavik.workflows
+    const [stopped, heard] = await Promise.all([listStopped(), listNews()])
+    if (JSON.stringify(stopped) !== JSON.stringify(reasons.get())) reasons.set(stopped)
+    if (JSON.stringify(heard) !== JSON.stringify(news.get())) news.set(heard)
   } catch (error) {
-    console.warn('[Workflows] Which of them can start is not known:', error)
+    console.warn('[Workflows] How they are is not known:', error)
   }
 }
 
@@ -42,6 +49,20 @@ export function Stopped({ workflowId, explained, className = '' }: StoppedProps)
         Stopped
       </span>
       {explained && <span className="second">{reason}</span>}
+    </span>
+  )
+}
+
+const ENDED = { failed: 'Last run failed', 'in part': 'Last run done in part' } as const
+
+/** What its user should look at in the runs of a workflow, if there is anything. */
+export function News({ workflowId }: { workflowId: string }) {
+  const { waiting = 0, ended } = news.useValue()[workflowId] ?? {}
+  if (waiting === 0 && !ended) return null
+  return (
+    <span className={`second ${styles.news}`}>
+      <StateGlyph state={waiting === 0 && ended === 'failed' ? 'failed' : 'waiting'} />
+      {waiting > 0 ? `${counted(waiting, 'step waits', 'steps wait')} for you` : ended && ENDED[ended]}
     </span>
   )
 }

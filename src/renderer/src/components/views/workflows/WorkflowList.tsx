@@ -1,6 +1,6 @@
 import type { Workflow } from '../../../../../contract/index.ts'
 import { RegClickable } from '../../../../shared/index.ts'
-import { Stopped } from './Stopped.tsx'
+import { News, Stopped } from './Stopped.tsx'
 import styles from './WorkflowList.module.css'
 
 interface WorkflowListProps {
@@ -27,6 +27,7 @@ export function WorkflowList({ workflows, openId, onOpen }: WorkflowListProps) {
             {status === 'draft' && <span className={styles.draft}>Draft</span>}
             {scheduleCron && <span className="value">{scheduleCron}</span>}
             <Stopped workflowId={id} />
+            <News workflowId={id} />
           </RegClickable>
         </li>
       ))}

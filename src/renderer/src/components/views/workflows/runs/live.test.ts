@@ -51,7 +51,7 @@ test('a failed run shows where it stood until the next one begins', () => {
     event('a', 'runFailed', 0, { error: 'The model gave no answer.' }),
   ]
   expect(shown(after(...failed))).toEqual({ 1: 'done', 2: 'failed' })
-  expect(after(...failed).message).toBe('Run failed. The model gave no answer.')
+  expect(after(...failed).message).toBe('Run failed.')
   expect(after(...failed, event('b', 'runStarted'))).toMatchObject({ runs: [{ id: 'b' }], message: null })
 })
 

@@ -33,7 +33,7 @@ export interface LiveRun {
 /** The runs of one workflow, the newest last. */
 export interface Live {
   readonly runs: readonly LiveRun[]
-  /** How the last one ended. */
+  /** How the last one ended; the history says why. */
   readonly message: string | null
   /** How many have ended since one has looked. */
   readonly ended: number
@@ -67,13 +67,13 @@ export function follow(live: Live, change: LiveChange): Live {
     case 'runCompleted':
       return {
         runs: live.runs.filter(run => run.id !== change.runId),
-        message: change.unreached ? `Done in part. ${change.unreached}` : 'Completed.',
+        message: change.unreached ? 'Done in part.' : 'Completed.',
         ended: live.ended + 1,
       }
     case 'runFailed':
       return {
         runs: live.runs.map(run => (run.id === change.runId ? failed(run) : run)),
-        message: `Run failed. ${change.error}`,
+        message: 'Run failed.',
         ended: live.ended + 1,
       }
     case 'externalTrigger':
