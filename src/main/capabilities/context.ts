@@ -7,6 +7,8 @@ export interface DispatchContext {
   readonly approved: boolean
   /** Someone else's text asks for it too, so the user decides whose wish it is. */
   readonly mustAsk?: boolean
+  /** The user's message asks for nothing to be done. */
+  readonly isUnwanted?: boolean
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
   /** It asks for something to be done. */

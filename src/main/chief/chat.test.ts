@@ -122,6 +122,11 @@ test('what was done in a turn isn’t done twice in it, and a question does noth
     actions: [],
     capabilityProposal: { id: 'project.create' },
   })
+
+  const done = { id: 'project.create', status: 'done', deed: 'Create a project: Harbour' } as const
+  insertChiefMessage(SESSION, 'assistant', 'It is there.', 'text', [done])
+  ollama.next(action('project.create', { name: 'Harbour' }), 'You are welcome.')
+  expect(await say('Thanks!')).toMatchObject({ response: 'You are welcome.', actions: [] })
 })
 
 test('a model that can’t write actions as it should still gets them done, and one that only fails ends soon', async () => {

@@ -31,7 +31,8 @@ export function deedOf(
     const thing = clip(value.replace(/\s+/g, ' ').trim(), MAX_VALUE)
     return label === 'No longer true' ? `no longer “${thing}”` : thing
   })
-  return [descriptor.title, things.filter(Boolean).join(', ')].filter(Boolean).join(': ')
+  const [title] = descriptor.title.split(' / ')
+  return [title, things.filter(Boolean).join(', ')].filter(Boolean).join(': ')
 }
 
 const keyOf = ({ id }: CapabilityDescriptor, params: CapabilityParams): Deed => ({
@@ -45,12 +46,20 @@ export const noteDeed = (
   { deeds }: DispatchContext,
 ): unknown => deeds?.push(keyOf(descriptor, params))
 
-/** Refuses what this turn has done already. It may be wanted again once something else has changed in between. */
+/**
+ * Refuses what this turn has done already. It may be wanted again once something else has changed in between. What an
+ * earlier turn has done is not even proposed to somebody who only says thanks.
+ */
 export function refuseRepeated(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
-  { deeds = [], approved }: DispatchContext,
+  { deeds = [], earlierDeeds = [], isUnwanted, approved }: DispatchContext,
+  told: string | undefined,
 ): DispatchOutcome | null {
+  if (isUnwanted && earlierDeeds.some(earlier => earlier === told)) {
+    const message = `'${descriptor.id}' was carried out earlier in this conversation, exactly so, and this message asks for nothing to be done. Answer it in plain text.`
+    return { ...refused(descriptor.id, message), isRepeated: true }
+  }
   const deed = keyOf(descriptor, params)
   const last = deeds.findLastIndex(({ id, params }) => id === deed.id && params === deed.params)
   if (last < 0 || approved || isWantedAgain(effectOf(descriptor), deed, deeds.slice(last + 1))) return null

@@ -44,10 +44,10 @@ async function dispatchDescriptorUnrecorded(
   const fault = faultOf(descriptor, checked.params, context)
   if (fault) return refused(id, fault)
 
-  const repeated = refuseRepeated(descriptor, checked.params, context)
+  const deed = deedOf(descriptor, checked.params, context)
+  const repeated = refuseRepeated(descriptor, checked.params, context, deed)
   if (repeated) return repeated
 
-  const deed = deedOf(descriptor, checked.params, context)
   const { gate, emit } = descriptor
   const why = whyAsk(descriptor, checked.params, context) ?? whyAddedAgain(descriptor, deed, context)
   if (why && INSTEAD[id]) {

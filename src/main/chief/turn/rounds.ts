@@ -151,8 +151,9 @@ async function carryOut(
   signal?.throwIfAborted()
   speech.say(screenReply(textBefore).text)
   if (isChiefPaused()) return said(turn, PAUSED)
-  const mustAsk = isCalledIn([...turn.givenBefore, ...turn.given], id) || isUnasked(turn.wish, id)
-  const outcome = await act(id, params, { ...context, mustAsk, signal }, live)
+  const isUnwanted = isUnasked(turn.wish, id)
+  const mustAsk = isUnwanted || isCalledIn([...turn.givenBefore, ...turn.given], id)
+  const outcome = await act(id, params, { ...context, mustAsk, isUnwanted, signal }, live)
   if (outcome.status === 'proposal') return askedTooSoon(turn, outcome) ?? proposed(turn, outcome)
   const ending = handedOver(turn, outcome)
   if (ending) return ending
