@@ -1,10 +1,10 @@
 import { expect } from 'vitest'
 import type { App } from './app.ts'
 import { freePort } from './process.ts'
-import { CLIENT } from './services/accounts.ts'
 import { startGoogle } from './services/google.ts'
 import { startMcp, type Tool } from './services/mcp.ts'
 import { startMicrosoft } from './services/microsoft.ts'
+import { signInAtSuite } from './services/suite.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
@@ -63,17 +63,6 @@ const hireWith = (vendor: 'openai' | 'anthropic', page: AppWindow['page'], names
     [vendor, names] as const,
   )
 
-async function signIn(app: App, { page }: AppWindow, suite: string): Promise<void> {
-  const signedIn = page.evaluate(
-    ({ suite, id, secret }) => window.tavik.platforms.connectOAuth(suite, id, secret),
-    { suite, ...CLIENT },
-  )
-  const opened = () => app.person.notices.find(({ kind }) => kind === 'shell.openExternal')?.details
-  await expect.poll(opened).toBeDefined()
-  await fetch((opened() as { url: string }).url)
-  expect(await signedIn).toMatchObject({ success: true })
-}
-
 const routedTo = (platformId: string) =>
   JSON.stringify({ route: 'platform', platformId, confidence: 'high', reason: 'It is there.' })
 
@@ -92,7 +81,7 @@ async function dispatch(main: AppWindow, text: string): Promise<void> {
 }
 
 story('a mail is asked for in the dispatch bar, and found by an agent who was let in', async ({ app }) => {
-  await signIn(app, await app.window(), 'google_workspace')
+  await signInAtSuite(app, 'google_workspace')
   await hire(await app.window(), 'Mira', 'Otto')
   const main = await app.window()
   vendors.openai.next(routedTo('gmail'))
@@ -160,7 +149,7 @@ story('an appointment at Microsoft is moved by its name, with one question', asy
     timeZone: 'UTC',
   })
   microsoft.calendar.push({ id: 'e1', subject: 'Dentist', start: at(48), end: at(49) })
-  await signIn(app, await app.window(), 'microsoft_365')
+  await signInAtSuite(app, 'microsoft_365')
   await hireWith('anthropic', (await app.window()).page, ['Nora'])
   const main = await app.window()
   await letIn(main, 'Nora', 'Microsoft 365')

@@ -1,8 +1,7 @@
 import { expect } from 'vitest'
-import type { App } from './app.ts'
 import { freePort } from './process.ts'
-import { CLIENT } from './services/accounts.ts'
 import { startGoogle } from './services/google.ts'
+import { signInAtSuite } from './services/suite.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
@@ -38,17 +37,6 @@ const hire = ({ page }: AppWindow) =>
     location.reload()
   })
 
-async function signInToGoogle(app: App, { page }: AppWindow): Promise<void> {
-  const signedIn = page.evaluate(
-    ({ id, secret }) => window.tavik.platforms.connectOAuth('google_workspace', id, secret),
-    CLIENT,
-  )
-  const opened = () => app.person.notices.find(({ kind }) => kind === 'shell.openExternal')?.details
-  await expect.poll(opened).toBeDefined()
-  await fetch((opened() as { url: string }).url)
-  expect(await signedIn).toMatchObject({ success: true })
-}
-
 /** Says the word in all that it writes, and answers in whatever form it is asked for. */
 const speaking =
   (word: string) =>
@@ -63,7 +51,7 @@ story(
   'a paid provider hears nothing of the work that is for the local one, and the Dashboard counts them both',
   { timeout: 60_000 },
   async ({ app }) => {
-    await signInToGoogle(app, await app.window())
+    await signInAtSuite(app, 'google_workspace')
     await hire(await app.window())
     const main = await app.window()
     ollama.always(speaking('Rosewater'))

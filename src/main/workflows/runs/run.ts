@@ -188,8 +188,7 @@ function endRun(run: Run, failure?: Failure): void {
         updateTask(id, { status: 'cancelled', completedAt: now(), error })
       }
       deleteJoinState(run.id)
-      const agentId = getTask(failure?.taskId ?? '')?.agentId
-      const payload = { workflow: run.workflowName, ...(remark && { error: remark }), agentId }
+      const payload = { workflow: run.workflowName, ...(remark && { error: remark }) }
       const type = failure ? 'runFailed' : unreached ? 'runIncomplete' : 'runCompleted'
       addEvent({ workspaceId: DEFAULT_WS_ID, type, payload })
     }),
