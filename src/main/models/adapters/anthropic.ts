@@ -5,7 +5,6 @@ import { withoutEnvironment } from './environment.ts'
 import {
   brokenChoice,
   checkKey,
-  explained,
   fetchOrRefuse,
   notTheVendor,
   tested,
@@ -13,7 +12,7 @@ import {
 } from './failures.ts'
 import { getKnownModels } from './knownModels.ts'
 import { conversation, toolTask } from './messages.ts'
-import { silenceLimit } from './silence.ts'
+import { NO_LIMIT, withinSilence } from './silence.ts'
 import { type Answer, parseEvent, type Said, streamAnswer, Unanswered, usageOf } from './stream.ts'
 import {
   CHOICE_TOKENS,
@@ -173,12 +172,9 @@ export class AnthropicAdapter implements ProviderAdapter {
 
   async #ask(body: Body, signal?: AbortSignal): Promise<Anthropic.Message> {
     const client = await this.#connect()
-    try {
-      return await client.messages.create(body, { signal, timeout: silenceLimit() })
-    } catch (error) {
-      signal?.throwIfAborted()
-      throw explained(this.#asked(body.model), error)
-    }
+    return withinSilence({ name: this.#asked(body.model) }, signal, call =>
+      client.messages.create(body, { signal: call }),
+    )
   }
 
   #asked = (model: string) => `${this.name} (${model})`
@@ -186,7 +182,12 @@ export class AnthropicAdapter implements ProviderAdapter {
   /** The client's code is large, so it's loaded with the first request. */
   async #connect(): Promise<Anthropic> {
     this.requireKey()
-    const options = { apiKey: this.#key, baseURL: address('anthropic'), fetch: fetchOrRefuse }
+    const options = {
+      apiKey: this.#key,
+      baseURL: address('anthropic'),
+      fetch: fetchOrRefuse,
+      timeout: NO_LIMIT,
+    }
     this.#client ??= import('@anthropic-ai/sdk').then(({ Anthropic }) =>
       withoutEnvironment(() => new Anthropic({ ...options, maxRetries: 0, logLevel: 'off' })),
     )

@@ -23,7 +23,7 @@ import {
 import { getKnownModels, isChatModel } from './knownModels.ts'
 import { lmStudioModels, requireLoadedRoom } from './lmStudio.ts'
 import { inTurn, toolTask, withSystemPrompt } from './messages.ts'
-import { withinSilence } from './silence.ts'
+import { NO_LIMIT, withinSilence } from './silence.ts'
 import { type Answer, parseEvent, streamAnswer, Unanswered, usageOf } from './stream.ts'
 import {
   CHOICE_TOKENS,
@@ -32,7 +32,7 @@ import {
   type ProviderAdapter,
   type ToolSelection,
 } from './types.ts'
-import { fetchUnhurried, NO_LIMIT } from './unhurried.ts'
+import { fetchUnhurried } from './unhurried.ts'
 
 const PROBE = { timeout: 10_000 }
 
@@ -262,8 +262,8 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     if (!baseURL) throw new VendorFailure('other', NO_ADDRESS)
     const defaultHeaders =
       this.vendor === 'openrouter' ? { 'HTTP-Referer': address('website'), 'X-Title': 'DuvevOV' } : {}
-    const ask = this.#server ? { fetch: fetchUnhurried, timeout: NO_LIMIT } : { fetch: fetchOrRefuse }
-    const options = { apiKey: this.#key, baseURL, defaultHeaders, ...ask }
+    const fetch = this.#server ? fetchUnhurried : fetchOrRefuse
+    const options = { apiKey: this.#key, baseURL, defaultHeaders, fetch, timeout: NO_LIMIT }
     this.#client ??= import('openai').then(({ OpenAI }) =>
       withoutEnvironment(() => new OpenAI({ ...options, maxRetries: 0, logLevel: 'off' })),
     )

@@ -4,6 +4,12 @@ import { explained, VendorFailure } from './failures.ts'
 /** For how long a vendor may send nothing at all. */
 export const silenceLimit = () => Number(process.env.DUVEVOV_MODEL_SILENCE_MS) || 5 * 60_000
 
+/**
+ * For the vendors' clients, whose own limit would throw away what arrived while the computer slept. It is the most that a
+ * timer can hold: some 25 days.
+ */
+export const NO_LIMIT = 2 ** 31 - 1
+
 /** When each server of the user's own was last heard of, by its address. */
 const heardOf = new Map<string, number>()
 

@@ -4,9 +4,6 @@ import { request as requestOverTls } from 'node:https'
 import { Readable } from 'node:stream'
 import { orRefused } from './failures.ts'
 
-/** The most that a timer can hold: some 25 days. */
-export const NO_LIMIT = 2 ** 31 - 1
-
 /**
  * As `fetchOrRefuse`, without the five minutes after which `fetch` gives an answer's head up: from a server that
  * answers one request after the other, the last one's takes longer.
