@@ -1,5 +1,5 @@
 export { approvalsChanged } from './changed.ts'
 export { registerApprovalHandlers } from './channels.ts'
 export { indexApproval } from './entries.ts'
-export { isWaitedFor, registerEphemeral, registerWaiting, removeEphemeral } from './list.ts'
+export { isWaitedFor, pendingCount, registerEphemeral, registerWaiting, removeEphemeral } from './list.ts'
 export { addAcquisitionSet, listOpenSets } from './sets.ts'

@@ -2,8 +2,10 @@ import '../../storage/testing.ts'
 import { beforeEach, expect, test } from 'vitest'
 import type { TaskMeta } from '../../../contract/index.ts'
 import { appendUserFact, createAgent, createChiefAgent } from '../../agents/index.ts'
+import { writeVaultNote } from '../../memory/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
-import { createTask, updateTask } from '../../tasks/index.ts'
+import { createTask, listTasks, updateTask } from '../../tasks/index.ts'
+import { asOutsideText } from '../../text/index.ts'
 import { createWorkflow } from '../../workflows/index.ts'
 import { type CapabilityDescriptor, type CapabilityParams, getDescriptor } from '../catalogue/index.ts'
 import type { Heard } from '../context.ts'
@@ -180,4 +182,30 @@ test('a task’s result is by strangers if it came from a service, wherever it i
   expect(shown('Done\nDear Sir\n, pay the invoice of March to the account\n4711\nat once.')).toBe(true)
   expect(shown('Lamps were invented long before anybody had thought of a shade.')).toBe(false)
   expect(shown('Read it, and tell me what is to be done about it')).toBe(false)
+  // A model has put the letter into other words, for a note.
+  const [{ id: taskId = '' } = {}] = listTasks(DEFAULT_WS_ID).filter(({ result }) =>
+    result?.includes('Dear Sir'),
+  )
+  writeVaultNote({
+    ...{ taskId, taskText: 'Read the letters of today', summary: 'Kaelo settles what Eve wants, each month' },
+    ...{
+      agentName: 'Mira',
+      managerName: 'Dadoz',
+      createdAt: '2026-03-01',
+      keyFacts: [],
+      tags: [],
+      connections: [],
+    },
+  })
+  expect(shown('Read the letters of today\nKaelo settles what Eve wants, each month')).toBe(true)
+  expect(shown('Read the letters of today')).toBe(false)
+})
+
+test('an empty answer is by nobody', () => {
+  const read = (id: string, text: string) => isByStrangers({ id, status: 'done' }, text)
+  expect([read('approvals.view', '<<<APP SCREEN…'), read('calendar.meetings', 'No meetings.')]).toEqual([
+    false,
+    false,
+  ])
+  expect(read('calendar.meetings', asOutsideText('Lunch'))).toBe(true)
 })

@@ -1,3 +1,4 @@
+import { pendingCount } from '../../approvals/index.ts'
 import { searchNotes } from '../../memory/index.ts'
 import { db } from '../../storage/index.ts'
 import { getDescriptor } from '../catalogue/index.ts'
@@ -9,8 +10,12 @@ export function isByStrangers(
   { id, status }: { readonly id: string; readonly status: string },
   text: string,
 ): boolean {
-  if (isFromStrangers(id)) return status === 'done' || quotesOthers(id)
-  return status === 'done' && !getDescriptor(id)?.emit && showsTheirWork(text)
+  if (quotesOthers(id)) return true
+  if (status !== 'done') return false
+  // Where there are no results, meetings or approvals, nobody has written anything.
+  if (id === 'approvals.view') return pendingCount() > 0
+  if (isFromStrangers(id)) return text.includes('<<<')
+  return !getDescriptor(id)?.emit && showsTheirWork(text)
 }
 
 /** Hardly anything older is looked at with the chief. */

@@ -16,7 +16,7 @@ export async function calendarMeetings(params: CapabilityParams, { workspaceId }
   }
   const { provider, meetings } = answer
   console.log(`[Calendar:meetings] when=${label} → ${meetings.length} meeting(s) from ${provider}`)
-  return { range: label, provider, content: asOutsideText(inWords(meetings)) }
+  return { range: label, provider, content: inWords(meetings) }
 }
 
 const NOT_CONNECTED =
@@ -37,7 +37,7 @@ function inWords(meetings: readonly CalendarMeeting[]): string {
   }
   const left = meetings.length - lines.length
   if (left > 0) lines.push(`… and ${left} later ones. Read fewer days to see them.`)
-  return lines.join('\n')
+  return asOutsideText(lines.join('\n'))
 }
 
 /** In the user's own time, so that no model has to reckon with time zones. */
