@@ -45,6 +45,12 @@ export function recordUsage(taskId: string, { inputTokens, outputTokens }: Usage
   }
 }
 
+/** What strangers wrote went into the answer. */
+export function recordSearch(taskId: string): void {
+  const meta = getTask(taskId)?.meta
+  if (meta) updateTask(taskId, { meta: { ...meta, webSearchUsed: true } })
+}
+
 export const NOT_STORED =
   'The disk is full, or another program holds the database. See to that before you quit DuvevOV, and the result of this task is stored.'
 

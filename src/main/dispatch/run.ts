@@ -21,6 +21,7 @@ import {
   NOT_STORED,
   recordFailure,
   recordResult,
+  recordSearch,
   recordStart,
   recordUsage,
   type Work,
@@ -138,6 +139,7 @@ export function requestFor(agent: Agent, taskId: string, text: string, content =
     systemPrompt: systemPromptFor(agent, text, projectFor(taskId)),
     maxTokens: agent.aiPermissions.maxTokensPerTask,
     onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
+    onSearched: () => recordSearch(taskId),
     // It can be asked more than once for one task.
     onUsage(usage) {
       if (!usage) return

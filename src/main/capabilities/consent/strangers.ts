@@ -38,7 +38,7 @@ function showsTheirWork(screen: string): boolean {
          substr(text, 1, min(${LONGEST}, length(text) - length(coalesce(meta ->> '$.step.request', text)))) AS input
        FROM (SELECT * FROM tasks ORDER BY rowid DESC LIMIT ${TASKS})
        WHERE meta ->> '$.providerUsed' GLOB 'platform:*' OR meta ->> '$.providerUsed' GLOB 'mcp:*'
-         OR meta ->> '$.step.isFromOutside'`,
+         OR meta ->> '$.step.isFromOutside' OR meta ->> '$.webSearchUsed'`,
   )
   const isShown = (text: string | null) => piecesOf(text ?? '').some(piece => shown.includes(piece))
   if (tasks.some(({ result, error, input }) => [result, error, input].some(isShown))) return true

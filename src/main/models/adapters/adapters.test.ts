@@ -334,7 +334,9 @@ it('lets the vendor go on with a search that it has paused, six times at most', 
   const search = { tools: [{ type: 'web_search_20250305', name: 'web_search' }] }
   const paused = { text: 'I look it up.', search: 'paused' } as const
   vendors.anthropic.next(paused, { text: ['It is', ' there.'], search: 'done' })
-  expect(await hear(anthropic, search)).toEqual({ text: 'I look it up.\n\nIt is there.' })
+  const onSearched = vi.fn()
+  expect(await hear(anthropic, { ...search, onSearched })).toEqual({ text: 'I look it up.\n\nIt is there.' })
+  expect(onSearched).toHaveBeenCalledOnce()
   const { messages } = vendors.anthropic.asked.at(-1)?.body ?? {}
   expect(messages.map(({ role }: ChatMessage) => role)).toEqual(['user', 'assistant'])
   expect(messages[1].content[0]).toMatchObject({ type: 'server_tool_use' })

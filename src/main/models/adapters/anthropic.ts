@@ -163,6 +163,7 @@ export class AnthropicAdapter implements ProviderAdapter {
       found.push(...answer.content)
       reason = answer.stop_reason
     }
+    if (found.some(({ type }) => type === 'web_search_tool_result')) request.onSearched?.()
     const text = textOf(found)
     const why = reason === 'pause_turn' ? 'length' : EARLY[reason ?? '']
     if (why && !text) throw new Unanswered(this.#asked(body.model), why, body.max_tokens)
