@@ -112,7 +112,7 @@ story(
       await question.getByRole('checkbox').check()
       await question.getByRole('button', { name: 'Cancel' }).click()
       await expect
-        .poll(() => app.home.query("SELECT id FROM workflow_runs WHERE status = 'completed'").length, {
+        .poll(() => app.home.query("SELECT id FROM workflow_runs WHERE status = 'failed'").length, {
           timeout: 20_000,
         })
         .toBe(round)
