@@ -75,6 +75,14 @@ story('a task is watched, read, flagged, retried and cancelled in its sheet', as
   await see('VOID')
   await see('Dear customer')
   await expect.poll(() => vendors.anthropic.asked.at(-1)?.leftAt).toBeDefined()
+  await main.click('taskDetail.on-close-2')
+
+  vendors.anthropic.always({ status: 529, text: 'Overloaded' })
+  await dispatch(main, 'Order lamps')
+  await see('It is asked again until')
+  await main.click('taskDetail.abort-task')
+  await see('VOID')
+  vendors.anthropic.always('Hello from anthropic.')
 })
 
 /** An application with an agent, and with vendors that make media. */

@@ -109,8 +109,12 @@ async function* withFailover<T>(
   const findOther = () =>
     (other ??= resolveProvider(capability, { ...options, excludeIds: [primary.config.id] }))
   let failure: unknown
+  let hasBegun = false
   try {
-    yield* ask(primary, () => findOther() !== null)
+    for await (const piece of ask(primary, () => findOther() !== null)) {
+      hasBegun = true
+      yield piece
+    }
     return
   } catch (error) {
     signal?.throwIfAborted()
@@ -130,19 +134,21 @@ async function* withFailover<T>(
       { cause: failure },
     )
   }
-  if (checkMaterialChange) {
-    await agreeToSwitch(primary.config, fallback.config, options)
-  }
-  onNewAnswer?.()
+  let hasAgreed = !checkMaterialChange
   try {
+    if (!hasAgreed) await agreeToSwitch(primary.config, fallback.config, options)
+    hasAgreed = true
+    onNewAnswer?.()
     yield* ask(fallback)
   } catch (error) {
     signal?.throwIfAborted()
-    if (patience && isPassing(failure, primary.adapter) && !isPassing(error, fallback.adapter)) {
+    const isBackSoon = !hasBegun && isPassing(failure, primary.adapter)
+    if (patience && isBackSoon && !isPassing(error, fallback.adapter)) {
       onNewAnswer?.()
       yield* ask(primary)
       return
     }
+    if (!hasAgreed) throw error
     const sentences = [forUser(failure, vendor), forUser(error, fallback.config.vendor)]
     throw new ExplainedError(messageOf(error), sentences.join(' '), { cause: error })
   }

@@ -1,11 +1,12 @@
 import '../storage/testing.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeEach, expect, test } from 'vitest'
+import { report } from '../../../test/request.ts'
 import { type Reply, startVendors } from '../../../test/vendors/index.ts'
 import { forUser } from '../errors/index.ts'
 import { doWork, waitOf } from '../work/index.ts'
 import { answerWithFailover } from './index.ts'
-import { setProviders } from './testing.ts'
+import { setProviders, watchQuestions } from './testing.ts'
 
 const MINUTE = 4000
 process.env.DUVEVOV_MODEL_MINUTE_MS = String(MINUTE)
@@ -102,4 +103,12 @@ test('another provider takes over before anything waits; where that one can’t,
   setProviders(at('openai'), { vendor: 'ollama', baseUrl: 'http://127.0.0.1:2' })
   openai.next({ status: 429 }, 'Back again.')
   expect(await task('b')).toBe('Back again.')
+})
+
+test('a busy local model is waited for where nobody agrees to a paid one', async () => {
+  setProviders(at('ollama'), at('openai'))
+  ollama.next({ status: 503 }, 'Back again.')
+  watchQuestions(() => report('provider:consentResponse', { approved: false }))
+  expect(await task('a')).toBe('Back again.')
+  expect(openai.asked).toEqual([])
 })
