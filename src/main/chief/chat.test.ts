@@ -57,6 +57,18 @@ beforeEach(async () => {
 const NOTHING = 'Nothing was done beyond this answer.'
 const LEARN = 'Record a fact about the user'
 
+test('the chief knows how much of the conversation it doesn’t see', async () => {
+  for (const text of ['Call the lamp Arden', ...Array(21).fill('Go on')])
+    insertChiefMessage(SESSION, 'user', text)
+  ollama.next('I can’t see that far back.')
+  await say('What did we call the lamp?')
+  expect(asked()[0]?.content).toContain('\n2 earlier messages of this conversation')
+  await request('chief:deleteSession', SESSION)
+  ollama.next('Hello.')
+  await say('Hello')
+  expect(asked()[0]?.content).not.toContain('Earlier in this conversation')
+})
+
 test('a request that was only spoken of is asked for again, unseen, and what was then done is told below', async () => {
   const promise = 'Let me take care of that.'
   ollama.next(promise, `I'll note it. ${learn('Likes tea')} It is noted!`, 'I have noted that you like tea.')

@@ -1,6 +1,7 @@
 export { getCapabilityQuerySummary } from './capabilityQueries.ts'
 export { eventIn, tell } from './events.ts'
 export {
+  countChiefMessages,
   insertChiefMessage,
   listChiefMessages,
   listChiefMessagesBefore,

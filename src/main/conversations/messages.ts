@@ -57,6 +57,11 @@ export function listChiefMessages(sessionId: string, limit = PAGE): ChiefMessage
   return messages.where({ sessionId }, LATEST, [limit]).reverse().map(messageOf)
 }
 
+export const countChiefMessages = (sessionId: string): number =>
+  db.get<{ count: number }>('SELECT count(*) AS count FROM chief_conversations WHERE session_id = ?', [
+    sessionId,
+  ])?.count ?? 0
+
 /** The messages that precede the given time, oldest first. */
 export function listChiefMessagesBefore(
   sessionId: string,

@@ -53,6 +53,12 @@ export const aboutUser = (profile: string): readonly string[] => [
   'When the user states a durable fact about themselves (city, preferences, how to address them), record it with profile.update in the same turn.',
 ]
 
+/** Otherwise the chief denies what was agreed there. */
+export const beforeSeen = (count: number): string =>
+  count > 0
+    ? `\n\n## Earlier in this conversation\n${count} earlier ${count === 1 ? 'message' : 'messages'} of this conversation can't be seen by you; the user still can. When the user speaks of something that isn't in the messages you see, it may have been said there: say that you can't see that far back and ask for it again. Never deny it.`
+    : ''
+
 export const globalMemory = (memory: string): readonly string[] => [
   '## Global memory (recent workspace activity)',
   memory ? asOutsideText(firstPart(memory, 1500)) : '(No global memory synthesized yet.)',

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ChiefActionRecord, ChiefMessage } from '../../../contract/index.ts'
-import { tell } from '../../conversations/index.ts'
+import { countChiefMessages, tell } from '../../conversations/index.ts'
 import { forUser } from '../../errors/index.ts'
 import { isTooLong } from '../../models/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
@@ -38,6 +38,8 @@ export async function chiefChatFull(
     const prepared = prepareTurn(chiefAgentId, userMessage, history, isOnlyTalk)
     turn = {
       ...prepared,
+      // The user's message is stored already.
+      unseen: countChiefMessages(sessionId) - 1 - history.length,
       context: {
         workspaceId: DEFAULT_WS_ID,
         chiefAgentId,

@@ -14,7 +14,7 @@ import {
 import { tell } from '../../conversations/index.ts'
 import type { ChatMessage, ModelRequest, ProviderAdapter } from '../../models/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
-import { describe } from '../prompt/index.ts'
+import { beforeSeen, describe } from '../prompt/index.ts'
 import {
   beforeCalls,
   type FoundAction,
@@ -51,6 +51,8 @@ type Answer = Reply & Unquoted
 export interface Turn {
   /** What a provider reads first, without the work of agents that keep theirs from it. */
   readonly promptFor: (providerId: string, isShort?: boolean) => string
+  /** How many earlier messages of the conversation the model isn't given. */
+  unseen: number
   /** The model can't hold all of it. */
   isShort?: boolean
   readonly inAppControl: boolean
@@ -196,7 +198,7 @@ async function ask(turn: Turn): Promise<Answer> {
       shorten(turn) ? { ...request, messages: [...turn.messages] } : undefined,
     signal,
   }
-  const promptFor = ({ id }: ProviderAdapter) => turn.promptFor(id, turn.isShort)
+  const promptFor = ({ id }: ProviderAdapter) => turn.promptFor(id, turn.isShort) + beforeSeen(turn.unseen)
   const { reply, cutOff } = await callChiefModel(promptFor, [...turn.messages], listener)
   if (cutOff) return { ...unquoted(reply, given), cutOff }
   const whole = withClosingTags(reply)

@@ -8,7 +8,7 @@ const LEAST = 2000
  * Makes what the model is asked shorter, and answers whether that was possible. First each action goes without its
  * description, then the older half of the conversation, and at last what was read in this turn.
  */
-export function shorten(turn: Pick<Turn, 'isShort' | 'messages' | 'earlier'>): boolean {
+export function shorten(turn: Pick<Turn, 'isShort' | 'messages' | 'earlier' | 'unseen'>): boolean {
   const { messages } = turn
   if (!turn.isShort) {
     turn.isShort = true
@@ -18,6 +18,7 @@ export function shorten(turn: Pick<Turn, 'isShort' | 'messages' | 'earlier'>): b
     const half = messages.findIndex(({ role }, index) => role === 'user' && index >= turn.earlier / 2)
     messages.splice(0, half)
     turn.earlier -= half
+    turn.unseen += half
     return true
   }
   const results = messages.filter(({ content }) => content.startsWith('[capability_result]'))

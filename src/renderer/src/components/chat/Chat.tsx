@@ -68,13 +68,10 @@ export function Chat({ lying }: { lying: boolean }) {
       conversations.change(conversation, last => ({ ...last, notice: null }))
   }, [chief.isMissing])
 
-  const choose = (id: string) => {
-    transcript.close()
-    open(id)
-  }
   const openAndShow = (id: string) => {
-    choose(id)
+    transcript.close()
     log.close()
+    open(id)
   }
 
   // Its user was called to this window, and looks for the card. Who is writing stays where they are.
@@ -97,9 +94,15 @@ export function Chat({ lying }: { lying: boolean }) {
             tabs={all}
             active={active}
             titles={titles}
-            onChoose={choose}
+            onChoose={openAndShow}
             onClose={close}
-            transcript={transcript}
+            transcript={{
+              ...transcript,
+              open() {
+                log.close()
+                transcript.open()
+              },
+            }}
           />
           <RegButton
             regId="chief.new-conversation"
@@ -109,6 +112,7 @@ export function Chat({ lying }: { lying: boolean }) {
             className="icon-button"
             onClick={() => {
               transcript.close()
+              log.close()
               return begin()
             }}
           >

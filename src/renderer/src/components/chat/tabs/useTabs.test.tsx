@@ -28,6 +28,12 @@ test('whoever presses for a new conversation types on in it, and it stays the on
   act(() => view.now().begin())
   expect(shown()).toEqual(['earlier', active, view.now().active])
 
+  // What was typed in a closed one is there again in the next.
+  act(() => view.now().close(String(active)))
+  act(() => view.now().begin())
+  expect(drafts.get(String(view.now().active))).toBe('Buy lamps')
+  drafts.delete(String(view.now().active))
+
   for (const conversation of shown()) act(() => view.now().close(conversation))
   expect(shown()).toEqual([view.now().active])
 })

@@ -3,7 +3,7 @@ import { useLatest, useRequest } from '../../../../shared/index.ts'
 import { hush } from '../../voice/aloud.ts'
 import { conversations, drafts, newConversation } from '../talk/conversations.ts'
 import { openAndFollow } from '../talk/follow.ts'
-import { closeConversation, forgetConversation, isEmpty } from '../talk/history.ts'
+import { closeConversation, forgetConversation, isEmpty, takeBegun } from '../talk/history.ts'
 import { keepShown, recallUnsent } from '../talk/unsent.ts'
 
 export interface Tab {
@@ -32,8 +32,7 @@ export function useTabs() {
     setTabs(last => opened(last, conversation))
   }, [])
   /** At once, without asking for an id: whoever has pressed for it types on. */
-  const begin = () => {
-    const id = crypto.randomUUID()
+  const begin = (id: string = takeBegun() ?? crypto.randomUUID()) => {
     conversations.set(id, newConversation)
     open(id)
   }
@@ -67,11 +66,12 @@ export function useTabs() {
     ...tabs,
     error: start.error,
     open,
-    /** Not a second one beside an unused one. */
+    /** Not a second one beside an unused one, unless there is a text to go on with. */
     begin: () => {
       const unused = tabs.all.find(({ conversation }) => isUnused(conversation))
-      if (unused) open(unused.conversation)
-      else begin()
+      const left = takeBegun()
+      if (unused && !left) open(unused.conversation)
+      else begin(left)
     },
     close(conversation: string) {
       closeConversation(conversation)

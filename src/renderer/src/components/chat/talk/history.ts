@@ -56,9 +56,16 @@ export function closeConversation(id: string): void {
   const conversation = conversations.get(id)
   if (!conversation || conversation.turns.length > 0 || conversation.entries.some(isWaiting)) return
   // One in which nothing was said is in no list from which it could be opened again.
-  if (isEmpty(conversation)) drafts.delete(id)
+  if (isEmpty(conversation) && drafts.get(id)?.trim()) begun.push(id)
+  else if (isEmpty(conversation)) drafts.delete(id)
   conversations.delete(id)
 }
+
+/** Closed before anything was said in them, with a text that the user had begun. */
+const begun: string[] = []
+
+/** The next new conversation goes on with that. */
+export const takeBegun = (): string | undefined => begun.pop()
 
 export const isEmpty = ({ entries, isReading, error }: Conversation): boolean =>
   entries.length === 0 && !isReading && !error

@@ -71,6 +71,9 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
         onChange={event => changeDraft({ body: event.target.value })}
         onKeyDown={saveByKey}
       />
+      <p className="second">
+        Kaelo finds notes when searching. What an agent must know belongs in its Knowledge.
+      </p>
       <ErrorLine className={rows.error}>{error}</ErrorLine>
       <div className={styles.buttons}>
         <RegButton regId="app.note-cancel" surface="memory" className="button" onClick={close}>

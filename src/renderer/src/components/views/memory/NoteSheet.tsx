@@ -94,8 +94,8 @@ export function NoteSheet({ note, noteOf, onOpen, onClose, onDeleted }: NoteShee
         onConfirm={remove}
         onClose={() => setAsking(false)}
       >
-        “<bdi>{shortTitle(note?.title ?? '')}</bdi>” <strong>is deleted for good.</strong> Your agents no
-        longer find it.
+        “<bdi>{shortTitle(note?.title ?? '')}</bdi>” <strong>is deleted for good.</strong> Kaelo no longer
+        finds it when searching.
       </Confirmation>
     </>
   )
