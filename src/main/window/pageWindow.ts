@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { app, BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
 import { admitPage } from '../messages/index.ts'
+import { offerContextMenu } from './contextMenu.ts'
 import { openAddress } from './openAddress.ts'
 
 export interface PageWindow {
@@ -37,6 +38,7 @@ export function openPageWindow({ page, bridge, content, options }: PageWindow): 
     },
   })
   admitPage(window.webContents)
+  offerContextMenu(window)
   window.webContents.on('will-navigate', event => {
     const isReload = event.url === window.webContents.getURL()
     if (!isReload) event.preventDefault()
