@@ -104,6 +104,14 @@ test.each<[string, Reply, string, RegExp]>([
   expect(getTask(id)).toMatchObject({ status: 'done', result: 'Whole.', error: null })
 })
 
+test('an answer that had to be waited for counts for its agent, too', async () => {
+  const counted = () => Number(getAgent(agent.id)?.meta.totalTokensUsed ?? 0)
+  const before = counted()
+  vendor.next({ status: 503 }, { text: 'Done.', usage: { input: 30, output: 4 } })
+  expect(await dispatch(newTask())).toEqual({ success: true, result: 'Done.' })
+  expect(counted()).toBe(before + 34)
+})
+
 test('a task whose provider lacks credit fails with a word on who is ready, and goes there when tried again', async () => {
   const { groq } = vendors
   const [other] = addProviders({ vendor: 'groq', baseUrl: groq.baseUrl })

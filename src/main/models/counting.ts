@@ -1,6 +1,7 @@
 import { addTokensUsed } from '../agents/index.ts'
 import { getChiefConfig } from '../settings/index.ts'
 import type { ProviderAdapter, Usage } from './adapters/index.ts'
+import { providerRegistry } from './registry.ts'
 
 type Owner = { readonly id?: string } | null
 
@@ -17,10 +18,13 @@ export function countUse(agent: Owner, usage: Usage | null): void {
   }
 }
 
-/** The same provider, with all that it is asked counted for one agent. */
+/**
+ * The same provider, with all that it is asked counted for one agent. Each request goes to the provider as the user has
+ * it by then.
+ */
 export function countedFor(agent: Owner, provider: ProviderAdapter): ProviderAdapter {
   const count = (usage: Usage | null) => countUse(agent, usage)
-  const select = provider.selectTool
+  const current = () => providerRegistry.get(provider.id) ?? provider
   return {
     ...provider,
     chat(request, signal) {
@@ -28,9 +32,11 @@ export function countedFor(agent: Owner, provider: ProviderAdapter): ProviderAda
         count(usage)
         request.onUsage?.(usage)
       }
-      return provider.chat({ ...request, onUsage }, signal)
+      return current().chat({ ...request, onUsage }, signal)
     },
     selectTool:
-      select && ((tools, instruction, model, signal) => select(tools, instruction, model, signal, count)),
+      provider.selectTool &&
+      (async (tools, instruction, model, signal) =>
+        (await current().selectTool?.(tools, instruction, model, signal, count)) ?? null),
   }
 }

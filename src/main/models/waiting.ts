@@ -139,16 +139,15 @@ export async function* untilTaken<T>(
   }
 }
 
-/** The same for a provider in the records: the user may change it while it is waited for, or remove it. */
+/** The same for a provider in the records, which the user may remove while it is waited for. */
 export const patiently = <T>(
   provider: ProviderAdapter,
   asking: Asking,
   ask: (provider: ProviderAdapter) => AsyncGenerator<T, void, undefined>,
 ): AsyncGenerator<T, void, undefined> =>
   untilTaken(provider, asking, refusal => {
-    const current = refusal ? providerRegistry.get(provider.id) : provider
-    if (!current) throw refusal
-    return ask(current)
+    if (refusal && !providerRegistry.get(provider.id)) throw refusal
+    return ask(provider)
   })
 
 function send({ sent }: Line): number {
