@@ -125,7 +125,7 @@ test.each([
 
 test('what was done in a turn isn’t done twice in it, and a question does nothing without the user', async () => {
   const tea = learn('Likes tea')
-  ollama.next(tea, tea, learn('Likes jam'), tea)
+  ollama.next(tea, learn('likes tea'), learn('Likes jam'), tea)
   expect(await say('Note that I like tea and jam')).toMatchObject({ actions: [{}, {}] })
   expect(asked().at(-3)?.content).toContain('ALREADY DONE')
 

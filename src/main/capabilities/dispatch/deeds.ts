@@ -1,4 +1,4 @@
-import { clip } from '../../text/index.ts'
+import { clip, fold } from '../../text/index.ts'
 import {
   type CapabilityDescriptor,
   type CapabilityEffect,
@@ -35,10 +35,13 @@ export function deedOf(
   return [title, things.filter(Boolean).join(', ')].filter(Boolean).join(': ')
 }
 
-const keyOf = ({ id }: CapabilityDescriptor, params: CapabilityParams): Deed => ({
-  id,
-  params: JSON.stringify(Object.entries(stripRefs(params)).toSorted(([a], [b]) => a.localeCompare(b))),
-})
+/** What is added counts as the same under the same name: small models change the rest when they repeat themselves. */
+function keyOf(descriptor: CapabilityDescriptor, params: CapabilityParams): Deed {
+  const { id } = descriptor
+  const all = JSON.stringify(Object.entries(stripRefs(params)).toSorted(([a], [b]) => a.localeCompare(b)))
+  if (effectOf(descriptor) !== 'adds') return { id, params: all }
+  return { id, params: fold(typeof params.name === 'string' ? params.name : all) }
+}
 
 export const noteDeed = (
   descriptor: CapabilityDescriptor,
@@ -63,7 +66,7 @@ export function refuseRepeated(
   const deed = keyOf(descriptor, params)
   const last = deeds.findLastIndex(({ id, params }) => id === deed.id && params === deed.params)
   if (last < 0 || approved || isWantedAgain(effectOf(descriptor), deed, deeds.slice(last + 1))) return null
-  const message = `'${deed.id}' was carried out in this turn already, exactly so. It was not run a second time: go on, or tell the user what was done.`
+  const message = `'${deed.id}' was carried out in this turn already. It was not run a second time: go on, or tell the user what was done.`
   return { ...refused(deed.id, message), isRepeated: true }
 }
 

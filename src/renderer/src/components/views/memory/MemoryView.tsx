@@ -134,9 +134,7 @@ export function MemoryView() {
         </p>
       )}
       {isNear && found.length > 0 && (
-        <p className={`second ${rows.near}`}>
-          No note has all of these words. These have some, the nearest first:
-        </p>
+        <p className={`second ${rows.near}`}>No note has all these words. The nearest:</p>
       )}
       {found.length > 0 && (
         // Who reads the page as text gets the open note alone.
