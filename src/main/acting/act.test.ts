@@ -380,7 +380,7 @@ test.each(['openai', 'anthropic'] as const)(
     choosing(
       ['me.events.delete', { id: 'standup' }],
       ['me.events.delete', { id: 'lunch' }],
-      ['me.events.delete', { id: `lunch ${dayOf(nine(4))}` }],
+      ['me.events.delete', { id: `${dayOf(nine(4))} 9:00` }],
     )
     await ordered('Cancel the next standup')
     expect((await ordered('Cancel lunch')).result).toMatch(

@@ -21,6 +21,7 @@ import {
   markCredentialsStored,
   removePlatformCredential,
 } from './credentials.ts'
+import { removeMcpEndpoint } from './endpoints.ts'
 import { sendGmailMessage } from './gmail/client.ts'
 import { listSheetNames, listSpreadsheets } from './google/sheets.ts'
 import { isKeyed } from './keyed.ts'
@@ -50,8 +51,12 @@ export function registerConnectionHandlers(): void {
   handle('platform:list', workspaceId => listPlatformCredentials(workspaceId).map(withScopes))
   handle('platform:remove', remove)
   handleSuccess('platform:setCredentials', (id, { authType, ...fields }) => {
-    if (fields.mcpServerUrl) asServerUrl(fields.mcpServerUrl)
     if (Object.keys(fields).length === 0) return
+    if (fields.mcpServerUrl) {
+      asServerUrl(fields.mcpServerUrl)
+      // What is known of the last one, perhaps its address, too.
+      removeMcpEndpoint(id, getPlatformCredential(id)?.platformId ?? '')
+    }
     mergePlatformCredentialData(id, { ...withoutServerSignIn(id), authType, ...fields })
     markCredentialsStored(id)
   })

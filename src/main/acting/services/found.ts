@@ -32,7 +32,8 @@ interface Kind {
 }
 
 const EVENT =
-  'Or else a word or two of its title, and its day if that is known, such as: dentist 2026-03-04. Of a series, the next one'
+  'Or else a word that its title surely has, its day, its hour, or several of them, such as: dentist 2026-03-04 15:00. ' +
+  'Of a series, the next one counts'
 
 const KINDS: readonly Kind[] = [
   {
@@ -40,14 +41,14 @@ const KINDS: readonly Kind[] = [
     field: 'eventId',
     hint: EVENT,
     async find(words, ask, { calendarId }) {
-      const { from, to, rest } = spanIn(words)
-      const span = { timeMin: from, timeMax: to, singleEvents: true, orderBy: 'startTime' }
-      const answer = await ask('events.list', {
+      const { from, to, title, hour } = wantedIn(words)
+      const { items } = (await ask('events.list', {
         ...(calendarId !== undefined && { calendarId }),
-        ...span,
-        ...(rest && { q: rest }),
-      })
-      return firstOfSeries((answer as { items?: Found[] }).items)
+        ...(title && { q: title }),
+        timeMin: from,
+        timeMax: to,
+      })) as { items?: Found[] }
+      return eventsAt(hour, items)
     },
   },
   {
@@ -55,14 +56,12 @@ const KINDS: readonly Kind[] = [
     field: 'id',
     hint: EVENT,
     async find(words, ask) {
-      const { from, to, rest } = spanIn(words)
+      const { from, to, title, hour } = wantedIn(words)
       const span = { startDateTime: from, endDateTime: to, $top: 1000 }
-      const answer = await ask('me.events.list', span)
-      const wanted = rest.toLowerCase().split(/\s+/)
-      const { value = [] } = answer as { value?: Found[] }
-      return firstOfSeries(
-        value.filter(({ subject = '' }) => wanted.every(word => subject.toLowerCase().includes(word))),
-      )
+      const { value = [] } = (await ask('me.events.list', span)) as { value?: Found[] }
+      const wanted = title.toLowerCase().split(/\s+/)
+      const isCalled = ({ subject = '' }: Found) => wanted.every(word => subject.toLowerCase().includes(word))
+      return eventsAt(hour, value.filter(isCalled))
     },
   },
   {
@@ -143,22 +142,27 @@ function whenIs(time: NonNullable<Timed['start']>): string {
   return momentOf(time).toLocaleString('en-GB', { weekday: 'short', day: 'numeric', month: 'short', ...hour })
 }
 
-/** The day that is named, or else the coming year. */
-function spanIn(words: string): { from: string; to: string; rest: string } {
-  const [day] = /\d{4}-\d\d-\d\d/.exec(words) ?? []
+/** What is said of an event. Where no day is named, it is one of the coming year. */
+function wantedIn(words: string) {
+  const [day = ''] = /\d{4}-\d\d-\d\d/.exec(words) ?? []
+  const hour = /\d?\d:\d\d/.exec(words)?.[0].padStart(5, '0')
   const from = day ? new Date(`${day}T00:00`) : new Date()
-  if (!day) from.setHours(0, 0, 0, 0)
   const to = new Date(from)
   if (day) to.setDate(to.getDate() + 1)
   else to.setFullYear(to.getFullYear() + 1)
-  const rest = day ? words.replace(day, ' ').trim() : words
-  return { from: from.toISOString(), to: to.toISOString(), rest }
+  const title = words
+    .replace(/\d{4}-\d\d-\d\dT?/, ' ')
+    .replace(/\d?\d:\d\d(:\d\d)?/, ' ')
+    .trim()
+  return { from: from.toISOString(), to: to.toISOString(), title, hour }
 }
 
-/** A series counts once, with its next date. */
-function firstOfSeries(events: readonly Found[] = []): readonly Found[] {
+/** Those that begin at an hour, if one was named. A series counts once, with its next date. */
+function eventsAt(hour: string | undefined, events: readonly Found[] = []): readonly Found[] {
   const seriesOf = ({ id, recurringEventId, seriesMasterId }: Found) =>
     recurringEventId ?? seriesMasterId ?? id
   const known = new Set<string | undefined>()
-  return events.filter(event => !known.has(seriesOf(event)) && known.add(seriesOf(event)))
+  return events
+    .filter(({ start }) => !hour || momentOf(start).toTimeString().startsWith(hour))
+    .filter(event => !known.has(seriesOf(event)) && known.add(seriesOf(event)))
 }

@@ -277,6 +277,16 @@ test('named servers have addresses and badges of their own, and none of their se
   }
 })
 
+test('another address takes the place of any that was there', async () => {
+  const [last, now] = [await start(), await start()]
+  for (const server of [last, now]) server.now.admits = 'anybody'
+  const id = await add('')
+  upsertMcpEndpoint(id, 'custom_mcp', last.address, true)
+  await request('platform:setCredentials', id, { authType: 'mcp', mcpServerUrl: now.address })
+  expect(await verify(id)).toMatchObject({ ok: true })
+  expect([last.sessions.size, now.sessions.size]).toEqual([0, 1])
+})
+
 test('the address of a named server that an earlier version kept in the database is found again and again', async () => {
   const [own, named] = [await start(), await start()]
   named.now.admits = 'anybody'
