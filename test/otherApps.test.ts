@@ -47,7 +47,12 @@ const question = ({ page }: AppWindow, text: string) =>
     .getByText(text, { exact: true })
     .waitFor({ timeout: 30_000 })
 
-const lastTold = () => String(ollama.asked.at(-1)?.body.messages.at(-1)?.content)
+/** The last action's result, and what followed it. */
+const lastTold = () =>
+  (ollama.asked.at(-1)?.body.messages ?? [])
+    .slice(-3)
+    .map(({ content }: { readonly content: unknown }) => content)
+    .join('\n')
 
 async function approveAndGoOn(main: AppWindow): Promise<void> {
   await button(main, 'chief.approve').click()

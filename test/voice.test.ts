@@ -171,12 +171,15 @@ story('what is said while Kaelo thinks is answered next', async ({ start }) => {
   const field = main.control('chief.input')
 
   // The recording is heard again while the slow answer is written, which has no whole sentence for ten seconds.
-  serveTranscripts(openai, 'Buy a lamp.', 'And paint it red.', ...Array(20).fill(''))
-  ollama.next({ text: 'I look for a lamp that fits into your small room.', rate: 1 }, 'It will be red.')
+  serveTranscripts(openai, 'Which lamp fits into my room?', 'And which one is red?', ...Array(20).fill(''))
+  ollama.next(
+    { text: 'The best one for such a small room may be the lamp of the harbour.', rate: 1 },
+    'It will be red.',
+  )
   await main.click('chief.talk')
   await expect.poll(spoken, { timeout: 60_000 }).toEqual(expect.arrayContaining(['It will be red.']))
   await expect.poll(() => field.getAttribute('placeholder')).toBe('Kaelo speaks …')
-  expect(ollama.asked.at(-1)?.body.messages.at(-1).content).toContain('And paint it red.')
+  expect(ollama.asked.at(-1)?.body.messages.at(-1).content).toContain('And which one is red?')
 })
 
 story('a conversation needs no hands, and a long answer can be cut short', async ({ start }) => {
