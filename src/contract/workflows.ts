@@ -312,7 +312,7 @@ export interface WorkflowRequests {
   'workflow:cancel': (taskId: string) => boolean
   'workflow:overrideBranch': (taskId: string, branch: string) => boolean
   /** The newest first; no more than twenty. */
-  'workflow:listRuns': (workflowId: string) => WorkflowRun[]
+  'workflow:listRuns': (workflowId: string, limit?: number) => WorkflowRun[]
   /** All of them, the newest last. */
   'workflow:listUnderWay': (workflowId: string) => RunUnderWay[]
   'workflow:cancelRun': (runId: string) => boolean

@@ -77,7 +77,7 @@ export function registerWorkflowHandlers(): void {
   handle('workflow:cancel', taskId => answer(taskId, { kind: 'cancel' }))
   handle('workflow:overrideBranch', overrideBranch)
   handleOr('workflow:getActivePending', nothing, getActivePending)
-  handleOr('workflow:listRuns', nothing, id => listWorkflowRuns(id))
+  handleOr('workflow:listRuns', nothing, listWorkflowRuns)
   handle('workflow:listUnderWay', listUnderWay)
   handle('workflow:cancelRun', cancelRun)
   handle('workflow:whyStuck', whyStuck)

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import type { WorkflowRun, WorkflowStep } from '../../../../../../contract/index.ts'
 import { subjectOf } from '../../../../../../contract/naming.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
@@ -23,6 +23,9 @@ interface RunPanelProps {
   say(message: string | null): void
 }
 
+/** So many runs the history shows at first, and so many come at a time. */
+const PIECE = 20
+
 /** The runs that were started here: this panel goes whenever a step is looked at. */
 const ownRuns = new Set<string>()
 
@@ -43,18 +46,19 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
     return started
   })
   const isStarting = start.underWay || isRunning
+  const [most, setMost] = useState(PIECE)
   const {
     value,
     error,
     again: reload,
   } = useRequest(async () => {
     const { listRuns, listUnderWay } = window.tavik.workflows
-    return { runs: await listRuns(workflowId), atWork: await listUnderWay(workflowId) }
+    return { runs: await listRuns(workflowId, most), atWork: await listUnderWay(workflowId) }
   }, [workflowId])
   const { runs, atWork } = value ?? {}
   const state = [live.ended, steps.length, ...underWay.map(run => `${run.id} ${run.pending.length}`)].join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list stays until the newer one is there
-  useEffect(() => void reload(), [state, reload])
+  useEffect(() => void reload(), [state, most, reload])
   const opening = useAction(openResult)
   const again = useAction(window.tavik.workflows.runAgain)
   const noticesOn = useNoticesOn()
@@ -117,6 +121,13 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
             {remark && <p className={`second ${styles.remark}`}>{remark}</p>}
           </li>
         ))}
+        {runs?.length === most && (
+          <li className={styles.older}>
+            <Btn variant="ghost" regId="workflows.older-runs" onClick={() => setMost(most + PIECE)}>
+              Show older runs
+            </Btn>
+          </li>
+        )}
       </ul>
       <div className={styles.notices}>
         <Switch
