@@ -9,10 +9,14 @@ const chunk = (model: string, delta: object, finish_reason: string | null = null
     choices: [{ index: 0, delta, logprobs: null, finish_reason }],
   })}\n\n`
 
-const usageOf = ({ usage }: Reply) => ({
+const usageOf = ({ usage, thinking }: Reply, model: string) => ({
   prompt_tokens: usage?.input ?? 0,
-  completion_tokens: usage?.output ?? 0,
+  completion_tokens: (usage?.output ?? 0) - (thinking && hidesThoughts(model) ? 1 : 0),
+  total_tokens: (usage?.input ?? 0) + (usage?.output ?? 0),
 })
+
+/** One vendor shows its models' thoughts in the sum of tokens alone. */
+const hidesThoughts = (model: string) => /gemini/.test(model)
 
 const reasonOf = (reply: Reply) =>
   endOf(reply, { whole: 'stop', length: 'length', refused: 'content_filter', full: 'length' })
@@ -36,12 +40,16 @@ export const openAIWire: Wire = {
   stream: (reply, model) => [
     [
       chunk(model, { role: 'assistant', content: '' }),
-      ...chunksOf({ text: reply.thinking }).map(text => chunk(model, thought(model, text))),
+      ...(hidesThoughts(model) ? [] : chunksOf({ text: reply.thinking })).map(text =>
+        chunk(model, thought(model, text)),
+      ),
     ],
     chunksOf(reply).map(text => chunk(model, said(model, text))),
     [
       chunk(model, {}, reasonOf(reply)),
-      ...(reply.usage ? [`data: ${JSON.stringify({ model, choices: [], usage: usageOf(reply) })}\n\n`] : []),
+      ...(reply.usage
+        ? [`data: ${JSON.stringify({ model, choices: [], usage: usageOf(reply, model) })}\n\n`]
+        : []),
       'data: [DONE]\n\n',
     ],
   ],
@@ -66,7 +74,7 @@ export const openAIWire: Wire = {
           finish_reason: tool ? 'tool_calls' : reasonOf(reply),
         },
       ],
-      usage: usageOf(reply),
+      usage: usageOf(reply, model),
     }
   },
 

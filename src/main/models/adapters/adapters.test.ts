@@ -318,6 +318,17 @@ describe('thinking', () => {
     expect(limits()).toEqual([1000])
   })
 
+  it('gets it, too, once the usage has told of thoughts that nobody saw', async () => {
+    const [model, onUsage] = ['google/gemini-3.8-flash', vi.fn()]
+    const openrouter = new OpenAICompatibleAdapter('x', 'openrouter', 'right')
+    vendors.openrouter.offer(model)
+    const reply = { thinking: 'Hm.', text: 'Yes.', usage: { input: 5, output: 3 } }
+    vendors.openrouter.next(reply, reply)
+    for (const _ of [1, 2]) await hear(openrouter, { model, maxTokens: 1000, onUsage })
+    expect(onUsage).toHaveBeenLastCalledWith({ inputTokens: 5, outputTokens: 3 })
+    expect(vendors.openrouter.asked.map(({ body }) => body.max_tokens)).toEqual([1000, 6000])
+  })
+
   it('is left out once it is refused, but not after other failures', async () => {
     vendors.anthropic.next({ status: 400, text: 'The budget is too large.' }, 'Plainly.')
     expect(await hear(anthropic, { onThinking })).toEqual({ text: 'Plainly.' })

@@ -138,7 +138,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
         { signal: call },
       ),
     )
-    onUsage?.(usageOf(usage?.prompt_tokens, usage?.completion_tokens))
+    onUsage?.(usageIn(usage))
     const call = choices[0]?.message.tool_calls?.[0]
     if (!call && choices[0]?.finish_reason === 'length') {
       if (this.#thinks(model)) throw brokenChoice(name)
@@ -178,7 +178,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
       server: this.#server,
       request,
       limit: maxTokens,
-      answer: completion(name),
+      answer: completion(name, () => this.#thinkers.add(model)),
       signal,
       ask: async call => {
         const client = await this.#connect()
@@ -283,9 +283,25 @@ function inputOf(name: string, text: string): ToolSelection['toolInput'] {
 type Content =
   string | readonly { readonly type: string; readonly text?: string; readonly thinking?: Content }[]
 
+interface Used {
+  readonly prompt_tokens?: number
+  readonly completion_tokens?: number
+  readonly total_tokens?: number
+  readonly completion_tokens_details?: { readonly reasoning_tokens?: number } | null
+}
+
+/** One vendor counts thoughts in the sum alone. */
+const usageIn = ({ prompt_tokens = 0, completion_tokens = 0, total_tokens = 0 }: Used = {}) =>
+  usageOf(prompt_tokens, Math.max(completion_tokens, total_tokens - prompt_tokens))
+
+/** Also where the vendor doesn't show the thoughts. */
+const hasThought = (used: Used): boolean =>
+  Boolean(used.completion_tokens_details?.reasoning_tokens) ||
+  (usageIn(used)?.outputTokens ?? 0) > (used.completion_tokens ?? 0)
+
 interface Chunk {
   /** Of all that came so far. Some vendors send it with each piece, others after the last one. */
-  readonly usage?: { readonly prompt_tokens?: number; readonly completion_tokens?: number } | null
+  readonly usage?: Used | null
   readonly choices?: readonly {
     readonly delta?: {
       readonly content?: Content | null
@@ -299,14 +315,14 @@ interface Chunk {
 const EARLY: Readonly<Partial<Record<string, EarlyEnd>>> = { length: 'length', content_filter: 'refused' }
 
 /** Some servers close without the last word "[DONE]", after a reason to finish. */
-function completion(name: string): Answer {
+function completion(name: string, onHiddenThought: () => void): Answer {
   let state: ReturnType<Answer['state']> = 'open'
   let early: EarlyEnd | undefined
   let used: Chunk['usage']
   return {
     state: () => state,
     earlyEnd: () => early,
-    usage: () => usageOf(used?.prompt_tokens, used?.completion_tokens),
+    usage: () => usageIn(used ?? undefined),
     take(line) {
       if (!line.startsWith('data:')) return undefined
       const data = line.slice(5).trim()
@@ -317,6 +333,7 @@ function completion(name: string): Answer {
       const { choices, usage } = parseEvent<Chunk>(name, data)
       const { delta = {}, finish_reason } = choices?.[0] ?? {}
       used = usage ?? used
+      if (usage && hasThought(usage)) onHiddenThought()
       const { content, reasoning_content, refusal } = delta
       if (finish_reason) {
         state = 'whole'
