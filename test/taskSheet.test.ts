@@ -30,6 +30,29 @@ async function dispatch(main: AppWindow, text: string): Promise<void> {
   await main.page.getByRole('button', { name: text }).first().click()
 }
 
+/** What another program gets when the output is copied and pasted there. */
+async function pasted({ page, click }: AppWindow): Promise<string> {
+  await click('taskDetail.copy-output')
+  const sheet = page.getByRole('dialog', { name: 'Task' })
+  await sheet.evaluate(dialog => {
+    const other = document.createElement('div')
+    other.contentEditable = 'true'
+    other.id = 'other'
+    dialog.append(other)
+  })
+  const other = page.locator('#other')
+  await expect
+    .poll(async () => {
+      await other.focus()
+      await page.keyboard.press('ControlOrMeta+V')
+      return other.innerHTML()
+    })
+    .not.toBe('')
+  const html = await other.innerHTML()
+  await other.evaluate(element => element.remove())
+  return html
+}
+
 story('a task is watched, read, flagged, retried and cancelled in its sheet', async ({ app }) => {
   await hireAgent(await app.window())
   const main = await app.window()
@@ -49,6 +72,7 @@ story('a task is watched, read, flagged, retried and cancelled in its sheet', as
   await main.page.getByText('The user wants lamps.').waitFor()
   await see('DONE')
   await see('the last one')
+  expect(await pasted(main)).toContain('<strong>the last one</strong>')
   await main.click('taskDetail.preview-artifact')
   await main.page.getByRole('dialog', { name: 'Artifact' }).getByText('the last one').waitFor()
   await main.page.keyboard.press('Escape')
@@ -105,6 +129,7 @@ story('media are asked for one at a time, and can be aborted', async ({ start })
   await main.invoke('app.output-type', 'image')
   await dispatch(main, 'A red lamp')
   await sheet.getByRole('img', { name: 'Generated' }).waitFor()
+  expect(await pasted(main)).toMatch(/^<img src=/)
   await main.click('taskDetail.on-close-2')
   expect(await main.read('app.output-type')).toMatchObject({ value: 'text' })
 

@@ -16,7 +16,7 @@ export function cleanHtml(range: Range): string {
   let nodes = common instanceof Element ? inside(common, range) : copied(common, range)
   for (let at = common instanceof Element ? common : common.parentElement; at; at = at.parentElement) {
     if (ITSELF.has(at.tagName)) break
-    if (AROUND.has(at.tagName)) nodes = [bare(at, nodes)]
+    if (AROUND.has(tagOf(at))) nodes = [bare(at, nodes)]
   }
   holder.append(...nodes)
   return holder.innerHTML
@@ -50,8 +50,15 @@ function lines(node: Text, range: Range): (Node | string)[] {
   return text.split('\n').flatMap((line, index) => (index ? [document.createElement('br'), line] : line))
 }
 
+/** The messages of a conversation are a list, too, but nobody sees them numbered. */
+function tagOf(element: Element): string {
+  const list = element.tagName === 'LI' ? element.parentElement : element
+  const isPlain = list?.matches('ul, ol') && getComputedStyle(list).listStyleType === 'none'
+  return isPlain ? 'DIV' : element.tagName
+}
+
 function bare(element: Element, content: readonly (Node | string)[]): Element {
-  const copy = document.createElement(element.tagName)
+  const copy = document.createElement(tagOf(element))
   const address = element.getAttribute('href')
   if (address) copy.setAttribute('href', address)
   const first = element.getAttribute('start')
