@@ -18,6 +18,15 @@ test.each([
     { start: { date: '2026-03-04' }, end: { date: '2026-03-06' } },
   ],
   [
+    'one that took a whole day gets an hour',
+    { start: utc('2026-03-04T09:00:00Z') },
+    { start: { date: '2026-03-04' }, end: { date: '2026-03-05' } },
+    {
+      start: { ...utc('2026-03-04T09:00:00Z'), date: null },
+      end: { ...utc('2026-03-04T10:00:00.000Z'), date: null },
+    },
+  ],
+  [
     'one that ends later begins when it did',
     { end: utc('2026-03-04T12:00:00Z') },
     { start: utc('2026-03-04T09:00:00.0000000'), end: utc('2026-03-04T10:00:00.0000000') },

@@ -4,7 +4,7 @@ import type { Input } from '../action.ts'
 interface Time {
   readonly dateTime?: string
   /** Of an event that takes the whole day. */
-  readonly date?: string
+  readonly date?: string | null
   readonly timeZone?: string
 }
 
@@ -32,7 +32,10 @@ export function withTimes(input: Input, own: Timed = {}): Input {
   const start = settled(input.start, own.start)
   const end = settled(input.end, own.end)
   if (!start) return end ? { ...input, end } : input
-  return { ...input, start, end: end ?? after(start, own) }
+  // An event that took whole days would have both, which Google refuses.
+  const isNowTimed = own.start?.date && start.dateTime
+  const whole = (time: Time) => (isNowTimed ? { ...time, date: null } : time)
+  return { ...input, start: whole(start), end: whole(end ?? after(start, isNowTimed ? {} : own)) }
 }
 
 function settled(given: unknown, own?: Time): Time | undefined {
