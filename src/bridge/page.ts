@@ -491,6 +491,7 @@ export const page = {
     getConsoleInfo: request('overlay:getConsoleInfo'),
     onPrefsChange: subscription('overlay:prefsChange'),
     toggleCockpit: report('cockpit:toggle'),
+    openCockpit: report('cockpit:open'),
   },
 
   onboarding: {

@@ -93,6 +93,8 @@ export interface OverlayReports {
   'overlay:ttsLevels': (levels: LevelEvent) => void
   /** Opens the cockpit, brings it back when it is minimised, or closes it. */
   'cockpit:toggle': () => void
+  /** Brings it to the front where it is open already. */
+  'cockpit:open': () => void
 }
 
 export interface OverlayPushes {

@@ -26,19 +26,26 @@ let cockpit: BrowserWindow | null = null
 
 export function registerCockpitHandlers(): void {
   onReport('cockpit:toggle', toggle)
+  onReport('cockpit:open', bringUp)
 }
 
 /** One that is minimised seems closed, so it comes back. */
 function toggle(): void {
-  if (!cockpit) {
-    open()
-  } else if (cockpit.isMinimized()) {
-    cockpit.restore()
-    cockpit.focus()
+  if (!cockpit || cockpit.isMinimized()) {
+    bringUp()
   } else {
     markPendingClose(cockpit, 'programmatic')
     cockpit.close()
   }
+}
+
+function bringUp(): void {
+  if (!cockpit) {
+    open()
+    return
+  }
+  if (cockpit.isMinimized()) cockpit.restore()
+  cockpit.focus()
 }
 
 function open(): void {

@@ -66,6 +66,12 @@ test.each([
   ['Stop', false],
   ['the lamp costs fifty euros', false],
   ['', false],
-])('after a reply about a lamp, %j is an echo: %s', (words, isEcho) =>
-  expect(isLikelySelfEcho(words, ['The lamp costs fifty euros. Stop.'])).toBe(isEcho),
-)
+  ['¡Sí!', false],
+  ['amp cost', false],
+  ['Größe', true],
+  ['Öße', false],
+  ['ランプ', true],
+])('after a reply about a lamp, %j is an echo: %s', (words, isEcho) => {
+  const spoken = ['The lamp costs fifty euros. Stop.', 'Die Größe ist gut.', 'このランプは赤いです。']
+  expect(isLikelySelfEcho(words, spoken)).toBe(isEcho)
+})

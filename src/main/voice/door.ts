@@ -102,18 +102,32 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
 }
 
 const ECHO_MAX_WORDS = 4
-const NEVER_ECHO = ['yes', 'no', 'stop', 'okay', 'ok', 'cancel', 'wait']
+const NEVER_ECHO = [
+  'yes',
+  'no',
+  'stop',
+  'okay',
+  'ok',
+  'cancel',
+  'wait',
+  ...['ja', 'nein', 'stopp', 'halt', 'warte', 'warten', 'moment'],
+  ...['sí', 'si', 'para', 'alto', 'espera', 'oui', 'non', 'arrête', 'attends', 'basta', 'aspetta'],
+]
 
-const normalize = (text: string) =>
-  text
-    .toLowerCase()
-    .replace(/[^a-z0-9\s]/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim()
+/** Some scripts write no white space between words. */
+const words = new Intl.Segmenter(undefined, { granularity: 'word' })
+
+const wordsOf = (text: string): string[] =>
+  [...words.segment(text.normalize('NFC').toLowerCase())].flatMap(({ segment, isWordLike }) =>
+    isWordLike ? segment : [],
+  )
 
 /** Whether a few words that have cut a reply short are only a piece of it, as the microphone heard it. */
 export function isLikelySelfEcho(transcript: string, recentlySpoken: readonly string[]): boolean {
-  const words = normalize(transcript)
-  if (!words || NEVER_ECHO.includes(words) || words.split(' ').length > ECHO_MAX_WORDS) return false
-  return recentlySpoken.some(text => normalize(text).includes(words))
+  const heard = wordsOf(transcript)
+  const [first = ''] = heard
+  if (heard.length === 0 || heard.length > ECHO_MAX_WORDS) return false
+  if (heard.length === 1 && NEVER_ECHO.includes(first)) return false
+  const piece = ` ${heard.join(' ')} `
+  return recentlySpoken.some(text => ` ${wordsOf(text).join(' ')} `.includes(piece))
 }

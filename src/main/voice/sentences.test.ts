@@ -39,7 +39,11 @@ test.each([
     'Two:\n1. Buy milk\n2. Call Ada. Or Bo.\n- Lamps',
     ['Two:', '1. Buy milk', '2. Call Ada.', 'Or Bo.', '- Lamps'],
   ],
-  ['How many? 5. Or 6. Good.', ['How many?', '5. Or 6.', 'Good.']],
+  ['How many? 5. Or 6. Good.', ['How many?', '5. Or 6. Good.']],
+  [
+    'Wir treffen uns am 3. Januar um 9 Uhr, z. B. bei Dr. Lamp. Bring Äpfel, Öl usw. mit. Gut?',
+    ['Wir treffen uns am 3. Januar um 9 Uhr, z. B. bei Dr. Lamp.', 'Bring Äpfel, Öl usw. mit.', 'Gut?'],
+  ],
   ['你好。他说：“走吧！”好的。', ['你好。', '他说：“走吧！”', '好的。']],
 ])('%j is cut in the same places however it comes', (text, sentences) => {
   const trimmed = (cut: string[]) => cut.map(each => each.trim())

@@ -36,16 +36,21 @@ async function withAppNames(text: string): Promise<string> {
   return text.replace(APP_ID, id => targets.find(({ appId, name }) => appId === id && name)?.name ?? id)
 }
 
+/** Shortened words before names and German nouns; before a small letter, no full stop ends a sentence. */
+const SHORTENED = 'Mrs|Prof|Abs|Tel|Str|bzw|evtl|ggf|inkl|vgl'
+/** What a full stop ends no sentence after: two others, a number as in "3. Januar", "z. B.", "Dr. Lamp". */
+const GOES_ON = `\\.\\.|(?<![\\p{L}\\p{M}\\p{N}])(?:\\p{N}+|(?:\\p{L}\\p{M}*){1,2}|${SHORTENED})`
+
 const BREAKS = [
-  // White space after a full stop that isn't the last of three, and doesn't belong to the number of a list's item.
-  /(?<=[!?।؟]|(?<!\.\.|(?:^|[.!?।؟]\s+|[。！？」』”’）]|\n\s*)\d+)\.)\s+/,
+  /(?<=[!?।؟])\s+/,
+  new RegExp(`(?<=(?<!${GOES_ON})\\.)\\s+(?=[^\\s\\p{Ll}])`, 'u'),
   // Some scripts write no white space there; a closing mark still belongs to the sentence.
   /(?<=[。！？][」』”’）]*)(?=[^。！？」』”’）])/,
   // An empty line, and the next item of a list.
   /\n\s*\n\s*/,
   /\n\s*(?=(?:[-*•]|\d+\.)\s)/,
 ]
-const BREAK = new RegExp(BREAKS.map(({ source }) => source).join('|'))
+const BREAK = new RegExp(BREAKS.map(({ source }) => source).join('|'), 'u')
 
 export const splitSentences = (text: string): string[] =>
   text

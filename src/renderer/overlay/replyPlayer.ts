@@ -90,6 +90,8 @@ export function createReplyPlayer(
 
   /** An open output costs time even in silence, and keeps the computer awake. */
   function rest(): void {
+    // An output that sleeps tells of no sound that it has ended.
+    sounding.clear()
     if (!output) return
     output.seen = null
     void output.context.suspend()

@@ -59,6 +59,7 @@ let sounds: typeof import('./sounds.ts')
 beforeEach(async () => {
   vi.useFakeTimers()
   vi.resetModules()
+  localStorage.clear()
   FakeAudio.levels = []
   FakeAudio.sources = []
   vi.stubGlobal('AudioContext', FakeAudio)
@@ -78,6 +79,13 @@ test('the volume is held to its range, and 0 silences what is played after it', 
   vi.advanceTimersByTime(500)
   expect(FakeAudio.sources).toHaveLength(2)
   expect(new Set(FakeAudio.levels)).toEqual(new Set([0]))
+})
+
+test('a volume that was chosen outlives the page, silence too', async () => {
+  sounds.setMasterVolume(0)
+  vi.resetModules()
+  const next = await import('./sounds.ts')
+  expect(next.getMasterVolume()).toBe(0)
 })
 
 test('one hum sounds at a time, and ends by itself', () => {

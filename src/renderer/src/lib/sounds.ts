@@ -1,6 +1,9 @@
 /** The page's interface sounds, synthesised. A page without a working audio output is silent. */
 
-let volume = 0.7
+const VOLUME = 'tavik:volume'
+const USUAL_VOLUME = 0.7
+
+let volume = storedVolume()
 let context: AudioContext | undefined
 let master: GainNode | undefined
 let hum: OscillatorNode | undefined
@@ -9,11 +12,17 @@ let humEnd: ReturnType<typeof setTimeout> | undefined
 /** Nothing else would end the hum, and nobody wants it for longer. */
 const HUM_MS = 4000
 
+function storedVolume(): number {
+  const stored = Number.parseFloat(localStorage.getItem(VOLUME) ?? '')
+  return stored >= 0 && stored <= 1 ? stored : USUAL_VOLUME
+}
+
 export const getMasterVolume = () => volume
 
-/** Holds for every sound started afterwards. */
+/** Holds for every sound started afterwards, also after a restart. */
 export function setMasterVolume(wanted: number): void {
   volume = Math.min(1, Math.max(0, wanted))
+  localStorage.setItem(VOLUME, `${volume}`)
 }
 
 /** What sounds now. An open output costs time even in silence, and keeps the computer awake. */

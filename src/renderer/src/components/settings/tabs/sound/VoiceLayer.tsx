@@ -1,12 +1,16 @@
 import type { VoiceMode } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { RegButton } from '../../../../../shared/index.ts'
+import { RegButton, useRequest } from '../../../../../shared/index.ts'
 import { providerName } from '../../../voice/providerName.ts'
 import { Section } from '../parts.tsx'
+import { MeetingReplies } from './MeetingReplies.tsx'
 import styles from './Sound.module.css'
 import { SwitchRow } from './SwitchRow.tsx'
 import { useVoiceSettings } from './useVoiceSettings.ts'
 import { VoicePickerPanel } from './VoicePickerPanel.tsx'
+
+/** What one clicks on for a conversation, on this desktop. */
+type Place = 'orb' | 'microphone'
 
 interface Mode {
   readonly id: VoiceMode
@@ -14,7 +18,7 @@ interface Mode {
   readonly text: string
 }
 
-const MODES: readonly Mode[] = [
+const modes = (place: Place): readonly Mode[] => [
   { id: 'off', label: 'Off', text: 'No microphone access. Chief responds in text only.' },
   {
     id: 'ptt',
@@ -24,7 +28,7 @@ const MODES: readonly Mode[] = [
   {
     id: 'conversational',
     label: 'Conversational',
-    text: 'Click the orb to open a hands-free conversation. Replies stream — Chief starts speaking as the reply is generated. Optional wake phrase: arm it from the chat bar — per session only, detected on-device, off again at every launch.',
+    text: `Click the ${place} to open a hands-free conversation. Replies stream — Chief starts speaking as the reply is generated. Optional wake phrase: arm it from the chat bar — per session only, detected on-device, off again at every launch.`,
   },
 ]
 
@@ -34,11 +38,14 @@ export function VoiceLayer() {
   const { config, change, error } = settings
   const provider = config?.voiceProviderId
   const isOn = config?.voiceEnabled
+  const orb = useRequest(() => window.tavik.overlay.getWindowState())
+  const place = orb.value === null ? 'microphone' : 'orb'
+  const choices = modes(place)
   return (
     <Section caption="Voice Layer">
       <h4 className="title">Voice Mode</h4>
       <div className={styles.choices}>
-        {MODES.map(({ id, label }) => (
+        {choices.map(({ id, label }) => (
           <RegButton
             key={id}
             regId={`settings.voice-mode.${id}`}
@@ -52,9 +59,24 @@ export function VoiceLayer() {
           </RegButton>
         ))}
       </div>
-      <p className="second">{MODES.find(({ id }) => id === config?.voiceMode)?.text}</p>
+      <p className="second">{choices.find(({ id }) => id === config?.voiceMode)?.text}</p>
       {isOn && <p className="second">Recordings go to OpenAI, which turns them into text.</p>}
       <ErrorLine>{error}</ErrorLine>
+      <div className={styles.cockpit}>
+        <RegButton
+          regId="settings.open-cockpit"
+          surface="settings"
+          className="button"
+          onClick={() => window.tavik.overlay.openCockpit()}
+        >
+          Open the voice cockpit
+        </RegButton>
+        <span className="second">
+          A window for talking: the transcript, the levels and Kaelo’s orb.
+          {isOn && ` A double click on the ${place} opens it, too.`}
+        </span>
+      </div>
+      <MeetingReplies />
       {config && isOn && (
         <>
           <SwitchRow
@@ -73,8 +95,8 @@ export function VoiceLayer() {
               isOn={config.bargeInEnabled}
               onFlip={() => change.run({ bargeInEnabled: !config.bargeInEnabled })}
             >
-              Speak over Chief to cut its reply short. Only sustained speech interrupts — brief noise is
-              ignored. Works best with headphones.
+              Speak over Chief to cut its reply short. One word is enough — coughs and clicks are ignored.
+              Works best with headphones.
             </SwitchRow>
           )}
           <p className="second">
