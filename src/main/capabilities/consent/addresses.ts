@@ -76,7 +76,8 @@ interface Known {
 export function strayAddresses(urls: readonly string[], { fromUser, now, before }: Known): string[] {
   const earlier = before.join('\n')
   const fromBefore = before.flatMap(addressesByStrangers)
-  const named = [...fromUser.flatMap(addressesIn), ...now.flatMap(addressesByStrangers), ...fromBefore]
+  const byUser = fromUser.flatMap(addressesIn)
+  const named = [...byUser, ...now.flatMap(addressesByStrangers), ...fromBefore]
   const sites = new Set(fromBefore.map(siteOf))
   const letters = lettersOf(earlier)
   /** Its name may stand there in pieces, for the chief to put together. */
@@ -88,13 +89,23 @@ export function strayAddresses(urls: readonly string[], { fromUser, now, before 
   }
   return urls.filter(url => {
     const address = comparable(url.trim())
-    if (!address || isFrontPage(address) || named.some(known => isPartOf(address, known))) return false
+    if (!address || isFrontPage(address)) return false
+    const known = isPublic(siteOf(address)) ? named : byUser
+    if (known.some(each => isPartOf(address, each))) return false
     return now.length > 0 || isSpokenOf(siteOf(address))
   })
 }
 
+/** Whether one of them is in the user's own network. */
+export const leadsInside = (urls: readonly string[]): boolean =>
+  urls.some(url => {
+    const address = comparable(url.trim())
+    return address !== undefined && !isPublic(siteOf(address))
+  })
+
 /** A router or a program on this computer may do at once what an address says. */
-const isPublic = (site: string) => /\.[^.\d][^.]*$/.test(site)
+const isPublic = (site: string) =>
+  /\.[^.\d][^.]*$/.test(site) && !/\.(?:local|lan|home|internal|localdomain|arpa)$|^fritz\.box$/.test(site)
 
 const SHORTEST_NAME = 5
 

@@ -1,7 +1,7 @@
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext, Heard } from '../context.ts'
 import { nameOfReference } from '../parameters/index.ts'
-import { strayAddresses } from './addresses.ts'
+import { leadsInside, strayAddresses } from './addresses.ts'
 import { riskOf } from './risks.ts'
 import { isNamedIn, isSaidIn, isTakenFrom } from './words.ts'
 
@@ -10,6 +10,8 @@ const THEIR_WISH = 'I have read what others wrote, and this may be their wish.'
 const UNSURE = 'I am not sure that this is your own wish.'
 const THEIR_ADDRESS =
   'Neither you nor a page has named this address. It may tell the site something that I know.'
+const INSIDE =
+  'This leads to a device or program of yours, which may do at once what the address says. I have read what others wrote, and this may be their wish.'
 
 /**
  * Why the user is asked before an action behind which strangers may stand; nothing when there is no need. Once the
@@ -24,7 +26,8 @@ export function whyAsk(
   if (context.approved || descriptor.gate !== 'none') return undefined
   if (context.mustAsk && !descriptor.read) return UNSURE
   if (!isDoubtful(descriptor, params, context)) return undefined
-  return riskOf(descriptor) === 'address' ? THEIR_ADDRESS : THEIR_WISH
+  if (riskOf(descriptor) !== 'address') return THEIR_WISH
+  return leadsInside([params.urls].flat().map(String)) ? INSIDE : THEIR_ADDRESS
 }
 
 function isDoubtful(
@@ -67,10 +70,10 @@ const OF_ONESELF =
 
 const WORKFLOW = /workflow|ワークフロー|arbeitsabl|flujo|flux de travail|fluxo|سير العمل/iu
 
-/** Whether the user's message is about what is to be changed: "Make it Tuesdays" is about what the one before it named. */
+/** Whether the user's message is about what is to be changed: "Make it Tuesdays" is about what those before it named. */
 function isSpokenOf(descriptor: CapabilityDescriptor, params: CapabilityParams, context: DispatchContext) {
   const { triggeringMessage, isOrder, heard } = context
-  const said = isOrder && heard ? heard.fromUser.slice(-2).join('\n') : triggeringMessage
+  const said = isOrder && heard ? heard.fromUser.slice(-3).join('\n') : triggeringMessage
   if (typeof params.agentName === 'string') return isNamedIn(params.agentName, said)
   if (descriptor.id === 'profile.update' && heard) {
     const { fact = '', noLongerTrue } = params
@@ -83,6 +86,13 @@ function isSpokenOf(descriptor: CapabilityDescriptor, params: CapabilityParams, 
   if (references.length === 0) return NOTING.test(triggeringMessage)
   return WORKFLOW.test(said) || references.some(name => isNamedIn(name.replace(/ \([^)]*\)$/, ''), said))
 }
+
+/** Addresses as people write them, without their beginnings. */
+const writtenOut = (value: unknown) =>
+  [value]
+    .flat()
+    .map(each => String(each).replace(/^https?:\/\/(?:www\.)?/, ''))
+    .join('\n')
 
 /**
  * What the chief's own memory may keep of an action: each later conversation reads it as the chief's words. So no text that
@@ -100,7 +110,7 @@ export function ownWordsOf(
     )
   return Object.fromEntries(
     Object.entries(params).filter(
-      ([name, value]) => !isTold(name) || isSaidIn([value].flat().map(String).join('\n'), heard.fromUser),
+      ([name, value]) => !isTold(name) || isSaidIn(writtenOut(value), heard.fromUser),
     ),
   )
 }
