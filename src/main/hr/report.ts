@@ -171,7 +171,15 @@ async function narrateOn(agents: readonly Metrics[], signal?: AbortSignal): Prom
     const narrative = await answerWithFailover(
       'text',
       { messages: [{ role: 'user', content }], maxTokens: 600 },
-      { caller: CALLER, agent: hr, shows, checkMaterialChange: false, signal },
+      {
+        caller: CALLER,
+        agent: hr,
+        shows,
+        checkMaterialChange: false,
+        signal,
+        // Nobody sits there for the one that its time has started, and the next is a week away.
+        mostMinutes: signal ? undefined : 60,
+      },
     )
     return narrative.trim()
   } catch (error) {

@@ -37,7 +37,7 @@ export interface CallOptions extends WorkOptions {
   readonly onProvider?: (provider: ProviderAdapter, model: string) => void
   /** Why the provider is waited for, while somebody sits there; null when it goes on. Tasks tell it themselves. */
   readonly onWait?: (why: string | null) => void
-  /** How long a task waits for its provider, if not an hour. */
+  /** How long it waits for its provider. When absent, a task waits for an hour, and a person for half a minute. */
   readonly mostMinutes?: number
 }
 

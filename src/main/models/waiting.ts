@@ -35,15 +35,15 @@ const WIDEST_GAP = 1 / 30
  */
 export function patienceHere(
   isWaitedFor: boolean,
-  { onWait = () => {}, mostMinutes = 60 }: Pick<CallOptions, 'onWait' | 'mostMinutes'> = {},
+  { onWait = () => {}, mostMinutes }: Pick<CallOptions, 'onWait' | 'mostMinutes'> = {},
 ): Patience | null {
   const { taskId } = workHere() ?? {}
-  if (!taskId && !isWaitedFor) return null
-  const ms = minutes(taskId ? mostMinutes : 0.5)
+  if (!taskId && !isWaitedFor && !mostMinutes) return null
+  const ms = minutes(mostMinutes ?? (taskId ? 60 : 0.5))
   const end = new Date(Date.now() + ms).toLocaleTimeString('en-GB', { timeStyle: 'short' })
   const tellTask = (why: string | null) =>
     tellWait(taskId ?? '', why && `${why}. It is asked again until ${end}, and this goes on by itself.`)
-  return { until: performance.now() + ms, isFirst: !taskId, tell: taskId ? tellTask : onWait }
+  return { until: performance.now() + ms, isFirst: !taskId && isWaitedFor, tell: taskId ? tellTask : onWait }
 }
 
 interface Waiter {
