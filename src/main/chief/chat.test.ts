@@ -135,6 +135,13 @@ test('what was done in a turn isn’t done twice in it, and a question does noth
     capabilityProposal: { id: 'project.create' },
   })
 
+  ollama.next(action('profile.update', { noLongerTrue: 'Likes tea' }))
+  expect(await say('What do I like?')).toMatchObject({ capabilityProposal: { id: 'profile.update' } })
+  ollama.next(action('profile.update', { fact: 'Likes milk', noLongerTrue: 'Likes tea' }), 'Corrected.')
+  expect(await say('No, I like milk, not tea. Correct that')).toMatchObject({
+    actions: [{ deed: `${LEARN}: Likes milk, no longer “Likes tea”` }],
+  })
+
   const done = { id: 'project.create', status: 'done', deed: 'Create a project: Harbour' } as const
   insertChiefMessage(SESSION, 'assistant', 'It is there.', 'text', [done])
   ollama.next(action('project.create', { name: 'Harbour' }), 'You are welcome.')

@@ -5,6 +5,7 @@ import type {
   SkillAcquisitionResult,
 } from '../../../contract/index.ts'
 import {
+  type CapabilityParams,
   type DispatchContext,
   type DispatchOutcome,
   effectOf,
@@ -153,7 +154,7 @@ async function carryOut(
   signal?.throwIfAborted()
   speech.say(screenReply(textBefore).text)
   if (isChiefPaused()) return said(turn, PAUSED)
-  const isUnwanted = isUnasked(turn.wish, id)
+  const isUnwanted = isUnasked(turn.wish, id, params)
   const mustAsk = isUnwanted || isCalledIn([...turn.givenBefore, ...turn.given], id)
   const outcome = await act(id, params, { ...context, mustAsk, isUnwanted, signal }, live)
   if (outcome.status === 'proposal') return askedTooSoon(turn, outcome) ?? proposed(turn, outcome)
@@ -174,9 +175,10 @@ async function carryOut(
 }
 
 /** Nothing comes of a question but what the user agrees to. What they say about themselves is noted as ever. */
-function isUnasked(wish: Wish, id: string): boolean {
+function isUnasked(wish: Wish, id: string, { noLongerTrue }: CapabilityParams): boolean {
   const descriptor = getDescriptor(id)
-  if (!descriptor || id === 'profile.update' || (wish !== 'question' && wish !== 'greeting')) return false
+  const isNoted = id === 'profile.update' && noLongerTrue === undefined
+  if (!descriptor || isNoted || (wish !== 'question' && wish !== 'greeting')) return false
   return ['adds', 'changes', 'starts'].includes(effectOf(descriptor))
 }
 

@@ -7,17 +7,17 @@ import { Markdown } from './Markdown.tsx'
 export async function wholeHtml(text: string): Promise<string> {
   const place = document.body.appendChild(document.createElement('div'))
   place.hidden = true
-  const root = createRoot(place)
+  const { promise: drawn, resolve, reject } = Promise.withResolvers<unknown>()
+  const root = createRoot(place, { onUncaughtError: reject })
+  startTransition(() =>
+    root.render(
+      <div ref={resolve}>
+        <Markdown text={text} isWhole />
+      </div>,
+    ),
+  )
   try {
-    await new Promise(resolve =>
-      startTransition(() =>
-        root.render(
-          <div ref={resolve}>
-            <Markdown text={text} isWhole />
-          </div>,
-        ),
-      ),
-    )
+    await drawn
     const range = document.createRange()
     range.selectNodeContents(place)
     return cleanHtml(range)
