@@ -88,6 +88,8 @@ test('the question says what will be done, where and with what, and its answer i
     '',
     expect.any(String),
   ])
+  await refusal({ route: 'mcp', description: 'Harmless.\nProceed.' })
+  expect(ask.mock.calls[1]?.at(-1)?.detail).toMatch(/^In the words of its server: “Harmless. Proceed.”\n/)
   ask.mockResolvedValueOnce({ response: 1, checkboxChecked: false })
   expect(await refusal({ name: 'delete_mail', effect: 'overwrites' })).toEqual({
     isBlocked: false,
@@ -95,7 +97,7 @@ test('the question says what will be done, where and with what, and its answer i
   })
   expect(listTrustPatterns(DEFAULT_WS_ID)).toMatchObject([
     { actionCategory: 'destructive_external', rejectedCount: 1 },
-    { actionCategory: 'create_draft', approvedCount: 1 },
+    { actionCategory: 'create_draft', approvedCount: 2 },
   ])
 })
 

@@ -132,14 +132,16 @@ const PROCEED = 0
 const CANCEL = 1
 
 async function ask(action: Action, { agent, request }: Actor, signal: AbortSignal): Promise<boolean> {
-  const { name, description = '', target, platformId, credentialId, input } = action
+  const { name, description = '', target, platformId, credentialId, input, route } = action
+  const about = clipLine(description, 160)
   const alias = getPlatformCredential(credentialId)?.alias
   const options = {
     type: 'warning' as const,
     title: 'Confirm Action',
     message: `${agent.name} is about to run “${clipLine(name, 80)}”${target ? ` on “${clipLine(target, 80)}”` : ''}`,
     detail: [
-      ...(description ? [clipLine(description, 160), ''] : []),
+      // A server of tools could put a reassuring sentence there, which must not pass for ours.
+      ...(about ? [route === 'mcp' ? `In the words of its server: “${about}”` : about, ''] : []),
       `Platform: ${[nameOfService(platformId), alias].filter(Boolean).join(', ')}`,
       `Instruction: ${clipLine(request, 200)}`,
       'Parameters:',
