@@ -7,6 +7,7 @@ import { getApiKey } from '../keys/index.ts'
 import {
   chooseProvider,
   countUse,
+  noteOutcome,
   type ProviderResolution,
   resolveProvider,
   type Usage,
@@ -84,9 +85,11 @@ async function make(
   try {
     const made = await withCurrentModel(kind.making, order, one => kind.make(one, request, onProgress))
     countUse(agent, used)
+    noteOutcome(config.id)
     signal.throwIfAborted()
     return { ...made, provider: vendor }
   } catch (error) {
+    noteOutcome(config.id, error)
     const excludeIds = [...passed, config.id]
     const next =
       isModelGone(error) && resolveProvider(kind.making, { ...workOf(kind, agent, request), excludeIds })

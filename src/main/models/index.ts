@@ -13,7 +13,7 @@ export {
   type ModelRequest,
 } from './failover.ts'
 export { type Given, isObject, objectIn } from './objectIn.ts'
-export { refusedAll } from './refusing.ts'
+export { noteOutcome, refusedAll } from './refusing.ts'
 export { providerRegistry } from './registry.ts'
 export {
   chooseProvider,

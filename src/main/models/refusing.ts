@@ -23,9 +23,9 @@ export function withRefusals(provider: ProviderAdapter): ProviderAdapter {
     async *chat(request, signal) {
       try {
         yield* provider.chat(request, signal)
-        remember(id, 'nothing')
+        noteOutcome(id)
       } catch (error) {
-        remember(id, refusedAll(error))
+        noteOutcome(id, error)
         throw error
       }
     },
@@ -34,10 +34,10 @@ export function withRefusals(provider: ProviderAdapter): ProviderAdapter {
       (async (...asked) => {
         try {
           const choice = await select(...asked)
-          remember(id, 'nothing')
+          noteOutcome(id)
           return choice
         } catch (error) {
-          remember(id, refusedAll(error))
+          noteOutcome(id, error)
           throw error
         }
       }),
@@ -49,6 +49,10 @@ export function refusedAll(error: unknown): ProviderRefusal['fault'] | null {
   const fault = failureIn(error)?.fault
   return fault === 'key' || fault === 'credit' ? fault : null
 }
+
+/** What became of a request to the provider: an answer, or a failure. */
+export const noteOutcome = (id: string, failure?: unknown): void =>
+  remember(id, failure === undefined ? 'nothing' : refusedAll(failure))
 
 /** No answer is lost because this can't be stored. */
 function remember(id: string, refused: ProviderRefusal['fault'] | 'nothing' | null): void {
