@@ -4,11 +4,11 @@ import { afterAll, beforeEach, expect, test } from 'vitest'
 import { report } from '../../../test/request.ts'
 import { type Reply, startVendors } from '../../../test/vendors/index.ts'
 import { forUser } from '../errors/index.ts'
-import { doWork, waitOf } from '../work/index.ts'
+import { doWork, followWaits, waitOf } from '../work/index.ts'
 import { answerWithFailover } from './index.ts'
 import { setProviders, watchQuestions } from './testing.ts'
 
-const MINUTE = 4000
+const MINUTE = 6000
 process.env.DUVEVOV_MODEL_MINUTE_MS = String(MINUTE)
 
 const vendors = await startVendors()
@@ -19,6 +19,9 @@ const at = (vendor: 'ollama' | 'openai' | 'groq') => ({ vendor, baseUrl: vendors
 const ask = (content: string, signal?: AbortSignal) =>
   answerWithFailover('text', { messages: [{ role: 'user', content }] }, { agent: null, signal })
 const task = (taskId: string) => doWork({ name: taskId, taskId }, signal => ask(taskId, signal))
+
+const told: (string | undefined)[] = []
+followWaits(id => told.push(waitOf(id)))
 
 beforeEach(() => {
   setProviders(at('openai'))
@@ -55,11 +58,9 @@ test.each<[string, Reply]>([
   ['breaks off before it has said anything', { text: '', ending: 'break' }],
 ])('a task is asked for again when its vendor %s, and says so meanwhile', async (_case, reply) => {
   openai.next(reply, reply, 'Done.')
-  const answer = task('a')
-  await expect
-    .poll(() => waitOf('a'), { interval: 2 })
-    .toMatch(/^OpenAI .*\. It is asked again until \d\d:\d\d, /)
-  expect(await answer).toBe('Done.')
+  told.length = 0
+  expect(await task('a')).toBe('Done.')
+  expect(told[0]).toMatch(/^OpenAI .*\. It is asked again until \d\d:\d\d, /)
   expect(openai.asked).toHaveLength(3)
   expect(waitOf('a')).toBeUndefined()
 })
