@@ -551,6 +551,12 @@ test('a way can lead to another workflow, whose run has a life of its own', asyn
   expect(started).toMatchObject({ triggeredBy: 'workflow', triggerContext: null })
   expect(taskOf(started?.id ?? '', 1)?.text).toBe('Do B')
   expect(listWorkflowRuns(draft)).toEqual([])
+  expect(listEvents(WS)).toContainEqual(
+    expect.objectContaining({
+      type: 'runFailed',
+      payload: { workflow: 'Report', error: expect.stringContaining('still a draft') },
+    }),
+  )
 })
 
 test('a full disk ends the run and keeps what its step has written', async () => {

@@ -147,9 +147,17 @@ function conclude(run: Run, job: Job, outcome: Outcome): void {
   if (run.hasEnded) return
   tellEnd(run, job, outcome)
   for (const { toWorkflowId } of edges) {
-    if (toWorkflowId) triggerWorkflow(toWorkflowId, 'workflow', null, undefined, run.projectId)
+    if (toWorkflowId) startOther(toWorkflowId, run.projectId)
   }
   for (const job of next) void start(run, job)
+}
+
+/** Nobody may be there to read why it can't. */
+function startOther(workflowId: string, projectId: string | null): void {
+  const started = triggerWorkflow(workflowId, 'workflow', null, undefined, projectId)
+  if (started.ok) return
+  const payload = { workflow: getWorkflow(workflowId)?.name, error: started.error }
+  addEvent({ workspaceId: DEFAULT_WS_ID, type: 'runFailed', payload })
 }
 
 function tellEnd(run: Run, { step, task }: Job, { patch }: Outcome): void {

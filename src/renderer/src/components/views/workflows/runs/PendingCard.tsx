@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { memo, useRef, useState } from 'react'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../../shared/icons.tsx'
 import { accepted, RegClickable, RegField, useControl } from '../../../../../shared/index.ts'
@@ -45,8 +45,8 @@ interface PendingCardProps {
   answer: AnswerTo
 }
 
-/** A step that waits for the user, with what they can say to it. */
-function PendingCard({ item, end, answer }: PendingCardProps) {
+/** A step that waits for the user, with what they can say to it. There can be hundreds, and each is drawn once. */
+const PendingCard = memo(function PendingCard({ item, end, answer }: PendingCardProps) {
   const { taskId, agentName, stepOrder, answered } = item
   const card = useRef<HTMLDivElement>(null)
   // Several cards can be there: the chief answers the one that its user was asked about.
@@ -70,7 +70,7 @@ function PendingCard({ item, end, answer }: PendingCardProps) {
       )}
     </div>
   )
-}
+})
 
 const ANSWERED_ALREADY = { ok: false, error: 'That step has been answered already.' }
 
