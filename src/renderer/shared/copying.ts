@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom'
 import { cleanHtml } from './markdown/cleanHtml.ts'
 
 const IN_FIELD = 'input, textarea, [contenteditable]'
@@ -8,6 +9,8 @@ document.addEventListener('copy', event => {
   const isField = event.target instanceof Element && event.target.closest(IN_FIELD)
   if (event.defaultPrevented || isField || !selection || selection.isCollapsed || !event.clipboardData) return
   event.preventDefault()
+  // Text that wasn't in sight is being formatted for it.
+  flushSync(() => {})
   event.clipboardData.setData('text/plain', String(selection))
   event.clipboardData.setData('text/html', cleanHtml(selection.getRangeAt(0)))
 })

@@ -1,4 +1,4 @@
-import { memo, useMemo } from 'react'
+import { memo, useEffect, useMemo } from 'react'
 import { CodeBlock } from './CodeBlock.tsx'
 import styles from './Markdown.module.css'
 import { Prose } from './Prose.tsx'
@@ -38,7 +38,14 @@ interface PartProps {
 }
 
 const Part = memo(function Part({ segments, live, isFirst }: PartProps) {
-  const { ref, isNear } = useNear<HTMLDivElement>(isFirst || live)
+  const { ref, isNear, draw } = useNear<HTMLDivElement>(isFirst || live)
+  useEffect(() => {
+    if (isNear) return
+    // Whoever selects all copies what they have never seen, too.
+    const copy = () => ref.current && getSelection()?.containsNode(ref.current, true) && draw()
+    document.addEventListener('copy', copy, true)
+    return () => document.removeEventListener('copy', copy, true)
+  }, [isNear, ref, draw])
   return (
     <div ref={ref} className={styles.part} data-live={live || undefined}>
       {isNear ? (

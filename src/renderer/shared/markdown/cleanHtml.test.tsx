@@ -1,3 +1,4 @@
+import { act } from 'react'
 import { expect, test, vi } from 'vitest'
 import '../copying.ts'
 import { render } from '../testing.tsx'
@@ -30,11 +31,14 @@ async function copied(from: string, to = from, target?: Element) {
   }
   getSelection()?.removeAllRanges()
   getSelection()?.addRange(range)
+  return copiedAt(target ? page.appendChild(target) : page)
+}
+
+async function copiedAt(place: Element) {
   const data = new Map<string, string>()
   const clipboardData = { setData: (type: string, content: string) => data.set(type, content) }
   const event = Object.assign(new Event('copy', { bubbles: true, cancelable: true }), { clipboardData })
-  const place = target ? page.appendChild(target) : page
-  place.dispatchEvent(event)
+  await act(async () => place.dispatchEvent(event))
   return Object.fromEntries(data)
 }
 
@@ -56,6 +60,22 @@ test.each([
   ['cells', ['Arden', '61'], `${TABLE}<tbody><tr><td>Arden</td><td>61</td></tr></tbody></table>`],
 ] as const)('%s is copied with what it needs around it', async (_, [from, to], html) => {
   expect(await copied(from, to)).toMatchObject({ 'text/html': html })
+})
+
+test('what has never been in sight is copied as it would look', async () => {
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  )
+  const { page } = await render(<Markdown text={`${'word '.repeat(1500)}\n\n`.repeat(2) + TEXT} />)
+  expect(page.textContent).toContain('**two**')
+  getSelection()?.selectAllChildren(page)
+  const { 'text/html': html } = await copiedAt(page)
+  vi.unstubAllGlobals()
+  expect(html).toContain('<strong>two</strong>')
 })
 
 test('what is copied from a field stays the browser’s', async () => {
