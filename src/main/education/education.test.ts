@@ -144,7 +144,7 @@ test.each([
 )
 
 test('work that waits for its model says so, and can be stopped meanwhile', async () => {
-  ollama.next({ status: 503 })
+  ollama.always({ status: 503 })
   const sourcing = propose()
   sourcing.catch(() => {})
   const step = async () => (await request('education:listWork'))[0]?.step
