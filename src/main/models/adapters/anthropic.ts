@@ -69,7 +69,7 @@ export class AnthropicAdapter implements ProviderAdapter {
   probe(): Promise<ProviderTest> {
     return tested(this.name, async () => {
       const { data } = await (await this.#connect()).models.list({}, PROBE)
-      if (data.length === 0) throw notTheVendor(this.name)
+      if (data.length === 0) throw notTheVendor(this)
     })
   }
 

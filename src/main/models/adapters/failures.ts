@@ -3,6 +3,7 @@ import { VENDORS } from '../../../contract/vendors.ts'
 import { ExplainedError, forUser, hideSecret } from '../../errors/index.ts'
 import { HttpError, reasonIn } from '../../http/index.ts'
 import { workHere } from '../../work/index.ts'
+import type { ProviderAdapter } from './types.ts'
 
 /** What a refusal says beside its reason. */
 interface Refusal {
@@ -130,12 +131,16 @@ export function noModel(vendor: ProviderVendor): VendorFailure {
   return new VendorFailure('model', `${name} has no model that can chat: ${firstModel}, then try again.`)
 }
 
-/** The sign-in page of a network answers every request, and with success. */
-export const notTheVendor = (name: string) =>
-  new VendorFailure(
-    'other',
-    `Something else answered in place of ${name}, perhaps a sign-in page of your network. Sign in there, or check the provider's address, then try again.`,
-  )
+/** Also the sign-in page of a network, which answers every request, and with success. */
+export function notTheVendor({ name, vendor, type }: Pick<ProviderAdapter, 'name' | 'vendor' | 'type'>) {
+  const check = "Check the provider's address, then try again."
+  if (type === 'local') {
+    return new VendorFailure('other', `Another program answered in place of ${name}. ${check}`)
+  }
+  const page = `Something else answered in place of ${name}, perhaps a sign-in page of your network.`
+  const signIn = 'Sign in there with your browser, then try again.'
+  return new VendorFailure('other', `${page} ${VENDORS[vendor].address ? signIn : check}`)
+}
 
 /** Half an input is none. */
 export const brokenChoice = (name: string) =>

@@ -226,13 +226,13 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     const messages = [{ role: 'user' as const, content: 'hi' }]
     const asked = { model, ...this.#atMost(1, model), messages }
     const { choices } = await client.chat.completions.create(asked, PROBE)
-    if (!Array.isArray(choices)) throw notTheVendor(this.name)
+    if (!Array.isArray(choices)) throw notTheVendor(this)
   }
 
   async #requireKnownKey(): Promise<void> {
     const client = await this.#connect()
     const { data } = await client.get<{ readonly data?: unknown }>('/auth/key', PROBE)
-    if (!data) throw notTheVendor(this.name)
+    if (!data) throw notTheVendor(this)
   }
 
   /** Those that can chat, as far as their names tell. */
@@ -244,7 +244,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     // One vendor sends the bare list. A server that answers every address sends none.
     const listed = Array.isArray(answer) ? answer : (answer as { data?: unknown }).data
     if (!Array.isArray(listed)) {
-      throw notTheVendor(this.name)
+      throw notTheVendor(this)
     }
     return (listed as { id: string }[]).flatMap(model => {
       // One vendor's list has a folder before each name that its chat refuses.
