@@ -105,6 +105,13 @@ test('the results of all projects stand in one list, also when their project is 
   expect(await paths()).toEqual([picture])
 })
 
+test('the result of a step is listed by what started its run, and by its own request', async () => {
+  const step = { id: 's', request: 'Sum it up', workflowName: 'Mails', subject: 'Lamps' }
+  const { id } = createTask({ ...TASK, workflowRunId: 'r', meta: { step } })
+  updateTask(id, { artifactPath: writeArtifact({ ...META, taskText: 'New email received:' }, 'Done.') })
+  expect(await request('workspace:listAllArtifacts')).toMatchObject([{ taskText: 'Lamps — Sum it up' }])
+})
+
 test('only an artifact can be read', async () => {
   const path = writeArtifact(META, 'Größe')
   expect(await request('workspace:readArtifact', path)).toMatch(/Größe$/)

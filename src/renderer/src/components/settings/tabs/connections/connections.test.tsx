@@ -106,6 +106,22 @@ test('a connection that fails in the background says why, and when it last did',
   expect(card()).not.toContain('last failed at')
 })
 
+test('a connection that workflows need goes only once its user has read which', async () => {
+  stored = [connection('github')]
+  const remove = vi.fn(async () => true)
+  const listNeeding = vi.fn(async () => ['Sort the issues'])
+  Object.assign(window.tavik, { platforms: { ...platforms, remove }, workflows: { listNeeding } })
+  await open()
+  await press('settings.remove-2.github')
+  expect(document.body.textContent).toContain('This workflow needs github: “Sort the issues”')
+  expect(remove).not.toHaveBeenCalled()
+  await press('settings.remove-2.github.confirm')
+  expect(remove).toHaveBeenCalledWith('github')
+  listNeeding.mockResolvedValue([])
+  await press('settings.remove-2.github')
+  expect(remove).toHaveBeenCalledTimes(2)
+})
+
 test('what was typed for another type of connection is not sent, and an address is not read back', async () => {
   stored = []
   await open()

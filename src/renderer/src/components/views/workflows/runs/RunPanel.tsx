@@ -156,7 +156,7 @@ async function openResult(runId: string, status: WorkflowRun['status']) {
     status === 'failed'
       ? (tasks.find(each => each.status === 'error') ?? tasks.find(each => each.error))
       : (tasks.findLast(each => each.status === 'done') ?? tasks.at(-1))
-  if (!task) return { ok: false, error: 'It ended between two steps. The Events view tells why.' } as const
+  if (!task) return { ok: false, error: 'It ended between two steps. The history says why.' } as const
   openTask(task.id)
   return { ok: true } as const
 }
