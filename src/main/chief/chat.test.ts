@@ -459,12 +459,12 @@ test('two conversations at once keep apart', async () => {
   expect(await contents('two')).toEqual(['user: two', 'assistant: You said two.'])
 })
 
-test('what led to a search for skills is kept beside its answer', async () => {
-  ollama.next(learn('Likes lamps'), action('search_skills', { query: 'lamps' }))
+test('what was said and done before a search for skills is kept with its answer', async () => {
+  ollama.next(learn('Likes lamps'), `Lamps are fine. ${action('search_skills', { query: 'lamps' })}`)
   await say('I like lamps. Find a skill for them')
   const history = await request('chief:getHistory', SESSION)
   expect(history.at(-1)).toMatchObject({
-    content: expect.stringContaining('lamps'),
+    content: expect.stringMatching(/^Lamps are fine\.\n\n.*lamps/),
     actions: [{ id: 'profile.update' }],
   })
 })

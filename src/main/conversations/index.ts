@@ -1,11 +1,11 @@
 export { getCapabilityQuerySummary } from './capabilityQueries.ts'
 export { eventIn, tell } from './events.ts'
 export {
+  completeLatest,
   countChiefMessages,
   insertChiefMessage,
   listChiefMessages,
   listChiefMessagesBefore,
-  noteActions,
   noteDecision,
   noteTaskStart,
 } from './messages.ts'

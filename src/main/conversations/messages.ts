@@ -74,10 +74,16 @@ export function listChiefMessagesBefore(
     .map(messageOf)
 }
 
-/** Notes beside what the chief said last, which stands there already, what it had done before. */
-export function noteActions(sessionId: string, actions: readonly ChiefActionRecord[]): void {
+/** Adds to the chief's last message, which stood there before its turn had ended, what was said and done before it. */
+export function completeLatest(
+  sessionId: string,
+  content: string,
+  actions: readonly ChiefActionRecord[],
+): void {
   const [last] = messages.where({ sessionId, role: 'assistant' }, LATEST, [1])
-  if (last) messages.update(last.id, { actions })
+  if (!last) return
+  messages.update(last.id, { content, actions, event: eventIn(content) ?? null })
+  broadcastToRenderer('chief:stored', { sessionId })
 }
 
 /** Notes in the message with a question that the user has answered it. */

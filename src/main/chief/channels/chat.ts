@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { ChiefActionRecord, ChiefAnswer, ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
 import {
+  completeLatest,
   eventIn,
   insertChiefMessage,
   listChiefMessages,
-  noteActions,
   tell,
 } from '../../conversations/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
@@ -57,7 +57,7 @@ function store(sessionId: string, result: ChiefTurnResult): void {
     }
     case 'skill_acquisition':
       // The search has stored its announcement itself. What strangers wrote may have led to it.
-      noteActions(sessionId, result.actions.map(stored))
+      completeLatest(sessionId, result.content, result.actions.map(stored))
   }
 }
 

@@ -258,9 +258,15 @@ function handedOver({ speech, actions }: Turn, outcome: SettledOutcome): ChiefTu
   }
   if (id === 'search_skills') {
     const acquisition = result as SkillAcquisitionResult
-    const { announcement: content } = acquisition
-    speech.speak(content)
-    return { type: 'skill_acquisition', content, acquisition, actions }
+    const said = speech.told()
+    speech.speak(acquisition.announcement)
+    const content = [said, acquisition.announcement].filter(Boolean).join('\n\n')
+    return {
+      type: 'skill_acquisition',
+      content,
+      acquisition: { ...acquisition, announcement: content },
+      actions,
+    }
   }
   return null
 }
