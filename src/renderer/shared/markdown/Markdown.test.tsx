@@ -44,7 +44,7 @@ test('columns keep their blanks, and sentences stay text', async () => {
 
 test.each([
   '5~10 days and 20~30 euros',
-  '3*4*5 = 60, 2**3**2 = 512, 2*pi*r, a*b*c and (1+2)*(3+4)*(5+6)',
+  '3*4*5 = 60, 2**3**2 = 512, 2*pi*r, a*b*c, length*width*height, x*y and (1+2)*(3+4)*(5+6)',
   'Inline $a*b*c$ and \\(x^2 \\cdot y_1*y_2*3\\)',
   'https://a.example/3*4*5',
 ])('%s reads as it was written', async text => {
@@ -59,9 +59,11 @@ test('a formula of several lines stays one', async () => {
 })
 
 test('figures and amounts may be emphasised', async () => {
-  const page = await shown('**5**, **6$** or **$7**, *8* ~~9~~ `3*4*5` **$x*y*z$** (税込)**500円**')
+  const page = await shown(
+    '*un*happy **K**ey **5**, **6$** or **$7**, *8* ~~9~~ `3*4*5` **$x*y*z$** (税込)**500円**',
+  )
   const marked = [...page.querySelectorAll('strong, em, del, code')].map(each => each.textContent)
-  expect(marked).toEqual(['5', '6$', '$7', '8', '9', '3*4*5', '$x*y*z$', '500円'])
+  expect(marked).toEqual(['un', 'K', '5', '6$', '$7', '8', '9', '3*4*5', '$x*y*z$', '500円'])
 })
 
 test('only a line break is followed in a table', async () => {

@@ -1,22 +1,27 @@
 /** Signs that nobody writes, and that mean nothing in Markdown, in place of those of ASCII. */
 const VEILED = 0x10ff00
 
+/** None is so long that a text full of beginnings keeps the page busy. */
 const FORMULAS = [
-  /(?<!\\)\$\$(?:(?!\n\s*[\n>])[^$`])+\$\$/g,
-  /(?<!\\)\\\((?:(?!\n\s*[\n>])[^`])+?\\\)/g,
+  /(?<!\\)\$\$(?:(?!\n\s*[\n>])[^$`]){1,1000}\$\$/g,
+  /(?<!\\)\\\((?:(?!\n\s*[\n>])[^`]){1,1000}?\\\)/g,
   // Without a sign of mathematics, the brackets only keep a text from being a link.
-  /(?<!\\)\\\[(?=[^\]]*[\\^_=+*/<>{}])(?:(?!\n\s*[\n>])[^`])+?\\\]/g,
+  /(?<!\\)\\\[(?=[^\]]{0,1000}[\\^_=+*/<>{}])(?:(?!\n\s*[\n>])[^`]){1,1000}?\\\]/g,
   // Not from one amount to the next, as in "**$5** or 6$".
   /(?<![\p{L}\p{N}\\$])\$(?![\s$])(?:(?!\*\*|\]\()[^$`\n])+(?<!\s)\$(?![\p{L}\p{N}$])/gu,
 ]
 
-/** Stars that multiply: beside a figure, or between variables or brackets. Two of them are a power. */
-const TIMES =
-  /(?<=\d)\*{1,2}(?=\d)|(?<=\d)\*(?=[a-z(])|(?<=[a-z)])\*(?=\d)|(?<=\b[a-z])\*(?=[a-z]\b)|(?<=\))\*(?=\()/gi
+/** Stars that multiply: beside a figure, or between brackets. Two of them are a power. */
+const TIMES = /(?<=\d)\*{1,2}(?=\d)|(?<=\d)\*(?=[a-z(])|(?<=[a-z)])\*(?=\d)|(?<=\))\*(?=\()/gi
+
+/** So does one between letters, as in "length*width", unless it ends what a star before the word has begun: "*un*happy". */
+const BETWEEN_WORDS = /((?<![\p{L}\p{N}*])\*[^\s*][^*\n]*\*)|(?<=[a-z])\*(?=[a-z])/giu
 
 /** Hides from Markdown what is to be read letter for letter: formulas, and products such as "3*4*5". */
 export const veil = (text: string): string =>
-  [...FORMULAS, TIMES].reduce((rest, pattern) => rest.replace(pattern, hidden), text)
+  [...FORMULAS, TIMES]
+    .reduce((rest, pattern) => rest.replace(pattern, hidden), text)
+    .replace(BETWEEN_WORDS, (found, emphasis) => (emphasis ? found : hidden(found)))
 
 const hidden = (text: string) =>
   text.replace(/[\0-\x7f]/g, sign => String.fromCodePoint(VEILED + sign.charCodeAt(0)))
