@@ -1,13 +1,25 @@
 import type { RunUnderWay } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
-import { useAction } from '../../../../../shared/index.ts'
+import { useAction, useRequest } from '../../../../../shared/index.ts'
 import { counted } from '../../../../lib/wording.ts'
 import { Btn } from '../form/Btn.tsx'
 import { startedBy } from './origin.ts'
 import styles from './RunPanel.module.css'
 
+interface DeletedStepsProps {
+  workflowId: string
+  /** Another one when a step may have gone, or a run has ended. */
+  change: string
+}
+
+const NONE: readonly RunUnderWay[] = []
+
 /** A run does its steps as they were when it began, also those that its user has deleted since. */
-export function DeletedSteps({ runs }: { runs: readonly RunUnderWay[] }) {
+export function DeletedSteps({ workflowId, change }: DeletedStepsProps) {
+  const { value: runs = NONE } = useRequest(
+    () => window.tavik.workflows.listUnderWay(workflowId),
+    [workflowId, change],
+  )
   const concerned = runs.filter(({ deletedSteps }) => deletedSteps.length > 0)
   const cancelling = useAction(() =>
     Promise.all(concerned.map(({ id }) => window.tavik.workflows.cancelRun(id))),

@@ -48,15 +48,11 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
   const isStarting = start.underWay || isRunning
   const [most, setMost] = useState(PIECE)
   const {
-    value,
+    value: runs,
     error,
     again: reload,
-  } = useRequest(async () => {
-    const { listRuns, listUnderWay } = window.tavik.workflows
-    return { runs: await listRuns(workflowId, most), atWork: await listUnderWay(workflowId) }
-  }, [workflowId])
-  const { runs, atWork } = value ?? {}
-  const state = [live.ended, steps.length, ...underWay.map(run => `${run.id} ${run.pending.length}`)].join()
+  } = useRequest(() => window.tavik.workflows.listRuns(workflowId, most), [workflowId])
+  const state = [live.ended, ...underWay.map(run => `${run.id} ${run.pending.length}`)].join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list stays until the newer one is there
   useEffect(() => void reload(), [state, most, reload])
   const opening = useAction(openResult)
@@ -86,7 +82,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
         <p className={styles.unsaved}>Changed and not saved, so not part of a run: {unsaved.join(', ')}.</p>
       )}
       <PendingCards items={waiting} waiting={waiting} answer={answer} />
-      {atWork && <DeletedSteps runs={atWork} />}
+      <DeletedSteps workflowId={workflowId} change={`${steps.length} ${live.ended}`} />
       <h3 className={`caption ${styles.caption}`}>Run history</h3>
       {runs?.length === 0 && <p className="empty">No runs yet.</p>}
       {error && <p className="empty">{error}</p>}
