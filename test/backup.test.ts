@@ -104,12 +104,28 @@ story(
     await main.page.getByText('“Write” (Otto)').waitFor()
     await main.click('settings.dismiss-3')
     await main.page.evaluate(task => window.tavik.ai.cancel(task), otto.task)
-    await hire(main, 'Juno')
+    const juno = await hire(main, 'Juno')
+
+    home.write('DuvevOV/Inner/workspace/duvevov.db', '')
+    const inner = await main.page.evaluate(
+      path => window.tavik.workspaces.adopt(path),
+      home.inside('DuvevOV/Inner'),
+    )
+    await main.click('settings.start-restore-preview')
+    await main.page.getByText('The workspace “Inner” lies inside this one').waitFor()
+    await main.click('settings.dismiss-3')
+    await main.page.evaluate(id => window.tavik.workspaces.remove(id), inner.ok ? inner.entry.id : '')
     await restore(app, main, archive)
     await main.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
-    await main.click('settings.backup-again')
-    await main.click('settings.backup-now')
-    await main.page.getByText('The restored workspace opens with the next start.').waitFor()
+    await main.page.reload()
+    await main.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
+    const refused = await main.page.evaluate(async agent => {
+      const { ai, tasks } = window.tavik
+      const about = { workspaceId: 'ws-default', agentName: 'Juno', agentColor: '' }
+      const task = await tasks.create({ ...about, text: 'A letter', agentId: agent })
+      return ai.dispatch(task.id, agent, 'Write', '', '').catch(error => String(error))
+    }, juno.agent)
+    expect(JSON.stringify(refused)).toContain('The restored workspace opens with the next start.')
     await main.click('settings.restart-app')
     await app.ended
 

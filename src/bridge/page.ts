@@ -236,6 +236,8 @@ export const page = {
     migrateExecute: request('workspace:migrateExecute'),
     migrateCleanup: request('workspace:migrateCleanup'),
     formerFolder: request('workspace:formerFolder'),
+    restored: request('workspace:restored'),
+    onRestored: subscription('workspace:restored'),
     onMigrateProgress: standing('workspace:migrateProgress'),
     offMigrateProgress: removal('workspace:migrateProgress'),
   },

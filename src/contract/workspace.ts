@@ -102,6 +102,11 @@ export type RestoreResult = OkResult<
   { manifest?: BackupManifest; implicitBackupPath?: string }
 >
 
+/** A restored workspace that opens with the next start. What is done until then is lost. */
+export interface RestoredWorkspace {
+  readonly safetyBackup: string
+}
+
 export interface DiagnosticResult {
   readonly ok: boolean
   readonly label: string
@@ -172,6 +177,8 @@ export interface WorkspaceRequests {
   'workspace:backupStart': () => BackupResult | Dismissed
   'workspace:restorePreview': () => RestorePreview | Dismissed
   'workspace:restoreExecute': (archivePath: string) => RestoreResult
+  /** Null while this workspace is in use. */
+  'workspace:restored': () => RestoredWorkspace | null
   'workspace:diagnostics': () => DiagnosticsReport
   'workspace:emptyDeletedArtifacts': () => OkResult<{ count: number }>
   'workspace:migratePick': () => MigrationPick
@@ -200,5 +207,6 @@ export interface WorkspaceRequests {
 export interface WorkspacePushes {
   'workspace:backupProgress': (progress: WorkspaceProgress) => void
   'workspace:restoreProgress': (progress: WorkspaceProgress) => void
+  'workspace:restored': (restored: RestoredWorkspace) => void
   'workspace:migrateProgress': (progress: WorkspaceProgress) => void
 }

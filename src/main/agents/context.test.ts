@@ -72,6 +72,32 @@ test('of the notes on its own work only the newest go into the prompt, and those
   expect(workFor('another')).toBeNull()
 })
 
+test('what was noted again and again is told once, and of the rest the newest that fits; the file keeps all', () => {
+  const ada = hire()
+  const correction = (day: number, what: string) =>
+    `---\nDate: 2026-03-${day}T09:00:00.000Z\nRecorded by: HR\nWhat went wrong: ${what}\nResolution: not yet resolved`
+  appendToAgentFile(ada, 'Learn.md', 'Never name a client.')
+  for (let day = 10; day < 99; day++) {
+    appendToAgentFile(ada, 'Learn.md', correction(day, 'Sum up the day'))
+    appendToAgentFile(ada, 'Learn.md', correction(day, `${day} ${'lamps '.repeat(50)}`))
+    appendToAgentFile(
+      ada,
+      'Knowledge.md',
+      `\n- Lamp ${day} ${'glows '.repeat(20)}\n  _(operator, 2026-03-${day})_\n`,
+    )
+  }
+  const { prompt } = buildAgentContext(ada, 'task')
+  expect(prompt.match(/Sum up the day/g)).toHaveLength(1)
+  expect(prompt).toMatch(/Never name a client\.[\s\S]*wrong: 97 lamps[\s\S]*wrong: 98 lamps/)
+  expect(prompt).not.toContain('wrong: 10 lamps')
+  expect(prompt).toContain('Lamp 10 ')
+  expect(readAgentFile(ada, 'Learn.md').match(/Sum up the day/g)).toHaveLength(89)
+
+  const short = buildAgentContext(ada, 'task', null, true)
+  expect(short.bytes).toBeLessThan(6000)
+  expect(short.prompt).toContain('Lamp 98 ')
+})
+
 test('a large context is reported and never cut', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const ada = hire()

@@ -1,7 +1,7 @@
 import { ended } from '../text/index.ts'
+import { withNewestEntries } from './newestEntries.ts'
 import { contentBeyondScaffold } from './ownContent.ts'
 import { getAgent } from './store.ts'
-import { withNewestWork } from './workLog.ts'
 
 export interface AgentContext {
   readonly prompt: string
@@ -26,23 +26,30 @@ const SECTION_TITLE: Readonly<Record<string, string>> = {
   'Memory.md': 'YOUR RECENT WORK',
 }
 
+/** For the entries of one file. What agents know and can do isn't cut unless the model can't hold it. */
+const ROOM: Readonly<Record<string, number>> = { 'Learn.md': 6000, 'Memory.md': 6000 }
+const SHORT_ROOM = 2500
+
 const CONTEXT_WARN_BYTES = 24_000
 
 /**
- * The system prompt with which an agent works: its base prompt, and what its files say right now. Only the notes of its
- * own work are cut, and those of other projects left out.
+ * The system prompt with which an agent works: its base prompt, and what its files say right now. Of what was noted there
+ * entry by entry it has the newest, and of the finished work that of this project. `isShort` is for models that can't
+ * hold it all.
  */
 export function buildAgentContext(
   agentId: string,
   surface: Surface,
   projectId: string | null = null,
+  isShort = false,
 ): AgentContext {
   const agent = getAgent(agentId)
   const sections = SURFACE_FILES[surface]
-    .map(filename => ({
-      filename,
-      content: withNewestWork(contentBeyondScaffold(agentId, filename), projectId),
-    }))
+    .map(filename => {
+      const room = isShort ? SHORT_ROOM : (ROOM[filename] ?? Infinity)
+      const content = withNewestEntries(contentBeyondScaffold(agentId, filename), { room, projectId })
+      return { filename, content }
+    })
     .filter(({ content }) => content)
   const titled = sections.map(({ filename, content }) => `## ${SECTION_TITLE[filename]}\n${ended(content)}`)
   const prompt = [agent?.systemPrompt.trim(), ...titled].filter(Boolean).join('\n\n')

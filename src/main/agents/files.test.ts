@@ -21,6 +21,7 @@ import {
   registerAgentHandlers,
   replaceUserFact,
   takeVaultDirty,
+  userProfile,
   writeAgentFile,
 } from './index.ts'
 
@@ -123,6 +124,23 @@ test('facts about the user are noted one by one under one heading', () => {
       `\n- ${'x'.repeat(379)}… (noted ${today})\n`,
   )
   expect(() => appendUserFact(id, ' \n ')).toThrow('profile fact must not be empty')
+})
+
+test('the chief reads nothing of the template, and the newest facts that fit, each once', () => {
+  const { id } = createChiefAgent('Kaelo', 'warm')
+  expect(userProfile(id, 1000)).toBe('')
+  for (let n = 0; n < 50; n++) for (const fact of ['Likes tea', `Has ${n} cats`]) appendUserFact(id, fact)
+  const facts = userProfile(id, 220).match(/(?<=^- ).*(?= \(noted)/gm)
+  expect(facts).toEqual([
+    'Has 45 cats',
+    'Has 46 cats',
+    'Has 47 cats',
+    'Has 48 cats',
+    'Likes tea',
+    'Has 49 cats',
+  ])
+  writeAgentFile(id, 'User.md', `${readAgentFile(id, 'User.md')}\n## Mine\nCall me Rhea.\n`)
+  expect(userProfile(id, 0)).toBe('# User — Kaelo\n## Mine\nCall me Rhea.')
 })
 
 test('only a noted fact is replaced or removed, wherever it stands', () => {

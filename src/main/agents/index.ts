@@ -12,6 +12,7 @@ export {
 export { agentFolderPath } from './folder.ts'
 export { GLOBAL_MEMORY_PATH, readGlobalMemory, writeGlobalMemory } from './globalMemory.ts'
 export { promoteToKnowledge } from './knowledge.ts'
+export { withNewestEntries } from './newestEntries.ts'
 export { contentBeyondScaffold } from './ownContent.ts'
 export { scaffoldAgentFolder } from './scaffold.ts'
 export {
@@ -26,6 +27,6 @@ export {
 } from './store.ts'
 export { createChiefAgent, createHrAgent } from './systemAgents.ts'
 export { PROTECTED_FILES, SKILLS_SECTION, scaffoldTemplateFor, USER_FILE } from './templates.ts'
-export { appendUserFact, listUserFacts, replaceUserFact } from './userFacts.ts'
+export { appendUserFact, listUserFacts, replaceUserFact, userProfile } from './userFacts.ts'
 export { markVaultDirty, takeVaultDirty } from './vaultFlag.ts'
 export { logWork } from './workLog.ts'

@@ -24,6 +24,28 @@ export const listUserFacts = (agentId: string): string[] =>
     ([, fact]) => fact ?? [],
   )
 
+/**
+ * What the chief reads of the file: nothing of its template, and of the noted facts the newest that fit in so many bytes,
+ * each once.
+ */
+export function userProfile(agentId: string, room: number): string {
+  const { before, facts, after } = partsOf(readAgentFileIfThere(agentId, USER_FILE))
+  const told = new Set<string>()
+  const newest: string[] = []
+  let left = room
+  for (const [entry, fact = ''] of [...facts.matchAll(RECORDED)].reverse()) {
+    const size = Buffer.byteLength(entry)
+    if (size > left || told.has(fact)) continue
+    told.add(fact)
+    newest.unshift(entry.trimStart())
+    left -= size
+  }
+  const others = facts.replace(RECORDED, '').trim()
+  const recorded = [HEADING, others, ...newest].filter(Boolean).join('\n')
+  const own = [before.replace(HEADING, ''), newest.length > 0 || others ? recorded : '', after]
+  return withoutTemplate(own.join('\n\n'))
+}
+
 /** Puts another fact in the place of a noted one, or nothing. */
 export function replaceUserFact(agentId: string, old: string, fact?: string): string | undefined {
   const kept = fact === undefined ? undefined : shortened(fact)
@@ -41,6 +63,21 @@ export function replaceUserFact(agentId: string, old: string, fact?: string): st
   }
   writeAgentFile(agentId, USER_FILE, before + changed + after, text)
   return kept
+}
+
+/** Headings with nothing below them are the template's, too. */
+function withoutTemplate(text: string): string {
+  const kept: string[] = []
+  const lines = text
+    .replace(/<!--.*?-->/gs, '')
+    .replace(/^Written by .* only, from direct observation during conversations\..*$/m, '')
+    .split('\n')
+  const levelOf = (line = '#') => /^#+(?= )/.exec(`${line} `)?.[0].length ?? Infinity
+  for (const line of lines.filter(line => line.trim()).reverse()) {
+    const isEmpty = levelOf(line) < Infinity && levelOf(kept[0]) <= levelOf(line)
+    if (!isEmpty) kept.unshift(line)
+  }
+  return kept.join('\n')
 }
 
 function shortened(fact: string): string {

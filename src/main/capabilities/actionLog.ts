@@ -5,6 +5,7 @@ import type { DispatchOutcome } from './dispatch/index.ts'
 
 const MEMORY = 'Memory.md'
 const SHOWN = 30
+const SHOWN_SHORT = 10
 const MAX_VALUE = 80
 const SECRET_NAME = /key|token|secret|password|passphrase|credential/i
 const ENTRY = /^- \d{4}-\d\d-\d\d \d\d:\d\d — /
@@ -51,11 +52,11 @@ function oneLine(value: unknown): string {
 }
 
 /** What the chief reads of it before each turn. */
-export function actionLogSection(memory: string): string {
+export function actionLogSection(memory: string, isShort = false): string {
   const entries = memory.split(/\r?\n/).filter(line => ENTRY.test(line))
   return [
     '## Your recent actions (recorded by the engine when each one completed — older conversations included)',
-    entries.slice(-SHOWN).join('\n') || '(None recorded yet.)',
+    entries.slice(isShort ? -SHOWN_SHORT : -SHOWN).join('\n') || '(None recorded yet.)',
     'These are things YOU did, in this or earlier conversations. Before telling the user you have no record of something — an entry stamped "via Chief", an agent you set up, a file you changed — check this list and run memory.search; only say you have no record after both come up empty.',
   ].join('\n')
 }

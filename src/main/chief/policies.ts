@@ -2,6 +2,7 @@ import type { PolicyProposalAnswer } from '../../contract/index.ts'
 import { appendToAgentFile } from '../agents/index.ts'
 import { forUser } from '../errors/index.ts'
 import { createPolicy } from '../governance/index.ts'
+import { oneLine } from '../storage/index.ts'
 import { listTrustPatterns, PROMOTABLE_APPROVALS, recordDeclinedPromotion } from '../trust/index.ts'
 
 /**
@@ -57,7 +58,7 @@ export function declineProposal(
     '---',
     `Date: ${new Date().toISOString()}`,
     `Proposal declined for: "${category}"`,
-    `Reason: ${reason}`,
+    `Reason: ${oneLine(reason)}`,
   ]
   try {
     appendToAgentFile(chiefAgentId, 'Learn.md', entry.join('\n'))

@@ -289,3 +289,20 @@ test('fifty tasks at once end as they should and leave no memory behind', async 
   await fiftyTasks()
   expect(heap() / before).toBeLessThan(1.1)
 })
+
+test('what an agent has noted over the years is shortened for a model that can’t hold it', async () => {
+  const cleo = createAgent({ workspaceId: WS, name: 'Cleo', icon: '', color: '' })
+  for (let n = 0; n < 300; n++) {
+    appendToAgentFile(
+      cleo.id,
+      'Knowledge.md',
+      `\n- Lamp ${n} ${'glows '.repeat(20)}\n  _(operator, 2026-03-04)_\n`,
+    )
+  }
+  vendor.next({ status: 400, text: 'the input length exceeds the context length' }, 'Said.')
+  expect(await dispatch(newTask(), cleo.id)).toEqual({ success: true, result: 'Said.' })
+  const [full, short] = vendor.asked.slice(-2).map(({ body }) => body.messages[0].content)
+  expect(full).toContain('Lamp 0 ')
+  expect(short).toContain('Lamp 299 ')
+  expect(short.length).toBeLessThan(5000)
+})

@@ -4,6 +4,7 @@ import { getAgent } from '../agents/index.ts'
 import { forUser } from '../errors/index.ts'
 import {
   type ChatRequest,
+  chatWith,
   chooseProvider,
   isTooLong,
   type ModelRequest,
@@ -123,10 +124,21 @@ type Notes = Required<Pick<ChatRequest, 'onCutOff' | 'onOtherModel'>>
 function ask(work: Work, notes: Notes, signal: AbortSignal) {
   const { taskId, text, model, tools, agent, adapter } = work
   const request = { ...requestFor(agent, taskId, text), model, tools, ...notes }
+  const shorten = shortener(agent, taskId, text)
   return patiently(adapter, { patience: patienceHere(true), signal }, provider =>
-    provider.chat(request, signal),
+    chatWith(provider, model, request, { shorten, signal }),
   )
 }
+
+/** For a model that can't hold all that the agent has noted. */
+export const shortener =
+  (agent: Agent, taskId: string, text: string) =>
+  (request: ModelRequest): ModelRequest | undefined => {
+    const systemPrompt = systemPromptFor(agent, text, projectFor(taskId), true)
+    return systemPrompt.length < (request.systemPrompt?.length ?? 0)
+      ? { ...request, systemPrompt }
+      : undefined
+  }
 
 /**
  * What a model is asked for a task: as its agent, with all windows seeing what it thinks. `content` is what it reads

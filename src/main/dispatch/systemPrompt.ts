@@ -3,12 +3,20 @@ import { buildAgentContext } from '../agents/index.ts'
 import { getMemoryContext } from '../memory/index.ts'
 import { buildSkillPromptLayers } from '../skills/index.ts'
 
-/** What the agent is and has learned, with its skills, and what it shares with the other agents. */
-export function systemPromptFor(agent: Agent, taskText: string, projectId: string | null): string {
+/**
+ * What the agent is and has learned, with its skills, and what it shares with the other agents. `isShort` is for models
+ * that can't hold it all.
+ */
+export function systemPromptFor(
+  agent: Agent,
+  taskText: string,
+  projectId: string | null,
+  isShort = false,
+): string {
   const { id, workspaceId } = agent
   const { alwaysLayer, injectedBodies } = buildSkillPromptLayers(id, taskText)
   return [
-    buildAgentContext(id, 'task', projectId).prompt,
+    buildAgentContext(id, 'task', projectId, isShort).prompt,
     workStyle(agent),
     alwaysLayer,
     sharedMemory(workspaceId, id),

@@ -102,11 +102,11 @@ test.each([
   ],
   ['three without a reason', [['quality'], ['quality'], ['quality', ' ']], []],
   [
-    'the oldest reason of three, and the kinds in their order',
+    'all reasons of three, and the kinds in their order',
     [[null], ['quality'], ['quality', ' b '], [null, 'c'], ['quality', 'd'], [null]],
     [
       { category: 'uncategorised', count: 3, resolution: 'c' },
-      { category: 'quality', count: 3, resolution: 'b' },
+      { category: 'quality', count: 3, resolution: 'b; d' },
     ],
   ],
 ] as const)('a pattern needs three mistakes of a kind and a reason: %s', (_name, mistakes, patterns) => {
@@ -133,7 +133,9 @@ test('what the user accepts is written, first as knowledge, then as a skill', as
   expect([lesson?.title, others]).toEqual(['Promote "quality" pattern to Ada\'s Knowledge.md?', []])
   expect(fileOf('Knowledge.md')).not.toContain('Count twice')
   await request('governance:findings:acknowledge', lesson?.id ?? '')
-  expect(fileOf('Knowledge.md')).toContain('Pattern: quality (3 occurrences)\nResolution: Count twice')
+  expect(fileOf('Knowledge.md')).toContain(
+    'Pattern: quality (3 occurrences)\nResolution: Count twice (3 times)',
+  )
 
   judge('approved', undefined, 2)
   judge('rejected', 'Again')

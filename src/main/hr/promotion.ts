@@ -16,6 +16,7 @@ import { forEachAgent, isMistake } from './learning.ts'
 interface PromotionPattern {
   readonly category: string
   readonly count: number
+  /** All that the user has said of it, in the order in which it came up. */
   readonly resolution: string
 }
 
@@ -35,7 +36,13 @@ const categoryOf = ({ outcome, rejectionCategory }: AgentOutcome): string =>
 export function readyForPromotion(outcomes: readonly AgentOutcome[]): PromotionPattern[] {
   const kinds = Map.groupBy(outcomes.filter(isMistake), categoryOf)
   return [...kinds].flatMap(([category, mistakes]) => {
-    const resolution = mistakes.map(({ note }) => note?.trim()).find(Boolean)
+    const reasons = Map.groupBy(
+      mistakes.flatMap(({ note }) => oneLine(note?.trim() ?? '') || []),
+      reason => reason,
+    )
+    const resolution = [...reasons]
+      .map(([reason, { length }]) => (length > 1 ? `${reason} (${length} times)` : reason))
+      .join('; ')
     return resolution && mistakes.length >= PROMOTION_THRESHOLD
       ? { category, count: mistakes.length, resolution }
       : []
@@ -199,7 +206,7 @@ const formatKnowledgeEntry = ({ category, count, resolution }: PromotionPattern,
     `Date: ${at}`,
     'Recorded by: HR',
     `Pattern: ${category} (${count} occurrences)`,
-    `Resolution: ${oneLine(resolution)}`,
+    `Resolution: ${resolution}`,
   ].join('\n')
 
 const formatSkillEntry = (category: string, count: number, at: string) =>

@@ -1,5 +1,5 @@
 import type { Agent, AgentTrustStats } from '../../contract/index.ts'
-import { getAgent, listAgents, readAgentFileIfThere } from '../agents/index.ts'
+import { contentBeyondScaffold, getAgent, listAgents, withNewestEntries } from '../agents/index.ts'
 import { getCapabilityQuerySummary } from '../conversations/index.ts'
 import { messageOf } from '../errors/index.ts'
 import { insertFinding, listFindings } from '../governance/index.ts'
@@ -13,6 +13,7 @@ import { mayWork } from './rest.ts'
 
 export const WEEK_MS = 7 * 24 * 60 * 60_000
 const TASKS_SHOWN = 5
+const LEARNED_BYTES = 500
 
 const CALLER = 'hrAgent'
 
@@ -102,7 +103,7 @@ function metricsOf(agent: Agent, since: string, flagged: readonly unknown[]): Me
        ORDER BY created_at DESC, rowid DESC LIMIT ${TASKS_SHOWN}`,
       [id, since],
     ),
-    learned: readAgentFileIfThere(id, 'Learn.md'),
+    learned: withNewestEntries(contentBeyondScaffold(id, 'Learn.md'), { room: LEARNED_BYTES }),
     openFlags: flagged.filter(agentId => agentId === id).length,
   }
 }
@@ -140,7 +141,7 @@ function narrativePrompt(agents: readonly Metrics[]): string {
     perAgent(({ tasks }) => tasks.map(sample).join('\n') || '(no tasks this week)'),
     '',
     '## Learn.md contents per agent:',
-    perAgent(({ learned }) => firstPart(learned, 500) || '(empty)'),
+    perAgent(({ learned }) => firstPart(learned, LEARNED_BYTES) || '(empty)'),
     '',
     'Write a concise narrative of at most 400 words in total, one paragraph per agent. Each paragraph cites at least one number from the metrics data. Omit uncited claims.',
   ].join('\n')
@@ -164,23 +165,29 @@ async function narrate(agents: readonly Metrics[], signal?: AbortSignal): Promis
 }
 
 async function narrateOn(agents: readonly Metrics[], signal?: AbortSignal): Promise<string> {
-  const content = narrativePrompt(agents)
+  let told = agents.toSorted((one, other) => other.taskCount - one.taskCount)
+  const request = () => ({
+    messages: [{ role: 'user' as const, content: narrativePrompt(told) }],
+    maxTokens: 600,
+  })
   const hr = getAgent(getHrConfig().agentId ?? '')
   const shows = agents.map(({ agent }) => agent)
   try {
-    const narrative = await answerWithFailover(
-      'text',
-      { messages: [{ role: 'user', content }], maxTokens: 600 },
-      {
-        caller: CALLER,
-        agent: hr,
-        shows,
-        checkMaterialChange: false,
-        signal,
-        // Nobody sits there for the one that its time has started, and the next is a week away.
-        mostMinutes: signal ? undefined : 60,
+    const narrative = await answerWithFailover('text', request(), {
+      caller: CALLER,
+      agent: hr,
+      shows,
+      checkMaterialChange: false,
+      // A small model tells of those who have worked most.
+      shorten() {
+        if (told.length === 1) return
+        told = told.slice(0, told.length / 2)
+        return request()
       },
-    )
+      signal,
+      // Nobody sits there for the one that its time has started, and the next is a week away.
+      mostMinutes: signal ? undefined : 60,
+    })
     return narrative.trim()
   } catch (error) {
     console.error('[HrAgent] Narrative generation failed:', error)

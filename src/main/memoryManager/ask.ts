@@ -1,14 +1,23 @@
-import { answerWithFailover, type WorkOptions } from '../models/index.ts'
+import { answerWithFailover, type ModelRequest, type WorkOptions } from '../models/index.ts'
 
 export const CALLER = 'agentMemoryManager'
+
+const asking = (content: string, maxTokens: number): ModelRequest => ({
+  messages: [{ role: 'user', content }],
+  maxTokens,
+})
 
 export const askModel = (
   content: string,
   maxTokens: number,
   whose: Pick<WorkOptions, 'agent' | 'shows'>,
+  /** For a model that can't hold it. */
+  shorter?: string,
 ): Promise<string> =>
-  answerWithFailover(
-    'text',
-    { messages: [{ role: 'user', content }], maxTokens },
-    { caller: CALLER, ...whose, checkMaterialChange: false },
-  )
+  answerWithFailover('text', asking(content, maxTokens), {
+    caller: CALLER,
+    ...whose,
+    checkMaterialChange: false,
+    shorten: ({ messages }) =>
+      shorter && messages[0]?.content !== shorter ? asking(shorter, maxTokens) : undefined,
+  })

@@ -10,6 +10,8 @@ import { type Entry, entriesOf, isFlagged, says } from './entries.ts'
 
 /** So many tasks are listed, and no more entries are held against them at once. */
 const LISTED = 50
+/** So many entries, where a model can't hold more. */
+const LISTED_SHORT = 20
 
 interface ListedTask {
   readonly request: string
@@ -34,7 +36,8 @@ export async function auditAgent(agent: Agent, flags: readonly AnomalyFlag[]): P
     .slice(-LISTED)
   if (fresh.length === 0) return
 
-  const answer = await askModel(auditPrompt(name, fresh, tasks), 1000, { agent })
+  const shorter = auditPrompt(name, fresh.slice(-LISTED_SHORT), tasks, 80)
+  const answer = await askModel(auditPrompt(name, fresh, tasks), 1000, { agent }, shorter)
   const anomalies = anomaliesIn(answer).filter(({ entry }) => namesSome(fresh, entry))
   for (const { entry, reason } of anomalies) flag(agent, entry, reason)
   if (anomalies.length === 0) {
@@ -103,7 +106,12 @@ function flag({ id: agentId, name: agentName }: Agent, flaggedEntry: string, rea
   )
 }
 
-const auditPrompt = (name: string, entries: readonly Entry[], tasks: readonly ListedTask[]) =>
+const auditPrompt = (
+  name: string,
+  entries: readonly Entry[],
+  tasks: readonly ListedTask[],
+  requestLength = 200,
+) =>
   [
     "You are auditing an AI agent's Memory.md log for FABRICATED or IMPOSSIBLE entries.",
     '',
@@ -114,7 +122,7 @@ const auditPrompt = (name: string, entries: readonly Entry[], tasks: readonly Li
     '',
     `Real completed tasks from the database (last ${LISTED}):`,
     asOutsideText(
-      tasks.map(({ request, endedAt }) => `- [${endedAt}] ${firstWords(request, 200)}`).join('\n'),
+      tasks.map(({ request, endedAt }) => `- [${endedAt}] ${firstWords(request, requestLength)}`).join('\n'),
     ),
     '',
     'Flag an entry only if at least one of these holds:',

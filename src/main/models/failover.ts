@@ -50,14 +50,15 @@ export async function* callWithFailover(
   request: ModelRequest,
   options: CallOptions,
 ): AsyncGenerator<string, void, undefined> {
-  yield* withFailover(capability, options, (adapter, model) => chat(adapter, model, request, options))
+  yield* withFailover(capability, options, (adapter, model) => chatWith(adapter, model, request, options))
 }
 
-async function* chat(
+/** Asks one provider, with less where its model can't hold the request. */
+export async function* chatWith(
   adapter: ProviderAdapter,
   model: string,
   request: ModelRequest,
-  options: CallOptions,
+  options: Pick<CallOptions, 'promptFor' | 'shorten' | 'signal'>,
 ): AsyncGenerator<string, void, undefined> {
   const systemPrompt = options.promptFor?.(adapter) ?? request.systemPrompt
   try {
@@ -65,7 +66,7 @@ async function* chat(
   } catch (error) {
     const shorter = isTooLong(error) ? options.shorten?.(request) : undefined
     if (!shorter) throw error
-    yield* chat(adapter, model, shorter, options)
+    yield* chatWith(adapter, model, shorter, options)
   }
 }
 

@@ -10,6 +10,7 @@ import { WORKSPACE_DIR } from '../storage/index.ts'
 import { awaitRestart, doAlone } from '../work/index.ts'
 import {
   deleteWorkspaceFolder,
+  expectNoneInside,
   findByRoot,
   registerWorkspace,
   removeFromRegistry,
@@ -60,6 +61,7 @@ export function cleanupOldWorkspace(oldPath: string): Promise<OkResult> {
     if (oldPath !== formerFolder(WORKSPACE_DIR)) {
       return { ok: false, error: 'This is not the folder that the workspace was moved from.' }
     }
+    expectNoneInside(oldPath)
     await deleteWorkspaceFolder(oldPath)
     const entry = findByRoot(oldPath)
     if (entry) removeFromRegistry(entry.id)

@@ -6,7 +6,7 @@ import { clearDraft } from '../backup/index.ts'
 import { forUser } from '../errors/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
 import { WORKSPACE_DIR } from '../storage/index.ts'
-import { isEmptyFolder, isInside } from '../workspaces/index.ts'
+import { isEmptyFolder, isInside, refusalInside } from '../workspaces/index.ts'
 
 /** Why the workspace can't move there, if it can't. Through a link, deleting the old folder would delete both. */
 export function refusalOf(newPath: string): string | undefined {
@@ -19,6 +19,7 @@ export function refusalOf(newPath: string): string | undefined {
   if (existsSync(target) && !isEmptyFolder(target)) {
     return `Target path already exists and is not empty: ${target}`
   }
+  return refusalInside(target)
 }
 
 /** What the user should know before they move the workspace. */

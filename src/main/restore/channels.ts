@@ -1,8 +1,8 @@
 import { dialog, type OpenDialogOptions } from 'electron'
 import type { Dismissed, RestorePreview } from '../../contract/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
-import { broadcastToRenderer, handleOr, handleWithWindow } from '../messages/index.ts'
-import { expectQuiet, restoreBackup } from './restore.ts'
+import { broadcastToRenderer, handle, handleOr, handleWithWindow } from '../messages/index.ts'
+import { expectQuiet, restoreBackup, restoredWorkspace } from './restore.ts'
 
 const PICKER: OpenDialogOptions = {
   title: 'Select Backup to Restore',
@@ -24,6 +24,7 @@ export function registerRestoreHandlers(): void {
     },
     failed,
   )
+  handle('workspace:restored', restoredWorkspace)
   handleOr('workspace:restoreExecute', failed, archivePath =>
     restoreBackup(archivePath, progress => broadcastToRenderer('workspace:restoreProgress', progress)),
   )

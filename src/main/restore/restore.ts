@@ -1,13 +1,20 @@
 import { rm } from 'node:fs/promises'
-import type { RestoreResult } from '../../contract/index.ts'
+import type { RestoredWorkspace, RestoreResult } from '../../contract/index.ts'
 import { planRestore, restoredFolder } from '../arrival/index.ts'
 import { createSafetyBackup, type OnProgress } from '../backup/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
+import { broadcastToRenderer } from '../messages/index.ts'
 import { WORKSPACE_DIR } from '../storage/index.ts'
-import { awaitRestart, doAlone, expectAlone, workUnderWay } from '../work/index.ts'
+import { doAlone, expectAlone, standStill, workUnderWay } from '../work/index.ts'
+import { expectNoneInside } from '../workspaces/index.ts'
 
 const NO_BACKUP = 'Not a valid DuvevOV backup file — manifest missing or unrecognized.'
+
+let restored: RestoredWorkspace | null = null
+
+/** What waits for the next start, if anything does. */
+export const restoredWorkspace = (): RestoredWorkspace | null => restored
 
 /** Readies a backup to take the place of this workspace at the next start. */
 export async function restoreBackup(archive: string, onProgress: OnProgress): Promise<RestoreResult> {
@@ -45,15 +52,18 @@ export async function restoreBackup(archive: string, onProgress: OnProgress): Pr
         error: `Extraction failed: ${forUser(error, 'workspace:restoreExecute')}`,
       }
     }
-    awaitRestart('The restored workspace')
+    standStill('The restored workspace')
+    restored = { safetyBackup: implicitBackupPath }
+    broadcastToRenderer('workspace:restored', restored)
     tell('verifying', 1, 1, 'Restore complete.')
     return { ok: true, ...known }
   })
 }
 
-/** Fails while anything is under way: what is done between a restore and the restart is lost. */
+/** Fails while anything is under way, or lies in the folder, that would be lost with the present workspace. */
 export function expectQuiet(): void {
   expectAlone()
+  expectNoneInside(WORKSPACE_DIR)
   const [work] = workUnderWay()
   if (!work) return
   throw new ExplainedError(

@@ -1,5 +1,5 @@
 import { ExplainedError } from '../errors/index.ts'
-import { doWork } from './underWay.ts'
+import { doWork, refuseWork } from './underWay.ts'
 
 /** Why nothing else may be done with the whole workspace now. */
 let refusal: string | undefined
@@ -27,4 +27,10 @@ export function expectAlone(): void {
 /** From now on there is nothing to be done with this workspace but to start again. */
 export function awaitRestart(what: string): void {
   refusal = `${what} opens with the next start. Restart DuvevOV first.`
+}
+
+/** As `awaitRestart`, where whatever is done until then would be lost: nothing can begin any more. */
+export function standStill(what: string): void {
+  awaitRestart(what)
+  refuseWork(refusal)
 }

@@ -1,4 +1,4 @@
-export { awaitRestart, doAlone, expectAlone } from './alone.ts'
+export { awaitRestart, doAlone, expectAlone, standStill } from './alone.ts'
 export { askBeforeTheEnd, mayEnd } from './ending.ts'
 export { inLine, unlessAborted } from './line.ts'
 export {
@@ -6,6 +6,7 @@ export {
   cancelTask,
   doWork,
   endWithTask,
+  expectWork,
   isAppBusy,
   isTaskUnderWay,
   type Work,

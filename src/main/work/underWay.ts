@@ -10,6 +10,8 @@ export interface Work {
 }
 
 const underWay = new Map<Work, AbortController>()
+/** Why no work can begin any more. */
+let refusal: string | undefined
 const here = new AsyncLocalStorage<Work>()
 
 /**
@@ -17,6 +19,7 @@ const here = new AsyncLocalStorage<Work>()
  * counts as being at work, and has to end early when the signal says so.
  */
 export async function doWork<T>(work: Work, run: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  expectWork()
   const stop = new AbortController()
   underWay.set(work, stop)
   try {
@@ -24,6 +27,15 @@ export async function doWork<T>(work: Work, run: (signal: AbortSignal) => Promis
   } finally {
     underWay.delete(work)
   }
+}
+
+/** Fails once nothing can begin any more. */
+export function expectWork(): void {
+  if (refusal) throw new ExplainedError(refusal)
+}
+
+export function refuseWork(sentence: string | undefined): void {
+  refusal = sentence
 }
 
 /** What the caller works at, however deep it is called. What goes on after the end belongs to none. */

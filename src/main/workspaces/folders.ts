@@ -2,6 +2,7 @@ import { existsSync, readdirSync, rmdirSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join, resolve, sep } from 'node:path'
 import type { OkResult, WorkspaceRegistryEntry } from '../../contract/index.ts'
+import { ExplainedError } from '../errors/index.ts'
 import { ARRIVAL } from '../fileWork/index.ts'
 import {
   databaseUnder,
@@ -12,7 +13,7 @@ import {
   WORKSPACE_DIR,
   WORKSPACE_TREE,
 } from '../storage/index.ts'
-import { findById, registerWorkspace, removeFromRegistry } from './registry.ts'
+import { findById, loadRegistry, registerWorkspace, removeFromRegistry } from './registry.ts'
 
 type Registered = OkResult<{ entry: WorkspaceRegistryEntry }>
 
@@ -35,6 +36,8 @@ export function createWorkspace(parentDir: string, name: string): Registered {
   if (existsSync(root) && !isEmptyFolder(root)) {
     return refused(`Directory already exists and is not empty: ${root}`)
   }
+  const refusal = refusalInside(root)
+  if (refusal) return refused(refusal)
   const made: string[] = []
   try {
     for (const path of [root, ...WORKSPACE_TREE.map(inside => join(root, inside))]) {
@@ -74,6 +77,7 @@ export async function destroyWorkspaceFiles(
   if (confirmName !== name) {
     return refused(`Confirmation name mismatch — typed '${confirmName}', workspace is '${name}'`)
   }
+  expectNoneInside(root)
   await deleteWorkspaceFolder(root)
   removeFromRegistry(id)
   console.warn(`[Workspace] DESTROYED files at ${root} ('${name}') after explicit named confirmation`)
@@ -91,6 +95,24 @@ export async function deleteWorkspaceFolder(root: string): Promise<void> {
   }
 }
 
+/** Fails while another workspace lies in this one's folder, and would be deleted with it. */
+export function expectNoneInside(root: string): void {
+  const inner = loadRegistry().find(other => isFolder(other.root) && isBelow(other.root, root))
+  if (!inner) return
+  throw new ExplainedError(
+    `The workspace “${inner.name}” lies inside this one and would be deleted, too: ${inner.root}. Open it, move it ` +
+      'elsewhere under Settings → Backup and delete its old folder there. Then try again.',
+  )
+}
+
+/** Why no workspace may begin in this folder, if none may. */
+export function refusalInside(path: string): string | undefined {
+  const around = loadRegistry().find(({ root }) => isFolder(root) && isBelow(path, root))
+  return (
+    around && `This is inside the workspace “${around.name}” (${around.root}). Choose a folder outside of it.`
+  )
+}
+
 export const isEmptyFolder = (path: string) => isFolder(path) && readdirSync(path).length === 0
 
 /** Whether one of the two folders is the other or lies in it. */
@@ -103,3 +125,5 @@ export function isInside(path: string, folder: string): boolean {
   const [a = '', b = ''] = [path, folder].map(each => join(realPath(each), sep).toLowerCase())
   return a.startsWith(b)
 }
+
+const isBelow = (path: string, folder: string) => isInside(path, folder) && !isInside(folder, path)

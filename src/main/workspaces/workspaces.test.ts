@@ -131,6 +131,21 @@ test('destroying needs the exact name and takes the real files, and removing tak
   expect(loadRegistry()).toEqual([])
 })
 
+test('none is made inside another, and one that lies there is not deleted with it', async () => {
+  const outer = settle('outer')
+  const around = `This is inside the workspace “Other” (${outer.root}). Choose a folder outside of it.`
+  expect(await request('wsreg:create', outer.root, 'New')).toEqual({ ok: false, error: around })
+
+  write('outer/inner/workspace/duvevov.db')
+  const inner = registerWorkspace('Inner', inHome('outer/inner'))
+  await expect(request('wsreg:destroyFiles', outer.id, 'Other')).rejects.toThrow(
+    'The workspace “Inner” lies inside',
+  )
+  expect(existsSync(join(inner.root, 'workspace/duvevov.db'))).toBe(true)
+  expect(await request('wsreg:destroyFiles', inner.id, 'Inner')).toMatchObject({ ok: true })
+  expect(await request('wsreg:destroyFiles', outer.id, 'Other')).toMatchObject({ ok: true })
+})
+
 test('the active workspace is never destroyed, by whatever path it is named', async () => {
   writeFileSync(POINTER_FILE, inHome('homes/Active'))
   settle('homes/Active')

@@ -3,6 +3,7 @@ import { ProviderConsent } from './components/consent/ProviderConsent.tsx'
 import { GateStrip } from './components/gates/GateStrip.tsx'
 import { gates } from './components/gates/gates.ts'
 import { Layout } from './components/layout/Layout.tsx'
+import { RestartDue } from './components/restart/RestartDue.tsx'
 import { OperatorName } from './components/signIn/operatorName.ts'
 import { UpdateNews } from './components/update/UpdateNews.tsx'
 import { installPlayerHost } from './lib/player/host.ts'
@@ -20,18 +21,20 @@ export function App() {
 
   const Gate = gates[passed]
   return (
-    <UpdateNews>
-      {Gate ? (
-        <>
-          <Gate onComplete={next} onAuthenticated={signedIn} />
-          <GateStrip />
-        </>
-      ) : (
-        <OperatorName value={operatorName}>
-          <Layout />
-        </OperatorName>
-      )}
-      <ProviderConsent held={Gate !== undefined} />
-    </UpdateNews>
+    <RestartDue>
+      <UpdateNews>
+        {Gate ? (
+          <>
+            <Gate onComplete={next} onAuthenticated={signedIn} />
+            <GateStrip />
+          </>
+        ) : (
+          <OperatorName value={operatorName}>
+            <Layout />
+          </OperatorName>
+        )}
+        <ProviderConsent held={Gate !== undefined} />
+      </UpdateNews>
+    </RestartDue>
   )
 }

@@ -19,7 +19,14 @@ const LATEST_TASKS = 20
 
 const shortId = (id: string) => id.slice(0, 8)
 
-type Block = (workspaceId: string, mayTell: (agentId: string) => boolean) => readonly string[]
+type Block = (
+  workspaceId: string,
+  mayTell: (agentId: string) => boolean,
+  isShort?: boolean,
+) => readonly string[]
+
+/** Of more agents, a model with little room reads only the names. */
+const DESCRIBED = 20
 
 /** Each is read on its own: one that can't be read is missing, and the chief still knows the rest. */
 const BLOCKS: readonly Block[] = [
@@ -42,11 +49,11 @@ const RULE =
   'Grounding rule: only the agents listed above exist. An agent, workflow or connection that the user names and that is not listed does not exist: say so. What you say about state comes from this block and from the capability results of this conversation, never from a memory of other sessions.'
 
 /** The workspace as it is now. */
-export function buildGroundingContext(...[workspaceId, mayTell]: Parameters<Block>): string {
+export function buildGroundingContext(...[workspaceId, mayTell, isShort]: Parameters<Block>): string {
   const blocks = BLOCKS.flatMap(block => {
     try {
       // A line break in a name would begin a line of its own, such as a heading.
-      return block(workspaceId, mayTell).map(line => line.replace(/[\r\n\u2028\u2029]+/g, ' '))
+      return block(workspaceId, mayTell, isShort).map(line => line.replace(/[\r\n\u2028\u2029]+/g, ' '))
     } catch (error) {
       console.warn(`[Chief] the prompt goes without its ${block.name} block:`, error)
       return []
@@ -58,12 +65,16 @@ export function buildGroundingContext(...[workspaceId, mayTell]: Parameters<Bloc
 
 const orElse = (lines: readonly string[], none: string) => (lines.length > 0 ? lines : [none])
 
-function roster(workspaceId: string): readonly string[] {
+function roster(...[workspaceId, , isShort]: Parameters<Block>): readonly string[] {
   try {
-    const agents = listAgents(workspaceId).map(
-      ({ name, id, role, status }) =>
-        `- ${name} — id ${shortId(id)}, ${role.jobTitle || 'no job title'}, status ${status}`,
-    )
+    const all = listAgents(workspaceId)
+    const agents =
+      isShort && all.length > DESCRIBED
+        ? [all.map(({ name }) => name).join(', ')]
+        : all.map(
+            ({ name, id, role, status }) =>
+              `- ${name} — id ${shortId(id)}, ${role.jobTitle || 'no job title'}, status ${status}`,
+          )
     const heading = '### Agent roster (the ONLY agents that exist)'
     return [heading, ...orElse(agents, '(No agents exist in this workspace.)')]
   } catch (error) {
@@ -122,10 +133,12 @@ function connections(workspaceId: string): readonly string[] {
   return ['### Platform connections', ...orElse(lines, '(none)')]
 }
 
-function skills(): readonly string[] {
-  const lines = listInstalledSkills().map(
-    ({ skillId, agentId }) => `- ${skillId} → agent ${shortId(agentId)}`,
-  )
+function skills(...[, , isShort]: Parameters<Block>): readonly string[] {
+  const installed = listInstalledSkills()
+  const lines =
+    isShort && installed.length > DESCRIBED
+      ? [[...new Set(installed.map(({ skillId }) => skillId))].slice(0, DESCRIBED).join(', ')]
+      : installed.map(({ skillId, agentId }) => `- ${skillId} → agent ${shortId(agentId)}`)
   return lines.length > 0 ? ['### Installed skills', ...lines] : []
 }
 

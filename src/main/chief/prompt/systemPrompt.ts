@@ -33,11 +33,11 @@ export const buildChiefSystemPrompt = (
     '',
     ...[
       ...aboutUser(userProfile),
-      buildGroundingContext(DEFAULT_WS_ID, mayTell),
+      buildGroundingContext(DEFAULT_WS_ID, mayTell, isShort),
       '',
       ...globalMemory(memoryOfAll),
       '',
-      actionLogSection(ownMemory),
+      actionLogSection(ownMemory, isShort),
       '',
       ...awarenessSection(awareness, mayTell),
     ].map(asData),

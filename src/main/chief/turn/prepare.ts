@@ -1,5 +1,5 @@
 import type { ChiefConfig, ChiefMessage } from '../../../contract/index.ts'
-import { listAgents, readAgentFileIfThere } from '../../agents/index.ts'
+import { listAgents, readAgentFileIfThere, userProfile } from '../../agents/index.ts'
 import { globalMemoryFor } from '../../memoryManager/index.ts'
 import { type ChatMessage, mayRead } from '../../models/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
@@ -10,6 +10,9 @@ import { heardBefore } from './heard.ts'
 
 /** How many stored messages the model reads again. */
 export const HISTORY = 20
+/** What the chief has noted about its user, in bytes. */
+const PROFILE = 12_000
+const SHORT_PROFILE = 2500
 /** How earlier versions noted what was no reply at all. */
 const ECHO = /^\s*\[(control plan|allowlist proposal):/i
 
@@ -20,7 +23,6 @@ export function prepareTurn(
   history: readonly ChiefMessage[],
   isOnlyTalk = false,
 ) {
-  const userProfile = readAgentFileIfThere(chiefAgentId, 'User.md')
   const ownMemory = readAgentFileIfThere(chiefAgentId, 'Memory.md')
   const { agentName, personality, ...config } = orElse<
     Pick<ChiefConfig, 'agentName' | 'personality' | 'inAppControl'>
@@ -44,7 +46,7 @@ export function prepareTurn(
         personality,
         orElse(() => globalMemoryFor(mayTell), ''),
         awareness,
-        userProfile,
+        userProfile(chiefAgentId, isShort ? SHORT_PROFILE : PROFILE),
         inAppControl,
         ownMemory,
         isShort,

@@ -14,6 +14,7 @@ import { addEvent } from '../../events/index.ts'
 import { getActiveContext } from '../../organisation/index.ts'
 import { DEFAULT_WS_ID, db, writeWhenRoom } from '../../storage/index.ts'
 import { endTask, getTask, getWorkflowRunTasks, updateTask } from '../../tasks/index.ts'
+import { expectWork } from '../../work/index.ts'
 import {
   createWorkflowRun,
   deleteJoinState,
@@ -53,6 +54,7 @@ export function triggerWorkflow(
   projectId = triggeredBy === 'manual' ? getActiveContext().projectId : null,
 ): OkResult<{ runId: string }> {
   try {
+    expectWork()
     const workflow = getWorkflow(workflowId)
     if (!workflow) throw new ExplainedError(`Workflow ${workflowId} not found`)
     if (workflow.status === 'draft') {

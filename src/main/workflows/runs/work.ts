@@ -6,6 +6,7 @@ import {
   broadcastStreamChunk,
   keepWritten,
   requestFor,
+  shortener,
   storeArtifact,
   whyCutOff,
   withCutOff,
@@ -79,6 +80,7 @@ async function executeTextStep(
         agent,
         shows: shownBy(run, agent),
         signal,
+        shorten: shortener(agent, taskId, text),
         prefersDefaultModel: true,
         ...consentFor(run),
         onProvider(adapter, model) {

@@ -9,13 +9,11 @@ import { grouped, inFull } from '../../../../lib/wording.ts'
 import styles from './Backup.module.css'
 import { Buttons, Card, CardButton, Details, Failure, Progress } from './Card.tsx'
 import { answered, withProgress } from './longWork.ts'
-import { RestartApp } from './RestartApp.tsx'
 
 type State =
   | { readonly at: 'idle' | 'preview' }
   | { readonly at: 'confirming'; readonly archive: string; readonly manifest: BackupManifest }
   | { readonly at: 'running'; readonly progress?: WorkspaceProgress }
-  | { readonly at: 'done'; readonly safety: string }
   | { readonly at: 'error'; readonly error: string; readonly safety?: string }
 
 const restore = createValue<State>({ at: 'idle' })
@@ -39,7 +37,8 @@ async function confirmRestore(archive: string) {
   const answer = await withProgress({ on: onRestoreProgress, off: offRestoreProgress, show }, () =>
     restoreExecute(archive),
   )
-  if (answer.ok) restore.set({ at: 'done', safety: answer.implicitBackupPath })
+  // The window shows that the restart is due, and nothing else any more.
+  if (answer.ok) reset()
   else {
     const safety = 'implicitBackupPath' in answer ? answer.implicitBackupPath : undefined
     restore.set({ at: 'error', error: answer.error, safety })
@@ -70,16 +69,6 @@ export function RestoreBackup() {
       )}
       {state.at === 'confirming' && <Review {...state} />}
       {state.at === 'running' && <Progress of={state.progress} isAmber />}
-      {state.at === 'done' && (
-        <>
-          <p className={`caption ${styles.done}`}>✓ RESTORE COMPLETE</p>
-          <p className="value">Safety backup saved to: {state.safety}</p>
-          <p className={`second ${styles.warning}`}>
-            Restart the app to reload the restored workspace. What you do until then will be lost.
-          </p>
-          <RestartApp regId="settings.restart-app" />
-        </>
-      )}
       {state.at === 'error' && (
         <Failure title="✕ RESTORE FAILED" error={state.error} regId="settings.dismiss-3" onDismiss={reset}>
           {state.safety && <p className="value">Safety backup at: {state.safety}</p>}

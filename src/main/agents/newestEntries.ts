@@ -1,0 +1,37 @@
+/** A step that runs every day would fill any model's room with the days before. */
+const WORK_SHOWN = 10
+
+/** What is noted in an agent's files: fields below a date, or a line above its stamp. */
+const ENTRY =
+  /^(?:---\r?\nDate: .*(?:\r?\n[A-Z][\w ]*: .*)*|- .*\r?\n {2}_\(.*, \d{4}-\d\d-\d\d\)_)(?:\r?\n)*/gm
+const DATE = /^Date: .*|\d{4}-\d\d-\d\d(?=\)_)/m
+const WORK = /^Task: .*\r?\n(?:Project: .*\((.*)\)\r?\n)?Outcome: done/m
+
+/** What goes into a prompt. */
+interface Wanted {
+  /** In bytes, for all entries. */
+  readonly room: number
+  /** Whose finished work is told. */
+  readonly projectId?: string | null
+}
+
+/**
+ * The same text with the newest entries that fit, each once: those that differ only in their date say the same. What else
+ * stands there is its author's, and isn't cut.
+ */
+export function withNewestEntries(text: string, { room, projectId = null }: Wanted): string {
+  const shown = new Set<number>()
+  const told = new Set<string>()
+  let [left, work] = [room, WORK_SHOWN]
+  for (const { 0: entry, index } of [...text.matchAll(ENTRY)].reverse()) {
+    const done = WORK.exec(entry)
+    const size = Buffer.byteLength(entry)
+    const what = entry.replace(DATE, '').trim()
+    if (size > left || told.has(what)) continue
+    if (done && ((done[1] ?? null) !== projectId || work-- <= 0)) continue
+    told.add(what)
+    shown.add(index)
+    left -= size
+  }
+  return text.replace(ENTRY, (entry, ...more) => (shown.has(more.at(-2)) ? entry : '')).trimEnd()
+}
