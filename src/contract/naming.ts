@@ -1,4 +1,5 @@
 import type { Task } from './tasks.ts'
+import type { Workflow } from './workflows.ts'
 
 const ROW = /^New Sheets row .*\nRow \d+: (.+)/
 const MAIL = /^New email received:\n[\s\S]*?\nSubject: (.*)/
@@ -14,12 +15,30 @@ export function subjectOf(context: string): string {
   return subject.replace(/\s+/g, ' ').trim().slice(0, LONGEST)
 }
 
+/** What a workflow is called. Those of studies are stored under names of their own, which say nothing to a person. */
+export const workflowTitle = ({ name, study }: Pick<Workflow, 'name' | 'study'>): string =>
+  study && name.startsWith('curriculum:') ? `${study.subject}, module ${study.module}` : name
+
+const STUDY_PARTS: Readonly<Record<string, string>> = {
+  study: 'study notes',
+  'quiz-author': 'quiz questions',
+  'quiz-answer': 'quiz answers',
+  'quiz-grade': 'quiz points',
+  'quiz-verdict': 'quiz result',
+  'record-pass': 'quiz passed',
+  'record-fail': 'quiz failed',
+}
+
+/** What a step of a study brings, by the name under which it is stored. */
+export const partOfStudy = (stepName: string): string => STUDY_PARTS[stepName] ?? stepName
+
 /**
  * What lists call a task and its result. A step of a workflow is called after its own request, and where something from
  * outside has started the run, after that: others have written it, so models don't read it as a request.
  */
 export function titleOf({ text, meta: { step } }: Pick<Task, 'text' | 'meta'>): string {
   if (!step) return text
+  if (step.study) return `${step.workflowName}: ${step.study.part}`
   const subject = step.subject ?? subjectOf(text)
   return subject ? `${subject} — ${step.request}` : step.request
 }

@@ -26,6 +26,8 @@ export interface TaskStep {
   readonly subject?: string
   /** What a decision's agent has chosen. */
   readonly branch?: string
+  /** Of a study: who learns, and what this step brings, such as "quiz questions". */
+  readonly study?: { readonly learner: ShortText; readonly part: string }
 }
 
 /** What a task tells of its own run; whoever creates it may add keys of its own. */

@@ -22,6 +22,15 @@ export interface Workflow {
   readonly generationBrief: string | null
   readonly source: 'manual' | 'generated' | 'enhanced'
   readonly forkedFromWorkflowId: string | null
+  /** Of one that was drawn for an agent to study a module with. */
+  readonly study: Study | null
+}
+
+interface Study {
+  readonly subject: ShortText
+  readonly module: number
+  /** The name of who learns. */
+  readonly learner: ShortText
 }
 
 /** Which events of a connection start a workflow. */
@@ -48,11 +57,12 @@ export type NewWorkflowInput = Pick<Workflow, 'name'> &
       | 'generationBrief'
       | 'source'
       | 'forkedFromWorkflowId'
+      | 'study'
     >
   >
 
 /** An absent field keeps its value. */
-export type WorkflowPatch = Partial<Omit<Workflow, 'id' | 'createdAt'>>
+export type WorkflowPatch = Partial<Omit<Workflow, 'id' | 'createdAt' | 'study'>>
 
 export interface PlatformStepConfig {
   readonly platformId?: string

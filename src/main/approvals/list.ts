@@ -1,4 +1,5 @@
 import type { ApprovalItem, Task } from '../../contract/index.ts'
+import { titleOf } from '../../contract/naming.ts'
 import { inputOf, requestOf } from '../../contract/tasks.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { listTasks } from '../tasks/index.ts'
@@ -62,13 +63,23 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
     entity_table: 'tasks',
     entity_id: task.id,
     session_id: null,
-    // What others have handed to the step could be anybody's words.
-    summary: `Workflow "${task.meta.step?.workflowName}" — ${whatWaits(task)}: ${stepHeadline(requestOf(task))}`,
-    input: clipLine(inputOf(task), LONGEST_INPUT),
+    summary: summaryOf(task),
+    // The parts of a study hand long texts to each other, which only its agents need.
+    input: task.meta.step?.study ? undefined : clipLine(inputOf(task), LONGEST_INPUT),
     durable: 0,
     created_at: task.createdAt,
     pending: true,
   }))
+}
+
+function summaryOf(task: Task): string {
+  const { step } = task.meta
+  if (step?.study) {
+    const what = `${titleOf(task)} (${step.study.learner} learns)`
+    return task.status === 'paused_decision' ? `${what} — ${whatWaits(task)}` : what
+  }
+  // What others have handed to the step could be anybody's words.
+  return `Workflow "${step?.workflowName}" — ${whatWaits(task)}: ${stepHeadline(requestOf(task))}`
 }
 
 const whatWaits = ({ agentName, meta, status }: Task): string =>

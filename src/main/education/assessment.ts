@@ -202,6 +202,7 @@ export async function attempt(exam: Exam, rubric: Rubric, question: Question, si
     moduleRunId: run.id,
     signal,
   })
+  if (!answer.trim()) throw unusable('An empty answer', learner)
   const { scores, reasoning, passed } = await grade({
     hr,
     learner,

@@ -6,6 +6,7 @@ import { school, startSites, textbook } from '../../../test/sites.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
 import { lessons } from '../../../test/vendors/teaching.ts'
 import type { Curriculum } from '../../contract/index.ts'
+import { workflowTitle } from '../../contract/naming.ts'
 
 const vendors = await startVendors()
 const { ollama } = vendors
@@ -33,7 +34,7 @@ const { registerApprovalHandlers } = await import('../approvals/index.ts')
 const { AGENT_SELF_DIR } = await import('../memory/index.ts')
 const { setProviders } = await import('../models/testing.ts')
 const { saveHrConfig } = await import('../settings/index.ts')
-const { DEFAULT_WS_ID, db } = await import('../storage/index.ts')
+const { DEFAULT_WS_ID, db, runMigrations } = await import('../storage/index.ts')
 const { listTrustEvidenceForAgent, setTrustMode } = await import('../trust/index.ts')
 const { registerWorkflowHandlers } = await import('../workflows/index.ts')
 const { grade } = await import('./grading.ts')
@@ -263,29 +264,37 @@ test('the estimate of each way goes by all that a finished module has used, whoe
   expect(asked(/./)).toHaveLength(16 + 1)
 })
 
-test('an examination that broke off asks for no graded answer again', async () => {
-  const { moduleRunId } = await study()
-  await reaches(moduleRunId, 'quiz-passed')
-  const teacher = lessons({ plan: all })
-  ollama.always(request => {
-    const { content } = request.body.messages.at(-1)
-    return /LOCKED rubric.*Scenario 3:/s.test(content) ? { status: 500 } : teacher(request)
-  })
-  const examination = request('education:runScenarios', moduleRunId)
-  await expect(request('education:runScenarios', moduleRunId)).rejects.toThrow('under way already')
-  await expect(examination).rejects.toThrow('Ollama')
-  expect(await request('education:listWork')).toMatchObject([{ kind: 'assessment', step: 'Scenario 3 of 4' }])
+test.each([
+  ['a crash', /LOCKED rubric.*Scenario 3:/s, { status: 500 }, 'Ollama'],
+  ['an empty answer', /^Scenario assessment.*Scenario 3:/s, ' \n', 'The model of Ada'],
+])(
+  'after %s an examination goes on, and asks for no graded answer again',
+  async (_what, words, reply, why) => {
+    const { moduleRunId } = await study()
+    await reaches(moduleRunId, 'quiz-passed')
+    const teacher = lessons({ plan: all })
+    ollama.always(request => {
+      const { content } = request.body.messages.at(-1)
+      return words.test(content) ? reply : teacher(request)
+    })
+    const examination = request('education:runScenarios', moduleRunId)
+    await expect(request('education:runScenarios', moduleRunId)).rejects.toThrow('under way already')
+    await expect(examination).rejects.toThrow(why)
+    expect(await request('education:listWork')).toMatchObject([
+      { kind: 'assessment', step: 'Scenario 3 of 4' },
+    ])
 
-  ollama.always(teacher)
-  ollama.asked.length = 0
-  expect(await request('education:runScenarios', moduleRunId)).toMatchObject({
-    status: 'scenarios-passed',
-    rubric: { version: 1 },
-    attempts: 4,
-  })
-  expect(asked(/designing the scenario assessment|Scenario [12]:/)).toEqual([])
-  expect(await request('education:listWork')).toEqual([])
-})
+    ollama.always(teacher)
+    ollama.asked.length = 0
+    expect(await request('education:runScenarios', moduleRunId)).toMatchObject({
+      status: 'scenarios-passed',
+      rubric: { version: 1 },
+      attempts: 4,
+    })
+    expect(asked(/designing the scenario assessment|Scenario [12]:/)).toEqual([])
+    expect(await request('education:listWork')).toEqual([])
+  },
+)
 
 test('who supervises their agents is asked at each step, and their verdict counts', async () => {
   setTrustMode(hr.id, 'supervised')
@@ -295,6 +304,11 @@ test('who supervises their agents is asked at each step, and their verdict count
       const { pausedTaskIds } = await runOf(moduleRunId)
       expect(await request('workflow:approve', pausedTaskIds[0] ?? '')).toBe(true)
     })
+  await soon(async () =>
+    expect(await request('approvals:list', true)).toMatchObject([
+      { summary: 'Lamps, module 1: quiz questions (Ada learns)' },
+    ]),
+  )
   await approve()
   await approve()
   await soon(async () => expect((await runOf(moduleRunId)).pendingDecision).toMatchObject({ branch: 'pass' }))
@@ -303,6 +317,27 @@ test('who supervises their agents is asked at each step, and their verdict count
   await approve()
   await reaches(moduleRunId, 'quiz-failed')
   setTrustMode(hr.id, 'autonomous')
+})
+
+test('studies have names for people, also those of earlier versions, and come after the user’s own workflows', async () => {
+  await request('workflow:create', { name: 'Weekly letter' })
+  const { moduleRunId } = await study()
+  await reaches(moduleRunId, 'quiz-passed')
+  const names = async () => (await request('workflow:list')).slice(0, 2).map(workflowTitle)
+  expect(await names()).toEqual(['Weekly letter', 'Lamps, module 1'])
+  db.exec('UPDATE workflows SET study = NULL')
+  runMigrations()
+  expect(await names()).toEqual(['Weekly letter', 'Lamps, module 1'])
+})
+
+test('a quiz that its agent has left empty is not passed', async () => {
+  const teacher = lessons({ plan: all })
+  ollama.always(asked =>
+    /Answer the quiz questions/.test(asked.body.messages.at(-1).content) ? ' ' : teacher(asked),
+  )
+  const { moduleRunId } = await study()
+  await reaches(moduleRunId, 'inconclusive')
+  expect(await runOf(moduleRunId)).toMatchObject({ problem: expect.stringContaining('came back empty') })
 })
 
 test('neither a changed page nor an invented passage is studied', async () => {

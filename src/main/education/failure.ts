@@ -11,7 +11,7 @@ import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
 import { requireCurriculum } from './curricula.ts'
 import { PASSING_SHARE } from './grading.ts'
-import { moduleRunStatus, setRunStatus } from './moduleRuns.ts'
+import { moduleRunStatus, setRunStatus, supersedeEarlier } from './moduleRuns.ts'
 import { listAttempts } from './rubrics.ts'
 import { runModule } from './study.ts'
 
@@ -62,6 +62,7 @@ export async function decideFailure(
   const { run, module, criterion } = exhausted(moduleRunId)
   const settle = (status: string, context: object, narrowed?: object) => {
     db.transaction(() => {
+      if (!narrowed) supersedeEarlier(moduleRunId)
       setRunStatus(moduleRunId, status, narrowed && JSON.stringify(narrowed))
       insertTrustEvidence({
         workspaceId: DEFAULT_WS_ID,

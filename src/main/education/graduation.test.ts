@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { school, startSites } from '../../../test/sites.ts'
 import { startVendors } from '../../../test/vendors/index.ts'
@@ -35,7 +35,7 @@ const failing = (...scenarios: readonly number[]) =>
   lessons({ plan, isChatty: true, points: scenario => (scenarios.includes(scenario) ? 2 : 5) })
 
 let curriculum: string
-beforeAll(async () => {
+beforeEach(async () => {
   ollama.always(failing())
   const answer = await request('education:generate', ada, 'SQL')
   if ('ok' in answer) throw new Error(answer.reason)
@@ -54,6 +54,20 @@ async function examined(order: number): Promise<string> {
   await request('education:runScenarios', moduleRunId)
   return moduleRunId
 }
+
+test('a module that was failed for good more than once is settled with one choice', async () => {
+  for (let time = 0; time < 2; time++) {
+    ollama.always(failing())
+    const run = await examined(1)
+    ollama.always(failing(105, 107))
+    await request('education:runRemediation', run)
+    expect(await waiting()).toEqual([['curriculum-failure-choice', run]])
+    if (time > 0) await request('education:decideFailure', run, 'retrain-all')
+  }
+  expect(await waiting()).toEqual([])
+  const { states } = await request('education:graduationPreconditions', curriculum)
+  expect(states[0]).toMatchObject({ kind: 'missing' })
+})
 
 test('an agent fails, practises, and graduates with what it has shown; its user has the last word each time', async () => {
   const first = await examined(1)

@@ -51,6 +51,17 @@ export function setRunStatus(id: string, status: string, narrow_scope_json?: str
   educationChanged()
 }
 
+/** For a run after which its module is studied anew: earlier ones that weren't passed would ask again in its place. */
+export function supersedeEarlier(id: string): void {
+  db.run(
+    `UPDATE curriculum_module_runs AS earlier SET status = 'superseded (with a later run; was: ' || earlier.status || ')'
+     FROM curriculum_module_runs AS run
+     WHERE run.id = ? AND earlier.module_id = run.module_id AND earlier.rowid < run.rowid
+       AND earlier.status NOT LIKE 'superseded%' AND earlier.status NOT GLOB 'scenarios-passed*' AND earlier.status NOT GLOB 'remediated-passed*'`,
+    [id],
+  )
+}
+
 export const listRuns = (curriculum_id: string): StoredRun[] =>
   runs.where({ curriculum_id }, 'ORDER BY julianday(created_at) DESC, rowid DESC')
 
@@ -77,8 +88,8 @@ function recordQuiz(run: StoredRun, tasks: readonly Task[]): StoredRun {
   const resultOf = (order: number) =>
     tasks.find(({ workflowStepOrder, status }) => workflowStepOrder === order && status === 'done')?.result ??
     null
-  const verdict =
-    verdictIn(tasks) ?? resultOf(STEP.verdict)?.trim().split('\n', 1)[0]?.trim().toLowerCase() ?? null
+  const said = resultOf(STEP.verdict)?.trim().split('\n', 1)[0]?.trim().toLowerCase() ?? null
+  const verdict = isBlank(tasks) ? null : (verdictIn(tasks) ?? said)
   const quiz: QuizRecord = {
     questions: resultOf(STEP.questions),
     answers: resultOf(STEP.answers),
@@ -98,6 +109,13 @@ function recordQuiz(run: StoredRun, tasks: readonly Task[]): StoredRun {
   return recorded ?? run
 }
 
+/** Its agent has answered none of the questions, which a lenient grader would let pass. */
+const isBlank = (tasks: readonly Task[]) =>
+  tasks.some(
+    ({ workflowStepOrder, status, result }) =>
+      workflowStepOrder === STEP.answers && status === 'done' && !result.trim(),
+  )
+
 /** The user may have decided otherwise than HR: the run went where they sent it. */
 function verdictIn(tasks: readonly Task[]): 'pass' | 'fail' | undefined {
   const has = (order: number) => tasks.some(({ workflowStepOrder }) => workflowStepOrder === order)
@@ -108,6 +126,7 @@ function verdictIn(tasks: readonly Task[]): 'pass' | 'fail' | undefined {
 function problemOf({ status }: StoredRun, tasks: readonly Task[], isThere: boolean): string | null {
   if (status === 'running' && !isThere) return 'The workflow of this run was deleted. Study the module again.'
   if (status !== 'inconclusive') return null
+  if (isBlank(tasks)) return 'The answers to the quiz came back empty. Study the module again.'
   const failed = tasks.find(task => task.status === 'error')
   return failed?.error ?? 'The study was cancelled before the quiz was graded. Study the module again.'
 }

@@ -220,7 +220,8 @@ Propose EXACTLY TWO alternative learning paths. Return JSON only, without Markdo
 Rules:
 - 3 modules per path, in ascending complexity.
 - practiceTier is 1 (paper design) or 3 (supervised real execution), nothing else: tier 2 does not exist.
-- 2-4 real, currently live addresses per module in "sourceUrls". Strongly prefer official vendor documentation, such as the AWS documentation site, and actively seek variety of type: tutorials, workshops and whitepapers where they exist, not reference pages alone. A reference-only curriculum teaches recall, not practice.
+- 2-4 real, currently live addresses per module in "sourceUrls". Strongly prefer official vendor documentation, such as the AWS documentation site, and actively seek variety of type: tutorials, workshops and guides where they exist, not reference pages alone. A reference-only curriculum teaches recall, not practice.
+- Only web pages (HTML) can be read. A PDF, a video or a download is dropped as if it didn't exist: name the web page that says the same.
 - Give only exact addresses that you are confident exist. A fabricated address is detected and dropped, and a module whose every address fails is rejected entirely.
 - An official vendor course that needs a sign-in or may not be copied, such as AWS Skill Builder, never goes into "sourceUrls". List it under the top-level "humanStudyRecommendations": it is recorded as a declared gap that recommends human study, and never ingested.
 - Objectives are concrete and testable.`

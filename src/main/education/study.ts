@@ -104,6 +104,7 @@ function drawStudy(study: Study, objectives: readonly string[], digest: StudyDig
       name: `curriculum:${curriculum.id.slice(0, 8)}:m${module.module_order}`,
       description: `Track B module "${module.title}" (${curriculum.chosen_path})`,
       status: 'active',
+      study: { subject: curriculum.domain, module: module.module_order, learner: learner.name },
     })
     const step = (
       stepOrder: number,

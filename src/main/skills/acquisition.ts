@@ -41,6 +41,8 @@ interface Circumstances {
   readonly searchMs?: number
   /** The curricula that wait for the user's decision: they may teach what no skill covers. */
   readonly listProposed?: () => SkillAcquisitionResult['proposedCurricula']
+  /** The modules that an agent has failed for good, and whose user hasn't said yet how it goes on. */
+  readonly listExhausted?: () => SkillAcquisitionResult['failedModuleRuns']
 }
 
 /**
@@ -51,7 +53,7 @@ export async function runSkillAcquisition(
   sessionId: string,
   query: string,
   agentName: string | null = null,
-  { signal, searchMs = SEARCH_MS, listProposed = () => [] }: Circumstances = {},
+  { signal, searchMs = SEARCH_MS, listProposed = () => [], listExhausted = () => [] }: Circumstances = {},
 ): Promise<SkillAcquisitionResult> {
   const limit = AbortSignal.any([AbortSignal.timeout(searchMs), ...(signal ? [signal] : [])])
   const found = await Promise.all(configuredSources().map(source => searchIn(source, query, limit)))
@@ -68,9 +70,10 @@ export async function runSkillAcquisition(
   console.log(
     `[Skills] acquisition triage "${query}" → ${candidates.length} candidate(s), route=${triage.route} (coverage=${triage.coverageScore})`,
   )
-  const proposedCurricula =
-    triage.route === 'track-a' ? [] : listProposed().map(({ id, domain }) => ({ id, domain }))
-  const result = { query, agentName, candidates, triage, proposedCurricula, failedModuleRuns: [] }
+  const isCovered = triage.route === 'track-a'
+  const proposedCurricula = isCovered ? [] : listProposed().map(({ id, domain }) => ({ id, domain }))
+  const failedModuleRuns = isCovered ? [] : listExhausted()
+  const result = { query, agentName, candidates, triage, proposedCurricula, failedModuleRuns }
   return { ...result, ...announce(sessionId, result) }
 }
 

@@ -1,4 +1,5 @@
 import type { Workflow } from '../../contract/index.ts'
+import { workflowTitle } from '../../contract/naming.ts'
 import { handle, handleOr } from '../messages/index.ts'
 import { getWorkflowRunTasks } from '../tasks/index.ts'
 import { endWithTask } from '../work/index.ts'
@@ -81,7 +82,7 @@ export function registerWorkflowHandlers(): void {
   handle('workflow:listUnderWay', listUnderWay)
   handle('workflow:cancelRun', cancelRun)
   handle('workflow:whyStuck', whyStuck)
-  handle('workflow:listNeeding', id => listNeeding(id).map(({ name }) => name))
+  handle('workflow:listNeeding', id => listNeeding(id).map(workflowTitle))
   handleOr('workflow:getRunTasks', nothing, getWorkflowRunTasks)
 
   handleOr(

@@ -1,4 +1,5 @@
 import type { Workflow } from '../../contract/index.ts'
+import { workflowTitle } from '../../contract/naming.ts'
 import { getPlatformCredential } from '../connections/index.ts'
 import { addEvent } from '../events/index.ts'
 import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../storage/index.ts'
@@ -37,9 +38,10 @@ export function reportStopped(): void {
   const told: readonly string[] = JSON.parse(getAppPref(PREF) ?? '[]')
   const stopped = listStopped()
   const ids = Object.keys(stopped)
-  for (const { id, name } of listWorkflows()) {
+  for (const workflow of listWorkflows()) {
+    const { id } = workflow
     if (!stopped[id] || told.includes(id)) continue
-    const payload = { workflow: name, error: stopped[id] }
+    const payload = { workflow: workflowTitle(workflow), error: stopped[id] }
     addEvent({ workspaceId: DEFAULT_WS_ID, type: 'workflowStopped', payload })
   }
   if (ids.join() !== told.join()) setAppPref(PREF, JSON.stringify(ids))

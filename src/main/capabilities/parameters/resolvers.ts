@@ -1,4 +1,5 @@
 import type { TaskStatus } from '../../../contract/index.ts'
+import { workflowTitle } from '../../../contract/naming.ts'
 import { getAgent, listAgents, listUserFacts } from '../../agents/index.ts'
 import { listOpenSets } from '../../approvals/index.ts'
 import { listNamedConnections } from '../../connections/index.ts'
@@ -35,10 +36,10 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
     listAgents(workspaceId).map(({ id, name, role }) => ({ id, name, about: role.jobTitle })),
   ),
   workflowRef: byName('workflow', () =>
-    listWorkflows().map(({ id, name, status, createdAt }) => ({
-      id,
-      name,
-      about: `${status}, ${localMinute(new Date(createdAt))}`,
+    listWorkflows().map(workflow => ({
+      id: workflow.id,
+      name: workflowTitle(workflow),
+      about: `${workflow.status}, ${localMinute(new Date(workflow.createdAt))}`,
     })),
   ),
   stepRef: byName('step', (_context, { workflow }) =>

@@ -116,6 +116,7 @@ function providers(): readonly string[] {
 
 function workflows(): readonly string[] {
   const lines = listWorkflows()
+    .filter(({ study }) => !study)
     .slice(0, SHOWN_WORKFLOWS)
     .map(workflow => {
       const { name, status, triggerType, id } = workflow
@@ -142,8 +143,13 @@ function skills(...[, , isShort]: Parameters<Block>): readonly string[] {
   return lines.length > 0 ? ['### Installed skills', ...lines] : []
 }
 
-const asked = (task: Task, mayTell: (agentId: string) => boolean) =>
-  mayTell(task.agentId) ? firstWords(requestOf(task), 80) : KEPT_FROM_MODEL
+function asked(task: Task, mayTell: (agentId: string) => boolean): string {
+  if (!mayTell(task.agentId)) return KEPT_FROM_MODEL
+  const { step } = task.meta
+  return step?.study
+    ? `${step.study.learner} studies “${step.workflowName}”`
+    : firstWords(requestOf(task), 80)
+}
 
 function runningTasks(...[workspaceId, mayTell]: Parameters<Block>): readonly string[] {
   const lines = listTasks(workspaceId, { status: 'running', limit: SHOWN_TASKS }).map(
@@ -162,7 +168,8 @@ function waitingTasks(...[workspaceId, mayTell]: Parameters<Block>): readonly st
 /** The user speaks of a result as soon as it is there. */
 function endedTasks(...[workspaceId, mayTell]: Parameters<Block>): readonly string[] {
   const lines = listTasks(workspaceId, { limit: LATEST_TASKS, brief: true })
-    .filter(({ status }) => status === 'done' || status === 'error')
+    // A study is told of while it lasts, and its end is an event.
+    .filter(({ status, meta }) => (status === 'done' || status === 'error') && !meta.step?.study)
     .slice(0, SHOWN_TASKS)
     .map(
       task =>

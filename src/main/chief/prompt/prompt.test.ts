@@ -1,5 +1,6 @@
 import '../../storage/testing.ts'
 import { expect, test, vi } from 'vitest'
+import type { TaskStatus } from '../../../contract/index.ts'
 import { createAgent, deleteAgent } from '../../agents/index.ts'
 import { getActiveTaskInfo } from '../../computerUse/index.ts'
 import { tell } from '../../conversations/index.ts'
@@ -83,6 +84,28 @@ test('the chief knows which steps wait for the user, and who writes the notes', 
   expect(part(text, '### Memory Manager')).toMatch(/^- Lumen writes notes/)
   expect(part(text, '### Workflow steps that wait for the user')).toBe(`- ${id.slice(0, 8)}: Write it (Ana)`)
   updateTask(id, { status: 'done' })
+})
+
+test('the chief is told of a study while it lasts, and not of each step', () => {
+  const step = (status: TaskStatus, part: string) =>
+    createTask({
+      ...{
+        workspaceId,
+        agentId: 'a',
+        agentName: 'Aria',
+        agentColor: '',
+        text: 'You are the HR agent',
+        status,
+      },
+      meta: {
+        step: { id: part, request: '', workflowName: 'Lamps, module 1', study: { learner: 'Ada', part } },
+      },
+    })
+  const [notes, questions] = [step('done', 'study notes'), step('running', 'quiz questions')]
+  const text = prompt()
+  expect(part(text, '### Currently running tasks')).toMatch(/Ada studies “Lamps, module 1”$/)
+  expect(text).not.toContain(notes.id.slice(0, 8))
+  updateTask(questions.id, { status: 'done' })
 })
 
 test.each([true, false])(

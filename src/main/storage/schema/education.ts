@@ -130,4 +130,19 @@ export function education(): void {
       evidence_json TEXT NOT NULL,
       graduated_at TEXT NOT NULL
     )`)
+  nameStudies()
+}
+
+/** Workflows of earlier versions don't say what is studied with them. A module that was never run names another's. */
+function nameStudies(): void {
+  db.run(
+    `UPDATE workflows SET study = (
+       SELECT json_object('subject', domain, 'module', module_order, 'learner', coalesce(agents.name, ''))
+       FROM curriculum_module_runs AS runs
+       JOIN curricula ON curricula.id = runs.curriculum_id
+       JOIN curriculum_modules AS modules ON modules.id = module_id
+       LEFT JOIN agents ON agents.id = learner_agent_id
+       WHERE workflow_id = workflows.id ORDER BY runs.rowid LIMIT 1)
+     WHERE study IS NULL AND name GLOB 'curriculum:*'`,
+  )
 }

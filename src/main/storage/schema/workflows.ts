@@ -93,6 +93,7 @@ export function workflows(): void {
     generation_brief: 'TEXT',
     source: "TEXT NOT NULL DEFAULT 'manual'",
     forked_from_workflow_id: 'TEXT',
+    study: 'TEXT',
   })
   nameSteps()
 }

@@ -28,7 +28,7 @@ export async function buildGeneratorContext(workspaceId: string): Promise<Genera
         expertiseTags: role.expertiseTags,
       })),
     platforms: await listUsableConnections(workspaceId),
-    workflowNames: listWorkflows().map(({ name }) => name),
+    workflowNames: listWorkflows().flatMap(({ name, study }) => (study ? [] : [name])),
   }
 }
 

@@ -7,6 +7,7 @@ import { getTask } from '../../tasks/index.ts'
 import { followWaits, waitOf } from '../../work/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
+import { getWorkflow } from '../store/workflows.ts'
 import { nameOf, type Plan, planOf, stepOf } from './plan.ts'
 
 /** A run under way. All that a restart needs is stored as well, with the tasks of its steps. */
@@ -14,6 +15,8 @@ export interface Run {
   readonly id: string
   readonly workflowId: string
   readonly workflowName: string
+  /** Of a study: the name of who learns. */
+  readonly learner?: string
   readonly plan: Plan
   readonly origin: RunOrigin
   /** That of the user who has started it by hand. */
@@ -51,6 +54,7 @@ export function goLive(stored: WorkflowRun, projectId: string | null): Run {
     id,
     workflowId,
     workflowName,
+    learner: getWorkflow(workflowId)?.study?.learner,
     origin: { triggeredBy, startedAt, subject: subjectOf(triggerContext ?? '') },
     projectId,
     plan: planOf(getWorkflowSteps(workflowId), listWorkflowEdges(workflowId)),

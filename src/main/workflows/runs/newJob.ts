@@ -7,6 +7,7 @@ import type {
   TaskStep,
   WorkflowStep,
 } from '../../../contract/index.ts'
+import { partOfStudy } from '../../../contract/naming.ts'
 import { getAgent } from '../../agents/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { createTask, updateTask } from '../../tasks/index.ts'
@@ -62,10 +63,13 @@ export function agentOf(step: WorkflowStep): Agent {
 
 /** What a task remembers of its step. */
 export const recordOf = (
-  { workflowName, projectId, origin: { subject } }: Run,
-  { id, instructionTemplate }: WorkflowStep,
+  { workflowName, projectId, learner, origin: { subject } }: Run,
+  { id, name, instructionTemplate }: WorkflowStep,
   isFromOutside = false,
-): TaskStep => ({ id, request: instructionTemplate, workflowName, projectId, isFromOutside, subject })
+): TaskStep => ({
+  ...{ id, request: instructionTemplate, workflowName, projectId, isFromOutside, subject },
+  ...(learner !== undefined && { study: { learner, part: partOfStudy(name) } }),
+})
 
 export function newTask(
   run: Run,

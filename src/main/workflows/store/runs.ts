@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { WorkflowNews, WorkflowRun } from '../../../contract/index.ts'
+import { workflowTitle } from '../../../contract/naming.ts'
 import { db, table, value } from '../../storage/index.ts'
 import { RunCancelled } from '../runs/answers.ts'
 import { getWorkflow } from './workflows.ts'
@@ -28,10 +29,10 @@ const runs = table<StoredRun>('workflow_runs', {
 })
 
 /** Runs follow their workflow when it is renamed. */
-const named = (run: StoredRun): WorkflowRun => ({
-  ...run,
-  workflowName: getWorkflow(run.workflowId)?.name ?? '',
-})
+function named(run: StoredRun): WorkflowRun {
+  const workflow = getWorkflow(run.workflowId)
+  return { ...run, workflowName: workflow ? workflowTitle(workflow) : '' }
+}
 
 export const createWorkflowRun = (
   workflowId: string,

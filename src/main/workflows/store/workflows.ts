@@ -21,6 +21,7 @@ const workflows = table<Workflow>('workflows', {
   generationBrief: value(),
   source: { read: stored => (stored || 'manual') as Workflow['source'], write: given => given },
   forkedFromWorkflowId: value(),
+  study: json(undefined, null),
 })
 
 export const createWorkflow = (input: NewWorkflowInput): Workflow =>
@@ -28,9 +29,9 @@ export const createWorkflow = (input: NewWorkflowInput): Workflow =>
 
 export const getWorkflow = (id: string): Workflow | null => workflows.get(id)
 
-/** The newest first, without those that are archived. */
+/** The newest first, without those that are archived. Studies come after the user's own. */
 export const listWorkflows = (): Workflow[] =>
-  workflows.all("WHERE status <> 'archived' ORDER BY created_at DESC, rowid DESC")
+  workflows.all("WHERE status <> 'archived' ORDER BY study IS NOT NULL, created_at DESC, rowid DESC")
 
 export const updateWorkflow = (id: string, patch: WorkflowPatch): Workflow | null =>
   workflows.update(id, patch)

@@ -9,5 +9,9 @@ export function AcquisitionCard({ answer }: CardProps) {
   if (!('skillAcquisition' in answer)) return null
   const { skillAcquisition: data } = answer
   const id = data.acquisitionSetId
-  return id ? <StoredAcquisition id={id} /> : <SkillAcquisitionCard data={data} setId={ownId} since="" />
+  return id ? (
+    <StoredAcquisition id={id} beside={data} />
+  ) : (
+    <SkillAcquisitionCard data={data} setId={ownId} since="" />
+  )
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { SkillAcquisitionResult } from '../../../../../contract/index.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
-import { RegButton } from '../../../../shared/index.ts'
+import { RegButton, useRequest } from '../../../../shared/index.ts'
 import { HudSelect } from '../../controls/HudSelect.tsx'
 import { roster } from '../../records/roster.ts'
 import { useRecords } from '../../records/useRecords.ts'
@@ -20,6 +20,14 @@ export interface SkillAcquisitionCardProps {
   since: string
   /** Something else names it and says that it waits. */
   isPlain?: boolean
+}
+
+/** Those that still wait for the user, who may have decided elsewhere since. */
+function FailedModules({ runs }: { runs: SkillAcquisitionResult['failedModuleRuns'] }) {
+  const { value: waiting = [] } = useRequest(() => window.tavik.approvals.list(true))
+  return runs
+    .filter(run => waiting.some(({ entity_id }) => entity_id === run.id))
+    .map(({ id }) => <FailureChoiceCard key={id} moduleRunId={id} />)
 }
 
 /** The skills that were found for a wish of the user, who reads them and installs those that they want. */
@@ -83,9 +91,9 @@ export function SkillAcquisitionCard({ data, setId, since, isPlain = false }: Sk
       {triage.route !== 'track-a' && (
         <TrackB query={query} learner={target} proposed={data.proposedCurricula ?? []} />
       )}
-      {data.failedModuleRuns?.map(({ id }) => (
-        <FailureChoiceCard key={id} moduleRunId={id} />
-      ))}
+      {data.failedModuleRuns && data.failedModuleRuns.length > 0 && (
+        <FailedModules runs={data.failedModuleRuns} />
+      )}
       {candidates.length > 0 && (
         <>
           <ul className={styles.candidates}>

@@ -1,9 +1,17 @@
+import type { SkillAcquisitionResult } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { useRequest } from '../../../../shared/index.ts'
 import { SkillAcquisitionCard } from './SkillAcquisitionCard.tsx'
 
+interface StoredAcquisitionProps {
+  id: string
+  /** What else has to do with the wish, and is decided on its own. */
+  beside?: Pick<SkillAcquisitionResult, 'proposedCurricula' | 'failedModuleRuns'>
+  isPlain?: boolean
+}
+
 /** The card of skills that were kept for the user's decision. */
-export function StoredAcquisition({ id, isPlain }: { id: string; isPlain?: boolean }) {
+export function StoredAcquisition({ id, beside, isPlain }: StoredAcquisitionProps) {
   const { value: found, error } = useRequest(async () => {
     const stored = await window.tavik.approvals.getAcquisitionSet(id)
     if (!stored) return null
@@ -12,5 +20,6 @@ export function StoredAcquisition({ id, isPlain }: { id: string; isPlain?: boole
     return { data: { query, agentName, candidates, triage }, since }
   }, [id])
   if (!found) return <ErrorLine>{error}</ErrorLine>
-  return <SkillAcquisitionCard {...found} setId={id} isPlain={isPlain} />
+  const data = { ...beside, ...found.data }
+  return <SkillAcquisitionCard data={data} since={found.since} setId={id} isPlain={isPlain} />
 }

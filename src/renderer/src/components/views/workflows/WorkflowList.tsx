@@ -1,4 +1,5 @@
 import type { Workflow } from '../../../../../contract/index.ts'
+import { workflowTitle } from '../../../../../contract/naming.ts'
 import { RegClickable } from '../../../../shared/index.ts'
 import { News, Stopped } from './Stopped.tsx'
 import styles from './WorkflowList.module.css'
@@ -12,25 +13,28 @@ interface WorkflowListProps {
 export function WorkflowList({ workflows, openId, onOpen }: WorkflowListProps) {
   return (
     <ul className={styles.list}>
-      {workflows.map(({ id, name, status, scheduleCron }) => (
-        <li key={id}>
-          <RegClickable
-            as="button"
-            regId={`workflows.selected.${id}`}
-            surface="workflows"
-            selected={id === openId}
-            className={id === openId ? `lamp ${styles.row}` : styles.row}
-            aria-current={id === openId || undefined}
-            onClick={() => onOpen(id)}
-          >
-            <span className={styles.name}>{name}</span>
-            {status === 'draft' && <span className={styles.draft}>Draft</span>}
-            {scheduleCron && <span className="value">{scheduleCron}</span>}
-            <Stopped workflowId={id} />
-            <News workflowId={id} />
-          </RegClickable>
-        </li>
-      ))}
+      {workflows.map(workflow => {
+        const { id, status, scheduleCron } = workflow
+        return (
+          <li key={id}>
+            <RegClickable
+              as="button"
+              regId={`workflows.selected.${id}`}
+              surface="workflows"
+              selected={id === openId}
+              className={id === openId ? `lamp ${styles.row}` : styles.row}
+              aria-current={id === openId || undefined}
+              onClick={() => onOpen(id)}
+            >
+              <span className={styles.name}>{workflowTitle(workflow)}</span>
+              {status === 'draft' && <span className={styles.draft}>Draft</span>}
+              {scheduleCron && <span className="value">{scheduleCron}</span>}
+              <Stopped workflowId={id} />
+              <News workflowId={id} />
+            </RegClickable>
+          </li>
+        )
+      })}
     </ul>
   )
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { Workflow } from '../../../../../../contract/index.ts'
+import { workflowTitle } from '../../../../../../contract/naming.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton, RegField, useAction } from '../../../../../shared/index.ts'
@@ -18,10 +19,11 @@ interface HeadProps {
 }
 
 export function Head({ workflow, steps, isRunning, onUpdated, onDeleted, onEnhance }: HeadProps) {
+  const title = workflowTitle(workflow)
   const [renaming, setRenaming] = useState(false)
   const [asking, setAsking] = useState(false)
   const rename = useAction(async (name: string) => {
-    if (name && name !== workflow.name) {
+    if (name && name !== title) {
       const stored = await window.tavik.workflows.update(workflow.id, { name })
       if (!stored) return { ok: false, error: 'The name could not be stored. Try again.' } as const
       onUpdated(stored)
@@ -40,7 +42,7 @@ export function Head({ workflow, steps, isRunning, onUpdated, onDeleted, onEnhan
       <header className="head-row">
         <h2 className="title cut">
           {renaming ? (
-            <Rename name={workflow.name} onSave={rename.run} onClose={() => setRenaming(false)} />
+            <Rename name={title} onSave={rename.run} onClose={() => setRenaming(false)} />
           ) : (
             <RegButton
               regId="workflows.click-to-rename"
@@ -49,7 +51,7 @@ export function Head({ workflow, steps, isRunning, onUpdated, onDeleted, onEnhan
               title="Click to rename"
               onClick={() => setRenaming(true)}
             >
-              <span className="cut">{workflow.name}</span>
+              <span className="cut">{title}</span>
               <Icon name="pencil" size={16} />
             </RegButton>
           )}
@@ -67,7 +69,7 @@ export function Head({ workflow, steps, isRunning, onUpdated, onDeleted, onEnhan
       <Confirmation
         open={asking}
         regId="workflows.delete-3"
-        title={`Delete workflow "${workflow.name}"?`}
+        title={`Delete workflow "${title}"?`}
         action="Delete"
         onConfirm={async () => {
           if (!(await window.tavik.workflows.delete(workflow.id))) return NOT_DELETED

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { Workflow } from '../../../../../../contract/index.ts'
+import { workflowTitle } from '../../../../../../contract/naming.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegButton } from '../../../../../shared/index.ts'
@@ -62,7 +63,7 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
 
   const step = steps.find(({ id }) => id === selectedId)
   return (
-    <section className={styles.detail} aria-label={workflow.name}>
+    <section className={styles.detail} aria-label={workflowTitle(workflow)}>
       <Head
         workflow={workflow}
         steps={steps.length}

@@ -1,4 +1,5 @@
 import type { NewEdgeInput, StepEdge, Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
+import { workflowTitle } from '../../../../../../contract/naming.ts'
 import { Sel } from '../form/fields.tsx'
 
 /** Where a way leads. What was chosen for another mode is kept, but only that of the mode counts. */
@@ -68,9 +69,9 @@ export function TargetSelect(props: TargetSelectProps) {
       <option value="">{nothing[1]}</option>
       {allWorkflows
         .filter(({ id }) => id !== step.workflowId)
-        .map(({ id, name }) => (
-          <option key={id} value={id}>
-            {name}
+        .map(workflow => (
+          <option key={workflow.id} value={workflow.id}>
+            {workflowTitle(workflow)}
           </option>
         ))}
     </Sel>
