@@ -89,6 +89,7 @@ export const page = {
     update: request('provider:update'),
     setKey: request('provider:setKey'),
     hasKey: request('provider:hasKey'),
+    keyProtection: request('provider:keyProtection'),
     test: request('provider:test'),
     listModels: request('provider:listModels'),
     setDefaultModel: request('providers:setDefaultModel'),

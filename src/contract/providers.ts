@@ -104,6 +104,8 @@ export interface ProviderRequests {
   'provider:listRemoved': () => RemovedProvider[]
   'provider:update': (id: string, patch: ProviderPatch) => ProviderConfig | null
   'provider:setKey': (id: string, apiKey: string) => true
+  /** What protects keys and credentials on this system, as a part of a sentence. */
+  'provider:keyProtection': () => string
   'provider:hasKey': (id: string) => boolean
   'provider:test': (id: string) => ProviderTest
   'provider:listModels': (id: string) => ModelInfo[]

@@ -126,7 +126,12 @@ test('a damaged archive, one that lacks files and one without a database are tol
   await expect(unpack('damaged.zip')).rejects.toThrow('The archive is damaged (checksum of memory/a.md)')
   write('half.zip', bytes.subarray(0, bytes.length / 2))
   await expect(unpack('half.zip')).rejects.toThrow('The archive is damaged')
-  expect(await workOnFiles('readManifest', inHome('half.zip'))).toBeNull()
+  write('empty.zip', '')
+  for (const cutOff of ['half.zip', 'empty.zip']) {
+    await expect(workOnFiles('readManifest', inHome(cutOff))).rejects.toThrow('Damaged or incomplete')
+  }
+  write('notes.zip', 'My notes')
+  expect(await workOnFiles('readManifest', inHome('notes.zip'))).toBeNull()
   await expect(unpack('saved.zip', 5)).rejects.toThrow('Extracted 3 files but manifest expects 5')
   await expect(unpack('other.zip', 2)).rejects.toThrow('The backup holds no database')
   await zip({ 'workspace/duvevov.db': 'No database. '.repeat(99) })

@@ -1,4 +1,4 @@
-import { createWriteStream, mkdirSync, utimesSync } from 'node:fs'
+import { closeSync, createWriteStream, mkdirSync, openSync, readSync, utimesSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { Transform } from 'node:stream'
 import { json } from 'node:stream/consumers'
@@ -11,7 +11,7 @@ import { ExplainedError, messageOf } from '../errors/index.ts'
 export const MANIFEST = 'backup-manifest.json'
 export const MARKER = 'duvevov-backup-v1'
 
-/** Null for anything that isn't a backup. Nothing after the manifest is read. */
+/** Null for anything that isn't a backup. Nothing after the manifest is read. Fails for an archive that was cut off. */
 export async function readManifest(archive: string): Promise<BackupManifest | null> {
   try {
     const zip = await openPromise(archive)
@@ -26,8 +26,23 @@ export async function readManifest(archive: string): Promise<BackupManifest | nu
     }
   } catch (error) {
     console.warn(`[Backup] ${archive} can't be read as a backup:`, error)
+    // What the system refuses has a call.
+    if ((error as NodeJS.ErrnoException).syscall) throw error
+    if (beginsAsArchive(archive)) throw new ExplainedError('Damaged or incomplete: copy it again.')
   }
   return null
+}
+
+/** Its list of files comes last, and is missing first. A copy can have its whole size before it has any content. */
+function beginsAsArchive(path: string): boolean {
+  const file = openSync(path, 'r')
+  try {
+    const begin = Buffer.alloc(4)
+    readSync(file, begin)
+    return ['PK\x03\x04', '\0\0\0\0'].includes(begin.toString('latin1'))
+  } finally {
+    closeSync(file)
+  }
 }
 
 /**

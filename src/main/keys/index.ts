@@ -1,1 +1,2 @@
+export { keyProtection } from './protection.ts'
 export { deleteApiKey, getApiKey, getKeyFailureReason, hasApiKey, setApiKey } from './store.ts'

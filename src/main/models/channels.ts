@@ -1,7 +1,14 @@
 import type { NewProviderInput, ProviderConfig, ProviderPatch } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { addEvent } from '../events/index.ts'
-import { deleteApiKey, getApiKey, getKeyFailureReason, hasApiKey, setApiKey } from '../keys/index.ts'
+import {
+  deleteApiKey,
+  getApiKey,
+  getKeyFailureReason,
+  hasApiKey,
+  keyProtection,
+  setApiKey,
+} from '../keys/index.ts'
 import { handle, handleOk, handleOr } from '../messages/index.ts'
 import {
   addProvider,
@@ -28,6 +35,7 @@ export function registerProviderHandlers(): void {
   handle('provider:listRemoved', listRemovedProviders)
   handle('provider:update', update)
   handle('provider:setKey', setKey)
+  handle('provider:keyProtection', keyProtection)
   handle('provider:hasKey', hasUsableKey)
   handleOr(
     'provider:test',

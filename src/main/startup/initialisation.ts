@@ -19,7 +19,7 @@ import { registerSkillHandlers } from '../skills/index.ts'
 import { followWorkspace, initWorkspace, runMigrations, sessionLog, WORKSPACE_DIR } from '../storage/index.ts'
 import { recoverInterruptedTasks } from '../tasks/index.ts'
 import { registerTerminalHandlers } from '../terminal/index.ts'
-import { forgetBaselines, registerVaultHandlers } from '../vault/index.ts'
+import { noteRestored, registerVaultHandlers } from '../vault/index.ts'
 import { registerVoiceHandlers } from '../voice/index.ts'
 import {
   forgetSeenEvents,
@@ -67,8 +67,7 @@ export const initialisation: readonly Step[] = [
     run: () => {
       if (!isNewlyRestored(WORKSPACE_DIR)) return
       forgetSeenEvents()
-      // The vault's newer files would undo the restore.
-      forgetBaselines()
+      noteRestored()
     },
   },
   { name: 'workflow scheduler', run: startScheduler },

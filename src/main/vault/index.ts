@@ -1,2 +1,2 @@
 export { registerVaultHandlers, startVaultMirror } from './channels.ts'
-export { forgetBaselines } from './state.ts'
+export { noteRestored } from './state.ts'

@@ -1,4 +1,4 @@
-import { basename, join } from 'node:path'
+import { basename, join, relative } from 'node:path'
 import type { Finding } from '../../contract/index.ts'
 import { USER_FILE } from '../agents/index.ts'
 import { type Conflict, VAULT_SUBFOLDER } from '../fileWork/index.ts'
@@ -29,6 +29,22 @@ export function reportConflict({ agentId, agentName, file, winner, conflictPath 
       conflictPath
         ? `The other version was saved as \`${basename(conflictPath)}\` in the same folder. Nothing was deleted.`
         : 'The other side had already been deleted, so there was nothing to preserve from it — it has been recreated from the version that was kept.',
+    ].join('\n'),
+  })
+}
+
+/** One for all of them. */
+export function reportRestored(vault: string, keptPaths: readonly string[]): void {
+  const paths = keptPaths.map(path => relative(vault, path))
+  const notes = paths.length === 1 ? 'A newer note' : `${paths.length} newer notes`
+  report({
+    kind: CONFLICT,
+    title: `${notes} in your vault gave way to the restored backup. Kept there with “.conflict-” in the name`,
+    contentStructured: { paths },
+    contentMd: [
+      'What was restored holds, in your vault, too. What was newer there is kept beside it:',
+      '',
+      ...paths.map(path => `- \`${path}\``),
     ].join('\n'),
   })
 }

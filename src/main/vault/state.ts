@@ -10,6 +10,7 @@ const PATH = 'vault_path'
 const INCLUDE_USER = 'vault_include_user_md'
 const LAST_SYNC = 'vault_last_sync_at'
 const OWNER = 'vault_owner'
+const RESTORED = 'vault_restored'
 /** The vault in which the folders of the mapping are. */
 const MAPPED = 'vault_mapping_vault_path'
 
@@ -28,6 +29,7 @@ export function setVaultPath(path: string | null): void {
   const next = path ?? ''
   if (next !== getVaultPath()) {
     forgetBaselines()
+    endRestored()
     const mapped = getAppPref(MAPPED)
     if (next && mapped && mapped !== next) {
       for (const key of [KEYS.mapping, KEYS.stale, KEYS.indexHashes]) setAppPref(key, '')
@@ -38,7 +40,16 @@ export function setVaultPath(path: string | null): void {
 }
 
 /** From then on, copies that differ are a conflict, which loses neither. */
-export const forgetBaselines = (): void => setAppPref(KEYS.baselines, '')
+const forgetBaselines = (): void => setAppPref(KEYS.baselines, '')
+
+/** The vault's copies are newer than a restored workspace, which must hold until the two are equal again. */
+export function noteRestored(): void {
+  forgetBaselines()
+  setAppPref(RESTORED, '1')
+}
+
+export const isRestored = (): boolean => getAppPref(RESTORED) === '1'
+export const endRestored = (): void => setAppPref(RESTORED, '')
 
 export const getIncludeUserMd = (): boolean => getAppPref(INCLUDE_USER) === '1'
 export const keepIncludeUserMd = (on: boolean): void => setAppPref(INCLUDE_USER, on ? '1' : '0')

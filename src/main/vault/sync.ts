@@ -13,9 +13,11 @@ import {
 import { forUser } from '../errors/index.ts'
 import { type Arrival, ChangedMeanwhile, hashOf, overwrite, workOnFiles } from '../fileWork/index.ts'
 import { DEFAULT_WS_ID } from '../storage/index.ts'
-import { reportConflict } from './notices.ts'
+import { reportConflict, reportRestored } from './notices.ts'
 import {
+  endRestored,
   getVaultPath,
+  isRestored,
   isThere,
   keepMirrorState,
   mirroredFiles,
@@ -69,6 +71,7 @@ async function pass(vault: string): Promise<VaultSyncResult> {
     toVault,
     arrivals,
     conflicts,
+    keptPaths,
     failures,
   } = await workOnFiles('mirrorVault', {
     vault,
@@ -78,6 +81,7 @@ async function pass(vault: string): Promise<VaultSyncResult> {
     blanks: BLANKS,
     globalMemory: GLOBAL_MEMORY_PATH,
     state: before,
+    isRestored: isRestored(),
   })
   const problems = failures.map(({ what, message, code }) =>
     forUser(Object.assign(new Error(message), { code }), `[Vault] ${what}`),
@@ -100,9 +104,11 @@ async function pass(vault: string): Promise<VaultSyncResult> {
     }
   }
   for (const conflict of settled) reportConflict(conflict)
+  if (keptPaths.length > 0) reportRestored(vault, keptPaths)
   // The user can choose another vault meanwhile, for which this holds nothing.
   if (getVaultPath() === vault) {
     const isNew = state !== before || arrivals.length > 0
+    if (failures.length === 0) endRestored()
     keepMirrorState(isNew && { ...state, baselines: { ...state.baselines, ...arrived } })
   }
   return {

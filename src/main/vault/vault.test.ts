@@ -29,7 +29,7 @@ import {
 } from '../agents/index.ts'
 import { registerFindingHandlers } from '../governance/index.ts'
 import { DEFAULT_WS_ID, db, setAppPref, WORKSPACE_DIR } from '../storage/index.ts'
-import { forgetBaselines, registerVaultHandlers } from './index.ts'
+import { noteRestored, registerVaultHandlers } from './index.ts'
 import { syncIfDirty } from './sync.ts'
 
 registerVaultHandlers()
@@ -102,12 +102,21 @@ test('edited on both sides, both texts survive, and a notice names them once', a
   expect(await sync()).toMatchObject({ conflicts: 0 })
 })
 
-test('a restored workspace doesn’t take the newer texts of the vault for its own', async () => {
+test('what was restored holds, and one notice says where the vault’s newer texts are', async () => {
   await sync()
-  write('Ada/Learn.md', 'Newer')
-  forgetBaselines()
-  expect(await sync()).toMatchObject({ conflicts: 1, toWorkspace: 0 })
-  expect(readAgentFile(ada, 'Learn.md')).not.toBe('Newer')
+  const soul = readAgentFile(ada, 'Soul.md')
+  for (const name of ['Soul', 'Learn']) write(`Ada/${name}.md`, `Newer ${name}`)
+  noteRestored()
+  expect(await sync()).toMatchObject({ conflicts: 0, toWorkspace: 0, toVault: 2 })
+  expect([readAgentFile(ada, 'Soul.md'), read('Ada/Soul.md')]).toEqual([soul, soul])
+  const kept = readdirSync(inVault('Ada')).filter(name => name.includes('.conflict-'))
+  expect(kept.map(name => read(`Ada/${name}`))).toEqual(['Newer Learn', 'Newer Soul'])
+  const [notice, ...others] = await request('vault:listConflicts')
+  expect(others).toEqual([])
+  for (const name of kept) expect(notice?.contentMd).toContain(join('DuvevOV/Ada', name))
+
+  write('Ada/Soul.md', 'My own')
+  expect(await sync()).toMatchObject({ toWorkspace: 1 })
 })
 
 test('a file that was lost and begins anew is brought back from the vault', async () => {

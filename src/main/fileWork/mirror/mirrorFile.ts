@@ -32,18 +32,22 @@ export interface Outcome {
   /** The vault has the workspace's text. */
   readonly isSent?: true
   readonly arrival?: Arrival
+  /** Where the vault's text lies that gave way to a restored one. */
+  readonly keptPath?: string
   /** Settled already. */
   readonly conflict?: Conflict
 }
 
 /**
  * Brings the two copies of a file together. `baseline` is the hash that both had at last. A file that was lost begins
- * anew as a blank form, `isBlank`, which must not take the place of what the vault still has.
+ * anew as a blank form, `isBlank`, which must not take the place of what the vault still has. In a restored workspace,
+ * `isRestored`, the vault's text is newer, and it is the restored one that the user wants.
  */
 export function mirrorFile(
   one: Mirrored,
   baseline: string | undefined,
   isBlank: (file: string, text: string) => boolean,
+  isRestored = false,
 ): Outcome {
   const { file, path, vaultFolder } = one
   const copy = join(vaultFolder, file)
@@ -55,10 +59,15 @@ export function mirrorFile(
   const decision = decideSync({ workspace: isLost ? undefined : workspace, vault, baseline })
   if (decision === 'none') return { baseline: workspace }
 
+  const send = () => overwrite(copy, own as Buffer, vault)
+  if (isRestored && baseline === undefined && own && other) {
+    const keptPath = keepBeside(vaultFolder, file, other)
+    send()
+    return { baseline: workspace, isSent: true, keptPath }
+  }
   const arrive = (conflict?: Conflict): Outcome => ({
     arrival: { ...one, bytes: other as Buffer, seen: workspace, conflict },
   })
-  const send = () => overwrite(copy, own as Buffer, vault)
   if (decision === 'to-workspace') return arrive()
   if (decision === 'to-vault') {
     send()

@@ -30,6 +30,8 @@ interface MirrorOrder {
   readonly blanks: Readonly<Record<string, readonly [start: string, end: string]>>
   readonly globalMemory: string
   readonly state: MirrorState
+  /** Nothing was mirrored yet since the workspace was restored. */
+  readonly isRestored: boolean
 }
 
 /** An error, of which only the plain fields get out of a thread. */
@@ -45,12 +47,14 @@ interface MirrorOutcome {
   readonly toVault: number
   readonly arrivals: readonly Arrival[]
   readonly conflicts: readonly Conflict[]
+  /** Texts of the vault that gave way to restored ones. */
+  readonly keptPaths: readonly string[]
   readonly failures: readonly MirrorFailure[]
 }
 
 /** Brings a vault and the workspace to the same texts, as far as this can be done from the side of the vault. */
 export function mirrorVault(order: MirrorOrder): MirrorOutcome {
-  const { vault, agents, files, blanks, state } = order
+  const { vault, agents, files, blanks, state, isRestored } = order
   const failures: MirrorFailure[] = []
   const attempt: Attempt = (what, work) => {
     try {
@@ -76,7 +80,7 @@ export function mirrorVault(order: MirrorOrder): MirrorOutcome {
   for (const one of mirroredFiles(root, folders, order)) {
     const shown = one.agentId ? `${basename(one.vaultFolder)}/${one.file}` : one.file
     attempt(`skipped ${shown}`, () => {
-      const outcome = mirrorFile(one, baselines[one.key], isBlank)
+      const outcome = mirrorFile(one, baselines[one.key], isBlank, isRestored)
       if (outcome.baseline) baselines[one.key] = outcome.baseline
       outcomes.push(outcome)
     })
@@ -88,6 +92,7 @@ export function mirrorVault(order: MirrorOrder): MirrorOutcome {
     toVault: outcomes.filter(({ isSent }) => isSent).length,
     arrivals: outcomes.flatMap(({ arrival }) => arrival ?? []),
     conflicts: outcomes.flatMap(({ conflict }) => conflict ?? []),
+    keptPaths: outcomes.flatMap(({ keptPath }) => keptPath ?? []),
     failures,
   }
 }

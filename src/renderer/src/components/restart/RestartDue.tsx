@@ -12,6 +12,7 @@ export function RestartDue({ children }: { children: ReactNode }) {
   if (!restored) return children
   return (
     <main className={styles.screen}>
+      <GateStrip />
       <Card
         title="✓ RESTORE COMPLETE"
         description="Restart DuvevOV to open the restored workspace. Nothing else can be done until then: it would be lost."
@@ -20,7 +21,6 @@ export function RestartDue({ children }: { children: ReactNode }) {
         <p className="value">Safety backup saved to: {restored.safetyBackup}</p>
         <RestartApp regId="settings.restart-app" />
       </Card>
-      <GateStrip />
     </main>
   )
 }

@@ -69,6 +69,11 @@ export function AuthRing({ onAuthenticated }: { onAuthenticated(name: string): v
             onClick={() => signIn.show('register')}
           />
         )}
+        {phase === 'register' && !hasExistingUser && (
+          <p className={styles.note}>
+            THIS ACCOUNT STAYS ON THIS COMPUTER. ITS PASSWORD CAN’T BE RESET: KEEP IT SAFE
+          </p>
+        )}
         {phase === 'register' && hasExistingUser && (
           <Link id="back-to-login" text="← BACK TO LOGIN" onClick={() => signIn.show('password')} />
         )}

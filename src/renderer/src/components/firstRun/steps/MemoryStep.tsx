@@ -1,4 +1,5 @@
 import { RegField } from '../../../../shared/index.ts'
+import { KeyProtection } from '../../controls/KeyProtection.tsx'
 import { Choices, Group, Next, Step, Text } from '../Step.tsx'
 import type { AnswerProps } from '../useSetup.ts'
 import styles from './steps.module.css'
@@ -74,8 +75,8 @@ function Vault({ wsRoot }: { wsRoot: string }) {
       </div>
       <p className="second">
         Everything this app knows lives in these local files. No cloud copy exists unless you make one. Delete
-        the folder and it is gone; back it up and it is yours forever. API keys are stored in your OS
-        keychain, not in plain text.
+        the folder and it is gone; back it up and it is yours forever. API keys are stored
+        <KeyProtection />.
       </p>
     </section>
   )

@@ -1,5 +1,6 @@
 import { fmtBytes, type WorkspaceProgress } from '../../../../../../contract/workspace.ts'
 import { createValue } from '../../../../lib/value.ts'
+import { KeyProtection } from '../../../controls/KeyProtection.tsx'
 import styles from './Backup.module.css'
 import { Buttons, Card, CardButton, Failure, Progress } from './Card.tsx'
 import { withProgress } from './longWork.ts'
@@ -29,7 +30,12 @@ export function BackupNow() {
   return (
     <Card
       title="Backup Now"
-      description="Creates a full snapshot of your workspace (vault, projects, artifacts, DB) as a .zip archive. API keys are OS-keychain encrypted and may not be portable to a different machine."
+      description={
+        <>
+          Creates a full snapshot of your workspace (vault, projects, artifacts, DB) as a .zip archive. API
+          keys are <KeyProtection /> and may not be portable to a different machine.
+        </>
+      }
       state={state.at}
     >
       {state.at === 'idle' && (

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { PlatformCredential } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, useAction } from '../../../../../shared/index.ts'
-import { currentPlatform } from '../../../../lib/platform.ts'
+import { KeyProtection } from '../../../controls/KeyProtection.tsx'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { Modal } from '../../../layers/Modal.tsx'
 import { CredentialInputs, type Entered } from './CredentialInputs.tsx'
@@ -70,7 +70,7 @@ function Credentials({
             />
             {hasCredentials && <p className="second">What you leave blank stays as it is.</p>}
             <p className="second">
-              🔒 Encrypted with your OS keychain ({keychain()}). Never leaves your machine.
+              🔒 Stored <KeyProtection />. Never leaves your machine.
             </p>
           </>
         ) : (
@@ -102,7 +102,3 @@ function Credentials({
     </form>
   )
 }
-
-const KEYCHAINS: Readonly<Record<string, string>> = { darwin: 'Keychain', win32: 'DPAPI' }
-
-const keychain = () => KEYCHAINS[currentPlatform()] ?? 'Secret Service'

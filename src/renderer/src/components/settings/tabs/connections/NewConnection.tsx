@@ -3,6 +3,7 @@ import type { PlatformAuthType } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { isFailure, useAction } from '../../../../../shared/index.ts'
 import { Captioned } from '../../../controls/Captioned.tsx'
+import { KeyProtection } from '../../../controls/KeyProtection.tsx'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
 import { CredentialInputs, type Entered, TextField } from './CredentialInputs.tsx'
 import { CRED_FIELD_DEFS, fieldsOf, inWords } from './credentialFields.ts'
@@ -104,7 +105,9 @@ export function NewConnection({ entry, onAdded, onBack }: NewConnectionProps) {
         </Captioned>
       )}
       {!isServer && <Limits entry={entry} authType={authType} />}
-      <p className="caption">🔒 Credentials — stored in OS keychain</p>
+      <p className="caption">
+        🔒 Credentials — <KeyProtection />
+      </p>
       <CredentialInputs
         regId="settings.toggle-cred-fields-3"
         fields={fields}

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { isFailure, useAction } from '../../../../../shared/index.ts'
 import { Captioned } from '../../../controls/Captioned.tsx'
+import { KeyProtection } from '../../../controls/KeyProtection.tsx'
 import { TextField } from './CredentialInputs.tsx'
 import { FormFrame, type NewConnectionProps } from './FormFrame.tsx'
 
@@ -35,7 +36,9 @@ export function SuiteSignIn({ entry, onAdded, onBack }: NewConnectionProps) {
         <p className="second">
           {oauthHelpText ?? "Obtain OAuth credentials from the platform's developer console."}
         </p>
-        <p className="second">These are stored encrypted in your OS keychain.</p>
+        <p className="second">
+          These are stored <KeyProtection />.
+        </p>
       </div>
       <Captioned caption="Client ID">
         <TextField
@@ -63,8 +66,8 @@ export function SuiteSignIn({ entry, onAdded, onBack }: NewConnectionProps) {
         </p>
       ) : (
         <p className="second">
-          🔒 Clicking “{oauthButtonLabel}” opens your browser for authorization. Tokens are stored encrypted
-          in your OS keychain.
+          🔒 Clicking “{oauthButtonLabel}” opens your browser for authorization. Tokens are stored
+          <KeyProtection />.
         </p>
       )}
     </FormFrame>

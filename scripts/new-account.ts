@@ -1,0 +1,18 @@
+// Forgets the account of the workspace in use, for whoever has lost its password. The next start asks for a new one; all
+// else in the workspace stays.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { activeRoot, DATABASE } from '../src/main/storage/pointer.ts'
+
+const root = activeRoot()
+const path = join(root, 'workspace', DATABASE)
+if (existsSync(path)) {
+  const database = new DatabaseSync(path, { timeout: 5000 })
+  database.exec('DELETE FROM users')
+  database.close()
+  console.log(`The account of ${root} is forgotten. Start DuvevOV again and register a new one.`)
+} else {
+  console.error(`There is no workspace in ${root}.`)
+  process.exitCode = 1
+}
