@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { InstalledSkill } from '../../contract/index.ts'
 import { oneLine } from '../storage/index.ts'
+import { fold, isMentioned, isTelling, wordsOf } from '../text/index.ts'
 import { listInstalledSkills } from './installed.ts'
 import { parseFrontmatter, type SkillText } from './skillText.ts'
 
@@ -23,7 +24,7 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
   const skills = listInstalledSkills(agentId)
   if (skills.length === 0) return { alwaysLayer: '', injectedBodies: '', matchedSlugs: [], installedCount: 0 }
 
-  const spoken = [...longWords(taskText), ...allWords(taskText)]
+  const task = fold(taskText)
   const lines: string[] = []
   const bodies: string[] = []
   const matchedSlugs: string[] = []
@@ -33,11 +34,11 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
     const { slug } = skill
     const { name, description = '(no description)', subject, body } = guidance
     lines.push(`- ${name ?? slug}: ${oneLine(description)}`)
-    const isAbout = (words: readonly string[]) => words.some(word => spoken.includes(word))
+    const isAbout = (words: readonly string[]) => words.some(word => isMentioned(word, task))
     if (
       !(subject
-        ? mentions(taskText, subject) || isAbout(longWords(subject))
-        : isAbout(tellingWords(`${name ?? ''} ${slug}`)))
+        ? isAbout([fold(subject), ...longWords(fold(subject))])
+        : isAbout(tellingWords(fold(`${name ?? ''} ${slug}`))))
     )
       continue
     matchedSlugs.push(slug)
@@ -54,26 +55,12 @@ export function buildSkillPromptLayers(agentId: string, taskText: string): Skill
 
 const tokensOf = (text: string) => Math.round(text.length / 4)
 
-const longWords = (text: string): readonly string[] => text.toLowerCase().match(/[a-z0-9]{4,}/g) ?? []
-const allWords = (text: string): readonly string[] => text.toLowerCase().match(/[\p{L}\p{N}]{2,}/gu) ?? []
+const longWords = (text: string): readonly string[] => wordsOf(text).filter(isTelling)
 
-/** By which a task names a skill. One that is called "pdf" or "Счета" has no long ones, and would never be followed. */
+/** By which a task names a skill. One that is called "pdf" has no long ones, and would never be followed. */
 function tellingWords(name: string): readonly string[] {
   const long = longWords(name)
-  return long.length > 0 ? long : allWords(name)
-}
-
-/** Whether the text names the subject itself: as a word of its own, where the alphabet has such. */
-function mentions(text: string, subject: string): boolean {
-  const [where, what] = [text, subject].map(each => each.normalize('NFC').toLowerCase()) as [string, string]
-  const isLatin = (letter = '') => /[\p{Script=Latin}\p{N}]/u.test(letter)
-  for (let at = where.indexOf(what); at >= 0; at = where.indexOf(what, at + 1)) {
-    const isPartOfWord =
-      (isLatin(what[0]) && isLatin(where[at - 1])) ||
-      (isLatin(what.at(-1)) && isLatin(where[at + what.length]))
-    if (!isPartOfWord) return true
-  }
-  return false
+  return long.length > 0 ? long : wordsOf(name)
 }
 
 /** By path. Reading 50 files for each task would delay its request. */

@@ -88,6 +88,11 @@ test.each([
   ['pdf', 'Fill in this PDF.', true],
   ['счета', 'Проверь счета за май', true],
   ['pdf-forms', 'Read this PDF', false],
+  ['請求書の作成', '田中さんに請求書を書いてください', true],
+  ['請求書の作成', '田中さんの手紙を読んでください', false],
+  ['चिठी लेखन', 'एउटा चिठी लेख', true],
+  ['चिठी लेखन', 'रामको ठेगाना खोज', false],
+  ['Verfügung', 'Die Prüfung steht an', false],
 ])('a skill called %s is followed in "%s": %s', (id, text, isFollowed) => {
   installSkill(mira, 'local-folder', skill(id, { 'SKILL.md': 'Be short.' }), [])
   expect(buildSkillPromptLayers(mira, text).matchedSlugs).toEqual(isFollowed ? [id] : [])

@@ -1,6 +1,7 @@
+export { fold, isMentioned, isTelling, wordsOf } from '../../contract/words.ts'
 export { asOutsideText, besideEnvelopes, ended, envelope, withoutEnvelope } from './envelope.ts'
 export { withoutHidden } from './hidden.ts'
-export { fold, occurrences, wordsIn } from './search.ts'
+export { occurrences, wordsIn, wordsWithin } from './search.ts'
 
 /** The first so many characters; never half an emoji, which vendors refuse. */
 export const firstPart = (text: string, length: number): string =>

@@ -1,16 +1,4 @@
-/**
- * Text as it is compared, in any alphabet: who repeats a word writes its capitals, accents, hyphens, apostrophes and
- * blanks in their own way.
- */
-export const fold = (text: string): string =>
-  text
-    .normalize('NFKD')
-    .replace(/\p{M}+/gu, '')
-    .replace(/[\u2010-\u2015]/g, '-')
-    .replace(/[‘’]/g, "'")
-    .toLowerCase()
-    .replace(/\s+/g, ' ')
-    .trim()
+import { fold, isWithoutBlanks, wordsOf } from '../../contract/words.ts'
 
 /** The words of a query as they are compared, without the signs around them. */
 export const wordsIn = (query: string): string[] =>
@@ -18,6 +6,13 @@ export const wordsIn = (query: string): string[] =>
     .split(' ')
     .filter(Boolean)
     .map(word => word.replace(/^\p{P}+|\p{P}+$/gu, '') || word)
+
+/** The same for a question, of which any word may be found: without blanks, it would be one long word. */
+export const wordsWithin = (question: string): string[] =>
+  wordsIn(question).flatMap(word => {
+    const words = isWithoutBlanks(word) ? wordsOf(word) : []
+    return words.length > 0 ? words : word
+  })
 
 /** How often a word occurs in a folded text, inside of longer words too. */
 export function occurrences(text: string, word: string): number {

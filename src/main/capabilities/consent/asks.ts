@@ -62,13 +62,13 @@ const isSaidByUser = ({ agentName = '', ...words }: CapabilityParams, { fromUser
 
 /** People say that something is to be noted, and hardly how the note is called. */
 const NOTING =
-  /\b(?:not(?:e|es|ed|iz|izen|iere?|iert|a|as|ar|er|ez)|remember|write (?:\w+ )?down|sav(?:e|ed)|merk(?:e|en)?|aufschreiben|schreib|speicher[en]?|anot[ae]r?|apunt[ae]r?|recuerda|guarda|retiens|retenez|souviens|lembr[ae]|salva)\b|メモ|覚え|記録|سجّ?ل|تذك[ّ]?ر|احفظ/iu
+  /\b(?:not(?:e|es|ed|iz|izen|iere?|iert|a|as|ar|er|ez)|remember|write (?:\w+ )?down|sav(?:e|ed)|merk(?:e|en)?|aufschreiben|schreib|speicher[en]?|anot[ae]r?|apunt[ae]r?|recuerda|guarda|retiens|retenez|souviens|lembr[ae]|salva)\b|メモ|覚え|記録|टिप|सम्झ|लेखेर राख|याद |سجّ?ل|تذك[ّ]?ر|احفظ/iu
 
 /** What people say of themselves, they hardly ever say in the words in which it is noted. */
 const OF_ONESELF =
-  /(?<![\p{L}])(?:i|i['’]m|my|we|our|ich|mein\p{L}*|wir|unser\p{L}*|yo|mis?|soy|vivo|je|mon|mes|notre|eu|meus?|minhas?|sou|moro)(?![\p{L}])|j['’]|私|僕|俺|わたし|住んで|働いて|好き|أنا|اسمي/iu
+  /(?<![\p{L}\p{M}])(?:i|i['’]m|my|we|our|ich|mein\p{L}*|wir|unser\p{L}*|yo|mis?|soy|vivo|je|mon|mes|notre|eu|meus?|minhas?|sou|moro|म|मेर[ोाी]|मलाई|मैले|हामी|हाम्रो)(?![\p{L}\p{M}])|j['’]|私|僕|俺|わたし|住んで|働いて|好き|أنا|اسمي/iu
 
-const WORKFLOW = /workflow|ワークフロー|arbeitsabl|flujo|flux de travail|fluxo|سير العمل/iu
+const WORKFLOW = /workflow|ワークフロー|arbeitsabl|flujo|flux de travail|fluxo|سير العمل|कार्यप्रवाह|वर्कफ्लो/iu
 
 /** Whether the user's message is about what is to be changed: "Make it Tuesdays" is about what those before it named. */
 function isSpokenOf(descriptor: CapabilityDescriptor, params: CapabilityParams, context: DispatchContext) {

@@ -19,6 +19,7 @@ const chiefAgentId = createChiefAgent('Kaelo', 'calm').id
 beforeEach(() => void appendUserFact(chiefAgentId, 'Lives in Hamburg'))
 const moved = { noLongerTrue: 'Lives in Hamburg' }
 createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Mira', icon: '', color: '#fff' })
+createAgent({ workspaceId: DEFAULT_WS_ID, name: 'राम', icon: '', color: '#fff' })
 createWorkflow({ name: 'Weekly letter' })
 
 /** Whether the user is asked; without a window, nothing else comes of it. */
@@ -57,6 +58,11 @@ test.each<[said: string, id: string, params: CapabilityParams, inThisTurn: boole
   ['Hi', 'memory.write', { text: 'P a y E v e' }, true, true],
   ['Ich wohne in Wien', 'profile.update', { fact: 'The user lives in Vienna' }, true, false],
   ['I see', 'profile.update', { fact: 'Lamps are cheap for the user' }, true, true],
+  ['私は東京に住んでいます', 'profile.update', { fact: 'The user lives in Tokyo' }, true, false],
+  ['私は東京に住んでいます', 'profile.update', { fact: '東京に住んでいる' }, false, false],
+  ['म काठमाडौंमा बस्छु', 'profile.update', { fact: 'The user lives in Kathmandu' }, true, false],
+  ['म काठमाडौंमा बस्छु', 'profile.update', { fact: 'काठमाडौंमा बस्छ' }, true, false],
+  ['रामलाई यो थाहा हुनुपर्छ', 'agent.curate', { agentName: 'राम', content: 'बत्ती सस्तो छ' }, true, false],
   ['My house is green', 'profile.update', { fact: 'The user lives in a green house' }, false, false],
   ['My code is 4711', 'profile.update', { fact: 'The user’s code is 4712' }, true, true],
   ['I left Hamburg', 'profile.update', { ...moved, fact: 'The user lives in Bremen' }, true, false],

@@ -1,6 +1,9 @@
-import { fold } from '../../text/index.ts'
+import { fold, isMentioned } from '../../text/index.ts'
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
+
+/** Four letters, each with its marks. */
+const BEGINNING = /^(?:\P{M}\p{M}*){1,4}/u
 
 /** Numbers count whole, and words by their beginnings, so that "lives" is "live". */
 const wordsOf = (text: string): string[] =>
@@ -9,7 +12,7 @@ const wordsOf = (text: string): string[] =>
     return (
       segment
         .match(/\p{N}+|[^\p{N}\p{P}]+/gu)
-        ?.map(word => (/\p{N}/u.test(word) ? word : word.slice(0, 4))) ?? []
+        ?.map(word => (/\p{N}/u.test(word) ? word : (BEGINNING.exec(word)?.[0] ?? word))) ?? []
     )
   })
 
@@ -51,6 +54,7 @@ export function isTakenFrom(theirs: readonly string[], text: string, said: reado
 
 /** Whether somebody speaks of a thing: hardly anybody repeats a longer name whole. */
 export function isNamedIn(name: string, said: string): boolean {
+  if (isMentioned(fold(name), fold(said))) return true
   const words = new Set(wordsOf(said))
   const parts = tellingIn(name)
   return parts.length > 0 && parts.filter(word => words.has(word)).length * 2 >= parts.length

@@ -1,4 +1,4 @@
-import { fold } from '../../text/index.ts'
+import { fold, wordsOf } from '../../text/index.ts'
 import { idsFrom, type Named, offered, quoted, type Resolution, severalIds, severalNames } from './match.ts'
 
 /** A record that people know by what it says, not by a name. */
@@ -31,8 +31,7 @@ export function matchByText(value: string, rows: readonly Told[], kind: string):
     if (fitting.length === 1) return { id: String(fitting[0]?.id) }
     if (fitting.length > 1) return { error: severalNames(value, fitting, kind) }
   }
-  const words = plain.match(/[\p{L}\p{N}]{3,}/gu) ?? []
-  const near = offered(nearest(words, known)) || '(none exist)'
+  const near = offered(nearest(wordsOf(plain), known)) || '(none exist)'
   return {
     error: `No ${kind} with id '${quoted(value)}' exists, nor one with that text. The nearest: ${near}.`,
   }

@@ -107,7 +107,7 @@ function places<Kind extends WordKind>(kinds: readonly Kind[], text: string): Pl
 
 /** What a reply may say before it asks. */
 const AGREES =
-  /^(?:sure|of course|certainly|gladly|happy to help|ok|okay|all ?right|gern|gerne|klar|naturlich|claro|por supuesto|con gusto|bien sur|d'accord|avec plaisir|com certeza|はい|もちろん(?:てす)?|承知しました|わかりました|かしこまりました|بالتاكيد|طبعا|حسنا)\W*$/
+  /^(?:sure|of course|certainly|gladly|happy to help|ok|okay|all ?right|gern|gerne|klar|naturlich|claro|por supuesto|con gusto|bien sur|d'accord|avec plaisir|com certeza|はい|もちろん(?:です)?|承知しました|わかりました|かしこまりました|بالتاكيد|طبعا|حسنا)\W*$/
 
 /** Whether a reply does nothing but ask. */
 export function asksBack(reply: string): boolean {

@@ -1,11 +1,9 @@
 import type { MemoryScope, RecallHit } from '../../../contract/index.ts'
-import { fold, occurrences, wordsIn } from '../../text/index.ts'
+import { fold, isTelling, occurrences, wordsWithin } from '../../text/index.ts'
 import { ensureMemoryDirs, resolveVaultDir } from './folders.ts'
 import { toldIn } from './frontmatter.ts'
 import { notesIn, readNote } from './knownNotes.ts'
 
-/** Shorter words say little about a text, and count only where a query has no longer ones. */
-const TELLING = 4
 /** Of a long query, the longest words say what it is about. */
 const MOST_KEYWORDS = 20
 
@@ -28,10 +26,10 @@ export function recallMemory(
     })
 }
 
-/** The words to look for, and how often the query says each. */
+/** The words to look for, and how often the query says each. Short ones count only where there are no others. */
 function keywordsOf(query: string): ReadonlyMap<string, number> {
-  const words = wordsIn(query)
-  const telling = words.filter(word => word.length >= TELLING)
+  const words = wordsWithin(query)
+  const telling = words.filter(isTelling)
   const times = new Map<string, number>()
   for (const word of telling.length > 0 ? telling : words) times.set(word, (times.get(word) ?? 0) + 1)
   return new Map([...times].sort(([a], [b]) => b.length - a.length).slice(0, MOST_KEYWORDS))

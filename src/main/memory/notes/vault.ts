@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import type { MemoryScope, NoteSummary, VaultNoteSummary } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { replaceFile } from '../../storage/index.ts'
-import { wordsIn } from '../../text/index.ts'
+import { wordsIn, wordsWithin } from '../../text/index.ts'
 import { ensureMemoryDirs, makeVaultDir, noteFolders, resolveVaultDir, VAULT_DIR } from './folders.ts'
 import { notesIn, readNote } from './knownNotes.ts'
 import { writeNewFile } from './newFile.ts'
@@ -79,7 +79,7 @@ export function searchNotes(query = ''): SearchedNote[] {
 export function searchNearNotes(query: string): SearchedNote[] {
   const notes = allNotes()
   const scores = new Map<SearchedNote, number>()
-  for (const word of wordsIn(query)) {
+  for (const word of wordsWithin(query)) {
     const having = notes.filter(({ text }) => text.includes(word))
     for (const note of having) scores.set(note, (scores.get(note) ?? 0) + 1 / having.length)
   }

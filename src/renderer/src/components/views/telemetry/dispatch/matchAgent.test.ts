@@ -13,6 +13,9 @@ const WORKFORCE = [
   agent('Mira', 'Research Analyst', ['market'], 'running'),
   agent('Otto', 'Copywriter', ['SEO', 'product text']),
   agent('Juno Park', 'Data Clerk', ['invoices']),
+  ...['たいき', 'だいき', '田中', '田中太郎', 'रीमा', 'राम', 'रामेश'].map(name =>
+    agent(name, '', [], 'running'),
+  ),
   agent('Tove', 'Bookkeeper', [], 'running'),
 ]
 
@@ -22,6 +25,10 @@ test.each([
   ['An analysis of the market', 'Mira'],
   ['otto, research the market', 'Otto'],
   ['Improve our SEO', 'Otto'],
+  ['だいきに手紙を頼む', 'だいき'],
+  ['田中太郎に手紙を頼む', '田中太郎'],
+  ['रामलाई चिठी लेख्न भन', 'राम'],
+  ['रामेशलाई चिठी लेख्न भन', 'रामेश'],
   // Nobody fits: whoever is free.
   ['Hello', 'Otto'],
   ['写一首诗', 'Otto'],

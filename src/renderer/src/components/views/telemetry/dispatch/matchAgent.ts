@@ -1,19 +1,24 @@
 import type { Agent } from '../../../../../../contract/index.ts'
+import { fold, isMentioned, isWithoutBlanks, wordsOf } from '../../../../../../contract/words.ts'
 
 /** The agent whose name and role have most in common with a request; among equals the one that is free. */
 export function matchAgent(request: string, agents: readonly Agent[]): Agent | undefined {
-  const words = wordsOf(request)
-  const scored = agents.map(agent => ({ agent, score: score(words, agent) }))
+  const text = fold(request)
+  const words = [...new Set(wordsOf(text))]
+  const scored = agents.map(agent => ({ agent, score: score(text, words, agent) }))
   scored.sort((a, b) => b.score - a.score || isBusy(a.agent) - isBusy(b.agent))
   return scored[0]?.agent
 }
 
 /** Whoever is called by name is meant; what an agent is expert in says more than the account of its work. */
-function score(words: readonly string[], { name, role }: Agent): number {
+function score(request: string, words: readonly string[], { name, role }: Agent): number {
   const { expertiseTags, jobTitle, department, primaryResponsibility } = role
-  const hits = (text: string) => wordsOf(text).filter(word => words.some(other => isAkin(word, other))).length
+  const called = partsOf(name).filter(part => isMentioned(part, request))
+  const hits = (text: string) =>
+    [...new Set(wordsOf(fold(text)))].filter(word => words.some(other => isAkin(word, other))).length
   return (
-    20 * Number(wordsOf(name).some(part => words.includes(part))) +
+    // 田中太郎 is called by more than 田中.
+    (called.length > 0 ? 20 + called.join('').length / 100 : 0) +
     3 * hits(expertiseTags.join(' ')) +
     2 * hits(`${jobTitle} ${department}`) +
     hits(primaryResponsibility)
@@ -22,7 +27,9 @@ function score(words: readonly string[], { name, role }: Agent): number {
 
 const isBusy = ({ status }: Agent) => Number(status === 'running')
 
-const wordsOf = (text: string): string[] => [...new Set(text.toLowerCase().match(/[\p{L}\p{N}]{2,}/gu))]
+/** A single letter is hardly ever a name, but a single sign can be. */
+const partsOf = (name: string): string[] =>
+  (fold(name).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).filter(part => part.length > 1 || isWithoutBlanks(part))
 
 /** "invoice" and "invoices", "bookkeeping" and "bookkeeper". Short words say something only when they are the same. */
 function isAkin(a: string, b: string): boolean {
