@@ -210,7 +210,8 @@ export interface ChiefRequests {
   'chief:saveConfig': (patch: ChiefConfigPatch) => ChiefConfig
   'chief:newSession': () => string
   'chief:getMostRecentSession': () => string | null
-  'chief:chat': (sessionId: string, message: string, turnId?: string) => ChiefAnswer
+  /** `isUnheard`: the user was still speaking when the last answer came, and nobody has heard any of it. */
+  'chief:chat': (sessionId: string, message: string, turnId?: string, isUnheard?: boolean) => ChiefAnswer
   /**
    * An action under way ends between two steps. The turn answers with what it has said, and how far it came. An action
    * that the user has approved is stopped by the token of its question.

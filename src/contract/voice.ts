@@ -56,6 +56,8 @@ export interface TtsAudioChunk {
   readonly last: boolean
   /** All that sounds stops at once, and from now on only this `seq` is played. */
   readonly cancel?: true
+  /** What sounds stops where it is, or goes on from there. */
+  readonly hold?: boolean
   readonly seq: number
 }
 
@@ -82,6 +84,8 @@ export interface VoiceRequests {
     mimeType: string,
     language?: string,
   ) => SuccessResult<{ transcript: string }>
+  /** Whether the shortcut for talking could be had from the system. */
+  'voice:hasShortcut': () => boolean
   /** Whether there is somebody who turns speech into text. */
   'voice:canHear': () => OkResult
   /** The mode that an earlier version has stored, until the user has said whether it holds. */
@@ -103,6 +107,8 @@ export interface VoiceReports {
   'voice:ttsPlaybackEnded': (seq: number) => void
   /** A spoken request has led to a question that only the main window can answer. */
   'voice:needsUser': () => void
+  /** Nothing that is being turned into text is wanted any more. */
+  'voice:dropSpeech': () => void
   'voice:orbPtt': (active: boolean) => void
   /** How loud the user speaks, while the microphone is open for it. */
   'voice:micLevels': (data: LevelEvent) => void
@@ -138,7 +144,10 @@ export interface VoicePushes {
   'conversation:startCapture': () => void
   'conversation:stopCapture': () => void
   'conversation:discardCapture': () => void
-  'conversation:say': (speech: { text: string }) => void
+  /** `isUnheard`: it has ended a reply of which nothing was heard yet. */
+  'conversation:say': (speech: { text: string; isUnheard: boolean }) => void
+  /** Whether the user can't be heard, since the chief speaks. */
+  'conversation:deaf': (isDeaf: boolean) => void
   'conversation:opened': () => void
   'conversation:closed': () => void
   'conversation:announce': (announcement: { reason: string }) => void

@@ -12,6 +12,7 @@ import { countProviders } from '../providers/index.ts'
 import { activeRoot, DB_PATH, logToDisk, storageFailure, WORKSPACE_DIR } from '../storage/index.ts'
 import { startUpdater } from '../updates/index.ts'
 import { startVaultMirror } from '../vault/index.ts'
+import { PUSH_TO_TALK } from '../voice/index.ts'
 import {
   createWindow,
   getMainWindow,
@@ -29,7 +30,6 @@ import { StartRefused } from './failure.ts'
 import { initialisation } from './initialisation.ts'
 import { runSteps, type Step } from './steps.ts'
 
-const PUSH_TO_TALK = 'CommandOrControl+Shift+Space'
 const DEBUGGING = ['remote-debugging-port', 'remote-debugging-pipe', 'inspect', 'inspect-brk']
 const HEAP_PERIOD_MS = 30_000
 const HEAP_LIMIT_MB = 400

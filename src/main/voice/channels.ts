@@ -1,4 +1,4 @@
-import { app, type BrowserWindow } from 'electron'
+import { app, type BrowserWindow, globalShortcut } from 'electron'
 import type { VoiceConfig, VoiceMode } from '../../contract/index.ts'
 import { REFUSALS } from '../../contract/voice.ts'
 import { ExplainedError } from '../errors/index.ts'
@@ -23,6 +23,11 @@ import {
 import { transcribe, transcriberKey } from './transcription.ts'
 import { setWakeArmed } from './wake.ts'
 
+export const PUSH_TO_TALK = 'CommandOrControl+Shift+Space'
+
+/** Aborted when the user cancels what is being turned into text. */
+let wanted = new AbortController()
+
 export function registerVoiceHandlers(): void {
   doubtEarlierMode()
   handle('voice:getConfig', getVoiceConfig)
@@ -35,8 +40,13 @@ export function registerVoiceHandlers(): void {
   })
   handleSuccess('voice:stt', (audioB64, mimeType) => {
     expectNoMeeting()
-    return transcribe(audioB64, mimeType)
+    return transcribe(audioB64, mimeType, wanted.signal)
   })
+  onReport('voice:dropSpeech', () => {
+    wanted.abort()
+    wanted = new AbortController()
+  })
+  handle('voice:hasShortcut', () => globalShortcut.isRegistered(PUSH_TO_TALK))
   handle('voice:earlierMode', earlierMode)
   handleSuccess('voice:speak', speakWhole)
   handle('voice:speakStreamStart', startStream)

@@ -7,13 +7,21 @@ import {
   type ConversationEffect,
   type ConversationEvent,
   initialState,
+  isHeld,
   isLikelySelfEcho,
   reduce,
 } from './door.ts'
-import { followSound, hasJustBegun, holdSound, isSpeaking, recentlySpoken, silence } from './replies.ts'
+import {
+  ECHO_LEARNED_MS,
+  followSound,
+  giveWay,
+  holdSound,
+  isSpeaking,
+  recentlySpoken,
+  silence,
+} from './replies.ts'
 
 const WINDOW_IDLE_MS = 12_000
-const BARGE_IN_SUSTAIN_MS = 600
 
 const PRESENCE: Readonly<Record<ConversationPhase, ChiefState>> = {
   closed: 'idle',
@@ -24,8 +32,15 @@ const PRESENCE: Readonly<Record<ConversationPhase, ChiefState>> = {
 }
 
 let state = initialState
-/** Nobody says anything, or somebody has begun to speak during a reply. */
+/** Nobody says anything. */
 let timer: ReturnType<typeof setTimeout> | undefined
+
+/** The user speaks with the button held. */
+let isTalkedTo = false
+
+/** Since the microphone was opened, it has heard enough of the chief to know that voice from the user's. */
+let knowsEcho = false
+let learning: ReturnType<typeof setTimeout> | undefined
 
 let followers: readonly (() => void)[] = []
 
@@ -55,12 +70,11 @@ export function registerConversationIpc(): void {
     if (state.phase === 'open') awaitWords()
   })
   onReport('conversation:speechStart', () => {
-    const isDropped = state.phase === 'speaking' && (!getVoiceConfig().bargeInEnabled || hasJustBegun())
-    if (!isDropped) dispatch({ type: 'speechStart' })
+    if (!isDeaf()) dispatch({ type: 'speechStart' })
   })
   onReport('conversation:speechEnd', durationMs => dispatch({ type: 'speechEnd', durationMs }))
   onReport('conversation:transcript', text => {
-    const selfEcho = Boolean(state.viaBargeIn) && isLikelySelfEcho(text, recentlySpoken())
+    const selfEcho = Boolean(state.isInterrupted) && isLikelySelfEcho(text, recentlySpoken())
     dispatch({ type: 'transcript', text, selfEcho })
   })
   onReport('conversation:replyDue', isDue => dispatch({ type: 'replyDue', isDue }))
@@ -83,11 +97,11 @@ export function dispatch(event: ConversationEvent): void {
   const [next, ...effects] = reduce(before, event)
   state = next
   for (const effect of effects) perform(effect)
+  holdSound(isTalkedTo || isHeld(state))
   if (next === before || state !== next) return
   clearTimeout(timer)
   // The first time, its detector has to be loaded before anybody is heard.
   if (next.phase === 'open' && before.phase !== 'closed') awaitWords()
-  if (next.bargeInArmed) timer = setTimeout(dispatch, BARGE_IN_SUSTAIN_MS, { type: 'bargeInSustained' })
   if (next.phase !== before.phase) enter(next.phase)
 }
 
@@ -98,6 +112,8 @@ function awaitWords(): void {
 
 /** While the user speaks with the button held, an open conversation hears nothing, and has to wait. */
 export function pauseForTalk(isTalking: boolean): void {
+  isTalkedTo = isTalking
+  holdSound(isTalking || isHeld(state))
   if (state.phase !== 'open') return
   clearTimeout(timer)
   if (!isTalking) awaitWords()
@@ -110,15 +126,32 @@ function enter(phase: ConversationPhase): void {
   broadcastChiefState(PRESENCE[phase], { context: 'conversation' })
   if (phase === 'open') push(getMainWindow(), 'conversation:opened')
   if (phase === 'closed') push(getMainWindow(), 'conversation:closed')
-  // Nobody talks on while the user speaks.
-  holdSound(phase === 'capturing')
+  learnEcho(phase)
   for (const follow of followers) follow()
 }
+
+/** Whether what the user says now is lost, since only the chief's own voice could be heard. */
+const isDeaf = () => state.phase === 'speaking' && !(getVoiceConfig().bargeInEnabled && knowsEcho)
+
+function learnEcho(phase: ConversationPhase): void {
+  clearTimeout(learning)
+  if (phase === 'closed') knowsEcho = false
+  if (phase === 'speaking' && !knowsEcho) {
+    learning = setTimeout(() => {
+      knowsEcho = true
+      tellDeaf()
+    }, ECHO_LEARNED_MS)
+  }
+  tellDeaf()
+}
+
+const tellDeaf = () => push(getMainWindow(), 'conversation:deaf', isDeaf())
 
 function perform(effect: ConversationEffect): void {
   const window = getMainWindow()
   if (effect.kind === 'cancelSpeech') silence()
-  else if (effect.kind === 'say') push(window, 'conversation:say', { text: effect.text })
+  else if (effect.kind === 'say')
+    push(window, 'conversation:say', { text: effect.text, isUnheard: giveWay() })
   else if (effect.kind === 'announce') announce(effect.reason)
   else push(window, `conversation:${effect.kind}`)
 }

@@ -6,13 +6,15 @@ const said = (durationMs: number): ConversationEvent => ({ type: 'speechEnd', du
 const heard = (text: string, selfEcho = false): ConversationEvent => ({ type: 'transcript', text, selfEcho })
 const asked = ['doorOpen', 'speechStart', said(400), heard(' Hello ')] as const
 const answered = [...asked, 'replyStart'] as const
+const interrupted = [...answered, 'speechStart', said(300)] as const
 
 type Step =
   ConversationEvent | Exclude<ConversationEvent['type'], 'failed' | 'replyDue' | 'speechEnd' | 'transcript'>
 
 test.each<readonly [what: string, steps: readonly Step[], phase: string, last: readonly string[]]>([
   ['what is said goes to the chief', asked, 'thinking', ['say']],
-  ['a cough is no word', ['doorOpen', 'speechStart', said(399)], 'open', ['discardCapture']],
+  ['a cough is no word', ['doorOpen', 'speechStart', said(96)], 'open', ['discardCapture']],
+  ['a short "no" is one', ['doorOpen', 'speechStart', said(192)], 'thinking', ['stopCapture']],
   ['silence goes on', ['doorOpen', 'speechStart', said(500), heard(' ')], 'open', []],
   ['an echo is no request', ['doorOpen', 'speechStart', said(500), heard('Hello', true)], 'open', []],
   ['nobody speaks', ['doorOpen', 'idleTimeout'], 'closed', []],
@@ -25,10 +27,9 @@ test.each<readonly [what: string, steps: readonly Step[], phase: string, last: r
     'thinking',
     ['stopCapture'],
   ],
-  ['it reaches the chief, whatever that does by then', [...answered, heard('And red.')], 'speaking', ['say']],
   [
     'a cough meanwhile changes nothing',
-    [...asked, due(true), 'speechStart', said(300)],
+    [...asked, due(true), 'speechStart', said(0)],
     'thinking',
     ['discardCapture'],
   ],
@@ -36,20 +37,24 @@ test.each<readonly [what: string, steps: readonly Step[], phase: string, last: r
   ['the next reply is waited for', [...answered, due(true), 'replyEnd', 'idleTimeout'], 'thinking', []],
   ['a held message is waited for', ['doorOpen', due(true), 'idleTimeout'], 'thinking', []],
   ['a reply without words ends', ['doorOpen', due(true), due(false), 'replyEnd'], 'open', []],
+  ['a slow service is waited for', [...answered, 'speechStart', said(300), 'replyEnd'], 'thinking', []],
+  ['a word ends the reply', [...interrupted, heard('Stop!')], 'thinking', ['say']],
+  ['after an echo it goes on', [...interrupted, heard('Hello', true)], 'speaking', []],
+  ['after a cough, too', [...answered, 'speechStart', said(0)], 'speaking', ['discardCapture']],
+  ['the reply is silenced first', [...interrupted, 'replyEnd', heard('')], 'open', []],
   [
-    'a short sound lets the reply go on',
-    [...answered, 'speechStart', said(300)],
-    'speaking',
-    ['discardCapture'],
+    'who goes on has not said all',
+    ['doorOpen', 'speechStart', said(500), 'speechStart', heard('Buy a lamp')],
+    'capturing',
+    [],
   ],
-  ['a long one ends it', [...answered, 'speechStart', 'bargeInSustained'], 'capturing', ['cancelSpeech']],
-  ['the reply ends first', [...answered, 'speechStart', 'replyEnd'], 'capturing', []],
   [
     'the user closes it while they speak',
     ['doorOpen', 'speechStart', 'doorClose'],
     'closed',
     ['discardCapture'],
   ],
+  ['a reply that waits ends with it', [...interrupted, 'doorClose'], 'closed', ['cancelSpeech']],
   ['the microphone fails', ['doorOpen', { type: 'failed', reason: 'Gone.' }], 'closed', ['announce']],
   ['closed, it hears nothing', ['speechStart', 'replyStart', 'doorClose'], 'closed', []],
 ])('%s', (_what, steps, phase, last) => {
@@ -59,6 +64,23 @@ test.each<readonly [what: string, steps: readonly Step[], phase: string, last: r
     ;[state, ...effects] = reduce(state, typeof step === 'string' ? { type: step } : step)
   }
   expect([state.phase, effects.map(({ kind }) => kind)]).toEqual([phase, last])
+})
+
+test.each<readonly [how: string, end: ConversationEvent]>([
+  ['the second half', heard('and paint it red.')],
+  ['a cough', said(0)],
+  ['a failure', { type: 'failed', reason: 'Gone.' }],
+])('a sentence with a pause reaches the chief whole, after %s', (_how, end) => {
+  const halves = [{ type: 'doorOpen' }, { type: 'speechStart' }, said(500), { type: 'speechStart' }] as const
+  const rest = end.type === 'transcript' ? [said(500), heard('Buy a lamp'), end] : [heard('Buy a lamp'), end]
+  const told: string[] = []
+  let state = initialState
+  for (const event of [...halves, ...rest]) {
+    const [next, ...effects] = reduce(state, event)
+    state = next
+    for (const effect of effects) if (effect.kind === 'say') told.push(effect.text)
+  }
+  expect(told).toEqual([end.type === 'transcript' ? 'Buy a lamp and paint it red.' : 'Buy a lamp'])
 })
 
 test.each([

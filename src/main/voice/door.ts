@@ -1,29 +1,24 @@
 import type { ConversationPhase } from '../../contract/index.ts'
 
-/** Shorter sounds are no words. */
-const MIN_UTTERANCE_MS = 400
+/** As long as the detector hears the shortest "no". */
+const MIN_UTTERANCE_MS = 190
 
 /** A conversation without a button, as far as it has come. */
 export interface ConversationState {
   readonly phase: ConversationPhase
-  /** The user speaks during a reply, not yet for long enough to end it. */
-  readonly bargeInArmed?: boolean
   /** The chief has been told something, and will answer it aloud. */
   readonly isReplyDue?: boolean
-  /** What is being said has cut a reply short, and may be its echo. */
-  readonly viaBargeIn?: boolean
+  /** A reply waits until it is known what was said into it, which may be its echo. */
+  readonly isInterrupted?: boolean
+  /** How many utterances are being turned into text. */
+  readonly unread?: number
+  /** What the user had said before they went on. The chief gets all of it at once. */
+  readonly said?: string
 }
 
 export type ConversationEvent =
   | {
-      readonly type:
-        | 'doorOpen'
-        | 'doorClose'
-        | 'speechStart'
-        | 'idleTimeout'
-        | 'replyStart'
-        | 'replyEnd'
-        | 'bargeInSustained'
+      readonly type: 'doorOpen' | 'doorClose' | 'speechStart' | 'idleTimeout' | 'replyStart' | 'replyEnd'
     }
   | { readonly type: 'replyDue'; readonly isDue: boolean }
   | { readonly type: 'failed'; readonly reason: string }
@@ -41,64 +36,72 @@ export const initialState: ConversationState = { phase: 'closed' }
 const open: ConversationState = { phase: 'open' }
 const discard = { kind: 'discardCapture' } as const
 
+/** While the user speaks, and until it is known what they said, nobody talks on. */
+export const isHeld = ({ phase, unread }: ConversationState): boolean =>
+  phase === 'capturing' || Boolean(unread)
+
 /** What follows from an event, and what has to be done for it. An event that doesn't fit changes nothing. */
 export function reduce(state: ConversationState, event: ConversationEvent): Next {
-  const { phase, bargeInArmed, isReplyDue, viaBargeIn } = state
-  /** What goes on when nobody speaks. */
-  const waiting: ConversationState = isReplyDue ? { phase: 'thinking', isReplyDue } : open
+  const { phase, isReplyDue, isInterrupted, unread = 0, said } = state
   switch (event.type) {
     case 'doorOpen':
       return phase === 'closed' ? [open] : [state]
     case 'doorClose':
     case 'failed': {
       if (phase === 'closed') return [state]
-      const effects: ConversationEffect[] = phase === 'capturing' || bargeInArmed ? [discard] : []
-      if (phase === 'speaking') effects.push({ kind: 'cancelSpeech' })
-      if (event.type === 'failed') effects.push({ kind: 'announce', reason: event.reason })
+      const effects: ConversationEffect[] = phase === 'capturing' ? [discard] : []
+      if (phase === 'speaking' || isInterrupted) effects.push({ kind: 'cancelSpeech' })
+      if (event.type === 'failed') {
+        if (said) effects.push({ kind: 'say', text: said })
+        effects.push({ kind: 'announce', reason: event.reason })
+      }
       return [initialState, ...effects]
     }
     case 'idleTimeout':
       return phase === 'open' ? [initialState] : [state]
     case 'speechStart':
+      if (phase === 'closed' || phase === 'capturing') return [state]
       // Whoever adds something while the chief thinks is heard, too.
-      if (phase === 'open' || phase === 'thinking') {
-        return [{ ...state, phase: 'capturing' }, { kind: 'startCapture' }]
-      }
-      return phase === 'speaking' && !bargeInArmed
-        ? [{ ...state, bargeInArmed: true }, { kind: 'startCapture' }]
-        : [state]
+      return [
+        { ...state, phase: 'capturing', isInterrupted: isInterrupted || phase === 'speaking' },
+        { kind: 'startCapture' },
+      ]
     case 'speechEnd':
-      if (phase === 'speaking' && bargeInArmed) return [{ phase, isReplyDue }, discard]
       if (phase !== 'capturing') return [state]
       return event.durationMs < MIN_UTTERANCE_MS
-        ? [waiting, discard]
-        : [{ phase: 'thinking', isReplyDue, viaBargeIn }, { kind: 'stopCapture' }]
+        ? quiet(state, discard)
+        : [{ ...state, phase: 'thinking', unread: unread + 1 }, { kind: 'stopCapture' }]
     case 'transcript': {
       if (phase === 'closed') return [state]
-      const text = event.text.trim()
-      if (!text || event.selfEcho) return [phase === 'thinking' ? waiting : state]
-      // Much can have happened since it was said.
-      const next = phase === 'open' ? 'thinking' : phase
-      return [
-        { phase: next, bargeInArmed, isReplyDue },
-        { kind: 'say', text },
-      ]
+      const words = event.selfEcho ? '' : event.text.trim()
+      const next = {
+        ...state,
+        unread: Math.max(0, unread - 1),
+        said: [said, words].filter(Boolean).join(' '),
+      }
+      return phase === 'capturing' ? [next] : quiet(next)
     }
     case 'replyDue':
       if (phase === 'closed' || event.isDue === Boolean(isReplyDue)) return [state]
       return [{ ...state, phase: phase === 'open' ? 'thinking' : phase, isReplyDue: event.isDue }]
     case 'replyStart':
       // Also the reply to a typed message, which the microphone would take for the user's words.
-      return phase === 'thinking' || phase === 'open' ? [{ phase: 'speaking', isReplyDue }] : [state]
+      return phase === 'thinking' || phase === 'open' ? [{ ...state, phase: 'speaking' }] : [state]
     case 'replyEnd':
-      if (phase === 'speaking') return [bargeInArmed ? { phase: 'capturing', isReplyDue } : waiting]
-      // Nothing of it could be heard.
-      return [phase === 'thinking' ? waiting : state]
-    case 'bargeInSustained':
-      return phase === 'speaking' && bargeInArmed
-        ? [{ phase: 'capturing', isReplyDue, viaBargeIn: true }, { kind: 'cancelSpeech' }]
-        : [state]
+      if (phase === 'closed' || phase === 'open') return [state]
+      return phase === 'capturing'
+        ? [{ ...state, isInterrupted: false }]
+        : quiet({ ...state, isInterrupted: false })
   }
+}
+
+/** Nobody speaks: what goes on then. */
+function quiet(state: ConversationState, ...effects: ConversationEffect[]): Next {
+  const { isReplyDue, isInterrupted, unread, said } = state
+  if (unread) return [{ ...state, phase: 'thinking' }, ...effects]
+  if (said) return [{ phase: 'thinking', isReplyDue }, ...effects, { kind: 'say', text: said }]
+  if (isInterrupted) return [{ phase: 'speaking', isReplyDue }, ...effects]
+  return [isReplyDue ? { phase: 'thinking', isReplyDue } : open, ...effects]
 }
 
 const ECHO_MAX_WORDS = 4

@@ -10,7 +10,8 @@ import { cutAsWritten, cutWhole, sanitizeForSpeech, splitSentences } from './sen
 /** The same reply within this time is one that was asked for twice. */
 const SPEECH_DEDUPE_MS = 3000
 const ECHO_CORPUS_WINDOW_MS = 15_000
-const ECHO_LEARNED_MS = 2000
+/** For so long, the microphone's echo cancellation lets a new voice through. */
+export const ECHO_LEARNED_MS = 2000
 const WATCHDOG = { perCharacter: 70, least: 4000, most: 600_000, slack: 3000 }
 
 type Refusal = 'VOICE_DISABLED' | 'NO_TTS_PROVIDER'
@@ -28,6 +29,8 @@ interface Reply {
   work: Promise<void>
   characters: number
   isAudible: boolean
+  /** All of its sound is with the player. */
+  isWhole: boolean
   isRefused: boolean
   /** Why the first of its sentences that failed did. */
   failure?: string
@@ -52,11 +55,10 @@ let followers: readonly Follower[] = []
 
 /** While the user speaks, what has been synthesised waits here. */
 let quiet = Promise.resolve()
-let release = () => {}
+let release: (() => void) | null = null
 
 export const isSpeaking = () => current !== null
 
-/** For so long, the microphone's echo cancellation still lets the reply through. */
 export const hasJustBegun = () => Date.now() - begunAt < ECHO_LEARNED_MS
 
 export const recentlySpoken = (): string[] =>
@@ -67,12 +69,28 @@ export function followSound(next: Follower): void {
   followers = [...followers, next]
 }
 
+/** What sounds stops where it is, and goes on from there. */
 export function holdSound(isHeld: boolean): void {
-  release()
-  if (!isHeld) return
-  quiet = new Promise(resolve => {
-    release = resolve
-  })
+  if (isHeld === (release !== null)) return
+  release?.()
+  release = null
+  if (isHeld) {
+    quiet = new Promise(resolve => {
+      release = resolve
+    })
+  }
+  if (!current) return
+  play({ audioB64: '', last: false, hold: isHeld, seq: current.seq })
+  if (current.isWhole) armWatchdog(current)
+}
+
+/** The user has said more: what answers less isn't played any further. Answers whether nobody has heard any of it. */
+export function giveWay(): boolean {
+  if (!current) return false
+  const isUnheard = !current.isAudible
+  cutOff()
+  push(getMainWindow(), 'chief:ttsDone')
+  return isUnheard
 }
 
 /** The orb's page plays it. */
@@ -120,6 +138,7 @@ function begin(): Reply {
     work: Promise.resolve(),
     characters: 0,
     isAudible: false,
+    isWhole: false,
     isRefused: false,
   }
   current = reply
@@ -167,6 +186,7 @@ async function speak(reply: Reply, sentence: string): Promise<void> {
 async function end(reply: Reply): Promise<string | undefined> {
   await reply.work
   if (reply !== current) return undefined
+  reply.isWhole = true
   play({ audioB64: '', last: true, seq: reply.seq })
   armWatchdog(reply)
   return reply.isAudible ? undefined : reply.failure
@@ -177,6 +197,7 @@ function armWatchdog({ seq, characters }: Reply): void {
   const { perCharacter, least, most, slack } = WATCHDOG
   const wait = Math.min(most, Math.max(least, perCharacter * characters)) + slack
   clearTimeout(watchdog)
+  if (release) return
   watchdog = setTimeout(() => {
     console.warn(`[TTS] seq=${seq} was not reported as played after ${wait} ms`)
     settle('voice-watchdog')

@@ -75,7 +75,11 @@ export function transcriberKey(): string {
 }
 
 /** The words of a recording; none if there are none in it. */
-export async function transcribe(audioB64: string, mimeType: string): Promise<{ transcript: string }> {
+export async function transcribe(
+  audioB64: string,
+  mimeType: string,
+  signal?: AbortSignal,
+): Promise<{ transcript: string }> {
   const authorization = `Bearer ${transcriberKey()}`
   const form = new FormData()
   const sound = new Blob([Buffer.from(audioB64, 'base64')], { type: mimeType })
@@ -87,6 +91,7 @@ export async function transcribe(audioB64: string, mimeType: string): Promise<{ 
     service,
     headers: { authorization },
     body: form,
+    signal,
     timeoutMs: TRANSCRIBE_MS,
   }).catch(error => {
     throw error instanceof HttpError && error.status ? explained(service, error) : error

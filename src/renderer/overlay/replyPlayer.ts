@@ -30,6 +30,10 @@ export function createReplyPlayer(
   let nextStart = 0
   let ending: ReturnType<typeof setTimeout> | undefined
   let current = -1
+  /** The user speaks, and may have said something that ends the reply. */
+  let isHeld = false
+  /** Nothing follows for the reply that sounds. */
+  let isWhole = false
   let work = Promise.resolve()
 
   function stop(): void {
@@ -53,6 +57,7 @@ export function createReplyPlayer(
       output = null
     }
     output ??= openOutput()
+    if (isHeld) return output
     void output.context.resume()
     output.seen = { clock: output.context.currentTime, at: now }
     return output
@@ -78,6 +83,8 @@ export function createReplyPlayer(
   /** Nothing waits for it: the next reply can begin before this one has been heard to its end. */
   function finish(seq: number): void {
     if (seq !== current) return
+    isWhole = true
+    if (isHeld) return
     const left = output ? nextStart - output.context.currentTime : 0
     ending = setTimeout(
       () => {
@@ -88,10 +95,24 @@ export function createReplyPlayer(
     )
   }
 
+  function hold(isWanted: boolean): void {
+    isHeld = isWanted
+    clearTimeout(ending)
+    if (!output) return
+    output.seen = null
+    if (isHeld) {
+      void output.context.suspend()
+    } else if (sounding.size > 0) {
+      void output.context.resume()
+    }
+    if (isWhole) finish(current)
+  }
+
   /** An open output costs time even in silence, and keeps the computer awake. */
   function rest(): void {
     // An output that sleeps tells of no sound that it has ended.
     sounding.clear()
+    isWhole = false
     if (!output) return
     output.seen = null
     void output.context.suspend()
@@ -102,6 +123,11 @@ export function createReplyPlayer(
       stop()
       rest()
       current = chunk.seq
+      isHeld = false
+      return
+    }
+    if (chunk.hold !== undefined) {
+      hold(chunk.hold)
       return
     }
     work = work

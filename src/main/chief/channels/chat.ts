@@ -19,6 +19,7 @@ export async function chat(
   sessionId: string,
   message: string,
   turnId: string = randomUUID(),
+  isUnheard = false,
 ): Promise<ChiefAnswer> {
   if (!message.trim()) throw new ExplainedError('Write a message first.')
   const { agentId } = getChiefConfig()
@@ -31,7 +32,7 @@ export async function chat(
   broadcastToRenderer('chief:userTurn', { sessionId, turnId, text: message })
 
   return workFor(sessionId, { turnId }, async turn => {
-    const result = await chiefChatFull(agentId, sessionId, message, history, turnId, turn)
+    const result = await chiefChatFull(agentId, sessionId, message, history, turnId, { ...turn, isUnheard })
     if (turn.isWanted) store(sessionId, result)
     return answerOf(result)
   })

@@ -45,7 +45,7 @@ export function registerChiefHandlers(): void {
     listChiefMessagesBefore(sessionId, before, limit).map(asShown),
   )
 
-  handle('chief:chat', (sessionId, message, turnId) => chat(sessionId, message, turnId))
+  handle('chief:chat', (sessionId, message, turnId, isUnheard) => chat(sessionId, message, turnId, isUnheard))
   handle('chief:stopTurn', turnId => ({ stopped: stopTurn(turnId) }))
   handle('chief:getTurn', turnIn)
   handle('chief:approveCapability', (token, sessionId) => approve(token, sessionId))

@@ -17,7 +17,11 @@ export { recordOfApproved, stored } from './actionRecord.ts'
 export { HISTORY } from './prepare.ts'
 export type { ChiefTurnResult } from './result.ts'
 
-type Options = Pick<Turn, 'live'> & Partial<Pick<Turn, 'signal' | 'isOnlyTalk' | 'wish'>>
+type Options = Pick<Turn, 'live'> &
+  Partial<Pick<Turn, 'signal' | 'isOnlyTalk' | 'wish'>> & {
+    /** The user went on speaking before they had heard anything of the last reply. */
+    readonly isUnheard?: boolean
+  }
 
 /**
  * One turn of the conversation: the chief's answer to a message, with all that it does on the way. A turn that fails or
@@ -29,13 +33,15 @@ export async function chiefChatFull(
   userMessage: string,
   history: readonly ChiefMessage[],
   turnId: string = randomUUID(),
-  { live, signal, isOnlyTalk, wish = wishOf(userMessage) }: Options = { live: { text: '', actions: [] } },
+  { live, signal, isOnlyTalk, isUnheard, wish = wishOf(userMessage) }: Options = {
+    live: { text: '', actions: [] },
+  },
 ): Promise<ChiefTurnResult> {
   broadcastChiefState('thinking', { intensity: 0.6, context: 'conversation' })
   setOverlayState('thinking')
   let turn: Turn
   try {
-    const prepared = prepareTurn(chiefAgentId, userMessage, history, isOnlyTalk)
+    const prepared = prepareTurn(chiefAgentId, userMessage, history, isOnlyTalk, isUnheard)
     turn = {
       ...prepared,
       // The user's message is stored already.

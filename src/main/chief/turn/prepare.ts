@@ -16,12 +16,16 @@ const SHORT_PROFILE = 2500
 /** How earlier versions noted what was no reply at all. */
 const ECHO = /^\s*\[(control plan|allowlist proposal):/i
 
+const UNHEARD =
+  '\n[The user was still speaking when your last reply came, and has heard nothing of it. Answer what they said before that reply together with this, in one reply. What you have done already isn’t done again.]'
+
 /** All that the model is given, read at this moment. */
 export function prepareTurn(
   chiefAgentId: string,
   userMessage: string,
   history: readonly ChiefMessage[],
   isOnlyTalk = false,
+  isUnheard = false,
 ) {
   const ownMemory = readAgentFileIfThere(chiefAgentId, 'Memory.md')
   const { agentName, personality, ...config } = orElse<
@@ -55,7 +59,7 @@ export function prepareTurn(
     prompts.set(key, prompt)
     return prompt
   }
-  const messages = conversation(userMessage, history)
+  const messages = conversation(userMessage, history, isUnheard)
   return {
     promptFor,
     inAppControl,
@@ -67,12 +71,19 @@ export function prepareTurn(
   }
 }
 
-function conversation(userMessage: string, history: readonly ChiefMessage[]): ChatMessage[] {
+function conversation(
+  userMessage: string,
+  history: readonly ChiefMessage[],
+  isUnheard: boolean,
+): ChatMessage[] {
   const recent = history
     .slice(-HISTORY)
     .filter((message, index, all) => !isRefusal(message) && !isRefusal(all[index + 1]))
     .filter(({ role, content }) => role === 'user' || !ECHO.test(content))
-  const messages = [...historyForModel(recent), { role: 'user' as const, content: asData(userMessage) }]
+  const messages = [
+    ...historyForModel(recent),
+    { role: 'user' as const, content: asData(userMessage) + (isUnheard ? UNHEARD : '') },
+  ]
   // Vendors refuse a conversation that the model begins.
   return messages.slice(messages.findIndex(({ role }) => role === 'user'))
 }

@@ -11,6 +11,7 @@ import { useTranscript } from '../meeting/useTranscript.ts'
 import { answerAloud } from '../voice/aloud.ts'
 import { EarlierVoice } from '../voice/EarlierVoice.tsx'
 import { hearFor } from '../voice/pushToTalk.ts'
+import { UnsentSpeech } from '../voice/UnsentSpeech.tsx'
 import styles from './Chat.module.css'
 import { ChiefOffer } from './ChiefOffer.tsx'
 import { ChiefPanel } from './ChiefPanel.tsx'
@@ -52,8 +53,8 @@ export function Chat({ lying }: { lying: boolean }) {
     if (!active) return
     window.tavik.voice.activeSession(active)
     hearFor({
-      say(text) {
-        answerAloud(active)
+      say(text, isUnheard) {
+        answerAloud(active, isUnheard)
         void sendText(active, text)
       },
       tell: notice => conversations.change(active, last => ({ ...last, notice })),
@@ -169,6 +170,7 @@ export function Chat({ lying }: { lying: boolean }) {
             {chief.isMissing && ' Press “Set up Kaelo” above.'}
           </p>
         )}
+        <UnsentSpeech />
       </div>
       {transcript.isOpen ? (
         <MeetingFoot />

@@ -82,10 +82,12 @@ export function createEars(told: Told) {
       void keepOpen()
     })
     void hearCalls()
-    return detector.hearSteps(stream, hear).catch(error => {
-      release(stream)
-      throw error
-    })
+    return detector
+      .hearSteps(async () => stream, hear)
+      .catch(error => {
+        release(stream)
+        throw error
+      })
   }
 
   /** What is being said is told before this returns. */

@@ -10,6 +10,8 @@ interface Reading {
   /** Its number in the main process; null when nothing can be spoken. */
   stream?: Promise<string | null>
   failure?: string
+  /** The user has said more since: the next reply is heard in its place. */
+  isOver?: true
 }
 
 /** Replies that are read aloud while they are written, by their turns. */
@@ -21,7 +23,21 @@ export const heard = createValue<{ readonly conversation: string; readonly strea
 /** The conversations whose next message was spoken: its reply is, too. */
 const spokenIn = new Set<string>()
 
-export function answerAloud(conversation: string): void {
+/** The conversations whose last reply nobody has heard, since the user went on speaking. */
+const unheardIn = new Set<string>()
+
+/** Whether the next reply has to answer also what the last one did. Asked once. */
+export const takeUnheard = (conversation: string): boolean => unheardIn.delete(conversation)
+
+export function answerAloud(conversation: string, isUnheard = false): void {
+  const before = [...readings.values()].filter(each => each.conversation === conversation && !each.isOver)
+  if (isUnheard || before.some(({ stream }) => !stream)) unheardIn.add(conversation)
+  for (const reading of before) {
+    reading.isOver = true
+    void reading.stream?.then(stream =>
+      stream === null ? undefined : window.tavik.voice.speakStreamCancel(stream),
+    )
+  }
   spokenIn.add(conversation)
   tellDue()
 }
@@ -54,7 +70,7 @@ async function wantsToHear(wasSpoken: boolean): Promise<boolean> {
 
 function tell({ turnId, text }: ChiefTurnText, telling?: Telling): void {
   const reading = readings.get(turnId)
-  if (!reading || (!reading.stream && !text.trim())) return
+  if (!reading || reading.isOver || (!reading.stream && !text.trim())) return
   reading.stream ??= begin(reading)
   void reading.stream.then(stream =>
     stream === null ? undefined : window.tavik.voice.speakStreamText(stream, text, telling),
@@ -64,7 +80,7 @@ function tell({ turnId, text }: ChiefTurnText, telling?: Telling): void {
 const NO_VOICE = 'This reply isn’t read aloud: no voice is connected. Connect one in Settings → Connections.'
 
 async function begin(reading: Reading): Promise<string | null> {
-  if (!(await reading.isWanted)) return null
+  if (!(await reading.isWanted) || reading.isOver) return null
   const answer = await window.tavik.voice.speakStreamStart()
   if (!answer.ok) {
     if (answer.error === 'NO_TTS_PROVIDER') reading.failure = NO_VOICE

@@ -1,6 +1,8 @@
-import { MicVAD, NonRealTimeVAD, utils } from '@ricky0123/vad-web'
+import { Message, MicVAD, NonRealTimeVAD, utils } from '@ricky0123/vad-web'
 import * as ort from 'onnxruntime-web'
+import { release } from './microphone.ts'
 import { runModelsInThread } from './models.ts'
+import { WORD } from './utterance.ts'
 import { hearPhrase } from './wakePhrase.ts'
 
 runModelsInThread()
@@ -9,17 +11,16 @@ runModelsInThread()
 const FILES = new URL('./detector/', document.baseURI).href
 
 export const SAMPLE_RATE = 16_000
-/** The shortest "no" takes longer. */
-const SHORTEST_WORD_MS = 96
+/** For whoever holds a button a faint voice is enough. */
+const SPEECH = 0.3
+/** How many samples the detector judges at a time. */
+const STEP = 1536
 
 let detector: Promise<NonRealTimeVAD> | undefined
 
 /** Loads the detector, which takes a moment the first time. */
 export function loadDetector(): Promise<NonRealTimeVAD> {
-  detector ??= NonRealTimeVAD.new({
-    modelURL: `${FILES}silero_vad_legacy.onnx`,
-    minSpeechMs: SHORTEST_WORD_MS,
-  }).catch(error => {
+  detector ??= NonRealTimeVAD.new({ modelURL: `${FILES}silero_vad_legacy.onnx` }).catch(error => {
     detector = undefined
     throw error
   })
@@ -29,33 +30,55 @@ export function loadDetector(): Promise<NonRealTimeVAD> {
 /** It hears one recording after the other. */
 let work: Promise<unknown> = Promise.resolve()
 
-/** Whether somebody speaks in a recording. Where nobody does, services invent sentences. */
-export function hasSpeech(samples: Float32Array): Promise<boolean> {
-  const answer = work.then(() => hear(samples))
+/**
+ * Whether somebody speaks in a recording. Where nobody does, services invent sentences. In a doubtful one, only what is
+ * clearly a word counts.
+ */
+export function hasSpeech(samples: Float32Array, isDoubtful: boolean): Promise<boolean> {
+  const answer = work.then(() => hear(samples, isDoubtful ? WORD : SPEECH))
   work = answer.catch(() => {})
   return answer
 }
 
-async function hear(samples: Float32Array): Promise<boolean> {
-  const loaded = await loadDetector()
+async function hear(samples: Float32Array, least: number): Promise<boolean> {
+  const { frameProcessor } = await loadDetector()
+  let score = 0
   try {
-    for await (const _ of loaded.run(samples, SAMPLE_RATE)) return true
-    return false
+    for (let at = 0; at + STEP <= samples.length && score < least; at += STEP) {
+      await frameProcessor.process(samples.slice(at, at + STEP), event => {
+        if (event.msg === Message.FrameProcessed) score = event.probs.isSpeech
+      })
+    }
+    return score >= least
   } finally {
-    loaded.frameProcessor.endSegment(() => {})
+    frameProcessor.endSegment(() => {})
   }
 }
 
-/** Judges what an open microphone hears, step by step, until it is destroyed; that also closes the microphone. */
-export const hearSteps = (
-  stream: MediaStream,
+/**
+ * Judges what a microphone hears, step by step, until it is destroyed; that also closes the microphone. It is opened once
+ * all else is ready.
+ */
+export async function hearSteps(
+  open: () => Promise<MediaStream>,
   tell: (samples: Float32Array, score: number) => void,
-): Promise<MicVAD> =>
-  MicVAD.new({
-    baseAssetPath: FILES,
-    getStream: async () => stream,
-    onFrameProcessed: ({ isSpeech }, samples) => tell(samples, isSpeech),
-  })
+): Promise<MicVAD> {
+  let stream: MediaStream | undefined
+  const getStream = async () => {
+    stream = await open()
+    return stream
+  }
+  try {
+    return await MicVAD.new({
+      baseAssetPath: FILES,
+      getStream,
+      onFrameProcessed: ({ isSpeech }, samples) => tell(samples, isSpeech),
+    })
+  } catch (error) {
+    if (stream) release(stream)
+    throw error
+  }
+}
 
 export const listenForPhrase = (models: readonly Uint8Array[], tell: () => void) =>
   hearPhrase(ort, models, tell)

@@ -3,11 +3,13 @@ import { followReplies, hush } from './aloud.ts'
 import { followConversation } from './handsFree.ts'
 import { voiceMode } from './microphone.ts'
 import { dropTalk, followHolds, followShortcut } from './pushToTalk.ts'
+import { forgetUnsent } from './recordings.ts'
 import { followWake } from './wakeWord.ts'
 
-/** Ends a recording and a conversation; nothing that they still hold is sent. */
+/** Ends a recording and a conversation; nothing that they still hold is sent, nor what had failed. */
 function stopHearing(): void {
   dropTalk()
+  forgetUnsent()
   window.tavik.conversation.doorClose()
 }
 

@@ -1,13 +1,12 @@
 import { messageOf } from '../../../shared/index.ts'
 import { heard } from './aloud.ts'
-import { LOST, listen, release, showOpen, tellLevels, whenLost } from './microphone.ts'
-import { inBase64, isTalking, sayToKaelo } from './pushToTalk.ts'
-import { followSpeech } from './utterance.ts'
+import { LOST, listen, showOpen, tellLevels, whenLost } from './microphone.ts'
+import { currentEars, isTalking } from './pushToTalk.ts'
+import { type Ears, keepUnsent, whileWanted, wordsOf } from './recordings.ts'
+import { followSpeech, WORD_STEPS } from './utterance.ts'
 
 /** Whoever thinks for a moment has not ended yet. */
 const PATIENCE_MS = 1000
-/** During a reply a short sound has to be known as such before it would end the reply. */
-const COUGH_MS = 200
 
 interface Hearing {
   close(): Promise<void>
@@ -19,80 +18,129 @@ let hearing: Promise<Hearing> | null = null
 /** Hears for a conversation without a button; the main process decides what follows from it. */
 export function followConversation(): void {
   const { conversation, voice } = window.tavik
-  const speech = followSpeech({ speaks: conversation.speechStart, ended: conversation.speechEnd })
-  /** Whoever had the word before a reply began isn't taken for a cough. */
-  let hasWord = false
+  const speech = followSpeech({ speaks: conversation.speechStart, ended: conversation.speechEnd }, WORD_STEPS)
+  let isCapturing = false
   /** One after the other, or what was said later could be answered first. */
   let transcribing = Promise.resolve()
+  /** Aborted when the user closes the conversation. */
+  let closing = new AbortController()
+  /** It closes by itself: nobody has cancelled what was said. */
+  let hasFailed = false
+  /** The service has failed: what is said later waits for what was said before. */
+  let isKept = false
+
+  /** Takes back what the title bar says; null while the microphone is closed. */
+  let hide: (() => void) | null = null
+  function show(word: string): void {
+    const before = hide
+    hide = showOpen(word)
+    before?.()
+  }
 
   async function open(): Promise<Hearing> {
     const transcriber = await voice.canHear()
     if (!transcriber.ok) throw new Error(transcriber.error)
     const { hearSteps } = await import('./detector.ts')
-    const stream = await listen()
-    whenLost(stream, () => conversation.failed(LOST))
-    const detector = await hearSteps(stream, (samples, score) => {
+    let endLevels = () => {}
+    const openMicrophone = async () => {
+      show('Listening')
+      const stream = await listen()
+      whenLost(stream, () => fail(LOST))
+      // What it hears of a reply isn't the user.
+      endLevels = tellLevels(stream, () => heard.get() !== null)
+      return stream
+    }
+    const leave = () => {
+      hide?.()
+      hide = null
+      endLevels()
+    }
+    const detector = await hearSteps(openMicrophone, (samples, score) => {
       if (isTalking()) speech.drop()
-      else speech.hear(samples, score, heard.get() && !hasWord ? COUGH_MS : PATIENCE_MS)
+      else speech.hear(samples, score, PATIENCE_MS)
     }).catch(error => {
-      release(stream)
+      leave()
       throw error
     })
-    const hide = showOpen('Listening')
     conversation.listens()
-    // What it hears of a reply isn't the user.
-    const endLevels = tellLevels(stream, () => heard.get() !== null)
     return {
       async close() {
-        hide()
-        endLevels()
+        leave()
         speech.drop()
         await detector.destroy()
       },
     }
   }
 
+  function fail(reason: string): void {
+    hasFailed = true
+    conversation.failed(reason)
+  }
+
   conversation.onOpened(() => {
     if (hearing) return
+    closing = new AbortController()
+    hasFailed = false
+    isKept = false
     hearing = open()
     hearing.catch(error => {
       hearing = null
-      conversation.failed(messageOf(error))
+      fail(messageOf(error))
     })
   })
   conversation.onClosed(() => {
-    const closing = hearing
+    if (!hasFailed) closing.abort()
+    const closed = hearing
     hearing = null
-    closing?.then(
+    closed?.then(
       ({ close }) => close(),
       () => {},
     )
   })
+  conversation.onDeaf(isDeaf => {
+    if (hide) show(isDeaf ? 'Kaelo speaks' : 'Listening')
+  })
+
   function take(): Float32Array {
-    hasWord = false
+    isCapturing = false
     return speech.take()
   }
 
-  async function transcribe(samples: Float32Array): Promise<void> {
+  function send(): void {
+    const samples = take()
+    const wanted = AbortSignal.any([whileWanted(), closing.signal])
+    const ears = currentEars()
+    transcribing = transcribing.then(() => transcribe(samples, wanted, ears))
+  }
+
+  async function transcribe(samples: Float32Array, wanted: AbortSignal, ears: Ears): Promise<void> {
+    const { asWav } = await import('./detector.ts')
+    if (wanted.aborted) return
+    const recording = asWav(samples)
+    if (isKept) {
+      keepUnsent({ recording, ears })
+      return
+    }
     try {
-      const { asWav } = await import('./detector.ts')
-      const recording = asWav(samples)
-      const answer = await voice.stt(await inBase64(recording), recording.type)
-      if (answer.success) conversation.transcript(answer.transcript)
-      else conversation.failed(answer.error)
+      const words = await wordsOf(recording, wanted, ears.tell)
+      if (words === null) return
+      if (hearing) conversation.transcript(words)
+      else if (words) ears.say(words)
     } catch (error) {
-      conversation.failed(messageOf(error))
+      if (wanted.aborted) return
+      keepUnsent({ recording, ears })
+      isKept = true
+      // The conversation closes in the middle of what is being said.
+      if (isCapturing) send()
+      fail(messageOf(error))
     }
   }
 
   conversation.onStartCapture(() => {
-    hasWord = !heard.get()
+    isCapturing = true
     speech.keep()
   })
   conversation.onDiscardCapture(take)
-  conversation.onStopCapture(() => {
-    const samples = take()
-    transcribing = transcribing.then(() => transcribe(samples))
-  })
-  conversation.onSay(({ text }) => sayToKaelo(text))
+  conversation.onStopCapture(send)
+  conversation.onSay(({ text, isUnheard }) => currentEars().say(text, isUnheard))
 }

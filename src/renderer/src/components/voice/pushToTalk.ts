@@ -1,7 +1,8 @@
 import { messageOf } from '../../../shared/index.ts'
 import { countClicks } from '../../../shared/orb/clicks.ts'
-import { createValue } from '../../lib/value.ts'
 import { LOST, listen, release, showOpen, tellLevels, voiceMode, whenLost } from './microphone.ts'
+import { dropRecordings, type Ears, keepUnsent, unlessDropped, whileWanted, wordsOf } from './recordings.ts'
+import { followSpeech, WORD_STEPS } from './utterance.ts'
 
 /** Whoever lets go earlier has clicked. */
 const CLICK_MS = 250
@@ -12,13 +13,11 @@ const REPEAT_MS = 1000
 const HOLD = 'Hold the button while you speak, and let go to send.'
 const TOO_EARLY = 'The microphone has only just opened. Hold the button again, and speak once it is lit.'
 const SILENCE = 'No speech was heard, so nothing was sent. Check that the right microphone is on.'
+const LONG = 'The microphone has closed after five minutes, so nothing was sent yet.'
 
-interface Ears {
-  /** Sends what the user has said. */
-  say(text: string): void
-  /** Tells the user why nothing was sent. */
-  tell(notice: string | null): void
-}
+/** Where no button is let go, a pause sends what was said. */
+const PAUSE_MS = 1500
+const SILENT_MS = 10_000
 
 let ears: Ears = { say() {}, tell() {} }
 
@@ -27,25 +26,27 @@ export function hearFor(next: Ears): void {
   ears = next
 }
 
-/** Sends what was said in a conversation without the button. */
-export const sayToKaelo = (text: string): void => ears.say(text)
-
 export const tellUser = (notice: string): void => ears.tell(notice)
 
-/** In the conversation that is shown and, as long as it is open, in the cockpit. */
-function tellEverywhere(tell: Ears['tell'], notice: string | null): void {
-  tell(notice)
-  window.tavik.voice.notice(notice)
+/** Whoever is shown now gets what is said, and hears in the cockpit, too, what has become of it. */
+export function currentEars(): Ears {
+  const { say, tell } = ears
+  return {
+    say,
+    tell(notice) {
+      tell(notice)
+      window.tavik.voice.notice(notice)
+    },
+  }
 }
 
-/** How many recordings are being turned into text. */
-export const inTranscription = createValue(0)
+/** `silent`: nobody seems to have spoken. `long`: it is for the user to say whether it is sent. */
+type Ending = 'wanted' | 'dropped' | 'silent' | 'long'
 
 interface Talk {
   readonly since: number
-  /** Whether what was recorded is to be sent. */
-  readonly ended: Promise<boolean>
-  readonly end: (isWanted: boolean) => void
+  readonly ended: Promise<Ending>
+  readonly end: (how: Ending) => void
 }
 
 /** The recording that the user can still end. */
@@ -53,26 +54,26 @@ let talk: Talk | null = null
 
 export const isTalking = (): boolean => talk !== null
 
-function end(isWanted: boolean): void {
-  talk?.end(isWanted)
+function end(how: Ending): void {
+  talk?.end(how)
   talk = null
 }
 
-/** Records from now on until the talk is ended. */
-export async function beginTalk(): Promise<void> {
+/** Records from now on until the talk is ended, or with `endsItself` until a pause. */
+export async function beginTalk(endsItself = false): Promise<void> {
   if (talk) return
-  const { promise: ended, resolve } = Promise.withResolvers<boolean>()
+  const { promise: ended, resolve } = Promise.withResolvers<Ending>()
   const mine: Talk = { since: performance.now(), ended, end: resolve }
   talk = mine
+  const signal = whileWanted()
   // The user can turn to another conversation before there is a text.
-  const { say, tell } = ears
-  tellEverywhere(tell, null)
+  const heardBy = currentEars()
+  heardBy.tell(null)
   try {
-    const recording = await record(mine)
-    const words = recording && (await understand(recording))
-    if (words) say(words)
+    const recording = await record(mine, endsItself)
+    if (recording) await understand(recording, await ended, signal, heardBy)
   } catch (error) {
-    tellEverywhere(tell, messageOf(error))
+    if (!signal.aborted) heardBy.tell(messageOf(error))
   } finally {
     if (talk === mine) talk = null
   }
@@ -82,7 +83,7 @@ export async function beginTalk(): Promise<void> {
 export function endTalk(): void {
   if (!talk) return
   const isClick = performance.now() - talk.since < CLICK_MS
-  end(!isClick)
+  end(isClick ? 'dropped' : 'wanted')
   if (isClick) countClick()
 }
 
@@ -100,7 +101,7 @@ export function followHolds(): (isHeld: boolean) => void {
   let held: Talk | null = null
   return isHeld => {
     if (!isHeld) {
-      if (held === talk) end(true)
+      if (held === talk) end('wanted')
       held = null
     } else if (!talk) {
       void beginTalk()
@@ -109,17 +110,13 @@ export function followHolds(): (isHeld: boolean) => void {
   }
 }
 
-/** Aborted when what is being turned into text isn't to be sent any more. */
-let understanding = new AbortController()
-
 /** Closes the microphone, and nothing is sent, nor what was recorded before and isn't text yet. */
 export function dropTalk(): void {
-  end(false)
-  understanding.abort()
-  understanding = new AbortController()
+  end('dropped')
+  dropRecordings()
 }
 
-/** The system reports that its shortcut is pressed, and never that it is let go: the next press sends. */
+/** The system reports that its shortcut is pressed, and never that it is let go: a pause sends, or the next press. */
 export function followShortcut(): () => void {
   let last = Number.NEGATIVE_INFINITY
   return () => {
@@ -127,27 +124,28 @@ export function followShortcut(): () => void {
     const isSame = now - last < REPEAT_MS
     last = now
     if (isSame) return
-    if (talk) end(true)
-    else void beginTalk()
+    if (talk) end('wanted')
+    else void beginTalk(true)
   }
 }
 
-async function record(mine: Talk): Promise<Blob | null> {
+async function record(mine: Talk, endsItself: boolean): Promise<Blob | null> {
   const { voice } = window.tavik
   const transcriber = await voice.canHear()
   if (!transcriber.ok) throw new Error(transcriber.error)
   const stream = await listen()
   if (talk !== mine) {
     release(stream)
-    if (await mine.ended) throw new Error(TOO_EARLY)
+    if ((await mine.ended) === 'wanted') throw new Error(TOO_EARLY)
     return null
   }
-  const timer = setTimeout(() => end(true), LONGEST_MS)
+  const timer = setTimeout(() => mine.end(endsItself ? 'long' : 'wanted'), LONGEST_MS)
   const hide = showOpen('Recording')
   const endLevels = tellLevels(stream)
   voice.pttState(true)
+  const lost = new Promise<never>((_, reject) => whenLost(stream, () => reject(new Error(LOST))))
+  const pause = endsItself ? followPause(stream, mine.end) : null
   try {
-    const lost = new Promise<never>((_, reject) => whenLost(stream, () => reject(new Error(LOST))))
     const recorder = new MediaRecorder(stream)
     const pieces: Blob[] = []
     recorder.ondataavailable = ({ data }) => pieces.push(data)
@@ -155,12 +153,14 @@ async function record(mine: Talk): Promise<Blob | null> {
       recorder.onstop = resolve
     })
     recorder.start()
-    const isWanted = await Promise.race([mine.ended, lost])
+    const how = await Promise.race([mine.ended, lost, ...(pause ? [pause.failed] : [])])
+    if (talk === mine) talk = null
     if (recorder.state !== 'inactive') recorder.stop()
     await stopped
-    return isWanted ? new Blob(pieces, { type: recorder.mimeType }) : null
+    return how === 'dropped' ? null : new Blob(pieces, { type: recorder.mimeType })
   } finally {
     clearTimeout(timer)
+    pause?.end()
     endLevels()
     release(stream)
     hide()
@@ -169,36 +169,57 @@ async function record(mine: Talk): Promise<Blob | null> {
   }
 }
 
-export const inBase64 = (recording: Blob) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onerror = () => reject(reader.error)
-    reader.onload = () => resolve(`${reader.result}`.replace(/^.*?;base64,/, ''))
-    reader.readAsDataURL(recording)
-  })
-
-/** Its words; null once they aren't wanted any more. */
-async function understand(recording: Blob): Promise<string | null> {
-  const { signal } = understanding
-  const dropped = new Promise<null>(resolve => signal.addEventListener('abort', () => resolve(null)))
-  inTranscription.set(inTranscription.get() + 1)
-  try {
-    return await Promise.race([wordsOf(recording), dropped])
-  } finally {
-    inTranscription.set(inTranscription.get() - 1)
+/** Ends a recording when the user has spoken and pauses, or hasn't spoken for a while. */
+function followPause(stream: MediaStream, end: Talk['end']) {
+  const silence = setTimeout(end, SILENT_MS, 'silent')
+  const speech = followSpeech(
+    {
+      speaks: () => clearTimeout(silence),
+      ended: durationMs => durationMs > 0 && end('wanted'),
+    },
+    WORD_STEPS,
+  )
+  const steps = import('./detector.ts').then(({ hearSteps }) =>
+    hearSteps(
+      async () => stream,
+      (samples, score) => speech.hear(samples, score, PAUSE_MS),
+    ),
+  )
+  return {
+    failed: steps.then(() => new Promise<never>(() => {})),
+    end(): void {
+      clearTimeout(silence)
+      steps.then(
+        each => each.destroy(),
+        () => {},
+      )
+    },
   }
 }
 
-async function wordsOf(recording: Blob): Promise<string> {
+/** Has the words of a recording sent, unless nobody speaks in it. */
+async function understand(recording: Blob, how: Ending, signal: AbortSignal, heardBy: Ears): Promise<void> {
+  const isHeard = await unlessDropped(signal, () => hasWords(recording, how === 'silent'))
+  if (isHeard === null) return
+  if (!isHeard) throw new Error(SILENCE)
+  if (how === 'long') {
+    keepUnsent({ recording, ears: heardBy })
+    throw new Error(LONG)
+  }
+  const words = await wordsOf(recording, signal, heardBy.tell).catch(error => {
+    if (!signal.aborted) keepUnsent({ recording, ears: heardBy })
+    throw error
+  })
+  if (words === '') throw new Error(SILENCE)
+  if (words) heardBy.say(words)
+}
+
+async function hasWords(recording: Blob, isDoubtful: boolean): Promise<boolean> {
   const { hasSpeech, SAMPLE_RATE } = await import('./detector.ts')
   const bytes = await recording.arrayBuffer()
   const sound = await new OfflineAudioContext(1, 1, SAMPLE_RATE).decodeAudioData(bytes).catch(cause => {
     // The recorder was stopped before it had written any sound.
     throw new Error(TOO_EARLY, { cause })
   })
-  if (!(await hasSpeech(sound.getChannelData(0)))) throw new Error(SILENCE)
-  const answer = await window.tavik.voice.stt(await inBase64(recording), recording.type)
-  if (!answer.success) throw new Error(answer.error)
-  if (!answer.transcript) throw new Error(SILENCE)
-  return answer.transcript
+  return hasSpeech(sound.getChannelData(0), isDoubtful)
 }

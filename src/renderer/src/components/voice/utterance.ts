@@ -3,40 +3,57 @@ const STEP_MS = 96
 /** The first sound of a word is quieter than what the detector takes for speech. */
 const STEPS_BEFORE = 6
 const SPEECH = 0.5
+/** Words reach it, in every language; coughs, clicks and typing don't, however loud. */
+export const WORD = 0.8
+/** So many steps of the shortest word do. */
+export const WORD_STEPS = 2
+/** After a sound that is no word. */
+const COUGH_MS = 200
 /** A service takes no more at a time. */
 const LONGEST_MS = 5 * 60_000
 
 interface Told {
   /** Somebody speaks. Told again with each step until it is kept. */
   speaks(): void
-  /** They have ended, after so many milliseconds from their first sound to their last. */
+  /** They have ended, after so many milliseconds from their first sound to their last; 0 for what was no word. */
   ended(durationMs: number): void
 }
 
-/** Follows who speaks into the microphone, and keeps what they say from half a second before. */
-export function followSpeech({ speaks, ended }: Told) {
+/**
+ * Follows who speaks into the microphone, and keeps what they say from half a second before. With `leastSteps`, nobody
+ * speaks until so many steps sound like a word.
+ */
+export function followSpeech({ speaks, ended }: Told, leastSteps = 0) {
   let steps: Float32Array[] = []
   let isKept = false
   let length = 0
   let quiet = 0
+  let clear = 0
+
+  function forget(): void {
+    length = 0
+    quiet = 0
+    clear = 0
+  }
 
   return {
     /** Takes the next step, and how likely it is speech. So much quiet ends it. */
     hear(samples: Float32Array, score: number, patienceMs: number): void {
       steps.push(samples)
-      if (!isKept) steps = steps.slice(-STEPS_BEFORE)
+      if (!isKept) steps = steps.slice(-STEPS_BEFORE - leastSteps)
+      if (score >= WORD) clear++
+      const isWord = clear >= leastSteps
       if (score >= SPEECH) {
         length += quiet + 1
         quiet = 0
-        if (!isKept) speaks()
+        if (!isKept && isWord) speaks()
       } else if (length > 0) {
         quiet++
       }
       const isLongest = (length + quiet) * STEP_MS >= LONGEST_MS
-      if (length > 0 && (quiet * STEP_MS >= patienceMs || isLongest)) {
-        const durationMs = length * STEP_MS
-        length = 0
-        quiet = 0
+      if (length > 0 && (quiet * STEP_MS >= (isWord ? patienceMs : COUGH_MS) || isLongest)) {
+        const durationMs = isWord ? length * STEP_MS : 0
+        forget()
         ended(durationMs)
       }
     },
@@ -60,8 +77,7 @@ export function followSpeech({ speaks, ended }: Told) {
       if (length > 0) ended(0)
       steps = []
       isKept = false
-      length = 0
-      quiet = 0
+      forget()
     },
   }
 }

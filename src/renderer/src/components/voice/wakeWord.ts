@@ -1,6 +1,6 @@
 import { messageOf, WAKE_PHRASE } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
-import { listen, release, showOpen, whenLost } from './microphone.ts'
+import { listen, showOpen, whenLost } from './microphone.ts'
 import { tellUser } from './pushToTalk.ts'
 import { WAKE_FILES } from './wakePhrase.ts'
 
@@ -52,13 +52,17 @@ export function followWake(): void {
   async function open(): Promise<() => Promise<void>> {
     const phrase = await openPhrase(wake.detected)
     const { hearSteps } = await import('./detector.ts')
-    const stream = await listen()
-    whenLost(stream, () => void wake.disarm())
-    const steps = await hearSteps(stream, samples => void phrase.hear(samples)).catch(error => {
-      release(stream)
+    let hide = () => {}
+    const openMicrophone = async () => {
+      hide = showOpen(`Waits for “${WAKE_PHRASE}”`, true)
+      const stream = await listen()
+      whenLost(stream, () => void wake.disarm())
+      return stream
+    }
+    const steps = await hearSteps(openMicrophone, samples => void phrase.hear(samples)).catch(error => {
+      hide()
       throw error
     })
-    const hide = showOpen(`Waits for “${WAKE_PHRASE}”`, true)
     return async () => {
       hide()
       await steps.destroy()

@@ -2,7 +2,7 @@ import type { ChiefAnswer } from '../../../../../contract/index.ts'
 import { type Said, saidIn } from '../../../../shared/conversation/entry.ts'
 import { messageOf } from '../../../../shared/index.ts'
 import { tooLongFor } from '../../../lib/longText.ts'
-import { answerNothing, endReading, hush, readAloud } from '../../voice/aloud.ts'
+import { answerNothing, endReading, hush, readAloud, takeUnheard } from '../../voice/aloud.ts'
 import { dropTalk } from '../../voice/pushToTalk.ts'
 import { startTask } from '../screenTask/start.ts'
 import {
@@ -97,7 +97,7 @@ interface Answered {
 async function ask(id: string, text: string, turnId: string): Promise<Answered> {
   let answer: ChiefAnswer
   try {
-    answer = await window.tavik.chief.chat(id, text, turnId)
+    answer = await window.tavik.chief.chat(id, text, turnId, takeUnheard(id))
   } catch (error) {
     const failure = messageOf(error)
     return (await isStored(id, text)) ? { reply: { failure } } : { refusal: failure }

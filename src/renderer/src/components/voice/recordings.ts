@@ -1,0 +1,109 @@
+import { createValue } from '../../lib/value.ts'
+
+const SLOW_MS = 10_000
+const SLOW =
+  'It takes long to turn what you said into text. Nothing is lost, and it goes on. To send nothing, press Stop.'
+
+/** Who gets the words of a recording. */
+export interface Ears {
+  /** Sends what the user has said, who can have gone on before they heard anything of the last reply. */
+  say(text: string, isUnheard?: boolean): void
+  /** Tells the user why nothing was sent. */
+  tell(notice: string | null): void
+}
+
+/** How many recordings are being turned into text. */
+export const inTranscription = createValue(0)
+
+interface Unsent {
+  readonly recording: Blob
+  readonly ears: Ears
+}
+
+/** Recordings that the user can still send, or cancel: their words aren't known. */
+export const unsent = createValue<readonly Unsent[]>([])
+
+export const keepUnsent = (...more: readonly Unsent[]): void => unsent.set([...unsent.get(), ...more])
+
+let wanted = new AbortController()
+
+/** Aborted once the user has cancelled all that is recorded by now. */
+export const whileWanted = (): AbortSignal => wanted.signal
+
+/** Nothing that was recorded until now is sent. */
+export function dropRecordings(): void {
+  wanted.abort()
+  wanted = new AbortController()
+  window.tavik.voice.dropSpeech()
+}
+
+/** Does a step on the way from a recording to its words. Null once they aren't wanted any more. */
+export async function unlessDropped<T>(signal: AbortSignal, work: () => Promise<T>): Promise<T | null> {
+  if (signal.aborted) return null
+  const { promise: dropped, resolve } = Promise.withResolvers<null>()
+  const drop = () => resolve(null)
+  signal.addEventListener('abort', drop)
+  inTranscription.set(inTranscription.get() + 1)
+  try {
+    return await Promise.race([work(), dropped])
+  } finally {
+    signal.removeEventListener('abort', drop)
+    inTranscription.set(inTranscription.get() - 1)
+  }
+}
+
+/** The words of a recording; null once they aren't wanted any more. */
+export async function wordsOf(
+  recording: Blob,
+  signal: AbortSignal,
+  tell: Ears['tell'],
+): Promise<string | null> {
+  let isSlow = false
+  const timer = setTimeout(() => {
+    isSlow = true
+    tell(SLOW)
+  }, SLOW_MS)
+  try {
+    return await unlessDropped(signal, async () => {
+      const audio = await inBase64(recording)
+      // Right before it leaves: a long one takes its time until here.
+      if (signal.aborted) return null
+      const answer = await window.tavik.voice.stt(audio, recording.type)
+      if (!answer.success) throw new Error(answer.error)
+      return answer.transcript
+    })
+  } finally {
+    clearTimeout(timer)
+    if (isSlow) tell(null)
+  }
+}
+
+const inBase64 = (recording: Blob) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onerror = () => reject(reader.error)
+    reader.onload = () => resolve(`${reader.result}`.replace(/^.*?;base64,/, ''))
+    reader.readAsDataURL(recording)
+  })
+
+/** Sends what has failed, in the order in which it was said. What fails again stays. */
+export async function sendUnsent(): Promise<void> {
+  const signal = AbortSignal.any([whileWanted(), sending.signal])
+  while (!signal.aborted) {
+    const [first] = unsent.get()
+    if (!first) return
+    const { recording, ears } = first
+    const words = await wordsOf(recording, signal, ears.tell)
+    if (signal.aborted) return
+    unsent.set(unsent.get().filter(each => each !== first))
+    if (words) ears.say(words)
+  }
+}
+
+let sending = new AbortController()
+
+export function forgetUnsent(): void {
+  sending.abort()
+  sending = new AbortController()
+  unsent.set([])
+}
