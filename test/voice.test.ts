@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import type { App } from './app.ts'
 import { action, meetKaelo, say, talk } from './chief.ts'
 import { microphone } from './sound.ts'
 import { storyWith } from './story.ts'
@@ -31,6 +32,11 @@ const addOpenAI = ({ page }: AppWindow) =>
       'key',
     ),
   )
+
+const uploads = () => openai.asked.filter(({ path }) => path.includes('audio'))
+
+const pressShortcut = ({ person }: App) =>
+  person.act('globalShortcut.press', { accelerator: 'CommandOrControl+Shift+Space' })
 
 async function hold(main: AppWindow, milliseconds: number): Promise<void> {
   await main.control('chief.talk').hover()
@@ -152,13 +158,56 @@ story('nothing is sent when nobody speaks, and voice of an earlier version asks 
   await addOpenAI(main)
   openai.asked.length = 0
   await hold(main, 2000)
-  await main.page.getByText('No speech was heard, so nothing was sent.').waitFor({ timeout: 20_000 })
-  expect(openai.asked.filter(({ path }) => path.includes('audio'))).toEqual([])
+  const silence = main.page.getByText('No speech was heard, so nothing was sent.')
+  await silence.waitFor({ timeout: 20_000 })
+  // The shortcut has no end that could be noticed.
+  pressShortcut(app)
+  await main.control('chief.mic-off').waitFor()
+  await silence.waitFor({ timeout: 20_000 })
+  expect(await main.control('chief.mic-off').count()).toBe(0)
+  expect(uploads()).toEqual([])
 
   await main.page.evaluate(() => window.tavik.voice.setConfig({ speakAllReplies: true }))
   ollama.next('Yes.')
   await say(main, 'Are you there?')
   await main.page.getByText('no voice is connected').waitFor()
+})
+
+story('what is cancelled is never sent, and what has failed can be sent again', async ({ start }) => {
+  const app = await start({ addresses, args: microphone('request.wav') })
+  const main = await app.window()
+  await meetKaelo(main)
+  await addOpenAI(main)
+  await main.page.evaluate(() => window.tavik.voice.setConfig({ voiceMode: 'conversational' }))
+  const phase = () => main.page.evaluate(() => window.tavik.conversation.phase())
+  const open = main.control('chief.mic-off')
+  openai.asked.length = 0
+
+  // The second thing is said while the first is still being turned into text.
+  openai.on('/audio/transcriptions', () => new Promise(() => {}))
+  await main.click('chief.talk')
+  await expect.poll(uploads, { timeout: 30_000 }).toHaveLength(1)
+  await expect.poll(phase, { timeout: 20_000 }).toBe('capturing')
+  await expect.poll(phase, { timeout: 20_000 }).toBe('thinking')
+  await open.click()
+  await open.waitFor({ state: 'detached' })
+  await hold(main, 2000)
+  await main.page.keyboard.press('Escape')
+  await main.page.waitForTimeout(3000)
+  expect(uploads()).toHaveLength(1)
+
+  const failure = Promise.withResolvers<Response>()
+  openai.on('/audio/transcriptions', () => failure.promise)
+  pressShortcut(app)
+  await open.waitFor()
+  await open.waitFor({ state: 'detached', timeout: 20_000 })
+  await main.page.getByText('It takes long to turn what you said into text.').waitFor()
+  failure.resolve(new Response('<html>Bad gateway</html>'))
+  await main.page.getByText("sent an answer that can't be read").waitFor()
+  serveTranscripts(openai, 'Buy a lamp.')
+  await main.click('chief.send-speech')
+  await talk(main).getByText('Buy a lamp.').waitFor()
+  expect(await main.control('chief.send-speech').count()).toBe(0)
 })
 
 story('what is said while Kaelo thinks is answered next', async ({ start }) => {

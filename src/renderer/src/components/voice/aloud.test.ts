@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ChiefTurnText } from '../../../../contract/index.ts'
-import { endReading, followReplies, readAloud } from './aloud.ts'
+import { answerAloud, endReading, followReplies, readAloud, takeUnheard } from './aloud.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -40,3 +40,45 @@ test.each([
     unfollow()
   },
 )
+
+test('who goes on speaking hears one reply, which answers all that they said', async () => {
+  const said: string[] = []
+  const cancelled: string[] = []
+  let write: (piece: ChiefTurnText) => void = () => {}
+  let streams = 0
+  vi.stubGlobal('tavik', {
+    chief: {
+      onDelta(listener: typeof write) {
+        write = listener
+        return () => {}
+      },
+      onProse: () => () => {},
+    },
+    conversation: { replyDue() {}, replyEnd() {} },
+    voice: {
+      onTtsDone() {},
+      getConfig: async () => ({ voiceEnabled: true, speakAllReplies: false }),
+      speakStreamStart: async () => ({ ok: true, streamId: `${++streams}` }),
+      speakStreamText: async (_id: string, text: string) => said.push(text),
+      speakStreamEnd: async () => undefined,
+      speakStreamCancel: async (id: string) => cancelled.push(id),
+    },
+  })
+  const unfollow = followReplies()
+  const tell = async (turnId: string, text: string) => {
+    write({ sessionId: 'c', turnId, text })
+    await new Promise(resolve => setTimeout(resolve))
+  }
+  answerAloud('c')
+  await readAloud('first', 'c')
+  answerAloud('c')
+  await tell('first', 'What would you like to buy?')
+  expect([said, takeUnheard('c'), takeUnheard('c')]).toEqual([[], true, false])
+  await readAloud('second', 'c')
+  await tell('second', 'A lamp it is.')
+  // Some of it was heard: the next reply has nothing to make up for.
+  answerAloud('c')
+  await tell('second', ' A red one.')
+  expect([said, cancelled, takeUnheard('c')]).toEqual([['A lamp it is.'], ['1'], false])
+  unfollow()
+})

@@ -29,21 +29,22 @@ export function followConversation(): void {
   /** The service has failed: what is said later waits for what was said before. */
   let isKept = false
 
-  /** Takes back what the title bar says; null while the microphone is closed. */
-  let hide: (() => void) | null = null
+  let isHearing = false
+  /** Takes back what the title bar says of the microphone. */
+  let hide = () => {}
   function show(word: string): void {
     const before = hide
-    hide = showOpen(word)
-    before?.()
+    hide = showOpen(word, !isHearing)
+    before()
   }
 
   async function open(): Promise<Hearing> {
     const transcriber = await voice.canHear()
     if (!transcriber.ok) throw new Error(transcriber.error)
-    const { hearSteps } = await import('./detector.ts')
+    // Nothing is heard yet, and the detector can take seconds the first time.
+    show('Opening')
     let endLevels = () => {}
     const openMicrophone = async () => {
-      show('Listening')
       const stream = await listen()
       whenLost(stream, () => fail(LOST))
       // What it hears of a reply isn't the user.
@@ -51,17 +52,22 @@ export function followConversation(): void {
       return stream
     }
     const leave = () => {
-      hide?.()
-      hide = null
+      isHearing = false
+      hide()
       endLevels()
     }
-    const detector = await hearSteps(openMicrophone, (samples, score) => {
+    const hear = (samples: Float32Array, score: number) => {
       if (isTalking()) speech.drop()
       else speech.hear(samples, score, PATIENCE_MS)
-    }).catch(error => {
-      leave()
-      throw error
-    })
+    }
+    const detector = await import('./detector.ts')
+      .then(({ hearSteps }) => hearSteps(openMicrophone, hear))
+      .catch(error => {
+        leave()
+        throw error
+      })
+    isHearing = true
+    show('Listening')
     conversation.listens()
     return {
       async close() {
@@ -98,7 +104,7 @@ export function followConversation(): void {
     )
   })
   conversation.onDeaf(isDeaf => {
-    if (hide) show(isDeaf ? 'Kaelo speaks' : 'Listening')
+    if (isHearing) show(isDeaf ? 'Kaelo speaks' : 'Listening')
   })
 
   function take(): Float32Array {
