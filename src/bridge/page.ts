@@ -534,7 +534,7 @@ export const page = {
     speak: request('voice:speak'),
     stt: request('voice:stt'),
     canHear: request('voice:canHear'),
-    hasShortcut: request('voice:hasShortcut'),
+    talkKeys: request('voice:talkKeys'),
     dropSpeech: report('voice:dropSpeech'),
     earlierMode: request('voice:earlierMode'),
     needsUser: report('voice:needsUser'),

@@ -84,8 +84,8 @@ export interface VoiceRequests {
     mimeType: string,
     language?: string,
   ) => SuccessResult<{ transcript: string }>
-  /** Whether the shortcut for talking could be had from the system. */
-  'voice:hasShortcut': () => boolean
+  /** The shortcut for talking, as this system writes it; null where it couldn't be had. */
+  'voice:talkKeys': () => string | null
   /** Whether there is somebody who turns speech into text. */
   'voice:canHear': () => OkResult
   /** The mode that an earlier version has stored, until the user has said whether it holds. */

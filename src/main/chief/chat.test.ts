@@ -69,6 +69,16 @@ test('the chief knows how much of the conversation it doesn’t see', async () =
   expect(asked()[0]?.content).not.toContain('Earlier in this conversation')
 })
 
+test('a reply that nobody has heard is made up for by the next', async () => {
+  ollama.next('What would you like to buy?', 'A red lamp it is.', 'Yes.')
+  await say('I would like to buy')
+  await request('chief:chat', SESSION, 'a red lamp', undefined, true)
+  expect(lastAsked()).toMatch(/^a red lamp\n\[The user .* has heard nothing of it\./)
+  await say('Is it red?')
+  expect(lastAsked()).toBe('Is it red?')
+  expect(JSON.stringify(asked())).not.toContain('has heard nothing')
+})
+
 test('a request that was only spoken of is asked for again, unseen, and what was then done is told below', async () => {
   const promise = 'Let me take care of that.'
   ollama.next(promise, `I'll note it. ${learn('Likes tea')} It is noted!`, 'I have noted that you like tea.')

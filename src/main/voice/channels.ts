@@ -25,6 +25,12 @@ import { setWakeArmed } from './wake.ts'
 
 export const PUSH_TO_TALK = 'CommandOrControl+Shift+Space'
 
+/** The shortcut for talking, as this system writes it; null where it couldn't be had. */
+export function talkKeys(): string | null {
+  if (!globalShortcut.isRegistered(PUSH_TO_TALK)) return null
+  return process.platform === 'darwin' ? '⌘⇧Space' : 'Ctrl+Shift+Space'
+}
+
 /** Aborted when the user cancels what is being turned into text. */
 let wanted = new AbortController()
 
@@ -46,7 +52,7 @@ export function registerVoiceHandlers(): void {
     wanted.abort()
     wanted = new AbortController()
   })
-  handle('voice:hasShortcut', () => globalShortcut.isRegistered(PUSH_TO_TALK))
+  handle('voice:talkKeys', talkKeys)
   handle('voice:earlierMode', earlierMode)
   handleSuccess('voice:speak', speakWhole)
   handle('voice:speakStreamStart', startStream)

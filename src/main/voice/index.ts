@@ -5,7 +5,7 @@ import { isSpeaking } from './replies.ts'
 import { setWakeArmed } from './wake.ts'
 
 export { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../orb/index.ts'
-export { PUSH_TO_TALK, registerVoiceHandlers } from './channels.ts'
+export { PUSH_TO_TALK, registerVoiceHandlers, talkKeys } from './channels.ts'
 export { hearMeeting } from './conversation.ts'
 export { followSound, hasJustBegun, isSpeaking, silence, speakWhole } from './replies.ts'
 

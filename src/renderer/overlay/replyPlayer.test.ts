@@ -30,7 +30,10 @@ class FakeOutput {
 
 class FakeAnalyser {
   frequencyBinCount = 128
-  constructor(readonly context: FakeOutput) {}
+  readonly context: FakeOutput
+  constructor(context: FakeOutput) {
+    this.context = context
+  }
   connect() {}
   getByteFrequencyData = (spectrum: Uint8Array) => spectrum.fill(200)
 }

@@ -1,5 +1,5 @@
 import { asOutsideText, firstPart } from '../../text/index.ts'
-import { hasVoice } from '../../voice/index.ts'
+import { hasVoice, talkKeys } from '../../voice/index.ts'
 
 const TONES: Readonly<Record<string, string>> = {
   warm: 'Speak in a warm, grounded way — like a trusted senior colleague, not a formal report.',
@@ -9,8 +9,8 @@ const TONES: Readonly<Record<string, string>> = {
 export const toneOf = (personality: string): string =>
   Object.hasOwn(TONES, personality) ? String(TONES[personality]) : 'Communicate clearly and professionally.'
 
-const VOICE = [
-  'You have full voice capability: your replies are spoken through text-to-speech, and the user speaks through push-to-talk (the held button or the ⌘⇧Space shortcut) and is transcribed before the words reach you. Asked whether you can hear, confirm that voice works.',
+const voice = (keys = talkKeys()) => [
+  `You have full voice capability: your replies are spoken through text-to-speech, and the user speaks through push-to-talk (the microphone button while it is held${keys ? `, or ${keys} pressed once` : ''}) and is transcribed before the words reach you. Asked whether you can hear, confirm that voice works.`,
   'Speak in conversational prose, never in walls of bullets, and keep replies short when voice is active.',
   'This style never replaces acting. A spoken request equals a typed one: its action block goes into the same reply, where it is executed and not read aloud. Describing an action never stands in for the block.',
 ]
@@ -23,7 +23,7 @@ const NO_VOICE = [
 /** What holds in every workspace. */
 export const conduct = (): readonly string[] => [
   '## Your voice',
-  ...(hasVoice() ? VOICE : NO_VOICE),
+  ...(hasVoice() ? voice() : NO_VOICE),
   '',
   '## Answer from reach',
   'Tell what you know (capability results of this conversation, the live state and the awareness feed below) from what you infer: "I checked, and..." after a capability result, "I haven\'t seen direct evidence of that, but based on the pattern..." for an inference. What a read capability can answer (roster, configuration, files, runs) you answer by running it, not by guessing and not by sending the user to a settings panel.',

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { RegButton, RegClickable, useAction, useRequest } from '../../../../shared/index.ts'
-import { currentPlatform } from '../../../lib/platform.ts'
 import { connectKnownProvider } from '../../voice/connectKnownProvider.ts'
 import { useVoiceSample } from '../../voice/useVoiceSample.ts'
 import { Choices, Group, Next, Step, Text } from '../Step.tsx'
@@ -16,14 +15,12 @@ const VOICES = [
   { id: 'shimmer', label: 'Shimmer', description: 'Soft, gentle' },
 ] as const
 
-const keys = () => (currentPlatform() === 'darwin' ? '⌘⇧Space' : 'Ctrl+Shift+Space')
-
 const SURFACE = 'onboardingVoice'
 
 /** Switches the chief's voice on or off and lets the user hear it. Saves at once. */
 export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; onSkip(): void }) {
   const { value: stored } = useRequest(() => window.tavik.voice.getConfig())
-  const hasShortcut = useRequest(() => window.tavik.voice.hasShortcut())
+  const { value: keys } = useRequest(() => window.tavik.voice.talkKeys())
   // What is stored may come when the user has chosen already.
   const [chosen, setEnabled] = useState<boolean>()
   const [chosenVoice, setVoice] = useState<string>()
@@ -58,8 +55,8 @@ export function VoiceOnboarding({ onComplete, onSkip }: { onComplete(): void; on
     >
       <Text>
         Enable voice to speak with Chief and hear responses aloud. Hold the microphone button while you speak
-        {hasShortcut.value ? `, or press ${keys()} once, speak and pause` : ''}. Requires an OpenAI API key
-        configured in Providers.
+        {keys && `, or press ${keys} once, speak and pause`}. Requires an OpenAI API key configured in
+        Providers.
       </Text>
       <RegClickable
         regId={`${SURFACE}.toggle-enabled`}
