@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createHash, randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve, sep } from 'node:path'
 import type { InstalledSkill, SkillAudit, SkillDetail } from '../../contract/index.ts'
 import { approvalsChanged } from '../approvals/index.ts'
@@ -43,16 +43,35 @@ const here = (skill: InstalledSkill): InstalledSkill => ({
 
 const ESCAPES = 'Path escapes the skill folder.'
 const MARKER = 'SKILL.md'
+const MANIFEST = 'manifest.json'
 
-export const sanitize = (segment: string): string => segment.replace(/[^\w.-]/g, '_')
+const inPlainLetters = (name: string): string => name.replace(/[^\w.-]/g, '_')
+
+/** What the plain letters leave out is told by some of its hash, or 手紙 and 請求 would have one folder. */
+function ownName(name: string): string {
+  const plain = inPlainLetters(name)
+  return plain === name ? name : `${plain}-${createHash('sha256').update(name).digest('hex').slice(0, 6)}`
+}
 
 export function skillInstallDir(agentId: string, sourceName: string, skillId: string): string {
-  const pieces = skillId.split('/').map(sanitize)
-  const slug = pieces.pop() ?? ''
-  const names = [agentId, 'skills', sanitize(sourceName), pieces.join('_') || 'unknown', slug]
-  // A folder above that of a single skill would take others with it when it is removed.
-  if (!names.every(isPlainName)) throw new ExplainedError(ESCAPES)
-  return join(AGENT_SELF_DIR, ...names)
+  const dirWith = (nameOf: (name: string) => string) => {
+    const pieces = skillId.split('/').map(nameOf)
+    const slug = pieces.pop() ?? ''
+    const names = [agentId, 'skills', inPlainLetters(sourceName), pieces.join('_') || 'unknown', slug]
+    // A folder above that of a single skill would take others with it when it is removed.
+    if (!names.every(isPlainName)) throw new ExplainedError(ESCAPES)
+    return join(AGENT_SELF_DIR, ...names)
+  }
+  const [dir, former] = [dirWith(ownName), dirWith(inPlainLetters)]
+  return dir !== former && !existsSync(dir) && holds(former, skillId) ? former : dir
+}
+
+/** Folders were once shared by names that differ in other letters only. */
+function holds(dir: string, skillId: string): boolean {
+  const manifest = join(dir, MANIFEST)
+  return (
+    existsSync(manifest) && readFileSync(manifest, 'utf8').includes(`"skillId": ${JSON.stringify(skillId)},`)
+  )
 }
 
 /**
@@ -91,7 +110,7 @@ export function installSkill(
     catalogHashComparison,
   }
   const manifest = { ...skill, fetchedVia: detail.fetchedVia, files: files.map(({ path }) => path) }
-  writeFileSync(join(installDir, 'manifest.json'), JSON.stringify(manifest, null, 2))
+  writeFileSync(join(installDir, MANIFEST), JSON.stringify(manifest, null, 2))
   // Last, so that no file can take its place where "skill.md" is the same name.
   for (const { path, contents } of inside) if (path === marker) replaceFile(path, contents)
 

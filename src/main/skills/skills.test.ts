@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../test/request.ts'
@@ -124,6 +124,23 @@ test('an installed skill is read, replaced and removed in the workspace as it li
   expect(await request('skills:uninstall', mira, 'a/b/pdf')).toEqual({ removed: true, dir })
   expect(await request('skills:uninstall', mira, 'a/b/pdf')).toEqual({ removed: false })
   expect([existsSync(dir), listInstalledSkills()]).toEqual([false, []])
+})
+
+test('skills whose names have no Latin letters keep their own folders, also those installed before that', () => {
+  const textsOf = () =>
+    listInstalledSkills(mira).map(({ installDir }) => readFileSync(join(installDir, 'SKILL.md'), 'utf8'))
+  const { installDir: letters } = installSkill(
+    mira,
+    'local-folder',
+    skill('手紙', { 'SKILL.md': 'Letters' }),
+    [],
+  )
+  const former = join(letters, '../__')
+  renameSync(letters, former)
+  installSkill(mira, 'local-folder', skill('請求', { 'SKILL.md': 'Bills' }), [])
+  expect(textsOf()).toEqual(['Bills', 'Letters'])
+  const again = installSkill(mira, 'local-folder', skill('手紙', { 'SKILL.md': 'New letters' }), [])
+  expect([again.installDir, ...textsOf()]).toEqual([former, 'New letters', 'Bills'])
 })
 
 test('a long wish is also looked for by its first words', () => {

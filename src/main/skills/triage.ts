@@ -1,9 +1,8 @@
 import type { AcquisitionCandidate, AcquisitionTriage } from '../../contract/index.ts'
+import { fold, isMentioned, isTelling, wordsOf } from '../text/index.ts'
 
 const STOP_WORDS = ['teach', 'learn', 'expert', 'agent', 'create', 'skill', 'make', 'become', 'about', 'with']
 const COVERED = 0.5
-
-const wordsOf = (text: string) => text.toLowerCase().split(/[^a-z0-9]+/)
 
 /** What a search has met with. */
 interface Troubles {
@@ -18,10 +17,12 @@ export function triageOf(
   candidates: readonly Pick<AcquisitionCandidate, 'name' | 'slug'>[],
   { unfetchable, isUnsearched }: Troubles,
 ): AcquisitionTriage {
-  const wanted = [...new Set(wordsOf(query))].filter(word => word.length >= 4 && !STOP_WORDS.includes(word))
+  const wanted = [...new Set(wordsOf(fold(query)))].filter(
+    word => isTelling(word) && !STOP_WORDS.includes(word),
+  )
   const coverages = candidates.map(({ name, slug }) => {
-    const words = wordsOf(`${name} ${slug}`)
-    return wanted.filter(word => words.includes(word)).length / (wanted.length || 1)
+    const words = fold(`${name} ${slug}`)
+    return wanted.filter(word => isMentioned(word, words)).length / (wanted.length || 1)
   })
   const best = Math.max(0, ...coverages)
   const coverageScore = Math.round(best * 100) / 100

@@ -1,4 +1,4 @@
-export { fold, isMentioned, isTelling, wordsOf } from '../../contract/words.ts'
+export { fold, isMentioned, isTelling, isWithoutBlanks, wordsOf } from '../../contract/words.ts'
 export { asOutsideText, besideEnvelopes, ended, envelope, withoutEnvelope } from './envelope.ts'
 export { withoutHidden } from './hidden.ts'
 export { occurrences, wordsIn, wordsWithin } from './search.ts'

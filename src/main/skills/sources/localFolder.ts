@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { ExplainedError } from '../../errors/index.ts'
 import { isPlainName, WORKSPACE_DIR } from '../../storage/index.ts'
+import { fold, isWithoutBlanks, wordsOf } from '../../text/index.ts'
 import { checkSize, computeFileSetHash, contentsOf, type SkillSource } from './source.ts'
 
 /** The user makes it, with a folder for each skill. */
@@ -14,12 +15,9 @@ export const localFolderSource: SkillSource = {
   sourceName: 'local-folder',
 
   async search(query, limit) {
-    const words = query
-      .toLowerCase()
-      .split(/[^a-z0-9]+/)
-      .filter(word => word.length >= 3)
+    const words = wordsOf(fold(query)).filter(word => word.length >= 3 || isWithoutBlanks(word))
     const isMeant = (id: string) => {
-      const text = `${id}\n${readFileSync(markerOf(id), 'utf8')}`.toLowerCase()
+      const text = fold(`${id}\n${readFileSync(markerOf(id), 'utf8')}`)
       return words.length === 0 || words.some(word => text.includes(word))
     }
     const source = `local:${LOCAL_SKILLS_DIR}`
