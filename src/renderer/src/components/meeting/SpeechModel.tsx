@@ -32,7 +32,7 @@ export function useSpeechModel() {
 type ModelProps = ReturnType<typeof useSpeechModel>
 
 const MISSING =
-  'The program that turns speech into text is missing (whisper-cli). The README says where it belongs.'
+  'The program that turns speech into text is missing. To build it, run this in DuvevOV’s folder: node native/whisper-cli/build.mjs'
 
 function fetchModel(): void {
   modelProgress.set({ receivedBytes: 0, totalBytes: null })
