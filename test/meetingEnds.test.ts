@@ -1,10 +1,13 @@
-import { readdirSync } from 'node:fs'
 import { expect } from 'vitest'
 import type { App } from './app.ts'
+import { meetKaelo } from './chief.ts'
 import { copyApplication } from './copyApplication.ts'
 import { signIn } from './signIn.ts'
 import { story } from './story.ts'
 import { installTranscriber, speech } from './transcriber/index.ts'
+import { startVendors } from './vendors/index.ts'
+
+const { addresses, ollama } = await startVendors()
 
 async function enter(app: App) {
   const main = await app.window()
@@ -25,28 +28,48 @@ const lines = (page: Page) =>
   page.evaluate(async () => (await window.tavik.meeting.lines()).map(({ line }) => line))
 
 story(
-  'a meeting that is killed keeps every line that was shown, and the next one can begin',
+  'what waits when a meeting is killed is still written down, and a model that refuses is asked again',
+  { timeout: 120_000 },
   async ({ home, start }) => {
     const { main, resources } = copyApplication(home)
     const { behave } = installTranscriber(resources, home.inside('.config/DuvevOV'))
-    const env = { TMPDIR: home.path }
-    const app = await start({ home, main, env })
-    const page = await enter(app)
+    const options = { home, main, addresses, env: { TMPDIR: home.path, DUVEVOV_SPEECH_MINUTE_MS: '3000' } }
+    const app = await start(options)
+    const window = await app.window()
+    await signIn(window)
+    await meetKaelo(window)
+    const { page } = window
     expect(await begin(page)).toEqual({ ok: true })
     await say(page, 'We move in May.')
-    await say(page, 'Ada writes a letter.')
-    await expect.poll(() => lines(page), PATIENT).toEqual(['We move in May.', 'Ada writes a letter.'])
+    await expect.poll(() => lines(page), PATIENT).toEqual(['We move in May.'])
     behave({ takesMs: 60_000 })
-    await say(page, 'Nobody hears this.')
-    const sound = () => readdirSync(home.path).filter(name => name.startsWith('tvk-meeting-seg-'))
-    await expect.poll(sound, PATIENT).toHaveLength(1)
+    await say(page, 'Ada writes a letter.')
+    await say(page, 'Bo pays.')
+    const sounds = () => home.listing().filter(name => name.includes('tvk-meeting-seg-'))
+    await expect.poll(sounds, PATIENT).toHaveLength(3)
     await app.kill()
 
-    const again = await enter(await start({ home, main, env }))
-    const [meeting] = await again.evaluate(() => window.tavik.meeting.list())
-    expect(meeting).toMatchObject({ status: 'aborted', endedAt: expect.any(String) })
-    expect(sound()).toEqual([])
-    expect(await begin(again)).toEqual({ ok: true })
+    // The computer is so busy that the first try takes too long.
+    behave({ takesMs: 4000 })
+    const again = await (await start(options)).window()
+    await signIn(again)
+    await again.page.getByText('Meeting "Plan" has no minutes.').waitFor(PATIENT)
+    await again.picture('meeting-without-minutes', { width: 960, height: 600 })
+    ollama.next('I can’t help with that.')
+    await again.page.getByRole('button', { name: 'Write the minutes' }).click()
+    await again.page.getByText('“I can’t help with that.”').waitFor(PATIENT)
+    await again.picture('meeting-refused', { width: 1280, height: 800 })
+    ollama.next('- We move in May.')
+    await again.click('app.openSettings')
+    await again.click('settings.workspace')
+    await again.picture('meetings-settings', { width: 960, height: 600 })
+    await again.page.locator('[data-tvk-control^="settings.meeting-write."]').click()
+    await again.page.locator('[data-tvk-control^="settings.meeting-open-minutes."]').waitFor(PATIENT)
+    await again.page.keyboard.press('Escape')
+    await again.page.getByText('the minutes are ready').waitFor(PATIENT)
+    expect(JSON.stringify(ollama.asked.at(-1)?.body)).toMatch(/We move in May.*Ada writes a letter.*Bo pays/)
+    expect(sounds()).toEqual([])
+    expect(await begin(again.page)).toEqual({ ok: true })
   },
 )
 

@@ -49,6 +49,10 @@ export interface MeetingSnapshot {
   readonly appId: MeetingApp | null
   /** What the call's application plays is recorded, too. */
   readonly hearsCall: boolean
+  /** It is over, and something that was said is still being written down. */
+  readonly isSpeechLeft: boolean
+  /** Why its minutes aren't written yet, as a sentence. */
+  readonly waitsFor: string | null
 }
 
 /** Something to be done, as the minutes suggest it. */
@@ -151,6 +155,8 @@ export interface JoinCard {
   readonly startsAt: string
   readonly mode: MeetingMode
   readonly appId: MeetingApp | null
+  /** Its call has an address that is known to lead to one. */
+  readonly canOpen: boolean
 }
 
 export type ModelProgress =
@@ -174,6 +180,8 @@ export interface MeetingRequests {
   'meeting:delete': (id: string) => OkResult
   'meeting:reveal': (id: string) => OkResult
   'meeting:openMinutes': (id: string) => OkResult
+  /** For an ended meeting without minutes. Answers once they are there. */
+  'meeting:writeMinutes': (id: string) => OkResult
   'meeting:approveActionItems': (
     meetingId: string,
     items: readonly ApprovedActionItem[],
@@ -209,6 +217,8 @@ export interface MeetingReports {
   'meeting:replyPlaybackFailed': () => void
   /** The chat can show the day's meetings, and the cards of those that begin. */
   'meeting:chatReady': () => void
+  /** Opens the call of a card where the user opens addresses. */
+  'meeting:openCall': (joinId: string) => void
   /** The user doesn't want to be reminded of this one any more. */
   'meeting:dismissJoin': (joinId: string) => void
   /** The chat shows how this meeting ended. */

@@ -29,8 +29,9 @@ import {
   snapshot,
   transcriptLines,
 } from './controller.ts'
+import { forgetMeeting, isAnySpeechLeft, writeMinutes } from './endings.ts'
 import { createMeetingFiles, type MeetingFiles, ownFolder } from './files.ts'
-import { checkJoins, showJoinCards } from './joins.ts'
+import { checkJoins, openCall, showJoinCards } from './joins.ts'
 import { MINUTES_CALLER } from './minutes.ts'
 import { type Answer, answerQuestions } from './questions.ts'
 import {
@@ -68,6 +69,7 @@ export function registerMeetingIpc(answer: Answer): void {
   handleOk('meeting:delete', deleteMeeting)
   handleOk('meeting:reveal', revealTranscript)
   handleOk('meeting:openMinutes', openMinutes)
+  handleOk('meeting:writeMinutes', writeAnew)
   handleOk('meeting:approveActionItems', approveActionItems)
   handle('meeting:unshown', listUnshown)
   onReport('meeting:shown', forgetUnshown)
@@ -75,6 +77,7 @@ export function registerMeetingIpc(answer: Answer): void {
     showJoinCards()
     void sendMorningBrief()
   })
+  onReport('meeting:openCall', openCall)
   onReport('meeting:dismissJoin', id => {
     updateArmedJoinStatus(id, 'cancelled')
     void checkJoins()
@@ -89,7 +92,7 @@ export function registerMeetingIpc(answer: Answer): void {
   handle('meeting:modelStatus', localSttStatus)
   handleOk('meeting:modelDownload', download)
   handle('meeting:modelDelete', async (): Promise<{ ok: true }> => {
-    if (meetingPhase() !== 'idle') throw new ExplainedError(MODEL_IN_USE)
+    if (isLive(meetingPhase()) || isAnySpeechLeft()) throw new ExplainedError(MODEL_IN_USE)
     await deleteWhisperModel()
     return { ok: true }
   })
@@ -120,7 +123,7 @@ const JOIN_SCHEDULER_TICK_MS = 30_000
 const LAST_WORDS_MS = 500
 
 const MODEL_IN_USE =
-  'The speech model is needed until the minutes of the meeting are written. Remove it afterwards.'
+  'The speech model is needed until all that was said is written down. Remove it afterwards.'
 
 const stop = (reason: 'user' | 'quit') => dispatchMeeting({ type: 'stop', at: Date.now(), reason })
 
@@ -135,7 +138,7 @@ function start({
   withOthers = false,
 }: MeetingOptions): { ok: true } | Refusal {
   if (!localSttStatus().ready) return { ok: false, error: 'LOCAL_STT_NOT_INSTALLED' }
-  if (meetingPhase() !== 'idle') return { ok: false, error: 'MEETING_ALREADY_LIVE' }
+  if (isLive(meetingPhase())) return { ok: false, error: 'MEETING_ALREADY_LIVE' }
   const now = new Date()
   const name = oneLine(title).trim() || `Meeting ${localMinute(now)}`
   let files: MeetingFiles
@@ -148,11 +151,7 @@ function start({
   const startedAt = now.toISOString()
   try {
     const id = randomUUID()
-    beginMeeting(
-      createMeeting({ id, title: name, startedAt, transcriptPath, mode, appId }),
-      files,
-      withOthers,
-    )
+    beginMeeting(createMeeting({ id, title: name, startedAt, transcriptPath, mode, appId }), withOthers)
     if (joinId) updateArmedJoinStatus(joinId, 'joined')
     void checkJoins()
     return { ok: true }
@@ -179,6 +178,7 @@ function deleteMeeting(id: string): void {
   if (snapshot().meetingId === id) throw new ExplainedError('MEETING_LIVE')
   const folder = ownFolder(existing(id).transcriptPath)
   if (!folder) throw new ExplainedError('PATH_OUTSIDE_MEETINGS_DIR')
+  forgetMeeting(id)
   rmSync(folder, { recursive: true, force: true })
   deleteMeetingRow(id)
 }
@@ -186,16 +186,29 @@ function deleteMeeting(id: string): void {
 function revealTranscript(id: string): void {
   const { transcriptPath } = existing(id)
   if (!existsSync(transcriptPath)) {
-    throw new ExplainedError('The transcript isn’t there any more. Somebody has moved or deleted it.')
+    throw new ExplainedError(TRANSCRIPT_GONE)
   }
   shell.showItemInFolder(transcriptPath)
 }
+
+const TRANSCRIPT_GONE = 'The transcript isn’t there any more. Somebody has moved or deleted it.'
 
 async function openMinutes(id: string): Promise<void> {
   const { minutesPath } = existing(id)
   if (!minutesPath) throw new ExplainedError('NO_MINUTES')
   const failure = await shell.openPath(minutesPath)
   if (failure) throw new ExplainedError(`The minutes could not be opened: ${failure}`)
+}
+
+const STILL_RECORDED = 'This meeting is still being recorded. Stop that first.'
+
+/** Answers once they are written. */
+async function writeAnew(id: string): Promise<void> {
+  const { transcriptPath } = existing(id)
+  if (snapshot().meetingId === id && isLive(meetingPhase())) throw new ExplainedError(STILL_RECORDED)
+  if (!existsSync(transcriptPath)) throw new ExplainedError(TRANSCRIPT_GONE)
+  const end = await writeMinutes(id)
+  if (end?.status === 'error') throw new ExplainedError(end.error ?? '')
 }
 
 /** Thousands of pieces arrive, and nobody reads faster. */

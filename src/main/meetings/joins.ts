@@ -1,7 +1,8 @@
 import type { JoinCard } from '../../contract/index.ts'
 import { push } from '../messages/index.ts'
-import { getMainWindow } from '../window/index.ts'
-import { type ArmedJoin, listArmedJoins, updateArmedJoinStatus } from './armedJoins.ts'
+import { getMainWindow, openAddress } from '../window/index.ts'
+import { type ArmedJoin, getArmedJoin, listArmedJoins, updateArmedJoinStatus } from './armedJoins.ts'
+import { classifyUrl } from './calendar/links.ts'
 import { callWindowIn, scanWindows } from './call/index.ts'
 
 /** Whoever opens the call before it begins is offered the card at once. */
@@ -34,13 +35,20 @@ export async function checkJoins(): Promise<void> {
   }
 }
 
-const cardOf = ({ id: joinId, title, startsAt, mode, appId }: ArmedJoin): JoinCard => ({
+const cardOf = ({ id: joinId, title, startsAt, mode, appId, meetingUrl = '' }: ArmedJoin): JoinCard => ({
   joinId,
   title,
   startsAt,
   mode,
   appId,
+  canOpen: classifyUrl(meetingUrl) !== undefined,
 })
+
+/** Anybody can have written the invitation, so only what is known to be a call is opened. */
+export function openCall(joinId: string): void {
+  const { meetingUrl = '' } = getArmedJoin(joinId) ?? {}
+  if (classifyUrl(meetingUrl)) openAddress(meetingUrl)
+}
 
 /** Tells the chat what is new, and what is gone. */
 function tell(due: readonly JoinCard[]): void {

@@ -1,4 +1,4 @@
-import fs, { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -40,6 +40,7 @@ const announced = () =>
 beforeEach(() => {
   told = []
   behave({})
+  ollama.always('- Said.')
   setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
   ollama.asked.length = 0
 })
@@ -179,19 +180,19 @@ test('a model that holds little still knows in the minutes what was agreed at th
   // It repeats what matters of what it was given, as far as it can hold that.
   ollama.always(({ body }) => {
     const held = JSON.stringify(body.messages).slice(-4096 * 3.5)
-    return [...new Set(held.match(/AGREED \d+/g))].join('\n')
+    return [...new Set(held.match(/- AGREED \d+/g))].join('\n')
   })
   await begin()
   const [{ transcriptPath } = { transcriptPath: '' }] = await request('meeting:list')
   const talk = Array.from({ length: 2000 }, (_, index) => {
-    const words = index % 500 === 0 ? `AGREED ${index}` : 'And so we talk and talk, and nothing comes of it.'
+    const words =
+      index % 500 === 0 ? `- AGREED ${index}` : 'And so we talk and talk, and nothing comes of it.'
     return `[00:${String(Math.floor(index / 60)).padStart(2, '0')}:00] ${words}\n`
   })
   writeFileSync(transcriptPath, talk.join(''))
   const { minutes } = await stop()
-  expect(minutes).toBe('AGREED 0\nAGREED 500\nAGREED 1000\nAGREED 1500')
+  expect(minutes).toBe('- AGREED 0\n- AGREED 500\n- AGREED 1000\n- AGREED 1500')
   ollama.offer('llama3.2:latest')
-  ollama.always('Said.')
 })
 
 test('minutes that fail or are given up say why, and the next meeting can begin', async () => {
@@ -267,18 +268,77 @@ test('what a crash has interrupted ended when its transcript was last written to
   expect(files.map(({ dir }) => dir.replace(/.*\d{4}-/, ''))).toEqual(['gro-e-pl-ne', 'gro-e-pl-ne-2'])
   const transcriptPath = files[0]?.transcriptPath ?? ''
   createMeeting({ id: 'old', title: 'Große Pläne', startedAt: start.toISOString(), transcriptPath })
-  const [ours, waiting, others] = [
-    join(tmpdir(), 'tvk-meeting-seg-1.wav'),
-    join(whisperModelDir(), 'tvk-meeting-seg-1.wav'),
-    join(tmpdir(), 'tvk-meeting-seg-2.wav'),
-  ]
-  for (const path of [ours, waiting, others]) writeFileSync(path, '')
+  // The crash has interrupted the first run; the second piece was said in a meeting that is deleted.
+  const sound = (name: string, meetingId: string) => {
+    const label = { meetingId, transcriptPath: '', voice: { lane: 'you' }, startOffsetMs: 62_000, ms: 2000 }
+    const wav = Buffer.from(speech('Still there.'), 'base64')
+    writeFileSync(
+      join(whisperModelDir(), name),
+      Buffer.concat([Buffer.from(`${JSON.stringify(label)}\n`), wav]),
+    )
+  }
+  sound('tvk-meeting-seg-1', 'old')
+  sound('tvk-meeting-seg-2', 'gone')
+  const others = join(tmpdir(), 'tvk-meeting-seg-3.wav')
+  for (const path of [join(tmpdir(), 'tvk-meeting-seg-1.wav'), others]) writeFileSync(path, '')
   endInterruptedMeetings()
   const old = (await request('meeting:list')).find(({ id }) => id === 'old')
   expect(old?.status).toBe('aborted')
   expect(await request('meeting:unshown')).toMatchObject([{ meetingId: 'old', status: 'aborted' }])
   expect(Math.abs(Date.parse(old?.endedAt ?? '') - Date.now())).toBeLessThan(60_000)
-  expect([ours, waiting, others].map(existsSync)).toEqual([false, false, true])
+
+  expect(await request('meeting:writeMinutes', 'old')).toEqual({ ok: true })
+  expect(readFileSync(transcriptPath, 'utf8')).toMatch(/\n\[00:01:02\] Still there.\n$/)
+  expect(JSON.stringify(ollama.asked.at(-1)?.body)).toContain('Still there.')
+  report('meeting:shown', 'old')
+  const sounds = readdirSync(tmpdir(), { recursive: true }).filter(name => `${name}`.includes('tvk-'))
+  expect(sounds).toEqual(['tvk-meeting-seg-3.wav'])
+  rmSync(others)
+})
+
+test('a model that refuses has written no minutes, and is asked again', async () => {
+  ollama.next('I can’t help with recordings of people.')
+  await begin()
+  say('One')
+  const { meeting, done, minutes } = await stop()
+  expect({ ...done, minutes }).toMatchObject({
+    status: 'error',
+    error: expect.stringContaining('I can’t help with recordings of people.'),
+    minutes: null,
+  })
+  const answer = join(meeting.transcriptPath, '../answer.md')
+  expect(readFileSync(answer, 'utf8')).toBe('I can’t help with recordings of people.')
+
+  ollama.next({ text: 'Gone', status: 500 })
+  expect(await request('meeting:writeMinutes', meeting.id)).toMatchObject({ ok: false })
+  expect(await request('meeting:writeMinutes', meeting.id)).toEqual({ ok: true })
+  expect((await over()).minutes).toBe('- Said.')
+})
+
+test('while a slow computer still writes one meeting down, the next one is recorded', async () => {
+  behave({ takesMs: 1000 })
+  await begin('First')
+  say('One', 0, 30_000)
+  say('Two', 30_000, 30_000)
+  await request('meeting:stop')
+  expect(await request('meeting:state')).toMatchObject({ phase: 'processing', isSpeechLeft: true })
+  await begin('Second')
+  say('Three')
+  await vi.waitFor(async () => expect(await lines()).toEqual(['Three']), PATIENT)
+  const { transcript } = await stop()
+  expect(transcript).toMatch(/# Second.*\n\n\[00:00:01\] Three\n$/s)
+
+  const ended = async () =>
+    (await request('meeting:list')).filter(({ title }) => ['First', 'Second'].includes(title))
+  await vi.waitFor(
+    async () => expect(await ended()).toMatchObject([{ status: 'done' }, { status: 'done' }]),
+    PATIENT,
+  )
+  const [, first] = await ended()
+  expect(readFileSync(first?.transcriptPath ?? '', 'utf8')).toMatch(
+    /\n\n\[00:00:00\] One\n\[00:00:30\] Two\n$/,
+  )
+  expect(first?.minutesPath).toBeTruthy()
 })
 
 test('a meeting whose files can’t be deleted stays on the list', async () => {

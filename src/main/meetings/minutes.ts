@@ -113,8 +113,6 @@ function askAbout(title: string, signal: AbortSignal): Ask {
       agent: null,
       signal,
       canShorten: true,
-      // Until they are written, no other meeting can begin.
-      mostMinutes: 5,
       checkMaterialChange,
       onConsent,
     })
@@ -148,6 +146,13 @@ async function notesOn(source: string, ask: Ask): Promise<string> {
     return notesOnHalves(source, ask, error)
   }
 }
+
+/** A heading or a point of a list, however a model writes them. */
+const PART = /^\s*(?:#{1,6}\s|\*\*[^*]+\*\*:?\s*$|(?:[-*+•·・–—]|\d+[.)])\s+\S)/m
+
+/** A model can also refuse, or ask something back. */
+export const isMinutes = ({ minutesMd, actionItems }: MeetingMinutes): boolean =>
+  actionItems.length > 0 || PART.test(minutesMd)
 
 const JSON_FENCE = /```json\s*(.*?)```/gs
 

@@ -1,12 +1,10 @@
 import { existsSync, statSync } from 'node:fs'
+import { CUT_OFF, writeDownRest } from './endings.ts'
 import { minutesBeside } from './files.ts'
-import { keepUnshown, listUnended, updateMeeting } from './records.ts'
-import { removeSound } from './segments.ts'
-
-const CUT_OFF = {
-  aborted: 'DuvevOV ended in the middle of it. The transcript has what was written down until then.',
-  error: 'DuvevOV ended while they were being written. The transcript is there.',
-} as const
+import { getMeeting, keepUnshown, listUnended, updateMeeting } from './records.ts'
+import { openScribe } from './scribe.ts'
+import { removeCopies, removeSpeech, speechLeft } from './segments.ts'
+import { localSttStatus } from './speechModel.ts'
 
 /** Ends what a crash has interrupted, when its transcript was last written to. */
 export function endInterruptedMeetings(): void {
@@ -22,5 +20,24 @@ export function endInterruptedMeetings(): void {
     })
     if (!hasMinutes) keepUnshown({ meetingId: id, status: ended, title, error: CUT_OFF[ended] })
   }
-  removeSound()
+  writeDownLeft()
+}
+
+/** What was said before the application ended still comes into its transcript. */
+function writeDownLeft(): void {
+  const { ready } = localSttStatus()
+  for (const [id, segments] of speechLeft()) {
+    removeCopies(segments)
+    const meeting = getMeeting(id)
+    if (meeting && existsSync(meeting.transcriptPath)) {
+      // Without the model, it waits on.
+      if (!ready) continue
+      const { speech } = openScribe(meeting, { isShown: () => false })
+      speech.resume(segments)
+      void writeDownRest(meeting, speech)
+    } else if (meeting || !segments.some(({ transcriptPath }) => existsSync(transcriptPath))) {
+      // Otherwise it belongs to another workspace, and waits until that is opened again.
+      removeSpeech(id)
+    }
+  }
 }

@@ -1,10 +1,9 @@
 import { mkdirSync, readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { speech } from '../../../test/transcriber/index.ts'
-import { createSegmentQueue } from './segments.ts'
+import { createSegmentQueue, speechLeft } from './segments.ts'
 import { whisperModelDir } from './speechModel.ts'
-import { TranscriberHangs } from './transcriber.ts'
 
 process.env.TMPDIR = homedir()
 mkdirSync(whisperModelDir(), { recursive: true })
@@ -13,22 +12,49 @@ const runs = vi.hoisted(() => vi.fn())
 vi.mock(import('./transcriber.ts'), async original => ({ ...(await original()), transcribeLocalWav: runs }))
 
 const YOU = { lane: 'you' } as const
-const HALF_A_MINUTE = Buffer.from(speech('', 30_000), 'base64')
+const sounds = () => readdirSync(homedir(), { recursive: true }).filter(name => `${name}`.includes('tvk-'))
 
-test('a transcriber that hangs again and again doesn’t keep the minutes waiting for hours', async () => {
-  runs.mockRejectedValue(new TranscriberHangs('hangs'))
+function listen(meetingId: string) {
   const heard: unknown[] = []
-  const queue = createSegmentQueue({
-    onText: (_voice, offset, text) => heard.push([offset, text]),
-    onFailure: (_voice, offset) => heard.push([offset]),
-  })
-  for (let offset = 0; offset < 100; offset++) queue.enqueueSegment(YOU, offset, HALF_A_MINUTE)
-  await queue.drained()
-  expect(heard).toEqual([[0], [1], [2]])
+  const queue = createSegmentQueue(
+    { meetingId, transcriptPath: '' },
+    {
+      onText: (_voice, offset, text) => heard.push([offset, text]),
+      onFailure: (_voice, offset) => heard.push([offset]),
+    },
+  )
+  const say = (offset: number, ms: number) =>
+    queue.enqueueSegment(YOU, offset, Buffer.from(speech('', ms), 'base64'))
+  return { heard, queue, say }
+}
 
-  runs.mockResolvedValue('It is quick again.')
-  queue.enqueueSegment(YOU, 100, HALF_A_MINUTE)
+beforeEach(() => runs.mockReset())
+
+test('a piece is given up after its second try, and only by itself', async () => {
+  const { heard, queue, say } = listen('a')
+  // It fails once at the first piece, and always at the third, which shares a run with its neighbours.
+  for (const text of [null, 'one', null, 'two', null, 'four', 'five']) {
+    if (text) runs.mockResolvedValueOnce(text)
+    else runs.mockRejectedValueOnce(new Error('killed'))
+  }
+  say(1, 30_000)
+  for (const offset of [2, 3, 4]) say(offset, 5000)
+  say(5, 30_000)
   await queue.drained()
-  expect(heard.at(-1)).toEqual([100, 'It is quick again.'])
-  expect(readdirSync(homedir(), { recursive: true }).filter(name => `${name}`.includes('.wav'))).toEqual([])
+  expect(heard).toEqual([[1, 'one'], [2, 'two'], [3], [4, 'four'], [5, 'five']])
+  expect(sounds()).toEqual([])
+})
+
+test('what waits when the application ends is known afterwards, and is written down then', async () => {
+  const { promise: never } = Promise.withResolvers<string>()
+  runs.mockReturnValueOnce(never)
+  const ended = listen('b')
+  for (const offset of [2000, 1000]) ended.say(offset, 20_000)
+  await vi.waitFor(() => expect(runs).toHaveBeenCalled())
+
+  const left = speechLeft().get('b') ?? []
+  expect(left.map(({ startOffsetMs, ms, voice }) => [startOffsetMs, ms, voice])).toEqual([
+    [1000, 20_000, YOU],
+    [2000, 20_000, YOU],
+  ])
 })

@@ -1,20 +1,27 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { forUser } from '../errors/index.ts'
+import { inLine } from '../work/index.ts'
 import { msOf, samplesIn, silence, wavOf } from './sound.ts'
 import { whisperModelDir } from './speechModel.ts'
 import type { Voice } from './state.ts'
-import { isNonSpeechAnnotation, TranscriberHangs, transcribeLocalWav } from './transcriber.ts'
+import { isNonSpeechAnnotation, transcribeLocalWav } from './transcriber.ts'
 
 /** The transcriber takes as long for a word as for so much speech. */
 const LONGEST_RUN_MS = 30_000
 /** It gives no text for less. */
 const SHORTEST_RUN_MS = 1100
-
-/** After so many runs in a row that hang, nobody waits for what has come meanwhile: it would take hours. */
-const MOST_HANGING = 3
 
 const SOUND = 'tvk-meeting-seg-'
 const ONLY_OURS = { mode: 0o600, flag: 'wx' }
@@ -28,6 +35,16 @@ interface Segment {
   readonly path: string
   /** How long it is; null where only the transcriber may understand the file. */
   readonly ms: number | null
+  /** The transcriber has failed at it once. */
+  readonly isTried?: boolean
+}
+
+/** Stands in the first line of a piece's file, before its sound: whoever finds it knows where the words belong. */
+type Label = Pick<Segment, 'voice' | 'startOffsetMs' | 'ms'> & Owner
+
+interface Owner {
+  readonly meetingId: string
+  readonly transcriptPath: string
 }
 
 interface Listener {
@@ -39,47 +56,60 @@ interface Listener {
 type Waiting = Segment | (() => void)
 
 /** Has the speech of one meeting written down in the order in which it comes, one run after the other. */
-export function createSegmentQueue({ onText, onFailure }: Listener) {
+export function createSegmentQueue(owner: Owner, { onText, onFailure }: Listener) {
   const waiting: Waiting[] = []
   let running: Promise<void> | null = null
-  let isOver = false
-  let hanging = 0
+  let isDropped = false
 
   async function work(): Promise<void> {
     while (waiting.length > 0) {
       const run = nextRun(waiting)
-      if (typeof run === 'function') {
-        run()
-        continue
-      }
-      const [{ voice, startOffsetMs }] = run
-      try {
-        const text = await transcribe(run)
-        hanging = 0
-        if (isOver) return
-        if (isNonSpeechAnnotation(text)) console.log(`[Meeting] dropping non-speech annotation: ${text}`)
-        else if (text) onText(voice, startOffsetMs, text)
-      } catch (error) {
-        hanging = error instanceof TranscriberHangs ? hanging + 1 : 0
-        if (hanging >= MOST_HANGING) waiting.push(...withoutSpeech(waiting.splice(0)))
-        if (!isOver) onFailure(voice, startOffsetMs, forUser(error, 'meeting: transcribe'))
-      }
+      if (typeof run === 'function') run()
+      else await writeDown(run)
     }
     running = null
   }
 
+  /** Only a piece that fails twice is given up, and by itself: the second time, each is tried alone. */
+  async function writeDown(run: Run): Promise<void> {
+    const [{ voice, startOffsetMs, isTried = false }] = run
+    try {
+      // Meetings that follow each other share the computer.
+      const text = await inLine('speech', () => transcribe(run, isTried))
+      if (isDropped) return run.forEach(remove)
+      if (isNonSpeechAnnotation(text)) console.log(`[Meeting] dropping non-speech annotation: ${text}`)
+      else if (text) onText(voice, startOffsetMs, text)
+    } catch (error) {
+      if (isDropped) return run.forEach(remove)
+      if (!isTried) {
+        console.warn('[Meeting] speech is tried again:', error)
+        waiting.unshift(...run.map(segment => ({ ...segment, isTried: true })))
+        return
+      }
+      onFailure(voice, startOffsetMs, forUser(error, 'meeting: transcribe'))
+    }
+    run.forEach(remove)
+  }
+
   return {
     enqueueSegment(voice: Voice, startOffsetMs: number, wav: Buffer): void {
-      const path = join(whisperModelDir(), `${SOUND}${randomUUID()}.wav`)
+      const path = join(whisperModelDir(), `${SOUND}${randomUUID()}`)
       const samples = samplesIn(wav)
+      const ms = samples && msOf(samples.length)
+      const label: Label = { ...owner, voice, startOffsetMs, ms }
       try {
-        writeFileSync(path, wav, ONLY_OURS)
+        writeFileSync(path, Buffer.concat([Buffer.from(`${JSON.stringify(label)}\n`), wav]), ONLY_OURS)
       } catch (error) {
         remove({ path })
         onFailure(voice, startOffsetMs, forUser(error, 'meeting: sound'))
         return
       }
-      waiting.push({ voice, startOffsetMs, path, ms: samples && msOf(samples.length) })
+      waiting.push({ voice, startOffsetMs, path, ms })
+      running ??= work()
+    },
+    /** Takes up what was left. */
+    resume(segments: readonly Segment[]): void {
+      waiting.push(...segments)
       running ??= work()
     },
     /** Does it once all that has come until now is written down. */
@@ -87,10 +117,10 @@ export function createSegmentQueue({ onText, onFailure }: Listener) {
       if (running) waiting.push(act)
       else act()
     },
-    /** What still waits belongs to nobody any more. */
+    /** Nobody wants the words any more. */
     drop(): void {
-      isOver = true
-      withoutSpeech(waiting.splice(0))
+      isDropped = true
+      for (const next of waiting.splice(0)) if (typeof next === 'object') remove(next)
     },
     /** Ends once all that has come is written down. */
     drained: async (): Promise<void> => running ?? undefined,
@@ -102,41 +132,36 @@ type Run = [Segment, ...Segment[]]
 /** What one voice has said shares a run where it waits next to each other. */
 function nextRun(waiting: Waiting[]): Run | (() => void) {
   const [first] = waiting
-  if (typeof first === 'function') return waiting.shift() as typeof first
+  if (typeof first !== 'object') return waiting.shift() as () => void
   let ms = 0
   const tooLate = waiting.findIndex(next => {
-    if (typeof next === 'function' || !isSameVoice(next.voice, first?.voice)) return true
+    if (typeof next === 'function' || !isSameVoice(next.voice, first.voice)) return true
+    if ((first.isTried || next.isTried) && next !== first) return true
     ms += next.ms ?? Number.POSITIVE_INFINITY
     return ms > LONGEST_RUN_MS
   })
   return waiting.splice(0, tooLate < 0 ? waiting.length : Math.max(1, tooLate)) as Run
 }
 
-const isSameVoice = (one: Voice, other?: Voice) =>
-  one.lane === other?.lane && one.maybeName === other.maybeName && one.isForKaelo === other.isForKaelo
+const isSameVoice = (one: Voice, other: Voice) =>
+  one.lane === other.lane && one.maybeName === other.maybeName && one.isForKaelo === other.isForKaelo
 
-/** Removes the sound, and answers what else there is to be done. */
-const withoutSpeech = (waiting: readonly Waiting[]): (() => void)[] =>
-  waiting.flatMap(next => {
-    if (typeof next === 'function') return [next]
-    remove(next)
-    return []
-  })
-
-async function transcribe(run: Run): Promise<string> {
-  // The name tells after a crash whose sound it was.
-  const path = join(tmpdir(), basename(run[0].path))
+async function transcribe(run: Run, isPatient: boolean): Promise<string> {
+  const path = copyOf(run[0])
   try {
     writeFileSync(path, soundOf(run), ONLY_OURS)
-    return await transcribeLocalWav(path)
+    return await transcribeLocalWav(path, isPatient)
   } finally {
-    for (const each of [{ path }, ...run]) remove(each)
+    remove({ path })
   }
 }
 
+/** The name tells after a crash whose sound it was. */
+const copyOf = ({ path }: Pick<Segment, 'path'>) => join(tmpdir(), `${basename(path)}.wav`)
+
 /** One sound of all, long enough for the transcriber. */
 function soundOf(run: Run): Buffer {
-  const wavs = run.map(({ path }) => readFileSync(path))
+  const wavs = run.map(soundIn)
   const ms = run.reduce((sum, segment) => sum + (segment.ms ?? SHORTEST_RUN_MS), 0)
   if (wavs[0] && run.length === 1 && ms >= SHORTEST_RUN_MS) return wavs[0]
   const pieces = wavs.map(wav => samplesIn(wav) ?? Buffer.alloc(0))
@@ -151,12 +176,51 @@ function remove({ path }: Pick<Segment, 'path'>): void {
   }
 }
 
-/** What a crash has left of it. Other sound in the temporary folder belongs to another user or a running copy. */
-export function removeSound(): void {
-  const folder = whisperModelDir()
-  if (!existsSync(folder)) return
-  for (const name of readdirSync(folder).filter(each => each.startsWith(SOUND))) {
-    remove({ path: join(tmpdir(), name) })
-    remove({ path: join(folder, name) })
+const soundIn = ({ path }: Segment): Buffer => {
+  const content = readFileSync(path)
+  return content.subarray(content.indexOf('\n') + 1)
+}
+
+/** More than a label takes. */
+const LABEL_BYTES = 4096
+
+function labelIn(path: string): Label | null {
+  const start = Buffer.alloc(LABEL_BYTES)
+  const file = openSync(path, 'r')
+  try {
+    readSync(file, start)
+  } finally {
+    closeSync(file)
+  }
+  try {
+    return JSON.parse(start.toString('utf8', 0, start.indexOf('\n')))
+  } catch {
+    // The crash came before its first sound.
+    return null
   }
 }
+
+export type SpeechLeft = Segment & Owner
+
+/** The speech that the application has left when it ended, by meetings, as it was said. */
+export function speechLeft(): Map<string, SpeechLeft[]> {
+  const left = new Map<string, SpeechLeft[]>()
+  const folder = whisperModelDir()
+  if (!existsSync(folder)) return left
+  for (const name of readdirSync(folder).filter(each => each.startsWith(SOUND))) {
+    const path = join(folder, name)
+    const label = labelIn(path)
+    if (label) left.set(label.meetingId, [...(left.get(label.meetingId) ?? []), { ...label, path }])
+    else remove({ path })
+  }
+  for (const segments of left.values()) segments.sort((one, other) => one.startOffsetMs - other.startOffsetMs)
+  return left
+}
+
+/** What a crash has left in the temporary folder. Other sound there belongs to another user or a running copy. */
+export function removeCopies(segments: readonly SpeechLeft[]): void {
+  for (const segment of segments) remove({ path: copyOf(segment) })
+}
+
+/** Nobody wants the words of this meeting any more. */
+export const removeSpeech = (meetingId: string): void => speechLeft().get(meetingId)?.forEach(remove)

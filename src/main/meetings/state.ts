@@ -101,7 +101,7 @@ export function reduceMeeting(state: MeetingState, event: MeetingEvent): Next {
   const { phase } = state
   switch (event.type) {
     case 'start':
-      if (phase !== 'idle') return [state]
+      if (isLive(phase)) return [state]
       return [
         { phase: 'recording', meetingId: event.meetingId, startedAt: event.at, warned: false },
         { kind: 'startCapture' },

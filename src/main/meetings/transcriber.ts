@@ -4,28 +4,33 @@ import { ExplainedError, messageOf } from '../errors/index.ts'
 import { realPath } from '../storage/index.ts'
 import { WHISPER_MODEL_FILE, whisperCliPath, whisperModelDir } from './speechModel.ts'
 
-const LOCAL_STT_TIMEOUT_MS = 60_000
+/** Tests have a shorter one. */
+const MINUTE_MS = Number(process.env.DUVEVOV_SPEECH_MINUTE_MS) || 60_000
+const LOCAL_STT_TIMEOUT_MS = MINUTE_MS
+/** For what has taken too long once: a computer isn't busy for ever. */
+const PATIENT_TIMEOUT_MS = 4 * MINUTE_MS
 const MOST_OUTPUT = 4 * 1024 * 1024
 const MOST_DETAIL = 300
 /** What it ends with when it can't read its model. */
 const NO_MODEL = 3
 
-/** It was ended, since it would not end by itself. */
-export class TranscriberHangs extends ExplainedError {}
-
 const HANGS =
-  'The speech program took longer than a minute, so these words are missing. Close other programs that keep the computer busy.'
+  'The speech program took longer than four minutes, so these words are missing. Close other programs that keep the computer busy.'
 
 /** What is said in a sound file, as text. */
-export async function transcribeLocalWav(wavPath: string): Promise<string> {
+export async function transcribeLocalWav(wavPath: string, isPatient = false): Promise<string> {
   // Under Windows it finds no file with letters beyond ASCII in its path, such as those of the user's own folder.
   const cwd = realPath(whisperModelDir())
   const file = relative(cwd, realPath(wavPath))
   const args = ['-m', WHISPER_MODEL_FILE, '-f', file, '-l', 'auto', '--no-timestamps', '--no-prints']
-  const { failure, stdout, stderr } = await run(args, cwd)
+  const { failure, stdout, stderr } = await run(
+    args,
+    cwd,
+    isPatient ? PATIENT_TIMEOUT_MS : LOCAL_STT_TIMEOUT_MS,
+  )
   const text = stdout.trim()
   if (failure?.killed && failure.code !== 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER') {
-    throw new TranscriberHangs('local STT timed out', HANGS)
+    throw new ExplainedError('local STT timed out', HANGS)
   }
   // A file that it can't read is none to it.
   const reason = text ? undefined : /^error: *(.+)/m.exec(stderr)?.[1]
@@ -46,9 +51,9 @@ interface Ran {
   readonly stderr: string
 }
 
-const run = (args: readonly string[], cwd: string) =>
+const run = (args: readonly string[], cwd: string, timeout: number) =>
   new Promise<Ran>(resolve => {
-    const limits = { timeout: LOCAL_STT_TIMEOUT_MS, killSignal: 'SIGKILL', maxBuffer: MOST_OUTPUT } as const
+    const limits = { timeout, killSignal: 'SIGKILL', maxBuffer: MOST_OUTPUT } as const
     execFile(whisperCliPath(), args, { cwd, windowsHide: true, ...limits }, (failure, stdout, stderr) =>
       resolve({ failure, stdout, stderr }),
     )

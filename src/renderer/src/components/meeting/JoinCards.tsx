@@ -25,7 +25,7 @@ export function JoinCards() {
   const all = joins.useValue()
   if (all.length === 0) return null
   const cards = all.map(card => {
-    const { joinId, title, startsAt, appId } = card
+    const { joinId, title, startsAt, appId, canOpen } = card
     return (
       <section key={joinId} className={styles.card} aria-label={`Meeting: ${title}`}>
         <p className={`caption ${styles.state}`}>
@@ -50,6 +50,16 @@ export function JoinCards() {
           >
             Record it …
           </RegButton>
+          {canOpen && (
+            <RegButton
+              regId={`chief.join-open.${joinId}`}
+              surface="chief"
+              className="button"
+              onClick={() => window.tavik.meeting.openCall(joinId)}
+            >
+              Open call
+            </RegButton>
+          )}
           <RegButton
             regId={`chief.join-dismiss.${joinId}`}
             surface="chief"

@@ -21,12 +21,18 @@ interface MeetingEndProps {
 /** What a meeting has left: its files, and what is to be done. */
 export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
   const { meetingId } = end
+  const shown = end.status === 'done' ? null : end.error
   const row = useRequest(async () => (await window.tavik.meeting.list()).find(({ id }) => id === meetingId))
   const open = useAction((act: Promise<OkResult>) => explained(act, GONE))
-  const { startedAt, endedAt } = row.value ?? {}
+  const write = useAction(async () => {
+    const answer = await explained(window.tavik.meeting.writeMinutes(meetingId), GONE)
+    await row.again()
+    return answer
+  })
+  const { startedAt, endedAt, minutesPath } = row.value ?? {}
   return (
     <>
-      {end.status !== 'done' && <ErrorLine quiet>{end.error}</ErrorLine>}
+      <ErrorLine quiet>{shown}</ErrorLine>
       <div className={styles.files} data-wide data-unread>
         {end.status === 'done' && end.minutesPath && (
           <RegButton
@@ -36,6 +42,17 @@ export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
             onClick={() => open.run(window.tavik.meeting.openMinutes(meetingId))}
           >
             Open minutes
+          </RegButton>
+        )}
+        {end.status !== 'done' && row.value && !minutesPath && (
+          <RegButton
+            regId={`chief.meeting-write.${meetingId}`}
+            surface="chief"
+            className="button primary"
+            disabled={write.underWay}
+            onClick={() => write.run()}
+          >
+            {write.underWay ? 'Under way …' : 'Write the minutes'}
           </RegButton>
         )}
         <RegButton
@@ -48,7 +65,8 @@ export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
         </RegButton>
         {startedAt && endedAt && <span className="value">{`${timeOf(startedAt)}–${timeOf(endedAt)}`}</span>}
       </div>
-      <ErrorLine>{open.error}</ErrorLine>
+      {/* What kept them from being written stands above. */}
+      <ErrorLine>{open.error ?? (write.error === shown ? null : write.error)}</ErrorLine>
       {end.status === 'done' && !isSettled && (
         <ActionItems meetingId={meetingId} items={end.actionItems} onSettle={onSettle} />
       )}

@@ -67,7 +67,8 @@ export function MeetingStart() {
     >
       <div className={styles.start}>
         <h2 className={styles.title}>Record a meeting</h2>
-        {phase === 'processing' ? <OtherMinutes /> : <Terms />}
+        <Terms />
+        {phase === 'processing' && <OtherMeeting />}
       </div>
     </Modal>
   )
@@ -167,12 +168,19 @@ function sent(
   return `${answers ? `Only ${answers}` : 'Nothing'}. ${writer.name} writes the minutes on this computer.`
 }
 
-/** One meeting after the other. */
-function OtherMinutes() {
-  const { meetingId, title } = meeting.useValue()
+/** What is still done for the last meeting doesn't keep the next one from beginning. */
+function OtherMeeting() {
+  const { meetingId, title: name, isSpeechLeft } = meeting.useValue()
+  if (isSpeechLeft) {
+    return (
+      <div className={styles.other}>
+        <p>What was said in “{name}” is still being written down.</p>
+      </div>
+    )
+  }
   return (
     <div className={styles.other}>
-      <p>Minutes of “{title}” are still being written.</p>
+      <p>Minutes of “{name}” are still being written.</p>
       <RegButton
         regId="chief.meeting-give-up"
         surface="chief"

@@ -73,7 +73,7 @@ const DOING: Readonly<Partial<Record<MeetingPhase, string>>> = {
 
 /** Says what Kaelo does in the meeting, in the place of the message field. */
 export function MeetingFoot() {
-  const { phase, windowClosed } = meeting.useValue()
+  const { phase, windowClosed, isSpeechLeft, waitsFor } = meeting.useValue()
   const deaf = deafness.useValue()
   const failure = trouble.useValue()
   const canBeCalled = hearsCalls.useValue()
@@ -97,7 +97,9 @@ export function MeetingFoot() {
       ) : (
         <p className={styles.doing} role="status">
           <StateGlyph state="running" />
-          Kaelo writes the minutes …
+          {isSpeechLeft
+            ? 'What was said last is still being written down …'
+            : (waitsFor ?? 'Kaelo writes the minutes …')}
         </p>
       )}
     </div>

@@ -21,6 +21,8 @@ const NONE: MeetingSnapshot = {
   mode: null,
   appId: null,
   hearsCall: false,
+  isSpeechLeft: false,
+  waitsFor: null,
 }
 
 /** The meeting of this moment. */
@@ -58,7 +60,7 @@ export function callKaelo(): void {
 
 const REFUSALS = {
   LOCAL_STT_NOT_INSTALLED: 'The speech model isn’t there any more. Download it again.',
-  MEETING_ALREADY_LIVE: 'Another meeting is still being recorded, or its minutes are being written.',
+  MEETING_ALREADY_LIVE: 'Another meeting is still being recorded.',
   MEETING_FILES_FAILED:
     'The meeting’s folder can’t be created, so nothing is recorded. Check that there is room on the disk.',
   MEETING_ROW_FAILED:

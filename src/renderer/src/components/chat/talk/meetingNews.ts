@@ -15,7 +15,9 @@ export function useMeetingNews(shown: string | null): void {
       if (latest.current) tellIn(latest.current, end)
     }
     window.tavik.meeting.onDone(tell)
-    void window.tavik.meeting.unshown().then(ends => ends.forEach(tell))
+    void window.tavik.meeting
+      .unshown()
+      .then(ends => ends.filter(({ meetingId }) => !told.has(meetingId)).forEach(tell))
     window.tavik.meeting.onBrief(({ text: brief }) => {
       const at = new Date().toISOString()
       if (latest.current) add(latest.current, { id: `brief-${at}`, at, by: 'chief', text: '', brief })
@@ -25,11 +27,19 @@ export function useMeetingNews(shown: string | null): void {
   }, [isThere, latest])
 }
 
+/** The conversations in which the ends of meetings stand, by the meetings' ids. */
+const told = new Map<string, string>()
+
+/** Minutes that are written later take the place of why there were none. */
 function tellIn(conversation: string, end: MeetingDone): void {
   const { meetingId, status, title } = end
   const isSettled = status !== 'done' || end.actionItems.length === 0
   const id = `meeting-${meetingId}`
-  if (conversations.get(conversation)?.entries.some(entry => entry.id === id)) return
+  conversations.change(told.get(meetingId) ?? '', last => ({
+    ...last,
+    entries: last.entries.filter(entry => entry.id !== id),
+  }))
+  told.set(meetingId, conversation)
   const text = status === 'done' ? end.summaryLine : `Meeting "${title}" has no minutes.`
   add(conversation, { id, at: new Date().toISOString(), by: 'chief', text, meeting: { end, isSettled } })
   if (isSettled) window.tavik.meeting.shown(meetingId)

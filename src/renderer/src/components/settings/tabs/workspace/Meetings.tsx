@@ -54,15 +54,19 @@ export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
               </span>
             </div>
             <div className={styles.buttons}>
-              <RegButton
-                regId={`settings.meeting-open-minutes.${meeting.id}`}
-                surface="settings"
-                className="button small"
-                disabled={!meeting.minutesPath}
-                onClick={() => open.run(window.tavik.meeting.openMinutes(meeting.id))}
-              >
-                OPEN MINUTES
-              </RegButton>
+              {meeting.minutesPath || meeting.status === 'recording' ? (
+                <RegButton
+                  regId={`settings.meeting-open-minutes.${meeting.id}`}
+                  surface="settings"
+                  className="button small"
+                  disabled={!meeting.minutesPath}
+                  onClick={() => open.run(window.tavik.meeting.openMinutes(meeting.id))}
+                >
+                  OPEN MINUTES
+                </RegButton>
+              ) : (
+                <WriteMinutes {...meeting} onEnd={meetings.again} />
+              )}
               <RegButton
                 regId={`settings.meeting-reveal.${meeting.id}`}
                 surface="settings"
@@ -85,6 +89,29 @@ export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
       </ul>
       <ErrorLine>{open.error}</ErrorLine>
     </section>
+  )
+}
+
+function WriteMinutes({ id, status, onEnd }: MeetingRow & { onEnd(): unknown }) {
+  const write = useAction(async () => {
+    const answer = await explained(window.tavik.meeting.writeMinutes(id))
+    await onEnd()
+    return answer
+  })
+  const isUnderWay = write.underWay || status === 'processing'
+  return (
+    <>
+      <ErrorLine>{write.error}</ErrorLine>
+      <RegButton
+        regId={`settings.meeting-write.${id}`}
+        surface="settings"
+        className="button small"
+        disabled={isUnderWay}
+        onClick={() => write.run()}
+      >
+        {isUnderWay ? 'UNDER WAY …' : 'WRITE THE MINUTES'}
+      </RegButton>
+    </>
   )
 }
 
