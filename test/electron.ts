@@ -7,6 +7,7 @@ import { getName, getPath, setName } from '../src/shell/paths.ts'
 
 export { desktopCapturer } from '../src/shell/desktop-capturer.ts'
 export { ipcMain } from '../src/shell/ipc-main.ts'
+export { nativeImage } from '../src/shell/native-image.ts'
 export { safeStorage } from '../src/shell/safe-storage.ts'
 export { screen } from '../src/shell/window/screen.ts'
 

@@ -1,5 +1,3 @@
-import { on } from 'node:events'
-import { startDesk } from '../src/main/control/desk/program.ts'
 import { startDisplay } from './display.ts'
 import { type Ending, failed, startTools } from './tools.ts'
 
@@ -10,9 +8,6 @@ import { type Ending, failed, startTools } from './tools.ts'
 export async function startWindows(html: string) {
   const display = await startDisplay('1920x1080')
   const { page, close } = await display.open(html, 1920, 1080)
-  Object.assign(process.env, display.env)
-  const camera = startDesk()
-  let pictures = 0
   const desk = { front: 'duvevov' }
   /** The browser's own bars lie above its page. */
   const top = await page.evaluate(() => outerHeight - innerHeight)
@@ -21,16 +16,9 @@ export async function startWindows(html: string) {
     const script = Buffer.from(String(args.at(-1)), 'base64').toString('utf16le')
     const window = { processName: 'chrome', pid: 4242, title: await page.title() }
     const bounds = { x: 0, y: 0, width: 1920, height: 1080, visible: true }
-    const path = /\.Save\('(.+?)'/.exec(script)?.[1]
-    if (path) {
-      const id = ++pictures
-      camera.send({ id, name: 'capture', order: { path } })
-      for await (const [reply] of on(camera, 'message')) {
-        if (reply.id === id) return reply.error ? failed(reply.error) : {}
-      }
-    }
     if (script.includes('ConvertTo-Json -Compress -InputObject'))
       return { output: JSON.stringify([{ ...window, ...bounds }]) }
+    if (script.includes('::At(')) return { output: JSON.stringify({ pid: window.pid }) }
     if (script.includes('::SetForegroundWindow(')) {
       desk.front = 'chrome'
       return { output: '{"ok":true}' }
@@ -47,7 +35,6 @@ export async function startWindows(html: string) {
     env: { ...display.env, ...tools.env },
     async end() {
       tools.end()
-      camera.kill()
       await close()
       display.end()
     },

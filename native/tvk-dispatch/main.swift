@@ -65,17 +65,37 @@ func windowList(_ which: CGWindowListOption) -> [Fields] {
   CGWindowListCopyWindowInfo([which, .excludeDesktopElements], kCGNullWindowID) as? [Fields] ?? []
 }
 
-/// Windows are listed from front to back. The application names those of its own that let the pointer through.
+func isOurs(_ window: Fields) -> Bool { window[kCGWindowOwnerPID as String] as? pid_t == ours }
+
+func details(_ window: Int) -> Fields {
+  (CGWindowListCopyWindowInfo(.optionIncludingWindow, CGWindowID(window)) as? [Fields])?.first ?? [:]
+}
+
+func covers(_ window: Fields, _ at: CGPoint) -> Bool {
+  guard let bounds = window[kCGWindowBounds as String] as? NSDictionary else { return false }
+  return CGRect(dictionaryRepresentation: bounds as CFDictionary)?.contains(at) ?? false
+}
+
+/// The window that a click would reach, which isn't always the topmost: the Dock has one above all others that can't be
+/// seen, and lets clicks through. 0 if there is none. Points count from the top here, and from the bottom there.
+func windowReached(at: CGPoint, below: Int) -> Int {
+  let height = CGDisplayBounds(CGMainDisplayID()).height
+  return NSWindow.windowNumber(at: NSPoint(x: at.x, y: height - at.y), belowWindowWithWindowNumber: below)
+}
+
+/// The application names those of its own windows that let the pointer through.
 func refuseOwnWindow(at: CGPoint, _ fields: Fields) throws {
   let passed = fields["through"] as? [Int] ?? []
-  let top = windowList(.optionOnScreenOnly).first { window in
-    if passed.contains(window[kCGWindowNumber as String] as? Int ?? 0) { return false }
-    guard let bounds = window[kCGWindowBounds as String] as? NSDictionary,
-      let area = CGRect(dictionaryRepresentation: bounds as CFDictionary)
-    else { return false }
-    return area.contains(at) && (window[kCGWindowAlpha as String] as? Double ?? 1) > 0
-  }
-  if top?[kCGWindowOwnerPID as String] as? pid_t == ours {
+  var reached = windowReached(at: at, below: 0)
+  while reached > 0 && passed.contains(reached) { reached = windowReached(at: at, below: reached) }
+  // Where macOS names none, any of ours counts.
+  let isInTheWay =
+    reached > 0
+    ? isOurs(details(reached))
+    : windowList(.optionOnScreenOnly).contains {
+      isOurs($0) && covers($0, at) && !passed.contains($0[kCGWindowNumber as String] as? Int ?? 0)
+    }
+  if isInTheWay {
     throw Refusal("A window of DuvevOV lies at this point, and nothing is pressed in it. Move it, then try again.")
   }
 }
@@ -434,6 +454,9 @@ func answer(_ line: String) {
   guard let data = try? JSONSerialization.data(withJSONObject: reply) else { return }
   FileHandle.standardOutput.write(data + Data("\n".utf8))
 }
+
+// Only an application is told of windows.
+_ = NSApplication.shared
 
 // What macOS tells about other applications arrives on the main thread, which therefore may not wait for lines.
 DispatchQueue.global().async {

@@ -22,6 +22,8 @@ export interface ControlPermissions {
   readonly accessibility: boolean
   /** The system's own word; "granted" when capture is allowed. */
   readonly screenRecording: string
+  /** Under which the system's lists of permissions have this application. */
+  readonly listedName: string
 }
 
 /** An application with windows that can be controlled. */

@@ -1,15 +1,71 @@
-import type { NativeImage } from 'electron'
+import { readFileSync } from 'node:fs'
+import type { nativeImage as electronNativeImage, NativeImage } from 'electron'
+import { type Bitmap, fromPNG, toPNG } from './png.ts'
+import { scaledTo } from './scale.ts'
 
-export type Picture = Pick<NativeImage, 'toPNG' | 'toDataURL' | 'getSize' | 'isEmpty'>
+export type Picture = Pick<
+  NativeImage,
+  'toPNG' | 'toDataURL' | 'toBitmap' | 'getSize' | 'isEmpty' | 'resize' | 'crop'
+>
 
-/** A picture from PNG bytes, whose size stands at a fixed place in them. */
+const EMPTY: Bitmap = { width: 0, height: 0, data: Buffer.alloc(0) }
+
+export const pictureOf = (bitmap: Bitmap): Picture =>
+  picture(
+    bitmap,
+    () => bitmap,
+    () => (bitmap.width === 0 ? Buffer.alloc(0) : toPNG(bitmap)),
+  )
+
+/** A picture from PNG bytes, whose size stands at a fixed place in them. Most are only handed on. */
 export function pictureFrom(png: Buffer): Picture {
-  const isEmpty = png.length < 24
-  return {
-    toPNG: () => png,
-    toDataURL: () => `data:image/png;base64,${png.toString('base64')}`,
-    getSize: () =>
-      isEmpty ? { width: 0, height: 0 } : { width: png.readUInt32BE(16), height: png.readUInt32BE(20) },
-    isEmpty: () => isEmpty,
+  if (png.length < 24) return pictureOf(EMPTY)
+  const size = { width: png.readUInt32BE(16), height: png.readUInt32BE(20) }
+  let bitmap: Bitmap | undefined
+  const read = () => {
+    bitmap ??= fromPNG(png) ?? EMPTY
+    return bitmap
   }
+  return picture(size, read, () => png)
+}
+
+function picture(
+  { width, height }: { readonly width: number; readonly height: number },
+  bitmap: () => Bitmap,
+  png: () => Buffer,
+): Picture {
+  return {
+    toPNG: png,
+    toDataURL: () => `data:image/png;base64,${png().toString('base64')}`,
+    toBitmap: () => Buffer.from(bitmap().data),
+    getSize: () => ({ width, height }),
+    isEmpty: () => width === 0,
+    resize(wanted) {
+      const wide = wanted.width ?? Math.round((width * (wanted.height ?? height)) / height)
+      const high = wanted.height ?? Math.round((height * wide) / width)
+      return pictureOf(scaledTo({ width: wide, height: high }, bitmap())) as NativeImage
+    },
+    crop: area => pictureOf(cropped(bitmap(), area)) as NativeImage,
+  }
+}
+
+function cropped({ data, ...from }: Bitmap, { x, y, width, height }: Electron.Rectangle): Bitmap {
+  if (x < 0 || y < 0 || x + width > from.width || y + height > from.height) return EMPTY
+  const rows = Array.from({ length: height }, (_, row) => {
+    const start = ((y + row) * from.width + x) * 4
+    return data.subarray(start, start + width * 4)
+  })
+  return { width, height, data: Buffer.concat(rows) }
+}
+
+/** What is no picture, or can't be read, is an empty one. */
+export const nativeImage: Pick<typeof electronNativeImage, 'createFromPath' | 'createFromBuffer'> = {
+  createFromPath(path) {
+    try {
+      return nativeImage.createFromBuffer(readFileSync(path))
+    } catch {
+      return pictureOf(EMPTY) as NativeImage
+    }
+  },
+  createFromBuffer: png => pictureOf(fromPNG(png) ?? EMPTY) as NativeImage,
 }

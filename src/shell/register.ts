@@ -1,4 +1,6 @@
-import { enableCompileCache, registerHooks } from 'node:module'
+import childProcess, { type ForkOptions } from 'node:child_process'
+import { enableCompileCache, registerHooks, syncBuiltinESMExports } from 'node:module'
+import './addons.ts'
 
 enableCompileCache()
 
@@ -11,6 +13,15 @@ registerHooks({
       ? { url: served, shortCircuit: true, format: 'module-typescript' }
       : next(specifier, context),
 })
+
+// What the application forks runs in Electron, too.
+const { fork } = childProcess
+const addons = new URL('./addons.ts', import.meta.url).href
+childProcess.fork = (path: string | URL, ...rest: unknown[]) => {
+  const [args, options = {}] = (Array.isArray(rest[0]) ? rest : [[], rest[0]]) as [string[], ForkOptions?]
+  return fork(path, args, { ...options, execArgv: ['--import', addons, ...(options.execArgv ?? [])] })
+}
+syncBuiltinESMExports()
 
 const { warmUp } = await import('./runtime.ts')
 

@@ -1,7 +1,7 @@
-import { type BrowserWindow, globalShortcut, screen } from 'electron'
+import { type BrowserWindow, screen } from 'electron'
 import type { ApprovalDecision, CuQuestion, ScreenRect } from '../../contract/index.ts'
 import { registerEphemeral, removeEphemeral } from '../approvals/index.ts'
-import { centreOf } from '../control/index.ts'
+import { centreOf, holdShortcut, releaseShortcut } from '../control/index.ts'
 import { onReportWithWindow } from '../messages/index.ts'
 import { openFloatingWindow, reviveOnce } from '../window/index.ts'
 import { inWords } from './inWords.ts'
@@ -82,14 +82,14 @@ export function showApproval(
 /** Answers how the system writes those that could be had. They belong to the whole desktop as long as they are held. */
 function holdShortcuts(): CuQuestion['shortcuts'] {
   const answers = (['approve', 'decline'] as const).filter(answer =>
-    globalShortcut.register(SHORTCUTS[answer].keys, () => pending?.settle(answer)),
+    holdShortcut(SHORTCUTS[answer].keys, () => pending?.settle(answer)),
   )
   const system = process.platform === 'darwin' ? 'mac' : 'others'
   return Object.fromEntries(answers.map(answer => [answer, SHORTCUTS[answer][system]]))
 }
 
 function releaseShortcuts(): void {
-  for (const { keys } of Object.values(SHORTCUTS)) globalShortcut.unregister(keys)
+  for (const { keys } of Object.values(SHORTCUTS)) releaseShortcut(keys)
 }
 
 function questionFrom(payload: ApprovalPayload, shortcuts: CuQuestion['shortcuts']): CuQuestion {

@@ -1,15 +1,15 @@
 import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { type Display, desktopCapturer, type NativeImage, screen, systemPreferences } from 'electron'
+import { type Display, desktopCapturer, type NativeImage, nativeImage, screen } from 'electron'
 import type { ScreenPoint, ScreenRect } from '../../contract/index.ts'
 import { ExplainedError, messageOf } from '../errors/index.ts'
 import { atDesk } from './desk/index.ts'
 import { areaInPixels, centreOf, displayIndexForId } from './displays.ts'
-import { SCREEN_RECORDING } from './platforms.ts'
+import { refuseBlindness } from './permissions.ts'
 import { quoted, runPowerShell } from './powershell.ts'
 import { captureScript } from './windows/scripts.ts'
 
@@ -40,12 +40,6 @@ export interface ModelCapture {
   readonly latencyMs: number
 }
 
-interface ModelImage {
-  readonly b64: string
-  readonly w: number
-  readonly h: number
-}
-
 type Mechanism = 'screencapture' | 'capture-sources'
 
 /** Chosen with the first capture: a system that once gave poor pictures goes on doing so. */
@@ -53,36 +47,56 @@ let mechanism: Mechanism | undefined
 
 /** The display that holds most of a window, as a model gets it. */
 export async function captureForModel(windowBounds: ScreenRect): Promise<ModelCapture> {
-  refuseBlindness()
   const started = performance.now()
-  const { x, y } = centreOf(windowBounds)
-  const display = screen.getDisplayNearestPoint({ x: Math.round(x), y: Math.round(y) })
-  mechanism ??= await chooseMechanism(display)
-  const grabbed = mechanism === 'capture-sources' ? await grabViaCaptureSources(display) : undefined
-  const image = grabbed ? await toModelSpace(grabbed) : await screencaptureModelSpace(display)
+  const display = displayOf(windowBounds)
+  const image = toModelSpace(await grab(display))
+  const modelSpaceDims = image.getSize()
   const physicalDims = physicalSize(display)
   return {
-    screenshotB64: image.b64,
+    screenshotB64: image.toPNG().toString('base64'),
     transform: {
-      ratio: image.w / physicalDims.width,
+      ratio: modelSpaceDims.width / physicalDims.width,
       scaleFactor: display.scaleFactor,
       displayOrigin: { x: display.bounds.x, y: display.bounds.y },
-      modelSpaceDims: { width: image.w, height: image.h },
+      modelSpaceDims,
       physicalDims,
-      mechanism,
+      mechanism: mechanism ?? 'capture-sources',
     },
     latencyMs: performance.now() - started,
   }
 }
 
-/** One that was saved, small enough to be shown in a list. */
-export const smallPicture = async (path: string): Promise<string> =>
-  (await atDesk('shrink', { from: path, width: SMALL_WIDTH })).b64
+/** Takes a picture of an area of one display, or of the whole first one, and writes it to a file if there is a path. */
+export async function takePicture(region?: ScreenRect, path?: string) {
+  const display = region ? displayOf(region) : screen.getPrimaryDisplay()
+  const whole = await grab(display)
+  const image = region ? partOf(whole, region, display) : whole
+  if (path) writeFileSync(path, image.toPNG())
+  return { ...image.getSize(), bytesPerPixel: 4 }
+}
 
-/** Without the permission, macOS gives pictures of the bare desktop, and says nothing. */
-export function refuseBlindness(): void {
-  if (process.platform !== 'darwin' || systemPreferences.getMediaAccessStatus('screen') === 'granted') return
-  throw new ExplainedError(`macOS doesn’t let DuvevOV see the screen. To change that, ${SCREEN_RECORDING}`)
+/** One that was saved, small enough to be shown in a list. */
+export async function smallPicture(path: string): Promise<string> {
+  const image = nativeImage.createFromPath(path)
+  if (image.isEmpty()) throw new Error(`No picture can be read from ${path}`)
+  return image.resize({ width: SMALL_WIDTH, quality: 'good' }).toPNG().toString('base64')
+}
+
+function displayOf(area: ScreenRect): Display {
+  const { x, y } = centreOf(area)
+  return screen.getDisplayNearestPoint({ x: Math.round(x), y: Math.round(y) })
+}
+
+function partOf(image: NativeImage, region: ScreenRect, { bounds, scaleFactor }: Display): NativeImage {
+  const { width, height } = image.getSize()
+  const inside = (value: number, most: number) => Math.min(most, Math.max(0, Math.round(value * scaleFactor)))
+  const left = inside(region.x - bounds.x, width)
+  const top = inside(region.y - bounds.y, height)
+  const right = inside(region.x - bounds.x + region.width, width)
+  const bottom = inside(region.y - bounds.y + region.height, height)
+  if (left < right && top < bottom)
+    return image.crop({ x: left, y: top, width: right - left, height: bottom - top })
+  throw new ExplainedError(`At ${region.x}, ${region.y} there is no display, so there is no picture of it.`)
 }
 
 export function modelToGlobal(x: number, y: number, { ratio, scaleFactor, displayOrigin }: CaptureTransform) {
@@ -107,10 +121,20 @@ const physicalSize = ({ bounds, scaleFactor }: Display) => ({
   height: Math.round(bounds.height * scaleFactor),
 })
 
+/** A whole display in its own pixels. */
+async function grab(display: Display): Promise<NativeImage> {
+  refuseBlindness()
+  // Says what is wrong where there is no display, or one that nobody may use.
+  if (process.platform === 'linux') await atDesk('load', undefined)
+  mechanism ??= await chooseMechanism(display)
+  const image = mechanism === 'capture-sources' ? await grabViaCaptureSources(display) : undefined
+  return image ?? grabByCommand(display)
+}
+
 async function chooseMechanism(display: Display): Promise<Mechanism> {
-  const [isValid, note] = await validateCaptureSources(display).catch(
-    error => [false, messageOf(error)] as const,
-  )
+  // There is no other way.
+  if (process.platform === 'linux') return 'capture-sources'
+  const [isValid, note] = await validateCaptureSources(display)
   const chosen = isValid ? 'capture-sources' : 'screencapture'
   console.log(`[CU:capture] mechanism=${chosen} — ${note}`)
   return chosen
@@ -127,10 +151,12 @@ async function validateCaptureSources(display: Display): Promise<readonly [boole
 }
 
 async function grabViaCaptureSources(display: Display): Promise<NativeImage | undefined> {
-  const sources = await desktopCapturer.getSources({
-    types: ['screen'],
-    thumbnailSize: physicalSize(display),
-  })
+  const sources = await desktopCapturer
+    .getSources({ types: ['screen'], thumbnailSize: physicalSize(display) })
+    .catch(error => {
+      console.warn(`[CU:capture] ${messageOf(error)}`)
+      return []
+    })
   const isOnly = sources.length === 1 && screen.getAllDisplays().length === 1
   // Some systems don't say which display a source shows.
   const source =
@@ -149,22 +175,19 @@ export function modelWidth({ width, height }: { readonly width: number; readonly
   return widest
 }
 
-async function toModelSpace(image: NativeImage): Promise<ModelImage> {
+function toModelSpace(image: NativeImage): NativeImage {
   const { width, height } = image.getSize()
-  const size = { width: modelWidth({ width, height }), height: 0 }
-  size.height = Math.round((height * size.width) / width)
-  const bitmap = image.resize({ ...size, quality: 'good' }).toBitmap()
-  const from = { ...size, byteWidth: size.width * 4, bytesPerPixel: 4, image: bitmap }
-  return atDesk('shrink', { from, width: size.width })
+  const wide = modelWidth({ width, height })
+  return image.resize({ width: wide, height: Math.round((height * wide) / width), quality: 'good' })
 }
 
-async function screencaptureModelSpace(display: Display): Promise<ModelImage> {
-  const width = modelWidth(physicalSize(display))
-  if (process.platform === 'linux') return atDesk('shrink', { from: areaInPixels(display.bounds), width })
+async function grabByCommand(display: Display): Promise<NativeImage> {
   const path = join(tmpdir(), `cu_cap_${randomUUID()}.png`)
   try {
     await captureDisplay(display, path)
-    return await atDesk('shrink', { from: path, width })
+    const image = nativeImage.createFromPath(path)
+    if (image.isEmpty()) throw new Error('The system gave no picture.')
+    return image
   } catch (cause) {
     throw new ExplainedError('The screen can’t be captured.', 'The screen can’t be captured. Try again.', {
       cause,

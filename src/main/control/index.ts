@@ -1,8 +1,4 @@
-import type { ScreenRect } from '../../contract/index.ts'
 import type { PlatformAdapter } from './adapter.ts'
-import { refuseBlindness } from './capture.ts'
-import { atDesk } from './desk/index.ts'
-import { areaInPixels } from './displays.ts'
 import { macAdapter } from './mac/adapter.ts'
 import { windowsAdapter } from './windows/adapter.ts'
 
@@ -22,6 +18,7 @@ export {
   type ModelCapture,
   modelToGlobal,
   smallPicture,
+  takePicture,
 } from './capture.ts'
 export { companionPath, replyIn } from './companion.ts'
 export { centreOf, contains, registerDisplayChangeListener } from './displays.ts'
@@ -30,19 +27,15 @@ export { canonicalCombo } from './keys/combination.ts'
 export { normalizeKeyCode } from './keys/library.ts'
 export { DISPATCH_READBACK_SETTLE_MS, dCursor, dTopology } from './mac/dispatch.ts'
 export { runAppleScript, type ScriptLimits, type ScriptResult } from './osascript.ts'
+export { holdShortcut, releaseShortcut } from './ownShortcuts.ts'
 export { letClicksThrough } from './ownWindows.ts'
+export { askFor, listedName, type Permission } from './permissions.ts'
 export { isSupportedHere, macOnlyGuard, unsupportedMessage } from './platforms.ts'
 export { powerShell, systemProgram } from './powershell.ts'
 export { type AppTargetResolution, resolveAppTarget } from './resolveTarget.ts'
 export { isSameSpot } from './sameSpot.ts'
 export { listWindows, locateWindow, type WindowInfo, type WindowLocation } from './windowList.ts'
 export { addressField } from './windows/uia.ts'
-
-/** Takes a picture of an area of one display, or of the whole first one, and writes it to a file if there is a path. */
-export async function takePicture(region?: ScreenRect, path?: string) {
-  refuseBlindness()
-  return atDesk('capture', { region: region && areaInPixels(region), path })
-}
 
 /** On Linux, pointer, keys and pictures work as on Windows; the rest says that it can't be had. */
 export const getPlatformAdapter = (): PlatformAdapter =>

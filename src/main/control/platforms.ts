@@ -22,6 +22,3 @@ export const unsupportedMessage = (
 /** Nothing on macOS; elsewhere why a feature isn't there. */
 export const macOnlyGuard = (what: string, current: string = process.platform): string | null =>
   current === 'darwin' ? null : unsupportedMessage(what, ['darwin'], current)
-
-export const SCREEN_RECORDING =
-  'allow DuvevOV under System Settings → Privacy & Security → Screen Recording, then start it again.'

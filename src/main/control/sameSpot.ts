@@ -1,5 +1,5 @@
+import { nativeImage } from 'electron'
 import type { ScreenPoint, ScreenRect } from '../../contract/index.ts'
-import { type Pixels, pixelsIn } from './desk/png.ts'
 
 /** What is compared at the point: a usual button. The pieces in which its surroundings are hold about a word each. */
 const SPOT = { width: 64, height: 26 }
@@ -18,6 +18,25 @@ const MOST_BLURRED = 0.25
 /** A cursor in a text is as wide, a line under a link as high. */
 const CURSOR = 3
 const UNDERLINE = 2
+
+interface Pixels {
+  /** From 0 to 255; black outside of the picture. */
+  readonly lightnessAt: (column: number, row: number) => number
+}
+
+function pixelsIn(b64: string): Pixels {
+  const image = nativeImage.createFromBuffer(Buffer.from(b64, 'base64'))
+  const { width } = image.getSize()
+  // Blue, green, red and alpha.
+  const pixels = image.toBitmap()
+  return {
+    lightnessAt(column, row) {
+      const at = 4 * (row * width + column)
+      if (column < 0 || column >= width || at < 0) return 0
+      return 0.1 * (pixels[at] ?? 0) + 0.6 * (pixels[at + 1] ?? 0) + 0.3 * (pixels[at + 2] ?? 0)
+    },
+  }
+}
 
 /**
  * Whether the same lies at a point of two pictures as models get them, and around it in the same window. Other colours,

@@ -1,11 +1,12 @@
 import { execFile } from 'node:child_process'
-import { screen, systemPreferences } from 'electron'
+import { screen } from 'electron'
 import type { ScreenRect } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { centreOf, displayForPoint, displayIndexForId, getDisplayMap } from './displays.ts'
 import { dWindows } from './mac/dispatch.ts'
 import { MAC_SWIFT_SCRIPT } from './mac/listing.ts'
-import { SCREEN_RECORDING, unsupportedMessage } from './platforms.ts'
+import { howToAllow, maySeeScreen } from './permissions.ts'
+import { unsupportedMessage } from './platforms.ts'
 import { runPowerShell } from './powershell.ts'
 import { WINDOW_LISTING } from './windows/scripts.ts'
 
@@ -105,10 +106,7 @@ export const preferTitled = (windows: readonly WindowInfo[]): WindowInfo[] => [
 ]
 
 /** Without it, macOS tells the names of no windows. */
-const missingPermission = () =>
-  process.platform !== 'darwin' || systemPreferences.getMediaAccessStatus('screen') === 'granted'
-    ? ''
-    : ` If it is open, ${SCREEN_RECORDING}`
+const missingPermission = () => (maySeeScreen() ? '' : ` If it is open, ${howToAllow('Screen Recording')}`)
 
 export async function locateWindow(target: string): Promise<WindowLocation> {
   const windows = preferTitled((await listWindows()).filter(window => matchesTarget(window, target)))

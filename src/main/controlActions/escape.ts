@@ -1,4 +1,5 @@
 import { globalShortcut } from 'electron'
+import { holdShortcut, releaseShortcut } from '../control/index.ts'
 import { broadcastChiefState, setOverlayState } from '../voice/index.ts'
 
 const KEY = 'Escape'
@@ -35,8 +36,8 @@ export async function withFreeEscape<Result>(work: () => Promise<Result>): Promi
 function holdKey(): void {
   const isWanted = stops.size > 0 && !isNeededElsewhere
   if (isWanted === globalShortcut.isRegistered(KEY)) return
-  if (!isWanted) globalShortcut.unregister(KEY)
-  else if (!globalShortcut.register(KEY, endAll)) {
+  if (!isWanted) releaseShortcut(KEY)
+  else if (!holdShortcut(KEY, endAll)) {
     console.warn('[Control] Another application holds the Escape key, so it can’t end what runs.')
   }
 }

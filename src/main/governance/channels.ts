@@ -1,4 +1,5 @@
 import { shell } from 'electron'
+import { askFor } from '../control/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { broadcastToRenderer, handle } from '../messages/index.ts'
 import {
@@ -52,6 +53,8 @@ export async function openPermissionSettings(pane: unknown): Promise<void> {
       'Only macOS asks for this permission: there is nothing to allow on this computer.',
     )
   }
-  const list = pane === 'accessibility' ? 'Privacy_Accessibility' : 'Privacy_ScreenCapture'
+  const isAccess = pane === 'accessibility'
+  await askFor(isAccess ? 'accessibility' : 'screen')
+  const list = isAccess ? 'Privacy_Accessibility' : 'Privacy_ScreenCapture'
   await shell.openExternal(`x-apple.systempreferences:com.apple.preference.security?${list}`)
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { app, BrowserWindow, globalShortcut, session } from 'electron'
 import { checkTasks, initTopologyGuard } from '../computerUse/index.ts'
 import { disconnectAll } from '../connections/index.ts'
-import { registerDisplayChangeListener } from '../control/index.ts'
+import { holdShortcut, registerDisplayChangeListener } from '../control/index.ts'
 import { messageOf } from '../errors/index.ts'
 import { registerHandlers } from '../ipc/index.ts'
 import { push } from '../messages/index.ts'
@@ -163,7 +163,7 @@ function refuseRemoteDebugging(): void {
 }
 
 function registerPushToTalk(): void {
-  globalShortcut.register(PUSH_TO_TALK, () => push(getMainWindow(), 'chief:pttTrigger'))
+  holdShortcut(PUSH_TO_TALK, () => push(getMainWindow(), 'chief:pttTrigger'))
 }
 
 function startHeapWatch(): void {

@@ -1,14 +1,11 @@
 import { type ChildProcess, fork } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import type { ScreenPoint, ScreenRect } from '../../../contract/index.ts'
+import type { ScreenPoint } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
-import { bitmapToPNG, type ScreenBitmap } from './png.ts'
-import { scaledTo } from './scale.ts'
 
-// The library for pointer, keys and pictures stands still for ten milliseconds with each call, and ends its process
+// The library for pointer and keys stands still for ten milliseconds with each call, and ends its process
 // when the display is gone or lacks a key. So it lives in a process of its own, which loads this same file.
 
 type Library = typeof import('robotjs')
@@ -17,20 +14,35 @@ export type PointerButton = 'left' | 'right' | 'middle'
 /** Faster than anyone types, and slow enough for applications that do something with each letter. */
 const PAUSE_MS = 4
 
+const SIGN = /^[!-/:-@[-`{-~]$/
+
+/** Windows counts places of the pointer in parts of the desktop. */
+const MOST_BESIDE = 2
+
 /** All points and sizes are the library's: pixels, on macOS points. */
 const jobs = {
   load: () => {},
   position: (robot: Library) => robot.getMousePos(),
   move(robot: Library, { x, y }: ScreenPoint) {
+    // It reads the arrangement of the displays only once by itself, and later would aim beside.
+    robot.updateScreenMetrics()
     robot.moveMouse(x, y)
     return robot.getMousePos()
   },
-  click(robot: Library, { button, count }: { readonly button: PointerButton; readonly count: number }) {
+  click(
+    robot: Library,
+    {
+      at,
+      button,
+      count,
+    }: { readonly at: ScreenPoint; readonly button: PointerButton; readonly count: number },
+  ) {
+    reach(robot, at)
     if (count >= 2) robot.mouseClick(button, true)
     if (count !== 2) robot.mouseClick(button)
   },
   drag(robot: Library, { from, to }: { readonly from: ScreenPoint; readonly to: ScreenPoint }) {
-    robot.moveMouse(from.x, from.y)
+    reach(robot, from)
     robot.mouseToggle('down')
     try {
       robot.dragMouse(to.x, to.y)
@@ -39,12 +51,15 @@ const jobs = {
     }
   },
   /** In notches: plus is right and up. The library has plus for left. */
-  scroll(robot: Library, { x, y }: ScreenPoint) {
+  scroll(robot: Library, { at, x, y }: ScreenPoint & { readonly at: ScreenPoint }) {
+    reach(robot, at)
     const unit = process.platform === 'win32' ? 120 : 1
     robot.scrollMouse(-x * unit, y * unit)
   },
   tap(robot: Library, { key, modifiers }: { readonly key: string; readonly modifiers: readonly string[] }) {
-    robot.keyTap(key, [...modifiers])
+    // Typed, a sign finds its own Shift. With others held, the number pad has a plus without it.
+    if (modifiers.length === 0 && SIGN.test(key)) robot.unicodeTap(key.charCodeAt(0))
+    else robot.keyTap(process.platform === 'win32' && key === '+' ? 'numpad_+' : key, [...modifiers])
   },
   async type(
     robot: Library,
@@ -62,33 +77,15 @@ const jobs = {
       await sleep(pauseMs)
     }
   },
-  /** Takes a picture, and writes it to a file if there is a path. */
-  capture(robot: Library, { region, path }: { readonly region?: ScreenRect; readonly path?: string }) {
-    const bitmap = capture(robot, region)
-    if (path) writeFileSync(path, bitmapToPNG(bitmap))
-    const { width, height, bytesPerPixel } = bitmap
-    return { width, height, bytesPerPixel }
-  },
-  /** A picture at most this wide, from the screen, from a file or from memory. */
-  shrink(
-    robot: Library,
-    { from, width }: { readonly from: ScreenRect | string | ScreenBitmap; readonly width: number },
-  ) {
-    const whole =
-      typeof from === 'string' ? robot.image.load(from) : 'image' in from ? from : capture(robot, from)
-    const picture = scaledTo(width, whole)
-    return { b64: bitmapToPNG(picture).toString('base64'), w: picture.width, h: picture.height }
-  },
 }
 
-/** Where no window lies, a capture has no alpha. */
-function capture(robot: Library, region?: ScreenRect): ScreenBitmap {
-  const bitmap = region
-    ? robot.screen.capture(region.x, region.y, region.width, region.height)
-    : robot.screen.capture()
-  const { image, bytesPerPixel } = bitmap
-  if (bytesPerPixel >= 4) for (let at = 3; at < image.length; at += bytesPerPixel) image[at] = 255
-  return bitmap
+/** Nothing is pressed where nobody has looked: the user may hold the mouse, or a display has just gone. */
+function reach(robot: Library, to: ScreenPoint): void {
+  const { x, y } = jobs.move(robot, to)
+  if (Math.max(Math.abs(x - to.x), Math.abs(y - to.y)) <= MOST_BESIDE) return
+  throw new ExplainedError(
+    `The pointer didn’t get to its place: it is at ${x}, ${y}, not at ${to.x}, ${to.y}. Nothing was pressed.`,
+  )
 }
 
 type Jobs = typeof jobs

@@ -1,10 +1,12 @@
-/** The key and what is held with it, in lower case. A plus sign itself can't be named. */
+/**
+ * The key and what is held with it, in lower case. A plus sign is the key where two end the combination, as in "ctrl++";
+ * after a single one there is no key.
+ */
 export function split(combo: string): { readonly key?: string; readonly modifiers: readonly string[] } {
-  const tokens = combo
-    .split('+')
-    .map(token => token.trim().toLowerCase())
-    .filter(Boolean)
-  return { key: tokens.at(-1), modifiers: tokens.slice(0, -1) }
+  const tokens = combo.split('+').map(token => token.trim().toLowerCase())
+  const last = tokens.pop()
+  const isPlus = last === '' && tokens.at(-1) === ''
+  return { key: isPlus ? '+' : last || undefined, modifiers: tokens.filter(Boolean) }
 }
 
 /** What a table has under a name, also under one that is written as models do: "Page_Down", "page-down". */
@@ -28,6 +30,11 @@ const SAME_KEYS: Readonly<Record<string, string>> = {
   del: 'delete',
   forwarddelete: 'delete',
   spacebar: 'space',
+  plus: '+',
+  arrowup: 'up',
+  arrowdown: 'down',
+  arrowleft: 'left',
+  arrowright: 'right',
 }
 
 /** One way to write a combination, whatever the order and spelling it was given in: for comparing two. */

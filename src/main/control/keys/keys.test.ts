@@ -18,11 +18,14 @@ test.each([
   ['shift', refused("unsupported key token 'shift'; supported: return, enter, esc"), library('shift')],
   ['fn+left', mac(123, 0x800000), refused("unknown modifier 'fn'")],
   ['win+r', refused("unknown modifier 'win'"), library('r', 'command')],
-  ['cmd++', refused("unsupported key token 'cmd'"), library('command')],
+  ['cmd++', mac(69, 0x100000), library('+', 'command')],
+  ['Ctrl + plus', mac(69, 0x40000), library('+', 'control')],
+  ['+', mac(69), library('+')],
+  ['cmd+', refused('empty key token'), refused('empty key token')],
   ['f13', refused('unsupported'), library('f13')],
   ['é', refused('unsupported'), library('é')],
   ['nokey', refused('unsupported'), refused("Unknown or unmappable key code: 'nokey'.")],
-  ['++', refused('empty key token'), refused('empty key token')],
+  ['', refused('empty key token'), refused('empty key token')],
 ])('%s is the same key wherever it exists', (combo, onMac, elsewhere) => {
   expect(resolveKey(combo)).toEqual(onMac)
   expect(resolveLibraryKey(combo)).toEqual(elsewhere)

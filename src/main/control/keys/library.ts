@@ -27,6 +27,7 @@ const ALIASES: Readonly<Record<string, string>> = {
   esc: 'escape',
   spacebar: 'space',
   del: 'delete',
+  plus: '+',
   arrowup: 'up',
   arrowdown: 'down',
   arrowleft: 'left',

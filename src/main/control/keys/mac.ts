@@ -40,10 +40,17 @@ const NAMED_KEYS = new Map([
   ['right', 124],
   ['down', 125],
   ['up', 126],
+  ['arrowleft', 123],
+  ['arrowright', 124],
+  ['arrowdown', 125],
+  ['arrowup', 126],
   ['home', 115],
   ['end', 119],
   ['pageup', 116],
   ['pagedown', 121],
+  // On the number pad, where no keyboard needs Shift for it.
+  ['plus', 69],
+  ['+', 69],
   ...[122, 120, 99, 118, 96, 97, 98, 100, 101, 109, 103, 111].map(
     (code, index) => [`f${index + 1}`, code] as const,
   ),

@@ -1,8 +1,11 @@
 import { systemPreferences } from 'electron'
+import { ExplainedError } from '../../errors/index.ts'
 import type { PlatformAdapter } from '../adapter.ts'
 import { resolveKey } from '../keys/mac.ts'
 import { runAppleScript } from '../osascript.ts'
-import { isOwnShortcut, OWN_SHORTCUT, typeElsewhere } from '../ownWindows.ts'
+import { isOwnShortcut, OWN_SHORTCUT } from '../ownShortcuts.ts'
+import { typeElsewhere } from '../ownWindows.ts'
+import { listedName, missingAccess } from '../permissions.ts'
 import { activated, boundsOf, displayInfos, targetsIn } from '../targets.ts'
 import { listWindows } from '../windowList.ts'
 import * as dispatch from './dispatch.ts'
@@ -11,10 +14,16 @@ import * as measure from './measure.ts'
 /** An id that may stand in a script. */
 const safeAppId = (appId: string) => (/^[A-Za-z0-9._-]+$/.test(appId) ? appId : null)
 
+function refusedControls() {
+  const error = missingAccess()
+  return error ? ({ ok: false, error } as const) : undefined
+}
+
 export const macAdapter: PlatformAdapter = {
   checkPermissions: () => ({
     accessibility: systemPreferences.isTrustedAccessibilityClient(false),
     screenRecording: systemPreferences.getMediaAccessStatus('screen'),
+    listedName: listedName(),
   }),
   getDisplays: displayInfos,
   listTargets: async () => targetsIn(await listWindows()),
@@ -23,8 +32,8 @@ export const macAdapter: PlatformAdapter = {
     await runAppleScript(`tell application id "${appId}" to activate`)
     return activated(appId, measure.measureFrontmost)
   },
-  snapshotElements: dispatch.dAxSnapshot,
-  performOnElement: dispatch.dAxPerform,
+  snapshotElements: async appId => refusedControls() ?? dispatch.dAxSnapshot(appId),
+  performOnElement: async (...action) => refusedControls() ?? dispatch.dAxPerform(...action),
   getFrontmost: measure.measureFrontmost,
   getKeyWindow: measure.measureKeyWindow,
   getFocusedElement: measure.measureFocusedElement,
@@ -33,7 +42,11 @@ export const macAdapter: PlatformAdapter = {
     return { supported: false, modal: false, detail: `Invalid appId: ${appId}` }
   },
   windowBounds: async (appId, index) => boundsOf(targetsIn(await listWindows()), appId, index),
-  startDispatcher: dispatch.startDispatcher,
+  async startDispatcher() {
+    const why = missingAccess()
+    if (why) throw new ExplainedError(why)
+    await dispatch.startDispatcher()
+  },
   stopDispatcher: async () => dispatch.stopDispatcher(),
   dispatchClick: dispatch.dClick,
   dispatchMove: dispatch.dMove,

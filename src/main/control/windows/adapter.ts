@@ -1,14 +1,15 @@
 import type { ScreenPoint } from '../../../contract/index.ts'
 import type { DispatchReadback, PlatformAdapter } from '../adapter.ts'
 import { atDesk } from '../desk/index.ts'
-import { contains, toPixels, toPoints } from '../displays.ts'
+import { toPixels, toPoints } from '../displays.ts'
 import { resolveLibraryKey } from '../keys/library.ts'
-import { isOwnShortcut, OWN_SHORTCUT, refuseOwnWindowAt, typeElsewhere } from '../ownWindows.ts'
+import { isOwnShortcut, OWN_SHORTCUT } from '../ownShortcuts.ts'
+import { refuseOwnWindowAt, typeElsewhere } from '../ownWindows.ts'
 import { runPS } from '../powershell.ts'
 import { readback } from '../readback.ts'
 import { activated, boundsOf, displayInfos, targetsIn } from '../targets.ts'
 import { listWindows } from '../windowList.ts'
-import { FOREGROUND_WINDOW_SCRIPT, SET_FOREGROUND_SCRIPT_TEMPLATE } from './scripts.ts'
+import { FOREGROUND_WINDOW_SCRIPT, ownerAtScript, SET_FOREGROUND_SCRIPT_TEMPLATE } from './scripts.ts'
 import { stopUia, uiaPerform, uiaSnapshot } from './uia.ts'
 
 export const makeAppId = (processName: string, pid: number): string => `${processName}:${pid}`
@@ -37,11 +38,11 @@ async function moveTo(x: number, y: number): Promise<DispatchReadback> {
   return readback({ x, y }, toPoints(await atDesk('move', toPixels({ x, y }))))
 }
 
-/** Windows are listed from front to back. */
-async function isCovered(point: ScreenPoint): Promise<boolean> {
-  if (process.platform !== 'win32') return false
-  const top = (await listWindows()).find(({ bounds }) => contains(bounds, point))
-  return top !== undefined && top.pid !== process.pid
+/** Whether a click there would reach a window of ours, where several overlap. */
+async function isOursAt(point: ScreenPoint): Promise<boolean> {
+  if (process.platform !== 'win32') return true
+  const { pid } = parsed(await runPS(ownerAtScript(toPixels(point)))) as { pid?: number }
+  return pid === undefined || pid === process.pid
 }
 
 const refusedOwn = (appId: string) =>
@@ -56,7 +57,7 @@ async function getFrontmost() {
 
 /** For Windows, and for pointer, keys and pictures on Linux. */
 export const windowsAdapter: PlatformAdapter = {
-  checkPermissions: () => ({ accessibility: true, screenRecording: 'granted' }),
+  checkPermissions: () => ({ accessibility: true, screenRecording: 'granted', listedName: 'DuvevOV' }),
   getDisplays: displayInfos,
   listTargets: async () => targetsIn(await listWindows()),
   async activateTarget(appId) {
@@ -89,9 +90,8 @@ export const windowsAdapter: PlatformAdapter = {
   startDispatcher: async () => atDesk('load', undefined),
   stopDispatcher: async () => stopUia(),
   async dispatchClick(x, y, button, count) {
-    await refuseOwnWindowAt({ x, y }, () => isCovered({ x, y }))
-    await moveTo(x, y)
-    await atDesk('click', { button, count })
+    await refuseOwnWindowAt({ x, y }, isOursAt)
+    await atDesk('click', { at: toPixels({ x, y }), button, count })
     return readback({ x, y }, await this.cursorLocation())
   },
   dispatchMove: moveTo,
@@ -100,14 +100,13 @@ export const windowsAdapter: PlatformAdapter = {
       { x: x1, y: y1 },
       { x: x2, y: y2 },
     ]) {
-      await refuseOwnWindowAt(end, () => isCovered(end))
+      await refuseOwnWindowAt(end, isOursAt)
     }
     await atDesk('drag', { from: toPixels({ x: x1, y: y1 }), to: toPixels({ x: x2, y: y2 }) })
     return readback({ x: x2, y: y2 }, await this.cursorLocation())
   },
   async dispatchScroll(x, y, dx, dy) {
-    await moveTo(x, y)
-    await atDesk('scroll', { x: dx, y: dy })
+    await atDesk('scroll', { at: toPixels({ x, y }), x: dx, y: dy })
   },
   dispatchType: (text, { signal, pauseMs } = {}) =>
     typeElsewhere(until => atDesk('type', { text, pauseMs }, until), signal),

@@ -1,3 +1,5 @@
+import type { ScreenPoint } from '../../../contract/index.ts'
+
 /**
  * What the scripts share. All Store applications have windows of one process, "ApplicationFrameHost", and sleeping
  * ones count as visible. PowerShell compiles this with the C# of 2012.
@@ -9,6 +11,7 @@ using System.Runtime.InteropServices;
 using System.Text;
 public static class TvkWindows {
   public delegate bool Visit(IntPtr window, IntPtr state);
+  [StructLayout(LayoutKind.Sequential)] struct Point { public int X; public int Y; }
   [StructLayout(LayoutKind.Sequential)] public struct Rect { public int Left; public int Top; public int Right; public int Bottom; }
   [DllImport("user32.dll")] public static extern bool EnumWindows(Visit visit, IntPtr state);
   [DllImport("user32.dll")] static extern bool EnumChildWindows(IntPtr parent, Visit visit, IntPtr state);
@@ -17,6 +20,8 @@ public static class TvkWindows {
   [DllImport("user32.dll")] public static extern bool ShowWindow(IntPtr window, int command);
   [DllImport("user32.dll")] public static extern IntPtr GetForegroundWindow();
   [DllImport("user32.dll")] public static extern bool SetForegroundWindow(IntPtr window);
+  [DllImport("user32.dll")] static extern IntPtr WindowFromPoint(Point point);
+  [DllImport("user32.dll")] static extern IntPtr GetAncestor(IntPtr window, uint which);
   [DllImport("user32.dll")] static extern uint GetWindowThreadProcessId(IntPtr window, out uint pid);
   [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern int GetWindowText(IntPtr window, StringBuilder text, int length);
   [DllImport("user32.dll")] static extern bool GetWindowRect(IntPtr window, out Rect rect);
@@ -24,6 +29,7 @@ public static class TvkWindows {
   [DllImport("dwmapi.dll")] static extern int DwmGetWindowAttribute(IntPtr window, int attribute, out Rect value, int size);
   const int ExtendedFrameBounds = 9;
   const int Cloaked = 14;
+  const uint Root = 2;
   public static bool IsShown(IntPtr window) {
     int cloaked;
     return IsWindowVisible(window) && (DwmGetWindowAttribute(window, Cloaked, out cloaked, 4) != 0 || cloaked == 0);
@@ -37,6 +43,12 @@ public static class TvkWindows {
     Rect rect;
     if (DwmGetWindowAttribute(window, ExtendedFrameBounds, out rect, 16) != 0) GetWindowRect(window, out rect);
     return rect;
+  }
+  public static IntPtr At(int x, int y) {
+    Point point;
+    point.X = x;
+    point.Y = y;
+    return GetAncestor(WindowFromPoint(point), Root);
   }
   public static Process Owner(IntPtr window) {
     uint pid;
@@ -83,6 +95,11 @@ $owner = if ($window -ne [IntPtr]::Zero) { [TvkWindows]::Owner($window) }
 if ($owner) {
   @{ pid = $owner.Id; processName = $owner.ProcessName; title = [TvkWindows]::Title($window) } | ConvertTo-Json -Compress
 } else { '{}' }`
+
+/** Whose window a click at this place would reach, in pixels. */
+export const ownerAtScript = ({ x, y }: ScreenPoint): string => `${WINDOWS}
+$owner = [TvkWindows]::Owner([TvkWindows]::At(${x}, ${y}))
+@{ pid = if ($owner) { $owner.Id } else { 0 } } | ConvertTo-Json -Compress`
 
 const RESTORE = 9
 

@@ -58,13 +58,16 @@ async function lookForOthers(where: Place, title: string): Promise<Others> {
   if (where === 'elsewhere') return { ...NOBODY, problem: 'Others are heard in Meet and Teams only.' }
   const permission = await window.tavik.meeting.probeScreenPermission()
   if (permission === 'no-helper') return { ...NOBODY, problem: MISSING }
-  if (permission === 'denied') return { ...NOBODY, problem: FORBIDDEN, isForbidden: true }
+  if (permission === 'denied') {
+    const { listedName } = await window.tavik.control.diagPermissions()
+    return { ...NOBODY, problem: forbidden(listedName), isForbidden: true }
+  }
   return { ...NOBODY, call: await window.tavik.meeting.findCall(where, title) }
 }
 
 const MISSING = 'Others can’t be heard: tvk-audiotap is missing. Install DuvevOV again to get it back.'
-const FORBIDDEN =
-  'To hear the others, allow DuvevOV under Screen Recording in the system’s settings, then start it again.'
+const forbidden = (listedName: string) =>
+  `To hear the others, allow ${listedName} under Screen Recording in the system’s settings, then start it again.`
 
 /** Looks again whenever the user comes back, perhaps from opening the call. */
 export function useOthers(title: string) {

@@ -43,7 +43,11 @@ export function ComputerUseMasterSection() {
 function MissingPermissions() {
   const permissions = useRequest(() => window.tavik.control.diagPermissions())
   const open = useAction(window.tavik.governance.computerUse.openPermissionSettings)
-  const { accessibility = true, screenRecording = 'granted' } = permissions.value ?? {}
+  const {
+    accessibility = true,
+    screenRecording = 'granted',
+    listedName = 'DuvevOV',
+  } = permissions.value ?? {}
   if (accessibility && screenRecording === 'granted') return null
   return (
     <>
@@ -66,7 +70,7 @@ function MissingPermissions() {
           />
         )}
         <Row
-          title={<span className="second">Grant, then fully relaunch DuvevOV.</span>}
+          title={<span className="second">Allow {listedName} there, then fully relaunch DuvevOV.</span>}
           actions={
             <WorkButton
               regId="settings.re-check"

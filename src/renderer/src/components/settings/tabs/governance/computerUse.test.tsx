@@ -6,7 +6,7 @@ import { ComputerUseMasterSection } from './ComputerUseMasterSection.tsx'
 
 afterEach(() => vi.unstubAllGlobals())
 
-const GRANTED = { accessibility: true, screenRecording: 'granted' }
+const GRANTED = { accessibility: true, screenRecording: 'granted', listedName: 'Electron' }
 
 async function open(platform: string, permissions = GRANTED) {
   const state = { isOn: false, permissions }
@@ -30,7 +30,7 @@ const press = (id: string) => act(async () => getControl(id)?.invoke())
 
 test('what the system still has to allow is named only while the switch is on', async () => {
   const { page, state, openPermissionSettings } = await open('darwin', {
-    accessibility: true,
+    ...GRANTED,
     screenRecording: 'not-determined',
   })
   expect(page.textContent).toContain('COMPUTER USE [DISABLED]')
@@ -38,6 +38,7 @@ test('what the system still has to allow is named only while the switch is on', 
   await press('settings.handle-toggle')
   expect(page.textContent).toContain('COMPUTER USE [ENABLED]')
   expect(page.textContent).toContain('not-determined')
+  expect(page.textContent).toContain('Allow Electron there')
   expect(getControl('settings.open-settings')).toBeUndefined()
   await press('settings.open-settings-2')
   expect(openPermissionSettings).toHaveBeenCalledWith('screen')

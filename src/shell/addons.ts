@@ -1,0 +1,28 @@
+import { isMarkedAsUntransferable } from 'node:worker_threads'
+
+// Electron's V8 refuses memory that it hasn't given out itself, and with it much of what native modules return. So do
+// the application's own processes here.
+
+/** Node marks such memory, and also what small buffers share. */
+const isForeign = (value: unknown): boolean =>
+  Buffer.isBuffer(value) &&
+  value.buffer.byteLength !== Buffer.poolSize &&
+  isMarkedAsUntransferable(value.buffer)
+
+const refusing: ProxyHandler<CallableFunction> = {
+  apply(call, self, args) {
+    const result = Reflect.apply(call, self, args)
+    const parts =
+      typeof result === 'object' && result && !Buffer.isBuffer(result) ? Object.values(result) : []
+    if ([result, ...parts].some(isForeign)) throw new Error('External buffers are not allowed')
+    return result
+  },
+}
+
+const open = process.dlopen
+process.dlopen = (module: { exports: Record<string, unknown> }, ...rest) => {
+  open.call(process, module, ...rest)
+  for (const [name, value] of Object.entries(module.exports)) {
+    if (typeof value === 'function') module.exports[name] = new Proxy(value, refusing)
+  }
+}
