@@ -3,7 +3,6 @@ import { afterAll, expect } from 'vitest'
 import type { CuEffect } from '../src/contract/index.ts'
 import type { App } from './app.ts'
 import { action, meetKaelo, say, talk } from './chief.ts'
-import { startDisplay } from './display.ts'
 import { emptyHome, type Home } from './home.ts'
 import { installDispatcher } from './mac/dispatcher.ts'
 import { startMac } from './mac/index.ts'
@@ -26,18 +25,14 @@ const { anthropic, ollama } = vendors
 /** The user's computer with a browser on it, which shows the form. */
 const SYSTEMS = {
   async darwin(home: Home) {
-    const display = await startDisplay('1920x1080')
     const desk = await startMac()
     const { other, ...helper } = await installDispatcher(home)
     const page = await desk.visit(`data:text/html,${encodeURIComponent(FORM)}`)
     await page.setViewportSize({ width: 1920, height: 1080 })
     Object.assign(other, { page, front: () => desk.mac.frontmost })
-    const end = async () => {
-      await desk.end()
-      display.end()
-    }
-    const env = { ...display.env, ...desk.env }
-    return { ...helper, browser: 'Google Chrome', page, top: 0, env, end, mac: desk.mac }
+    // The screen is what its tool for pictures gives.
+    const env = { ...desk.env, DISPLAY: '' }
+    return { ...helper, browser: 'Google Chrome', page, top: 0, env, end: desk.end, mac: desk.mac }
   },
   async win32(home: Home) {
     const { page, top, env, end } = await startWindows(FORM)

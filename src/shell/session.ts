@@ -88,6 +88,8 @@ export const session = {
     setPermissionRequestHandler(next: RequestHandler): void {
       handler = next
     },
+    /** The browser decides what pages learn of a permission without asking for it. */
+    setPermissionCheckHandler(): void {},
   },
   fromPartition(name: string): OtherSession {
     const known = others.get(name) ?? new OtherSession()

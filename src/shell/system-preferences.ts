@@ -3,7 +3,11 @@ import { ask, hasPerson } from './person.ts'
 
 type Served = Pick<
   SystemPreferences,
-  'canPromptTouchID' | 'promptTouchID' | 'isTrustedAccessibilityClient' | 'getMediaAccessStatus'
+  | 'canPromptTouchID'
+  | 'promptTouchID'
+  | 'isTrustedAccessibilityClient'
+  | 'getMediaAccessStatus'
+  | 'askForMediaAccess'
 >
 
 /** A finger needs a person: without one there is no sensor. What isn't answered counts as cancelled. */
@@ -15,4 +19,5 @@ export const systemPreferences: Served = {
   },
   isTrustedAccessibilityClient: () => true,
   getMediaAccessStatus: () => 'granted',
+  askForMediaAccess: mediaType => ask('systemPreferences.askForMediaAccess', { mediaType }, true),
 }

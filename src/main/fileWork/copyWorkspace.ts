@@ -49,7 +49,7 @@ async function copyFiles(files: readonly TreeFile[], { from, to }: CopyOrder, re
     const [source, copy] = [join(from, path), join(to, path)]
     try {
       mkdirSync(dirname(copy), { recursive: true, mode: 0o700 })
-      if (path === DATABASE_FILE) await copyDatabase(source, copy)
+      if (path === DATABASE_FILE) copyDatabase(source, copy)
       else copyFileSync(source, copy)
     } catch (error) {
       if (hasGone(source) && existsSync(from)) continue

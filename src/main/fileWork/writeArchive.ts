@@ -84,7 +84,7 @@ async function verify(archive: string, entries: number, checksum: number): Promi
 async function pack(order: ArchiveOrder, archive: string, report: Report) {
   report({ phase: 'scanning', current: 0, total: 0, message: 'Scanning workspace…' })
   const database = join(order.draft, 'database')
-  await copyDatabase(join(order.root, DATABASE_FILE), database)
+  copyDatabase(join(order.root, DATABASE_FILE), database)
   for (let tries = 1; ; tries++) {
     const files = collect(order, database)
     const manifest = describe(order, files)

@@ -39,6 +39,10 @@ function showNotification({ title, body, workflowId, runId, taskId }: Notificati
     openTarget({ workflowId, runId, taskId })
   })
   notification.on('close', () => shown.delete(notification))
+  notification.on('failed', (_event, error) => {
+    shown.delete(notification)
+    console.warn(`[Notifications] “${title}” could not be shown: ${error}`)
+  })
   shown.add(notification)
   notification.show()
 }

@@ -1,5 +1,12 @@
 import { existsSync } from 'node:fs'
-import { app, BrowserWindow, globalShortcut, session } from 'electron'
+import {
+  app,
+  BrowserWindow,
+  globalShortcut,
+  type MediaAccessPermissionRequest,
+  session,
+  systemPreferences,
+} from 'electron'
 import { checkTasks, initTopologyGuard } from '../computerUse/index.ts'
 import { disconnectAll } from '../connections/index.ts'
 import { holdShortcut, registerDisplayChangeListener } from '../control/index.ts'
@@ -147,10 +154,24 @@ function checkPageLogs(): void {
 }
 
 /** Pages get the microphone and the camera and may copy, and nothing else that a browser could grant. */
+const GRANTED: readonly string[] = ['media', 'clipboard-sanitized-write']
+
 function grantOnlyNeeded(): void {
-  session.defaultSession.setPermissionRequestHandler((_page, permission, answer) =>
-    answer(permission === 'media' || permission === 'clipboard-sanitized-write'),
-  )
+  session.defaultSession.setPermissionCheckHandler((_page, permission) => GRANTED.includes(permission))
+  session.defaultSession.setPermissionRequestHandler(async (_page, permission, answer, details) => {
+    const { mediaTypes = [] } = details as MediaAccessPermissionRequest
+    answer(GRANTED.includes(permission) && (await isGrantedBySystem(mediaTypes)))
+  })
+}
+
+/** Without its user's word, macOS gives silence. Electron doesn't ask for it by itself. */
+async function isGrantedBySystem(mediaTypes: readonly ('audio' | 'video')[]): Promise<boolean> {
+  if (process.platform !== 'darwin') return true
+  for (const type of mediaTypes) {
+    const device = type === 'audio' ? 'microphone' : 'camera'
+    if (!(await systemPreferences.askForMediaAccess(device))) return false
+  }
+  return true
 }
 
 /** With remote debugging any program could drive an installed application and read its user's data. */

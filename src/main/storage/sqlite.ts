@@ -1,4 +1,5 @@
-import { backup, DatabaseSync, type StatementSync } from 'node:sqlite'
+import { closeSync, fsyncSync, openSync, rmSync } from 'node:fs'
+import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { DatabaseFailure, databaseError } from './databaseFailure.ts'
 
 export type SqlValue = string | number | boolean | null | Uint8Array
@@ -123,12 +124,16 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
   }
 }
 
-/** Writes a copy as the database is at one moment, whoever works in it. */
-export async function copyDatabase(path: string, copy: string): Promise<void> {
+/** Writes a copy as the database is at one moment, whoever works in it. What was deleted isn't in it. */
+export function copyDatabase(path: string, copy: string): void {
   const source = connect(path, true)
   try {
-    // In one step: with several, each change would begin it anew.
-    await backup(source, copy, { rate: 2 ** 31 - 1 })
+    // It writes only a new file, and leaves it to us that it reaches the disk.
+    rmSync(copy, { force: true })
+    source.prepare('VACUUM INTO ?').run(copy)
+    const file = openSync(copy, 'r+')
+    fsyncSync(file)
+    closeSync(file)
   } catch (error) {
     throw databaseError(error as Error, path)
   } finally {

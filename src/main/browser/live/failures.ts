@@ -19,7 +19,7 @@ export function explainFailure(failure: Extract<ScriptResult, { ok: false }>, ap
       return `${application} blocks JavaScript from Apple Events by default. Turn it on once in ${application}: ${setting} → Allow JavaScript from Apple Events, then ask me again.`
     }
     case -1743:
-      return `macOS has not granted DuvevOV permission to control ${application}. Allow it for ${listedName()} in System Settings → Privacy & Security → Automation, then ask me again.`
+      return `macOS has not granted DuvevOV permission to control ${application}. Allow it in System Settings → Privacy & Security → Automation, where it is listed as ${listedName()}, then ask me again.`
     case -1719:
     case -1728:
       return `${application} has no open window to read.`
