@@ -33,6 +33,15 @@ test('a text arrives in another application as it was given, with capitals, sign
   await adapter.dispatchKey('ctrl+a')
   await adapter.dispatchKey('Back_Space')
   await expect.poll(text, PATIENCE).toBe('')
+  for (const key of ['+', '?', 'a', 'ArrowLeft', '1']) await adapter.dispatchKey(key)
+  await expect.poll(text, PATIENCE).toBe('+?1a')
+  await adapter.dispatchKey('ctrl+a')
+  await adapter.dispatchKey('delete')
+})
+
+test('nothing is pressed where the pointer can’t get to', async () => {
+  await expect(adapter.dispatchClick(5000, 400, 'left', 1)).rejects.toThrow('Nothing was pressed')
+  await expect(adapter.dispatchDrag(300, 5000, 10, 10)).rejects.toThrow('Nothing was pressed')
 })
 
 test('what can’t be typed or pressed is refused before the first key, and the next works', async () => {
