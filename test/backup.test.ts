@@ -1,8 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, readFileSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { expect } from 'vitest'
 import { workOnFiles } from '../src/main/fileWork/index.ts'
-import type { App } from './app.ts'
+import type { App, Options } from './app.ts'
 import { emptyHome } from './home.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
@@ -54,6 +54,13 @@ const result = ({ page }: AppWindow, task: string) =>
     const path = (await window.tavik.tasks.get(id))?.artifactPath ?? ''
     return window.tavik.workspaceFs.readArtifact(path)
   }, task)
+
+/** Windows, as far as files are concerned. */
+const onWindows: Options = {
+  addresses,
+  platform: 'win32',
+  env: { NODE_OPTIONS: `--import ${new URL('heldFiles.ts', import.meta.url).href}` },
+}
 
 async function openTab(main: AppWindow, tab = 'backup'): Promise<void> {
   await main.click('app.openSettings')
@@ -216,5 +223,87 @@ story(
     expect(readFileSync(home.inside('.duvevov-workspace'), 'utf8')).toBe(home.inside('DuvevOV'))
     expect(await agentNames(again)).toEqual(['Ana', 'Otto'])
     expect(await result(again, second.task)).toContain('Dear Sir')
+  },
+)
+
+story.skipIf(process.platform !== 'linux')(
+  'on Windows, a restore waits until other programs have closed the files of the workspace',
+  { timeout: 120_000 },
+  async ({ home, start }) => {
+    vendors.openai.always('Dear Sir')
+    const app = await start({ ...onWindows, home })
+    const main = await app.window()
+    const { task } = await hire(main, 'Ana')
+    const archive = home.inside('saved.zip')
+    await openTab(main)
+    await backUp(app, main, archive)
+    await hire(main, 'Otto')
+    await restore(app, main, archive)
+    await main.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
+    await main.click('settings.restart-app')
+    await app.ended
+
+    const held = openSync(home.inside('DuvevOV/workspace/logs/app.log'), 'r')
+    const again = await start({
+      ...onWindows,
+      home,
+      answers: [
+        ['dialog.showMessageBox', { response: 0 }],
+        [
+          'dialog.showMessageBox',
+          () => {
+            closeSync(held)
+            return { response: 0 }
+          },
+        ],
+      ],
+    })
+    const there = await again.window()
+    const asked = again.person.notices.filter(({ kind }) => kind === 'dialog.showMessageBox')
+    expect(asked.map(({ details }) => details)).toEqual(
+      Array(2).fill(
+        expect.objectContaining({
+          message: 'Another program has files of your workspace open. Close it.',
+          buttons: ['Try again', 'Keep the workspace as it was', 'Quit'],
+        }),
+      ),
+    )
+    expect(await agentNames(there)).toEqual(['Ana'])
+    expect(await result(there, task)).toContain('Dear Sir')
+  },
+)
+
+story.skipIf(process.platform !== 'linux')(
+  'on Windows, a workspace moves to the top of a drive, and its old folder goes once its files are closed',
+  { timeout: 120_000 },
+  async ({ home, start }) => {
+    vendors.openai.always('Dear Sir')
+    const app = await start({ ...onWindows, home })
+    const main = await app.window()
+    const { task } = await hire(main, 'Ana')
+    mkdirSync(home.inside('D:'))
+    app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [home.inside('D:')] })
+    await openTab(main)
+    await main.click('settings.pick-and-preflight')
+    await main.click('settings.confirm-move')
+    await main.page.getByText('✓ MIGRATION COMPLETE').waitFor(LONG)
+    await main.click('settings.restart-app-2')
+    await app.ended
+
+    const there = await (await start({ ...onWindows, home })).window()
+    expect(await result(there, task)).toContain('Dear Sir')
+    const log = home.inside('DuvevOV/workspace/logs/app.log')
+    const held = openSync(log, 'r')
+    await openTab(there)
+    await there.click('settings.delete-old-location')
+    await there.click('settings.yes-delete-old-location')
+    await there.page
+      .getByText(`Another program has this file open. Close it, then try again. It is ${log}`)
+      .waitFor()
+    closeSync(held)
+    await there.click('settings.delete-old-location')
+    await there.click('settings.yes-delete-old-location')
+    await there.page.getByText('✓ Old workspace deleted.').waitFor()
+    expect(existsSync(home.inside('DuvevOV'))).toBe(false)
   },
 )

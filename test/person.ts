@@ -13,8 +13,8 @@ export interface Person {
   /** Everything asked and told so far, in order. */
   readonly notices: readonly Notice[]
   /**
-   * Answers the next question of this kind, with a promise as late as it comes true. What nobody answers counts as
-   * dismissed.
+   * Answers the next question of this kind, with a promise as late as it comes true, with a function by what it answers
+   * once asked. What nobody answers counts as dismissed.
    */
   answer(question: string, value: unknown): void
   /** Leaves the next question of this kind to its own window, which the test then uses as a person does. */
@@ -45,7 +45,8 @@ export function personAt(application: ChildProcess): Person {
     } else if ('ask' in message) {
       notices.push({ kind: message.ask, details: message.details })
       const index = answers.findIndex(({ question }) => question === message.ask)
-      const value = index < 0 ? undefined : await answers.splice(index, 1)[0]?.value
+      const prepared = index < 0 ? undefined : answers.splice(index, 1)[0]?.value
+      const value = await (typeof prepared === 'function' ? prepared() : prepared)
       const answer = value === SEEN ? { show: true } : { value }
       if (application.connected) application.send({ answer: message.id, ...answer })
     }

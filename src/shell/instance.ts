@@ -3,16 +3,17 @@ import {
   accessSync,
   constants,
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   watch,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { whenFree } from './writable.ts'
 
 export interface SecondStart {
   readonly argv: string[]
@@ -49,19 +50,20 @@ export function releaseFolder(): void {
 /** Tells the process that holds the folder that the application was started again. */
 export function reportSecondStart(folder: string, start: SecondStart): void {
   const reports = reportFolder(folder)
-  const name = randomUUID()
-  writeFileSync(join(reports, name), JSON.stringify(start))
-  renameSync(join(reports, name), join(reports, `${name}.json`))
+  const draft = join(reports, randomUUID())
+  writeFileSync(draft, JSON.stringify(start))
+  linkSync(draft, `${draft}.json`)
+  rmSync(draft, whenFree)
 }
 
 export function watchSecondStarts(folder: string, listener: (start: SecondStart) => void): void {
   const reports = reportFolder(folder)
-  for (const name of readdirSync(reports)) rmSync(join(reports, name), { force: true })
+  for (const name of readdirSync(reports)) rmSync(join(reports, name), whenFree)
   watch(reports, { persistent: false }, () => {
     const names = existsSync(reports) ? readdirSync(reports) : []
     for (const name of names.filter(name => name.endsWith('.json'))) {
       const start: SecondStart = JSON.parse(readFileSync(join(reports, name), 'utf8'))
-      rmSync(join(reports, name))
+      rmSync(join(reports, name), whenFree)
       listener(start)
     }
   })

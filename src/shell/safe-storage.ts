@@ -13,6 +13,7 @@ import {
 import { join } from 'node:path'
 import type { SafeStorage } from 'electron'
 import { getPath } from './paths.ts'
+import { whenFree } from './writable.ts'
 
 const version = Buffer.from('s1')
 const nonceLength = 12
@@ -76,6 +77,6 @@ function createKey(file: string): void {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
   } finally {
     closeSync(handle)
-    rmSync(draft)
+    rmSync(draft, whenFree)
   }
 }

@@ -1,5 +1,8 @@
-import { accessSync, constants, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, type RmOptions, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+
+/** On Windows, a virus scanner reads each new file, which can't go meanwhile. Only a recursive removal tries again. */
+export const whenFree: RmOptions = { recursive: true, force: true, maxRetries: 5 }
 
 /** About what a browser needs to start. */
 const enough = 2 ** 20
@@ -21,7 +24,7 @@ export function folderFault(folder: string): string | undefined {
     const reason = code === 'EROFS' ? 'its disk is read-only' : message
     return `Nothing can be written to the folder ${folder} (${reason}). Make sure that you may write there, then start again.`
   } finally {
-    rmSync(probe, { force: true })
+    rmSync(probe, whenFree)
   }
 }
 

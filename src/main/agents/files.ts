@@ -1,6 +1,6 @@
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { ExplainedError } from '../errors/index.ts'
-import { normalizeLineEndings, replaceFile } from '../storage/index.ts'
+import { normalizeLineEndings, patiently, replaceFile } from '../storage/index.ts'
 import { agentFilePath, agentFolderPath, isSameFileName } from './folder.ts'
 import { PROTECTED_FILES } from './templates.ts'
 import { markVaultDirty } from './vaultFlag.ts'
@@ -64,7 +64,7 @@ export function deleteAgentFile(agentId: string, filename: string): void {
     )
   }
   if (!existsSync(path)) throw notFound(filename)
-  rmSync(path)
+  patiently(() => rmSync(path))
   markVaultDirty()
 }
 

@@ -5,6 +5,7 @@ import { emptyHome, type Home } from '../../../test/home.ts'
 import { killEverywhere } from '../../../test/killed.ts'
 import { workOnFiles } from '../fileWork/index.ts'
 import {
+  abandonRestore,
   enterFolder,
   formerFolder,
   giveRestoredBack,
@@ -67,6 +68,15 @@ test.each([
     expect(contents(root)).toEqual(expected)
   }),
 )
+
+test('a user who gives a restore up has the former workspace, wherever that was killed', () =>
+  killEverywhere(async (home, untilKilled) => {
+    const root = prepareRestore(home)
+    await untilKilled(() => placeRestored(root))
+    abandonRestore(root)
+    expect(placeRestored(root)).toBeUndefined()
+    expect(contents(root)).toEqual(OLD)
+  }))
 
 test('a backup that can’t take its place leaves the workspace as it was, and says why', async () => {
   const home = emptyHome()

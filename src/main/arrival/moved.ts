@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { ARRIVAL, draftOf, workOnFiles } from '../fileWork/index.ts'
+import { patiently } from '../storage/patiently.ts'
 import { POINTER_FILE } from '../storage/pointer.ts'
 import { replaceFile } from '../storage/replaceFile.ts'
 
@@ -34,13 +35,13 @@ export async function placeMoved(root: string, { from }: MovingCopy): Promise<vo
     await workOnFiles('copyWorkspace', { from, to: copy })
     writeNote(from, LEFT, { to: root })
   }
-  renameSync(copy, root)
+  patiently(() => renameSync(copy, root))
 }
 
 /** Stays in the former folder after all. */
 export function abandonMove(root: string, { from }: MovingCopy): void {
   replaceFile(POINTER_FILE, from)
-  rmSync(draftOf(root), { recursive: true, force: true, maxRetries: 3 })
+  patiently(() => rmSync(draftOf(root), { recursive: true, force: true, maxRetries: 3 }))
 }
 
 /** The folder that this workspace was moved from, as long as nobody has opened it again. */
@@ -50,7 +51,7 @@ export function formerFolder(root: string): string | null {
 }
 
 /** A folder that a workspace has left is one again when it is opened. */
-export const enterFolder = (root: string): void => rmSync(note(root, LEFT), { force: true })
+export const enterFolder = (root: string): void => patiently(() => rmSync(note(root, LEFT), { force: true }))
 
 function readNote<Note>(root: string, name: string): Note | null {
   const file = note(root, name)

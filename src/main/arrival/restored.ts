@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { ExplainedError, messageOf } from '../errors/index.ts'
+import { ExplainedError, isHeld, messageOf } from '../errors/index.ts'
 import { ARRIVAL } from '../fileWork/index.ts'
+import { patiently, withPatience } from '../storage/patiently.ts'
 import { replaceFile } from '../storage/replaceFile.ts'
 import { LEFT, MOVED } from './moved.ts'
 
@@ -16,6 +17,9 @@ interface Plan {
   readonly reason?: string
 }
 
+/** How the former workspace comes back from each step. */
+const BACK = { empty: 'return', fill: 'clear', open: 'clear', clear: 'clear', return: 'return' } as const
+
 const LOGS = 'workspace/logs'
 
 /** Where a backup is unpacked that is to take the place of this workspace. */
@@ -26,7 +30,10 @@ export function planRestore(root: string, name: string): void {
   writePlan(root, { step: 'empty', name })
 }
 
-/** Before anything of the workspace loads. Answers why the former one has come back, if it has. */
+/**
+ * Before anything of the workspace loads. Answers why the former one has come back, if it has. Fails while another
+ * program has a file open that has to be moved, and goes on from there when it is called again.
+ */
 export function placeRestored(root: string): string | undefined {
   for (let plan = readPlan(root); plan && plan.step !== 'open'; plan = readPlan(root)) {
     if (plan.step === 'return') {
@@ -49,30 +56,43 @@ function next(root: string, plan: Plan): Plan {
         moveAll(fresh, root)
         return { ...plan, step: 'open' }
       default:
-        moveLogs(root, old)
+        // They lie where the step before was interrupted.
+        for (const place of [fresh, root]) moveLogs(place, old)
         moveAll(root, fresh)
         return { ...plan, step: 'return' }
     }
   } catch (error) {
+    if (isHeld(error)) throw error
     if (plan.step === 'clear') throw stranded(root, error)
-    return { ...plan, step: plan.step === 'empty' ? 'return' : 'clear', reason: messageOf(error) }
+    return { ...plan, step: BACK[plan.step], reason: messageOf(error) }
   }
 }
 
 function returnFormer(root: string, plan: Plan): void {
   try {
-    moveAll(foldersOf(root, plan).old, root)
-    rmSync(planFile(root))
+    const { old } = foldersOf(root, plan)
+    if (existsSync(old)) moveAll(old, root)
+    patiently(() => rmSync(planFile(root)))
   } catch (error) {
+    if (isHeld(error)) throw error
     throw stranded(root, error)
   }
+}
+
+/** Whether the backup is still on its way into its place, so that the user can stay with the former workspace. */
+export const isRestoring = (root: string): boolean => ['empty', 'fill'].includes(readPlan(root)?.step ?? '')
+
+/** The former workspace comes back after all. */
+export function abandonRestore(root: string): void {
+  const plan = readPlan(root)
+  if (plan) writePlan(root, { ...plan, step: BACK[plan.step] })
 }
 
 /** The start has failed with a restored workspace: the next one brings the former one back. Answers whether it will. */
 export function giveRestoredBack(root: string, reason: string): boolean {
   const plan = readPlan(root)
   if (plan?.step !== 'open') return false
-  writePlan(root, { ...plan, step: 'clear', reason })
+  writePlan(root, { ...plan, step: BACK.open, reason })
   return true
 }
 
@@ -81,12 +101,13 @@ export const isNewlyRestored = (root: string): boolean => readPlan(root)?.step =
 
 /** The start has succeeded: removes the workspace that was replaced, and what a crash has left. */
 export function tidyArrival(root: string): void {
-  rmSync(planFile(root), { force: true })
+  patiently(() => rmSync(planFile(root), { force: true }))
   const folder = join(root, ARRIVAL)
   const left = existsSync(folder) ? readdirSync(folder) : []
   for (const name of left.filter(name => ![MOVED, LEFT].includes(name))) {
-    rm(join(folder, name), { recursive: true, force: true, maxRetries: 3 }).catch(error =>
-      console.warn(`[Workspace] ${join(folder, name)} could not be removed:`, error),
+    const path = join(folder, name)
+    withPatience(() => rm(path, { recursive: true, force: true, maxRetries: 3 })).catch(error =>
+      console.warn(`[Workspace] ${path} could not be removed:`, error),
     )
   }
 }
@@ -109,7 +130,7 @@ const foldersOf = (root: string, { name }: Plan) => ({
 function moveAll(from: string, to: string): void {
   mkdirSync(to, { recursive: true, mode: 0o700 })
   for (const name of readdirSync(from)) {
-    if (name !== ARRIVAL) renameSync(join(from, name), join(to, name))
+    if (name !== ARRIVAL) patiently(() => renameSync(join(from, name), join(to, name)))
   }
 }
 
@@ -117,8 +138,8 @@ function moveAll(from: string, to: string): void {
 function moveLogs(from: string, to: string): void {
   const [logs, place] = [join(from, LOGS), join(to, LOGS)]
   if (!existsSync(logs)) return
-  rmSync(place, { recursive: true, force: true })
-  renameSync(logs, place)
+  patiently(() => rmSync(place, { recursive: true, force: true }))
+  patiently(() => renameSync(logs, place))
 }
 
 const stranded = (root: string, error: unknown) =>

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, join, parse } from 'node:path'
+import { patiently } from '../storage/index.ts'
 import { artifactFile, DELETED_ARTIFACTS_DIR, sidecarOf } from './paths.ts'
 
 /** Moves an artifact and its sidecar aside, until the user empties that folder. Any other path is left alone. */
@@ -8,8 +9,9 @@ export function moveArtifactToDeleted(path: string): void {
   if (!file) return
   mkdirSync(DELETED_ARTIFACTS_DIR, { recursive: true })
   const destination = resolveNonColliding(DELETED_ARTIFACTS_DIR, basename(file))
-  renameSync(file, destination)
-  if (existsSync(sidecarOf(file))) renameSync(sidecarOf(file), sidecarOf(destination))
+  patiently(() => renameSync(file, destination))
+  const sidecar = sidecarOf(file)
+  if (existsSync(sidecar)) patiently(() => renameSync(sidecar, sidecarOf(destination)))
 }
 
 /** A free path in the folder: the name itself, or with "-1", "-2" before its extension. */
@@ -24,6 +26,6 @@ export function resolveNonColliding(folder: string, fileName: string): string {
 export function emptyDeletedArtifacts(): number {
   if (!existsSync(DELETED_ARTIFACTS_DIR)) return 0
   const artifacts = readdirSync(DELETED_ARTIFACTS_DIR).filter(name => !name.endsWith('.json'))
-  rmSync(DELETED_ARTIFACTS_DIR, { recursive: true })
+  patiently(() => rmSync(DELETED_ARTIFACTS_DIR, { recursive: true }))
   return artifacts.length
 }

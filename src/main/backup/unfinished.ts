@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { ExplainedError } from '../errors/index.ts'
 import { draftOf } from '../fileWork/index.ts'
-import { getAppPref, setAppPref, writeWhenRoom } from '../storage/index.ts'
+import { getAppPref, setAppPref, withPatience, writeWhenRoom } from '../storage/index.ts'
 
 const PREF = 'unfinished_files'
 
@@ -24,7 +24,7 @@ export async function clearDraft(path: string): Promise<string> {
     if (!listed().includes(draft)) {
       throw new ExplainedError(`There is something else called ${draft}. Rename it, or choose another place.`)
     }
-    await rm(draft, { recursive: true, force: true, maxRetries: 3 })
+    await withPatience(() => rm(draft, { recursive: true, force: true, maxRetries: 3 }))
   }
   return draft
 }
@@ -41,7 +41,7 @@ export async function writeDraft<T>(path: string, write: (draft: string) => Prom
 /** At each start. One on a drive that isn't connected waits for another. */
 export function removeUnfinished(): void {
   for (const draft of listed().filter(path => existsSync(dirname(path)))) {
-    rm(draft, { recursive: true, force: true, maxRetries: 3 })
+    withPatience(() => rm(draft, { recursive: true, force: true, maxRetries: 3 }))
       .then(() => list(draft, false))
       .catch(error => console.warn(`[Backup] ${draft} could not be removed:`, error))
   }

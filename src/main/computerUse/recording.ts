@@ -3,7 +3,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getRecordingSession, RECORDINGS_DIR, writeRecordingSession } from '../controlActions/index.ts'
 import { getControlConfig } from '../settings/index.ts'
-import { db } from '../storage/index.ts'
+import { db, withPatience } from '../storage/index.ts'
 
 /** A folder for each task. */
 const CU_SHOTS_DIR = join(RECORDINGS_DIR, 'cu')
@@ -37,7 +37,7 @@ export async function settleRecording(taskId: string): Promise<void> {
       writeRecordingSession({ sessionId: taskId, ...times, screenshots })
       return
     }
-    await rm(folder, { recursive: true, force: true })
+    await withPatience(() => rm(folder, { recursive: true, force: true }))
     db.run('UPDATE computer_use_iterations SET screenshot_path = NULL WHERE task_id = ?', [taskId])
   } catch (error) {
     console.warn(`[CU:store] The screenshots of task ${taskId} stay until the next start:`, error)

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { safeStorage } from 'electron'
 import { ExplainedError, hideSecret } from '../errors/index.ts'
-import { replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
+import { patiently, replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
 import { getPlatformCredential } from './credentials.ts'
 import { secretsInAddress } from './secretAddress.ts'
 
@@ -84,7 +84,7 @@ export function getPlatformCredentialData(id: string): PlatformCredentialData | 
 
 export function deletePlatformCredentialData(id: string): void {
   const file = credPath(id)
-  if (file) rmSync(file, { force: true })
+  if (file) patiently(() => rmSync(file, { force: true }))
   lastRead.delete(id)
 }
 

@@ -193,7 +193,8 @@ async function grabByCommand(display: Display): Promise<NativeImage> {
       cause,
     })
   } finally {
-    rmSync(path, { force: true })
+    // A virus scanner may be looking at it, and only a recursive removal tries again.
+    rmSync(path, { recursive: true, force: true, maxRetries: 3 })
   }
 }
 

@@ -2,7 +2,7 @@ import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RecordingSession } from '../../contract/index.ts'
 import { getControlConfig } from '../settings/index.ts'
-import { isPlainName, realPathInside, replaceFile, WORKSPACE_PATH } from '../storage/index.ts'
+import { isPlainName, realPathInside, replaceFile, WORKSPACE_PATH, withPatience } from '../storage/index.ts'
 
 /** One file for each session, with its pictures anywhere below. */
 const FOLDER = 'control-recordings'
@@ -55,9 +55,9 @@ export async function deleteRecordings(ids: readonly string[]): Promise<void> {
     const session = await getRecordingSession(id)
     if (!session) continue
     for (const picture of session.screenshots) {
-      if (realPathInside(RECORDINGS_DIR, picture)) await rm(picture, { force: true })
+      if (realPathInside(RECORDINGS_DIR, picture)) await withPatience(() => rm(picture, { force: true }))
     }
-    await rm(fileOf(id), { force: true })
+    await withPatience(() => rm(fileOf(id), { force: true }))
   }
 }
 

@@ -5,7 +5,7 @@ import { getAgent } from '../agents/index.ts'
 import { ExplainedError, messageOf } from '../errors/index.ts'
 import { type Given, isObject, objectIn } from '../models/index.ts'
 import { getHrConfig } from '../settings/index.ts'
-import { isPlainName } from '../storage/index.ts'
+import { isPlainName, withPatience } from '../storage/index.ts'
 import { clip, firstPart } from '../text/index.ts'
 import { proposeCurriculum } from './curricula.ts'
 import { estimateFor } from './estimate.ts'
@@ -90,7 +90,7 @@ async function source(
       estimate: estimateFor(modules),
     })
   } catch (error) {
-    await rm(curriculumDir(agentId, id), { recursive: true, force: true, maxRetries: 3 })
+    await withPatience(() => rm(curriculumDir(agentId, id), { recursive: true, force: true, maxRetries: 3 }))
     throw error
   }
 }

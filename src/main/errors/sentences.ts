@@ -7,6 +7,8 @@ const NO_ACCESS =
 const NO_FILE =
   'DuvevOV can’t reach this file or folder. Make sure that it is there and its drive connected, then try again.'
 
+const HELD = 'Another program has this file open. Close it, then try again.'
+
 const LONG_NAME = 'This name is too long for a file or folder. Choose a shorter one.'
 
 /** The system's refusals that its user can do something about, by their codes. */
@@ -20,6 +22,13 @@ const REFUSALS: Readonly<Record<string, string>> = {
   ENODEV: NO_FILE,
   ENOENT: NO_FILE,
   ENAMETOOLONG: LONG_NAME,
+}
+
+/** Whether another program has a file open. Windows often refuses to rename or remove it as if that were forbidden. */
+export function isHeld(error: unknown): boolean {
+  const { code, syscall = '' } = (error ?? {}) as NodeJS.ErrnoException
+  if (code !== 'EPERM' || process.platform !== 'win32') return code === 'EBUSY'
+  return ['rename', 'unlink', 'rmdir', 'rm'].includes(syscall)
 }
 
 /**
@@ -41,6 +50,7 @@ export class ExplainedError extends Error {
 export function forUser(error: unknown, where: string): string {
   console.error(`[Failed] ${where}:`, error)
   if (error instanceof ExplainedError) return error.sentence
+  if (isHeld(error)) return HELD
   const { code, syscall } = (error ?? {}) as NodeJS.ErrnoException
   // What is missing is a program then.
   const refusal = syscall?.startsWith('spawn') ? undefined : REFUSALS[String(code)]

@@ -1,6 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
+import { patiently } from '../storage/patiently.ts'
 import { copyDatabase } from '../storage/sqlite.ts'
 import { counter, type Report } from './progress.ts'
 import { ARRIVAL, DATABASE_FILE, listFiles, OWN_TO_PLACE, type TreeFile } from './tree.ts'
@@ -24,7 +25,9 @@ export async function copyWorkspace({ from, to }: CopyOrder, report: Report): Pr
   const copied = readCopied(to)
   const files = listFiles(from, OWN_TO_PLACE)
   const present = new Set(files.map(({ path }) => path))
-  for (const path of Object.keys(copied)) if (!present.has(path)) rmSync(join(to, path), { force: true })
+  for (const path of Object.keys(copied)) {
+    if (!present.has(path)) patiently(() => rmSync(join(to, path), { force: true }))
+  }
 
   const changed = files.filter(file => file.path === DATABASE_FILE || copied[file.path] !== stateOf(file))
   await copyFiles(changed, { from, to }, report)

@@ -45,6 +45,7 @@ interface Failure {
   readonly message: string
   readonly sentence?: string
   readonly code?: string
+  readonly syscall?: string
   readonly stack?: string
 }
 
@@ -96,8 +97,8 @@ async function serve({ name, order }: Call): Promise<void> {
     const job = jobs[name] as (order: unknown, report: (progress: WorkspaceProgress) => void) => unknown
     tell({ result: await job(order, progress => tell({ progress })) })
   } catch (error) {
-    const { message, sentence, code, stack } = error as Failure
-    tell({ error: { message, sentence, code, stack } })
+    const { message, sentence, code, syscall, stack } = error as Failure
+    tell({ error: { message, sentence, code, syscall, stack } })
   }
 }
 

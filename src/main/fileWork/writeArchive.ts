@@ -16,6 +16,7 @@ import { openPromise } from 'yauzl'
 import { ZipFile } from 'yazl'
 import type { BackupManifest } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
+import { patiently } from '../storage/patiently.ts'
 import { copyDatabase } from '../storage/sqlite.ts'
 import { readIfThere } from './mirror/files.ts'
 import { counter, type Report } from './progress.ts'
@@ -60,11 +61,11 @@ export async function writeArchive(order: ArchiveOrder, report: Report) {
     report({ phase: 'verifying', current: 0, total: 1, message: 'Verifying archive integrity…' })
     await verify(archive, manifest.fileCount + 1, checksum)
     const archiveSizeBytes = statSync(archive).size
-    renameSync(archive, destination)
+    patiently(() => renameSync(archive, destination))
     report({ phase: 'verifying', current: 1, total: 1, message: 'Archive verified.' })
     return { destPath: destination, archiveSizeBytes, manifest }
   } finally {
-    rmSync(draft, { recursive: true, force: true })
+    patiently(() => rmSync(draft, { recursive: true, force: true }))
   }
 }
 

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { safeStorage } from 'electron'
 import { ExplainedError, hideSecret } from '../errors/index.ts'
-import { isPlainName, logToDisk, replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
+import { isPlainName, logToDisk, patiently, replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
 
 /** Why the last read of a key gave nothing. */
 export type KeyFailure = 'absent' | 'no-os-encryption' | 'undecryptable'
@@ -55,7 +55,7 @@ export function getApiKey(keyId: string): string | null {
 
 export function deleteApiKey(keyId: string): void {
   const file = keyFile(keyId)
-  if (file) rmSync(file, { force: true })
+  if (file) patiently(() => rmSync(file, { force: true }))
   failures.delete(keyId)
 }
 

@@ -13,7 +13,7 @@ import { openPermissionSettings } from '../governance/index.ts'
 import { handle, handleOk, handleOr, onReport, push } from '../messages/index.ts'
 import { resolveProvider } from '../models/index.ts'
 import { getMeetingConfig, setMeetingConfig } from '../settings/index.ts'
-import { oneLine } from '../storage/index.ts'
+import { oneLine, patiently } from '../storage/index.ts'
 import { localMinute } from '../text/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { approveActionItems } from './actionItems.ts'
@@ -156,7 +156,7 @@ function start({
     void checkJoins()
     return { ok: true }
   } catch (error) {
-    rmSync(dir, { recursive: true, force: true })
+    patiently(() => rmSync(dir, { recursive: true, force: true }))
     return refused('MEETING_ROW_FAILED', error)
   }
 }
@@ -179,7 +179,7 @@ function deleteMeeting(id: string): void {
   const folder = ownFolder(existing(id).transcriptPath)
   if (!folder) throw new ExplainedError('PATH_OUTSIDE_MEETINGS_DIR')
   forgetMeeting(id)
-  rmSync(folder, { recursive: true, force: true })
+  patiently(() => rmSync(folder, { recursive: true, force: true }))
   deleteMeetingRow(id)
 }
 

@@ -1,6 +1,6 @@
 import { appendFileSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { dirname, join, resolve, sep } from 'node:path'
-import { createFile, makeFolder, WORKSPACE_PATH } from '../storage/index.ts'
+import { createFile, makeFolder, patiently, WORKSPACE_PATH } from '../storage/index.ts'
 import { localMinute } from '../text/index.ts'
 
 export const meetingsBaseDir = (): string => resolve(WORKSPACE_PATH, 'meetings')
@@ -19,7 +19,7 @@ export function createMeetingFiles(start: Date, title: string): MeetingFiles {
   try {
     createFile(transcriptPath, transcriptHead(start, title))
   } catch (error) {
-    rmSync(dir, { recursive: true, force: true })
+    patiently(() => rmSync(dir, { recursive: true, force: true }))
     throw error
   }
   return { dir, transcriptPath, minutesPath: minutesBeside(transcriptPath) }

@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { forUser } from '../errors/index.ts'
+import { patiently } from '../storage/index.ts'
 import { inLine } from '../work/index.ts'
 import { msOf, samplesIn, silence, wavOf } from './sound.ts'
 import { whisperModelDir } from './speechModel.ts'
@@ -170,7 +171,7 @@ function soundOf(run: Run): Buffer {
 
 function remove({ path }: Pick<Segment, 'path'>): void {
   try {
-    rmSync(path, { force: true })
+    patiently(() => rmSync(path, { force: true }))
   } catch (error) {
     console.warn('[Meeting] sound could not be removed:', error)
   }

@@ -7,6 +7,7 @@ import { address } from '../addresses/index.ts'
 import { companionPath } from '../control/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { send } from '../http/index.ts'
+import { withPatience } from '../storage/index.ts'
 import { doWork } from '../work/index.ts'
 
 export const WHISPER_MODEL_FILE = 'ggml-small.bin'
@@ -81,8 +82,8 @@ export class DownloadEnded extends ExplainedError {}
 export async function deleteWhisperModel(): Promise<void> {
   download?.stop.abort(new DownloadEnded('The download of the speech model was ended.'))
   await download?.over.catch(() => {})
-  await rm(whisperModelPath(), { force: true })
-  await rm(draftPath(), { force: true })
+  await withPatience(() => rm(whisperModelPath(), { force: true }))
+  await withPatience(() => rm(draftPath(), { force: true }))
 }
 
 const draftPath = () => `${whisperModelPath()}.part`
@@ -98,9 +99,9 @@ async function fetchModel(stop: AbortController, onProgress: (progress: Progress
     if (!validateGgmlModel(draftPath())) {
       throw new ExplainedError('downloaded file is not a ggml model', NO_MODEL)
     }
-    await rename(draftPath(), whisperModelPath())
+    await withPatience(() => rename(draftPath(), whisperModelPath()))
   } catch (error) {
-    await rm(draftPath(), { force: true })
+    await withPatience(() => rm(draftPath(), { force: true }))
     throw stop.signal.aborted ? stop.signal.reason : error
   } finally {
     clearTimeout(stalled)

@@ -12,6 +12,7 @@ replaceAddresses(vendors.addresses)
 await import('../storage/testing.ts')
 const { appLogPath, db, installMainConsoleTee } = await import('../storage/index.ts')
 const { listEvents } = await import('../events/index.ts')
+const { getApiKey } = await import('../keys/index.ts')
 const { listProviders } = await import('../providers/index.ts')
 const { providerRegistry, registerProviderHandlers } = await import('./index.ts')
 registerProviderHandlers()
@@ -96,6 +97,12 @@ test('a key that can’t be encrypted is not stored, and the provider waits for 
   const [provider] = listProviders()
   expect(provider && providerRegistry.get(provider.id)).toBeUndefined()
   expect(listEvents('ws-default')).toEqual([])
+
+  await expect(request('provider:add', openai, 'sk-2')).rejects.toThrow(/OS encryption unavailable/)
+  vi.restoreAllMocks()
+  expect(await request('provider:add', openai, 'sk-3')).toMatchObject({ id: provider?.id })
+  expect(listProviders()).toHaveLength(1)
+  expect(getApiKey(provider?.id ?? '')).toBe('sk-3')
 })
 
 test('the usage of each provider is read where its vendor tells it', async () => {

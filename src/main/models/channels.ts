@@ -81,10 +81,10 @@ const isSamePlace = (a: ProviderConfig, b: Pick<ProviderConfig, 'vendor' | 'base
   a.vendor === b.vendor && (a.baseUrl || PROVIDER_BASE_URLS[a.vendor] || null) === b.baseUrl
 
 /** Whether it can't work without another key, or without another try of its own. */
-function wantsKey({ id, type }: ProviderConfig, key: string): boolean {
+function wantsKey({ id }: ProviderConfig, key: string): boolean {
   const refusal = refusalOf(id)
   if (refusal?.fault === 'credit') return getApiKey(id) === key
-  return refusal !== undefined || (type === 'cloud' && !hasUsableKey(id))
+  return refusal !== undefined || !hasUsableKey(id)
 }
 
 /** It gets the key in place of a twin, which would come after it and never be asked. */

@@ -6,7 +6,7 @@ import { formerFolder, planMove } from '../arrival/index.ts'
 import { createSafetyBackup, type OnProgress, writeDraft } from '../backup/index.ts'
 import { forUser } from '../errors/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
-import { WORKSPACE_DIR } from '../storage/index.ts'
+import { WORKSPACE_DIR, withPatience } from '../storage/index.ts'
 import { awaitRestart, doAlone } from '../work/index.ts'
 import {
   deleteWorkspaceFolder,
@@ -30,7 +30,7 @@ export function migrateExecute(newPath: string, onProgress: OnProgress): Promise
       onProgress({ phase: 'backup', current, total: total || 1, message: `Backup: ${message}` }),
     )
     try {
-      if (existsSync(target)) await rmdir(target)
+      if (existsSync(target)) await withPatience(() => rmdir(target))
       await writeDraft(target, draft => copyTo(target, draft, onProgress))
     } catch (error) {
       return { ok: false, error: forUser(error, 'workspace:migrateExecute'), preMigrationBackupPath }
@@ -50,7 +50,7 @@ async function copyTo(target: string, draft: string, onProgress: OnProgress): Pr
     onProgress({ phase: 'switch', current: 0, total: 1, message: 'Activating new workspace location…' })
     writePointer(target)
   } catch (error) {
-    await rm(draft, { recursive: true, force: true }).catch(() => {})
+    await withPatience(() => rm(draft, { recursive: true, force: true })).catch(() => {})
     throw error
   }
 }

@@ -5,7 +5,7 @@ import { fmtBytes, type MigrationPreFlight } from '../../contract/workspace.ts'
 import { clearDraft } from '../backup/index.ts'
 import { forUser } from '../errors/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
-import { WORKSPACE_DIR } from '../storage/index.ts'
+import { WORKSPACE_DIR, withPatience } from '../storage/index.ts'
 import { isEmptyFolder, isInside, refusalInside } from '../workspaces/index.ts'
 
 /** Why the workspace can't move there, if it can't. Through a link, deleting the old folder would delete both. */
@@ -54,11 +54,12 @@ export async function migratePreFlight(newPath: string): Promise<MigrationPreFli
 async function tryToWrite(target: string): Promise<void> {
   const draft = await clearDraft(target)
   try {
-    await mkdir(dirname(draft), { recursive: true })
+    // On Windows, a drive can't even be made where it is there already.
+    if (!existsSync(dirname(draft))) await mkdir(dirname(draft), { recursive: true })
     // Alone, or a drive that can't be written would count as one that isn't there.
     await mkdir(draft)
     await writeFile(join(draft, '.duvevov-write-test'), 'ok')
   } finally {
-    await rm(draft, { recursive: true, force: true })
+    await withPatience(() => rm(draft, { recursive: true, force: true }))
   }
 }

@@ -5,7 +5,7 @@ import { createSafetyBackup, type OnProgress } from '../backup/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
 import { broadcastToRenderer } from '../messages/index.ts'
-import { WORKSPACE_DIR } from '../storage/index.ts'
+import { WORKSPACE_DIR, withPatience } from '../storage/index.ts'
 import { doAlone, expectAlone, standStill, workUnderWay } from '../work/index.ts'
 import { expectNoneInside } from '../workspaces/index.ts'
 
@@ -45,7 +45,7 @@ export async function restoreBackup(archive: string, onProgress: OnProgress): Pr
       tell('verifying', 0, 1, 'Swapping workspace…')
       planRestore(WORKSPACE_DIR, name)
     } catch (error) {
-      await rm(folder, { recursive: true, force: true }).catch(() => {})
+      await withPatience(() => rm(folder, { recursive: true, force: true })).catch(() => {})
       return {
         ok: false,
         ...known,

@@ -5,7 +5,16 @@ import type { InstalledSkill, SkillAudit, SkillDetail } from '../../contract/ind
 import { approvalsChanged } from '../approvals/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { AGENT_SELF_DIR, makeVaultDir } from '../memory/index.ts'
-import { DEFAULT_WS_ID, db, isPlainName, json, replaceFile, table, value } from '../storage/index.ts'
+import {
+  DEFAULT_WS_ID,
+  db,
+  isPlainName,
+  json,
+  patiently,
+  replaceFile,
+  table,
+  value,
+} from '../storage/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
 
 const installed = table<InstalledSkill>('installed_skills', {
@@ -145,7 +154,7 @@ export function uninstallSkill(
   const skill = getInstalledSkill(agentId, skillId)
   if (!skill) return { removed: false }
   const { id, installDir: dir } = skill
-  rmSync(dir, { recursive: true, force: true, maxRetries: 3 })
+  patiently(() => rmSync(dir, { recursive: true, force: true, maxRetries: 3 }))
   db.transaction(() => {
     installed.remove(id)
     insertTrustEvidence({

@@ -2,13 +2,15 @@ import { existsSync } from 'node:fs'
 import { app, dialog } from 'electron'
 import {
   abandonMove,
+  abandonRestore,
   enterFolder,
+  isRestoring,
   type MovingCopy,
   movingCopy,
   placeMoved,
   placeRestored,
 } from '../arrival/index.ts'
-import { forUser } from '../errors/index.ts'
+import { forUser, isHeld } from '../errors/index.ts'
 import {
   activeRoot,
   DEFAULT_ROOT,
@@ -17,15 +19,15 @@ import {
   resolveWorkspaceDir,
 } from '../storage/pointer.ts'
 
-const TRY_AGAIN = 0
-const QUIT = 2
+const TRY_AGAIN = 'Try again'
+const QUIT = 'Quit'
 
 /** Why the workspace can't be opened yet. */
 interface Obstacle {
   readonly message: string
   readonly detail: string
-  /** What the user can do but try again, and what has to be done for it before the start goes on. */
-  readonly otherwise: string
+  /** What the user can do but try again, and what has to be done for it. */
+  readonly otherwise?: string
   readonly prepare?: () => unknown
 }
 
@@ -34,19 +36,30 @@ interface Obstacle {
  * an old one, that opened by itself would look as if all their work were lost.
  */
 export async function findWorkspace(goOn: () => Promise<void>): Promise<void> {
-  for (let obstacle = await arrive(); obstacle; obstacle = await arrive()) {
+  if (!(await isOvercome(arrive))) return
+  const root = resolveWorkspaceDir()
+  if (!(await isOvercome(() => finishRestore(root)))) return
+  await goOn()
+}
+
+/** Looks for an obstacle until there is none, or the user goes on without what it is about. Otherwise they quit. */
+async function isOvercome(look: () => Promise<Obstacle | null>): Promise<boolean> {
+  for (let obstacle = await look(); obstacle; obstacle = await look()) {
     await app.whenReady()
     const choice = await ask(obstacle)
-    if (choice === QUIT) return quit(obstacle)
+    if (choice === QUIT) {
+      quit(obstacle)
+      return false
+    }
     if (choice === TRY_AGAIN) continue
-    await obstacle.prepare?.()
-    break
+    if (!obstacle.prepare) break
+    try {
+      await obstacle.prepare()
+    } catch (error) {
+      dialog.showErrorBox(obstacle.message, forUser(error, 'workspace: start'))
+    }
   }
-  const root = resolveWorkspaceDir()
-  enterFolder(root)
-  const failure = placeRestored(root)
-  if (failure) await tellReturned(failure)
-  await goOn()
+  return true
 }
 
 async function arrive(): Promise<Obstacle | null> {
@@ -89,24 +102,46 @@ async function finishMove(root: string, copy: MovingCopy): Promise<Obstacle | nu
   }
 }
 
-async function ask({ message, detail, otherwise }: Obstacle): Promise<number> {
+async function finishRestore(root: string): Promise<Obstacle | null> {
+  try {
+    enterFolder(root)
+    const failure = placeRestored(root)
+    if (failure) await tellReturned(failure)
+    return null
+  } catch (error) {
+    const detail = forUser(error, 'workspace: restore')
+    if (!isHeld(error)) return { message: `Your workspace ${root} can’t be opened`, detail }
+    const message = 'Another program has files of your workspace open. Close it.'
+    const { path = root } = error as NodeJS.ErrnoException
+    if (!isRestoring(root)) return { message, detail: `They are in ${path}.` }
+    return {
+      message,
+      detail: `They are in ${path}. Then try again, and the backup takes the place of your workspace.`,
+      otherwise: 'Keep the workspace as it was',
+      prepare: () => abandonRestore(root),
+    }
+  }
+}
+
+async function ask({ message, detail, otherwise }: Obstacle): Promise<string | undefined> {
+  const buttons = [TRY_AGAIN, otherwise, QUIT].filter(label => label !== undefined)
   const { response } = await dialog.showMessageBox({
     type: 'warning',
     message,
     detail,
-    buttons: ['Try again', otherwise, 'Quit'],
-    defaultId: TRY_AGAIN,
-    cancelId: QUIT,
+    buttons,
+    defaultId: 0,
+    cancelId: buttons.length - 1,
     noLink: true,
   })
-  return response
+  return buttons[response]
 }
 
 /** Also where nobody can be asked, so the way out has to be told. */
 function quit({ message, detail }: Obstacle): void {
-  console.error(
-    `${message}\n${detail}\nTo use ${DEFAULT_ROOT} instead, delete ${POINTER_FILE}. Then start DuvevOV again.`,
-  )
+  const isDefault = activeRoot() === DEFAULT_ROOT
+  const advice = isDefault ? '' : `To use ${DEFAULT_ROOT} instead, delete ${POINTER_FILE}. `
+  console.error(`${message}\n${detail}\n${advice}Then start DuvevOV again.`)
   app.exit(1)
 }
 

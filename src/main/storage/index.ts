@@ -5,6 +5,7 @@ export { db, storageFailure } from './db.ts'
 export { isDiskFull } from './diskFull.ts'
 export { normalizeLineEndings, oneLine } from './lineEnds.ts'
 export { appLogPath, LOGS_DIR, logToDisk } from './log.ts'
+export { patiently, withPatience } from './patiently.ts'
 export { isPlainName } from './plainName.ts'
 export {
   activeRoot,

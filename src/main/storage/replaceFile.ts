@@ -13,6 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { isDiskFull } from './diskFull.ts'
+import { patiently } from './patiently.ts'
 
 /**
  * A crash leaves the file's earlier content or the new one, never half of it. `check` runs last before the change and
@@ -28,9 +29,9 @@ export function replaceFile(path: string, content: string | Uint8Array, check?: 
     writeFileSync(draft, content, { mode: 0o600, flag: 'wx', flush: true })
     if (mode !== undefined) chmodSync(draft, mode)
     check?.()
-    renameSync(draft, file)
+    patiently(() => renameSync(draft, file))
   } finally {
-    rmSync(draft, { force: true })
+    patiently(() => rmSync(draft, { force: true }))
   }
 }
 
@@ -39,7 +40,7 @@ export function createFile(path: string, content: string): void {
   try {
     writeFileSync(path, content, { flag: 'wx', flush: true })
   } catch (error) {
-    if (isDiskFull(error)) rmSync(path, { force: true })
+    if (isDiskFull(error)) patiently(() => rmSync(path, { force: true }))
     throw error
   }
 }

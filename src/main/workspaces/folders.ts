@@ -2,16 +2,18 @@ import { existsSync, readdirSync, rmdirSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join, resolve, sep } from 'node:path'
 import type { OkResult, WorkspaceRegistryEntry } from '../../contract/index.ts'
-import { ExplainedError } from '../errors/index.ts'
+import { ExplainedError, forUser, isHeld } from '../errors/index.ts'
 import { ARRIVAL } from '../fileWork/index.ts'
 import {
   databaseUnder,
   isPlainName,
   makeFolder,
   normalizeWorkspaceRoot,
+  patiently,
   realPath,
   WORKSPACE_DIR,
   WORKSPACE_TREE,
+  withPatience,
 } from '../storage/index.ts'
 import { findById, loadRegistry, registerWorkspace, removeFromRegistry } from './registry.ts'
 
@@ -29,6 +31,11 @@ export function createWorkspace(parentDir: string, name: string): Registered {
   // Roots are read back without white space at their ends.
   const folder = name.trim()
   if (!folder || /[/\\:]/.test(folder)) return refused('Workspace name must not contain path separators')
+  if (/[?*"<>|]/.test(folder) && !isPlainName(folder)) {
+    return refused(
+      'On Windows, a name can’t contain any of these characters: ? * " < > |. Choose another one.',
+    )
+  }
   if (!isPlainName(folder)) return refused('A folder can’t have this name. Choose another one.')
   const parent = resolve(parentDir)
   if (!isFolder(parent)) return refused(`Parent directory does not exist: ${parent}`)
@@ -48,7 +55,7 @@ export function createWorkspace(parentDir: string, name: string): Registered {
     return { ok: true, entry }
   } catch (error) {
     // Left behind, they would be in the way of the next try.
-    for (const path of made.reverse()) rmdirSync(path)
+    for (const path of made.reverse()) patiently(() => rmdirSync(path))
     throw error
   }
 }
@@ -91,7 +98,7 @@ export async function deleteWorkspaceFolder(root: string): Promise<void> {
   const names = existsSync(folder) ? readdirSync(folder) : []
   const inside = names.filter(name => name !== ARRIVAL).map(name => join(folder, name))
   for (const path of [...inside, folder, root]) {
-    await rm(path, { recursive: true, force: true, maxRetries: 3 })
+    await withPatience(() => rm(path, { recursive: true, force: true, maxRetries: 3 })).catch(nameHeld)
   }
 }
 
@@ -111,6 +118,12 @@ export function refusalInside(path: string): string | undefined {
   return (
     around && `This is inside the workspace “${around.name}” (${around.root}). Choose a folder outside of it.`
   )
+}
+
+/** Among thousands of files, the user has to know which one to close. */
+function nameHeld(error: NodeJS.ErrnoException): never {
+  if (!isHeld(error)) throw error
+  throw new ExplainedError(error.message, `${forUser(error, 'workspace: delete')} It is ${error.path}`)
 }
 
 export const isEmptyFolder = (path: string) => isFolder(path) && readdirSync(path).length === 0

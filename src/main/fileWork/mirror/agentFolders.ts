@@ -1,6 +1,7 @@
 import { existsSync, renameSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import { ExplainedError } from '../../errors/index.ts'
+import { patiently } from '../../storage/patiently.ts'
 import { type Attempt, overwrite } from './files.ts'
 import {
   buildMapping,
@@ -42,9 +43,9 @@ function isRenamed(root: string, from: string, to: string, attempt: Attempt): bo
   const [old, next] = [vaultAgentDir(root, from), vaultAgentDir(root, to)]
   if (existsSync(next) || !existsSync(old)) return false
   attempt(`failed to rename ${from} -> ${to}`, () => {
-    renameSync(old, next)
+    patiently(() => renameSync(old, next))
     const [hub, nextHub] = [from, to].map(name => join(next, hubFileName(name))) as [string, string]
-    if (existsSync(hub) && !existsSync(nextHub)) renameSync(hub, nextHub)
+    if (existsSync(hub) && !existsSync(nextHub)) patiently(() => renameSync(hub, nextHub))
   })
   return !existsSync(old)
 }

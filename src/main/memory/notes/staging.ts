@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, renameSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { MemoryScope } from '../../../contract/index.ts'
 import { stampOf } from '../../artifacts/index.ts'
+import { patiently } from '../../storage/index.ts'
 import { ARCHIVE_DIR, ensureMemoryDirs, STAGING_DIR } from './folders.ts'
 import { writeNewFile } from './newFile.ts'
 
@@ -51,5 +52,5 @@ export function listStagingNotes(): { path: string; note: StagingNote }[] {
 
 export function archiveStagingNote(path: string): void {
   ensureMemoryDirs()
-  renameSync(path, join(ARCHIVE_DIR, basename(path)))
+  patiently(() => renameSync(path, join(ARCHIVE_DIR, basename(path))))
 }

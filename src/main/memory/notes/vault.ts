@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { MemoryScope, NoteSummary, VaultNoteSummary } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
-import { replaceFile } from '../../storage/index.ts'
+import { patiently, replaceFile } from '../../storage/index.ts'
 import { wordsIn, wordsWithin } from '../../text/index.ts'
 import { ensureMemoryDirs, makeVaultDir, noteFolders, resolveVaultDir, VAULT_DIR } from './folders.ts'
 import { notesIn, readNote } from './knownNotes.ts'
@@ -122,7 +122,7 @@ export function readVaultNote(path: string): string {
 }
 
 export function deleteVaultNote(path: string): void {
-  rmSync(path, { force: true })
+  patiently(() => rmSync(path, { force: true }))
 }
 
 const agentSlug = (name: string) => name.toLowerCase().replace(/[^a-z0-9]/g, '-')

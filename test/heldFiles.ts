@@ -1,0 +1,91 @@
+// Runs inside the started application and has the file system refuse what that of Windows refuses: to rename or remove
+// a new file, which a virus scanner reads for a moment, and one that this application or the test has open, or a folder
+// that holds one. "D:" is a drive, which can't be made.
+import fs, { type PathLike, type RmOptions } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import { basename, join } from 'node:path'
+import { isMainThread } from 'node:worker_threads'
+
+// The application's own threads would see the real system.
+if (!isMainThread) Object.defineProperty(process, 'platform', { value: 'win32' })
+
+const SCANNED_MS = 50
+const { lstatSync, mkdirSync, readdirSync, readlinkSync, renameSync, rmdirSync, rmSync, unlinkSync } = fs
+const { mkdir } = fs.promises
+
+function refuse(syscall: string, path: string): never {
+  const message = `EPERM: operation not permitted, ${syscall} '${path}'`
+  throw Object.assign(new Error(message), { code: 'EPERM', syscall, path })
+}
+
+const openFiles = () =>
+  [process.pid, process.ppid].flatMap(pid => {
+    const folder = `/proc/${pid}/fd`
+    return readdirSync(folder).flatMap(name => {
+      try {
+        return readlinkSync(join(folder, name))
+      } catch {
+        return []
+      }
+    })
+  })
+
+function isHeld(path: string, open = openFiles()): boolean {
+  const found = lstatSync(path, { throwIfNoEntry: false })
+  if (found?.isDirectory()) return readdirSync(path).some(name => isHeld(join(path, name), open))
+  return found !== undefined && (open.includes(path) || Date.now() - found.birthtimeMs < SCANNED_MS)
+}
+
+function expectFree(syscall: string, path: string): void {
+  if (isHeld(path)) refuse(syscall, path)
+}
+
+/** One by one, so that those before a refused one are gone. */
+function removeAll(path: string): void {
+  if (lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) {
+    for (const name of readdirSync(path)) removeAll(join(path, name))
+    rmdirSync(path)
+  } else {
+    expectFree('unlink', path)
+    rmSync(path, { force: true })
+  }
+}
+
+const refusing = {
+  renameSync(from: PathLike, to: PathLike): void {
+    for (const path of [from, to]) expectFree('rename', String(path))
+    renameSync(from, to)
+  },
+  rmSync(path: PathLike, options: RmOptions = {}): void {
+    const { recursive, maxRetries = 0 } = options
+    if (!recursive) expectFree('rm', String(path))
+    for (let tries = 0; recursive; tries++) {
+      try {
+        removeAll(String(path))
+        break
+      } catch (error) {
+        if (tries === maxRetries) throw error
+        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100 * (tries + 1))
+      }
+    }
+    rmSync(path, options)
+  },
+  unlinkSync(path: PathLike): void {
+    expectFree('unlink', String(path))
+    unlinkSync(path)
+  },
+  mkdirSync(path: PathLike, options?: fs.MakeDirectoryOptions): string | undefined {
+    if (basename(String(path)) === 'D:') refuse('mkdir', String(path))
+    return mkdirSync(path, options)
+  },
+}
+
+Object.assign(fs, refusing)
+Object.assign(fs.promises, {
+  rename: async (from: PathLike, to: PathLike) => refusing.renameSync(from, to),
+  rm: async (path: PathLike, options?: RmOptions) => refusing.rmSync(path, options),
+  unlink: async (path: PathLike) => refusing.unlinkSync(path),
+  mkdir: async (path: PathLike, options?: fs.MakeDirectoryOptions) =>
+    basename(String(path)) === 'D:' ? refuse('mkdir', String(path)) : mkdir(path, options),
+})
+syncBuiltinESMExports()
