@@ -57,6 +57,7 @@ export const page = {
     create: request('task:create'),
     get: request('task:get'),
     list: request('task:list'),
+    count: request('task:count'),
     find: request('task:find'),
     update: request('task:update'),
     delete: request('task:delete'),

@@ -118,13 +118,19 @@ export type TaskPatch = Partial<
   >
 >
 
+/** Where a task stands in a list: when it ended, or began where it hasn't. */
+export interface TaskPlace {
+  readonly id: string
+  readonly at: string
+}
+
 export interface TaskFilter {
   readonly ids?: readonly string[]
   readonly status?: TaskStatus
   readonly agentId?: string
   readonly limit?: number
-  /** How many to pass over, for a list that is read in pieces. */
-  readonly offset?: number
+  /** For a list that is read in pieces: those that come after this one, the last to have ended first. Null begins it. */
+  readonly past?: TaskPlace | null
   /** For long lists: results can be long too, and only their beginnings come along. */
   readonly brief?: boolean
 }
@@ -140,6 +146,8 @@ export interface TaskRequests {
   'task:create': (input: NewTaskInput) => Task
   'task:get': (id: string) => Task | null
   'task:list': (workspaceId: string, filter?: TaskFilter) => Task[]
+  /** How many there are in each state. */
+  'task:count': (workspaceId: string) => Partial<Record<TaskStatus, number>>
   /** The ids of those that say every word of the query. */
   'task:find': (workspaceId: string, query: string) => string[]
   'task:update': (id: string, patch: TaskPatch) => Task | null

@@ -5,6 +5,7 @@ import { db } from '../storage/index.ts'
 import { cancelTask } from '../work/index.ts'
 import { findTasks } from './find.ts'
 import {
+  countTasks,
   createTask,
   deleteTask,
   getTask,
@@ -27,6 +28,7 @@ export function registerTaskHandlers(): void {
   )
   handle('task:get', getTask)
   handle('task:list', (workspaceId, filter) => listTasks(workspaceId, filter))
+  handle('task:count', countTasks)
   handle('task:find', findTasks)
   handle('task:update', (id, patch) => updateTask(id, patch))
   handle('task:delete', id => {

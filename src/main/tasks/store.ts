@@ -58,23 +58,38 @@ export function getTask(id: string): Task | null {
 
 const BRIEF_LENGTH = 200
 
+/** When a task ended, or began where it hasn't. There is an index of exactly this. */
+const AT = 'COALESCE(completed_at, created_at)'
+
+/** One that is gone meanwhile had all others of its time behind it. */
+const PAST = `AND ${AT} <= ? AND (${AT}, rowid) < (?, COALESCE((SELECT rowid FROM tasks WHERE id = ?), ${Number.MAX_SAFE_INTEGER}))`
+
 /** The newest first, deleted ones included. */
 export function listTasks(
   workspaceId: string,
-  { ids, status, agentId, limit, offset, brief }: TaskFilter = {},
+  { ids, status, agentId, limit, past, brief }: TaskFilter = {},
 ): Task[] {
   const [among, values] = ids
     ? ['AND id IN (SELECT value FROM json_each(?))', [JSON.stringify(ids)]]
     : ['', []]
+  const [after, place] = past ? [PAST, [past.at, past.at, past.id]] : ['', []]
   const found = tasks
     .where(
       { workspaceId, status: status ?? undefined, agentId: agentId ?? undefined },
-      `${among} ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?`,
-      [...values, limit ?? -1, offset ?? 0],
+      `${among} ${after} ORDER BY ${past === undefined ? 'created_at' : AT} DESC, rowid DESC LIMIT ?`,
+      [...values, ...place, limit ?? -1],
     )
     .map(withEnd)
     .filter(task => !status || task.status === status)
   return brief ? found.map(task => ({ ...task, result: task.result.slice(0, BRIEF_LENGTH) })) : found
+}
+
+export function countTasks(workspaceId: string): Partial<Record<TaskStatus, number>> {
+  const counts = db.all<{ status: TaskStatus; count: number }>(
+    'SELECT status, count(*) AS count FROM tasks WHERE workspace_id = ? GROUP BY status',
+    [workspaceId],
+  )
+  return Object.fromEntries(counts.map(({ status, count }) => [status, count]))
 }
 
 /** A deleted task stays deleted, though its agent may still be at work: it remembers what it would be. */

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../test/request.ts'
-import type { NewTaskInput, Task, TaskMeta, TaskPatch, TaskStatus } from '../../contract/index.ts'
+import type { NewTaskInput, Task, TaskMeta, TaskPatch, TaskPlace, TaskStatus } from '../../contract/index.ts'
 import { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR } from '../artifacts/index.ts'
 import { listEvents } from '../events/index.ts'
 import { createProject, setActiveContext } from '../organisation/index.ts'
@@ -17,6 +17,7 @@ import {
   registerTaskHandlers,
   updateTask,
 } from './index.ts'
+import { countTasks } from './store.ts'
 
 registerTaskHandlers()
 
@@ -103,9 +104,26 @@ test('a list is newest first and restricted by what the filter names', () => {
   const ids = (filter?: Parameters<typeof listTasks>[1]) => listTasks(WS, filter).map(task => task.id)
   expect(ids()).toEqual([third, second, first])
   expect(ids({ limit: 2 })).toEqual([third, second])
-  expect(ids({ limit: 2, offset: 1 })).toEqual([second, first])
   expect(ids({ agentId: 'a1' })).toEqual([second, first])
   expect(ids({ agentId: 'a1', status: 'pending' })).toEqual([first])
+})
+
+test('a list in pieces has each task once, the last to have ended first, whatever ends or goes meanwhile', () => {
+  db.exec('DELETE FROM tasks')
+  const made = Array.from({ length: 7 }, () => create().id)
+  db.run("UPDATE tasks SET created_at = '2026-01-01'")
+  updateTask(made[2] ?? '', { status: 'done', completedAt: '2026-01-02' })
+  const read: string[] = []
+  let past: TaskPlace | null = null
+  for (let piece = 0; piece < 4; piece++) {
+    const tasks: Task[] = listTasks(WS, { past, limit: 2 })
+    read.push(...tasks.map(({ id }) => id))
+    const last = tasks.at(-1)
+    if (last) past = { id: last.id, at: last.completedAt ?? last.createdAt }
+    if (piece === 0) updateTask(made[6] ?? '', { status: 'done', completedAt: '2026-01-03' })
+  }
+  expect(read).toEqual([2, 6, 5, 4, 3, 1, 0].map(n => made[n]))
+  expect(countTasks(WS)).toEqual({ pending: 5, done: 2 })
 })
 
 test('work that the last run left unfinished ends, and what waits is left alone', () => {

@@ -93,6 +93,9 @@ export function tasks(): void {
   })
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_tasks_status_created ON tasks (workspace_id, status, created_at);
+    CREATE INDEX IF NOT EXISTS idx_tasks_ended ON tasks (workspace_id, COALESCE(completed_at, created_at));
+    CREATE INDEX IF NOT EXISTS idx_tasks_status_ended
+      ON tasks (workspace_id, status, COALESCE(completed_at, created_at));
     CREATE INDEX IF NOT EXISTS idx_tasks_artifact ON tasks (artifact_path);
     CREATE INDEX IF NOT EXISTS idx_tasks_workflow_run ON tasks (workflow_run_id, workflow_step_order);
   `)

@@ -1,12 +1,11 @@
-import type { Task } from '../../../../../contract/index.ts'
 import { RegButton } from '../../../../shared/index.ts'
 import { grouped } from '../../../lib/wording.ts'
 import rows from '../rows.module.css'
-import { FILTERS, type Filter, isIn } from './taskState.ts'
+import { FILTERS, type Filter } from './taskState.ts'
 
 interface FiltersProps {
   /** Absent while not all of them are known: then there is no number to tell. */
-  tasks: readonly Task[] | undefined
+  counts: Readonly<Record<Filter, number>> | undefined
   chosen: Filter
   onChoose(filter: Filter): void
 }
@@ -19,10 +18,10 @@ const NAMES: Readonly<Record<Filter, string>> = {
   deleted: 'Deleted',
 }
 
-export function Filters({ tasks, chosen, onChoose }: FiltersProps) {
+export function Filters({ counts, chosen, onChoose }: FiltersProps) {
   const name = (filter: Filter) => {
-    if (!tasks || filter === 'deleted') return NAMES[filter]
-    return `${NAMES[filter]} ${grouped(tasks.filter(task => isIn(filter, task)).length)}`
+    if (!counts || filter === 'deleted') return NAMES[filter]
+    return `${NAMES[filter]} ${grouped(counts[filter])}`
   }
   return (
     <div className={rows.filters}>

@@ -8,7 +8,7 @@ import { UNSETTLED } from '../../work/work.ts'
 /** What the user is about to delete: a task, a deleted task for good, or all of those. */
 export type TaskQuestion =
   | { readonly act: 'delete' | 'purge'; readonly task: Task }
-  | { readonly act: 'purge-all'; readonly tasks: readonly Task[] }
+  | { readonly act: 'purge-all'; readonly tasks: readonly Task[]; readonly count: number }
 
 interface QuestionProps {
   question: TaskQuestion | null
@@ -44,7 +44,7 @@ function wordingOf(question: TaskQuestion) {
   if (question.act === 'purge-all') {
     return {
       regId: 'app.purge-all',
-      title: `Delete ${counted(question.tasks.length, 'task')} for good?`,
+      title: `Delete ${counted(question.count, 'task')} for good?`,
       action: 'Delete all',
       children: <strong>Their requests and results can’t be brought back.</strong>,
     }

@@ -15,18 +15,27 @@ interface TaskListProps extends TaskActs {
   lines: ReadonlyMap<string, string>
   /** The chief looks for a task that this list doesn't have. */
   onWanted(taskId: string): void
+  /** Reads more of the list, where there are more and none are on their way. */
+  more: (() => unknown) | undefined
 }
+
+/** So many rows before the end, the next ones are read. */
+const AHEAD = 50
 
 const ROW = 56
 const LINE = 20
 
 /** Only the rows in sight are on the page, however many tasks there are. */
-export function TaskList({ tasks, projects, lines, onWanted, ...acts }: TaskListProps) {
+export function TaskList({ tasks, projects, lines, onWanted, more, ...acts }: TaskListProps) {
   const list = useRef<HTMLUListElement>(null)
   const lineOf = (task: Task) => (task.status === 'running' ? (lines.get(task.id) ?? '') : reasonOf(task))
   // biome-ignore lint/correctness/useExhaustiveDependencies: the lines decide, not the function that reads them
   const heights = useMemo(() => tasks.map(task => (lineOf(task) ? ROW + LINE : ROW)), [tasks, lines])
   const { first, end, above, below, reveal } = useDrawnRows(list, heights)
+
+  useEffect(() => {
+    if (end + AHEAD >= tasks.length) more?.()
+  }, [end, tasks.length, more])
 
   const bring = useLatest((controlId: string) => {
     const id = /^app\.(?:detail-task|del|restore|purge)\.(.+)$/.exec(controlId)?.[1]

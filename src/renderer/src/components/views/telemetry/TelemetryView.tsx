@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { getControl, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
@@ -13,7 +13,7 @@ import styles from './TelemetryView.module.css'
 import { type Filter, isIn, restoredStatus } from './taskState.ts'
 import { useFound } from './useFound.ts'
 import { useLiveLines } from './useLiveLines.ts'
-import { useTasks } from './useTasks.ts'
+import { useCounts, useTasks } from './useTasks.ts'
 
 /** A list this short needs no search. */
 const SEEN_AT_ONCE = 12
@@ -28,16 +28,15 @@ const EMPTY: Readonly<Record<Filter, string>> = {
 
 /** What the agents are doing and have done, and the bar that gives them more. */
 export function TelemetryView() {
-  const { tasks, whole, error, read } = useTasks()
   const lines = useLiveLines()
   const [filter, setFilter] = useState<Filter>('all')
   // A list with a new key begins at its top.
   const [visit, setVisit] = useState(0)
   const [question, setQuestion] = useState<TaskQuestion | null>(null)
   const [query, setQuery] = useState('')
-  const { found, error: searchError } = useFound(query, tasks?.length ?? 0)
-  const matching = useMemo(() => tasks?.filter(({ id }) => !found || found.ids.has(id)), [tasks, found])
-  const shown = useMemo(() => matching?.filter(task => isIn(filter, task)), [matching, filter])
+  const counts = useCounts()
+  const { found, error: searchError } = useFound(query, counts?.all ?? 0)
+  const { tasks: shown, whole, more, error, foundCounts, refresh: read, bring } = useTasks(filter, found)
 
   const { value: projects = NONE, again: readProjects } = useRequest(projectNames)
   useRefresh(readProjects, 5)
@@ -93,8 +92,8 @@ export function TelemetryView() {
           void read([id])
         }}
       />
-      <Filters tasks={whole ? matching : undefined} chosen={filter} onChoose={setFilter} />
-      {(query || (tasks && tasks.length > SEEN_AT_ONCE)) && (
+      <Filters counts={found ? foundCounts : counts} chosen={filter} onChoose={setFilter} />
+      {(query || (counts && counts.all > SEEN_AT_ONCE)) && (
         <div className={styles.search}>
           <RegField
             regId="app.search-tasks"
@@ -107,7 +106,7 @@ export function TelemetryView() {
         </div>
       )}
       <ErrorLine className={styles.line}>{restoring.error ?? searchError ?? error}</ErrorLine>
-      {shown?.length === 0 && (
+      {shown?.length === 0 && whole && (
         <p className={`empty ${styles.line}`}>
           {found ? `No task here matches “${found.query}”.` : EMPTY[filter]}
         </p>
@@ -118,7 +117,9 @@ export function TelemetryView() {
             regId="app.purge-all"
             surface="telemetry"
             className="button small destructive bare"
-            onClick={() => setQuestion({ act: 'purge-all', tasks: shown })}
+            onClick={() =>
+              setQuestion({ act: 'purge-all', tasks: shown, count: counts?.deleted ?? shown.length })
+            }
           >
             Delete all for good
           </RegButton>
@@ -130,8 +131,9 @@ export function TelemetryView() {
           tasks={shown}
           projects={projects}
           lines={lines}
-          onWanted={id => {
-            const task = tasks?.find(each => each.id === id)
+          more={more}
+          onWanted={async id => {
+            const task = await bring(id)
             if (!task) return
             setFilter(isIn('deleted', task) ? 'deleted' : 'all')
             setQuery('')

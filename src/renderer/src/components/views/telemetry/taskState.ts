@@ -67,7 +67,7 @@ function rankOf({ status }: Task): number {
   return WAITING.includes(status) ? 1 : 2
 }
 
-const orderOf = ({ status, startedAt, createdAt, completedAt }: Task): string =>
+export const orderOf = ({ status, startedAt, createdAt, completedAt }: Task): string =>
   (status === 'running' ? startedAt : completedAt) ?? createdAt
 
 const compare = (a: string, b: string): number => Number(a > b) - Number(a < b)

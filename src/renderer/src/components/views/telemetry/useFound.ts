@@ -5,7 +5,7 @@ import { useRequest } from '../../../../shared/index.ts'
 /** Who is still typing waits for no answer. */
 const PAUSE_MS = 150
 
-interface Found {
+export interface Found {
   /** The answer is for these words, and stays until there is one for the next. */
   readonly query: string
   readonly ids: ReadonlySet<string>

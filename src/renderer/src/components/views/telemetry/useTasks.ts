@@ -2,46 +2,138 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { Task, TaskFilter } from '../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { useRequest } from '../../../../shared/index.ts'
-import { LOOK_AGAIN_MS, useTaskChanges } from '../../work/work.ts'
-import { inOrder } from './taskState.ts'
+import { LOOK_AGAIN_MS, useTaskChanges, useWork } from '../../work/work.ts'
+import { FILTERS, type Filter, inOrder, isIn, orderOf } from './taskState.ts'
+import type { Found } from './useFound.ts'
 
-const PIECE = 500
+const PIECE = 200
 
 /** The records that have changed; null for one that is gone. */
 type Changes = ReadonlyMap<string, Task | null>
 
-/** All tasks in the order of the list. They are read once, piece by piece; then each that changes. */
-export function useTasks() {
-  const [tasks, setTasks] = useState<readonly Task[]>()
-  const [whole, setWhole] = useState(false)
-  const passed = useRef(0)
+interface Piece {
+  readonly tasks: readonly Task[]
+  readonly isLast: boolean
+}
+
+/** What was read of one list so far. */
+interface Read {
+  readonly next: () => Promise<Piece>
+  readonly tasks: readonly Task[]
+  readonly whole: boolean
+}
+
+/**
+ * The tasks of a filter and a search, in the order of the list. The newest are read, and more of them as the user comes to
+ * their end; then each that changes. Until a list is there, it is what is known of it from the last one.
+ */
+export function useTasks(filter: Filter, found: Found | null) {
+  const query = found?.query
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is new for the same words arrives as a change
+  const next = useMemo(() => (found ? byIds([...found.ids]) : byTime(filter)), [filter, query])
+  const [read, setRead] = useState<Read>()
+  const wanted = useRef<readonly Task[]>([])
 
   const { error, underWay, again } = useRequest(async () => {
-    const next = await list({ limit: PIECE, offset: passed.current })
-    passed.current += next.length
-    setTasks(last => changed(last ?? [], byId(next)))
-    setWhole(next.length < PIECE)
-  })
+    const { tasks, isLast } = await next()
+    setRead(last => {
+      const known = last?.next === next ? last.tasks : wanted.current
+      return { next, tasks: changed(known, byId(tasks)), whole: isLast }
+    })
+  }, [next])
   useEffect(() => {
-    if (underWay || (whole && !error)) return
-    const timer = setTimeout(again, error ? LOOK_AGAIN_MS : 0)
+    if (underWay || !error) return
+    const timer = setTimeout(again, LOOK_AGAIN_MS)
     return () => clearTimeout(timer)
-  }, [underWay, whole, error, again])
+  }, [underWay, error, again])
 
-  const read = useCallback(async (ids: readonly string[]) => {
-    const found = byId(await list({ ids }))
-    const changes = new Map(ids.map(id => [id, found.get(id) ?? null]))
-    setTasks(last => changed(last ?? [], changes))
+  const refresh = useCallback(async (ids: readonly string[]) => {
+    const current = byId(await list({ ids }))
+    setRead(last => {
+      if (!last) return last
+      const known = new Set(last.tasks.map(({ id }) => id))
+      const end = last.tasks.map(orderOf).toSorted()[0] ?? ''
+      // What is older than all that was read comes with its own piece.
+      const isShown = (task: Task) => last.whole || known.has(task.id) || orderOf(task) >= end
+      const changes = ids.flatMap(id => {
+        const task = current.get(id) ?? null
+        return task === null || isShown(task) ? [[id, task] as const] : []
+      })
+      const tasks = changed(last.tasks, new Map(changes))
+      return tasks === last.tasks ? last : { ...last, tasks }
+    })
   }, [])
-  useTaskChanges(read)
+  useTaskChanges(refresh)
 
-  const ordered = useMemo(() => tasks && inOrder(tasks), [tasks])
-  return { tasks: ordered, whole, error, read }
+  /** Has a task in the list, however old it is. */
+  const bring = useCallback(async (id: string): Promise<Task | undefined> => {
+    const [task] = await list({ ids: [id] })
+    if (!task) return
+    wanted.current = [task]
+    setRead(last => last && { ...last, tasks: changed(last.tasks, byId([task])) })
+    return task
+  }, [])
+
+  const { tasks: atWork } = useWork()
+  const all = useMemo(() => {
+    if (!read) return
+    const known = new Set(read.tasks.map(({ id }) => id))
+    // They stand first, however long ago they were given.
+    const tasks = [...read.tasks, ...atWork.filter(({ id }) => !known.has(id))]
+    return found ? tasks.filter(({ id }) => found.ids.has(id)) : tasks
+  }, [read, atWork, found])
+  const tasks = useMemo(() => all && inOrder(all.filter(task => isIn(filter, task))), [all, filter])
+  const whole = read?.next === next && read.whole
+  const more = useMemo(
+    () => (whole || underWay || error ? undefined : again),
+    [whole, underWay, error, again],
+  )
+  const foundCounts = useMemo(() => (found && whole && all ? countsOf(all) : undefined), [found, whole, all])
+  return { tasks, whole, more, error, foundCounts, refresh, bring }
+}
+
+function byTime(filter: Filter): Read['next'] {
+  const status = filter === 'all' ? undefined : filter
+  let past: TaskFilter['past'] = null
+  return async () => {
+    const tasks = await list({ status, past, limit: PIECE })
+    const last = tasks.at(-1)
+    if (last) past = { id: last.id, at: last.completedAt ?? last.createdAt }
+    return { tasks, isLast: tasks.length < PIECE }
+  }
+}
+
+function byIds(ids: readonly string[]): Read['next'] {
+  let passed = 0
+  return async () => {
+    const tasks = await list({ ids: ids.slice(passed, passed + PIECE) })
+    passed += PIECE
+    return { tasks, isLast: passed >= ids.length }
+  }
+}
+
+const countsOf = (tasks: readonly Task[]) => {
+  const count = (filter: Filter) => tasks.filter(task => isIn(filter, task)).length
+  return Object.fromEntries(FILTERS.map(filter => [filter, count(filter)])) as Record<Filter, number>
+}
+
+/** How many tasks there are in each state. */
+export function useCounts() {
+  const { value, again } = useRequest(() => window.tavik.tasks.count(DEFAULT_WS_ID))
+  useTaskChanges(again)
+  return useMemo(() => {
+    if (!value) return
+    const { deleted = 0, ...others } = value
+    const all = Object.values(others).reduce((sum, count) => sum + count, 0)
+    const { running = 0, done = 0, error = 0 } = others
+    return { all, running, done, error, deleted }
+  }, [value])
 }
 
 const list = (filter: TaskFilter) => window.tavik.tasks.list(DEFAULT_WS_ID, { ...filter, brief: true })
 
-const byId = (tasks: readonly Task[]): Changes => new Map(tasks.map(task => [task.id, task]))
+const byId = (tasks: readonly Task[]): ReadonlyMap<string, Task> =>
+  new Map(tasks.map(task => [task.id, task]))
 
 /** The same list when nothing that it shows is different, so that nothing is drawn anew. */
 function changed(tasks: readonly Task[], changes: Changes): readonly Task[] {
