@@ -151,7 +151,9 @@ story('an application that is banned, silent or out of reach is refused in a sen
   expect(await ask('Nothing', 'I do not find it.')).toContain("Couldn't resolve 'Nothing' to an application")
   rmSync(dispatcher.path)
   process.kill(dispatcher.pid(), 'SIGKILL')
-  expect(await ask('Contacts', 'It is gone.')).toContain('Install DuvevOV again to get it back.')
+  expect(await ask('Contacts', 'It is gone.')).toContain(
+    'run this in DuvevOV’s folder: native/tvk-dispatch/build.sh',
+  )
   const targets = main.page.evaluate(() => window.tavik.control.diagTargets())
-  await expect(targets).rejects.toThrow('Install DuvevOV again')
+  await expect(targets).rejects.toThrow('native/tvk-dispatch/build.sh')
 })

@@ -8,7 +8,13 @@ const folder = mkdtempSync(join(tmpdir(), 'duvevov-companion-'))
 Object.assign(process, { resourcesPath: folder })
 afterAll(() => rmSync(folder, { recursive: true }))
 
-const wording = { missing: 'not found', notRunning: 'not running', late: 'too late', exited: 'exited' }
+const wording = {
+  missing: 'not found',
+  remedy: 'Build it.',
+  notRunning: 'not running',
+  late: 'too late',
+  exited: 'exited',
+}
 
 /** Answers in an order and in pieces of its own. */
 const PROGRAM = `#!${process.execPath}
@@ -53,5 +59,5 @@ test('answers reach whoever asked, in whatever order and pieces they come; nobod
 
 test('a program that can’t be started says so', async () => {
   writeFileSync(join(folder, 'locked'), PROGRAM, { mode: 0o644 })
-  await expect(companion('locked', wording, 5000).start()).rejects.toThrow('can’t be started')
+  await expect(companion('locked', wording, 5000).start()).rejects.toThrow(/can’t be started: .*Build it\./)
 })

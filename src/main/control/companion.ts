@@ -21,6 +21,8 @@ export interface Command {
 
 interface Wording {
   readonly missing: string
+  /** What to do then, or where it is damaged. */
+  readonly remedy: string
   readonly notRunning: string
   readonly late: string
   readonly exited: string
@@ -73,7 +75,7 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
     if (child) return
     const path = companionPath(name)
     if (!existsSync(path)) {
-      throw new ExplainedError(`${wording.missing} at ${path}. Install DuvevOV again to get it back.`)
+      throw new ExplainedError(`${wording.missing} at ${path}. ${wording.remedy}`)
     }
     const started = spawn(path, { windowsHide: true })
     child = started
@@ -95,7 +97,7 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
     const failed = new Promise<never>((_resolve, reject) => {
       started.once('error', cause => {
         gone()
-        reject(new ExplainedError(`${name} can’t be started: ${cause.message}. Install DuvevOV again.`))
+        reject(new ExplainedError(`${name} can’t be started: ${cause.message}. ${wording.remedy}`))
       })
     })
     await Promise.race([sleep(STARTS_IN_MS), failed])

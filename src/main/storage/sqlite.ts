@@ -1,6 +1,7 @@
 import { closeSync, fsyncSync, openSync, rmSync } from 'node:fs'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { DatabaseFailure, databaseError } from './databaseFailure.ts'
+import { patiently } from './patiently.ts'
 
 export type SqlValue = string | number | boolean | null | Uint8Array
 
@@ -129,7 +130,7 @@ export function copyDatabase(path: string, copy: string): void {
   const source = connect(path, true)
   try {
     // It writes only a new file, and leaves it to us that it reaches the disk.
-    rmSync(copy, { force: true })
+    patiently(() => rmSync(copy, { force: true }))
     source.prepare('VACUUM INTO ?').run(copy)
     const file = openSync(copy, 'r+')
     fsyncSync(file)

@@ -45,7 +45,7 @@ export function createWindow(): void {
     if (isMainFrame && code !== ABORTED) {
       endWithMessage(
         'DuvevOV could not show its window',
-        `Its page is damaged (${description}). Install DuvevOV again.`,
+        `Its page is damaged (${description}). Run npm run build in DuvevOV’s folder, then start it again.`,
       )
     }
   })

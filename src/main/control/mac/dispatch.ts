@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { howToBuild } from '../../../contract/companions.ts'
 import type { ScreenPoint } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { DispatchReadback, ElementAction, ElementActionOptions } from '../adapter.ts'
@@ -20,6 +21,7 @@ const dispatcher = companion(
   'tvk-dispatch',
   {
     missing: 'native dispatcher not found',
+    remedy: howToBuild('tvk-dispatch'),
     notRunning: 'dispatcher not running',
     late: 'dispatch timeout: the application gave no answer',
     exited: 'dispatcher exited',

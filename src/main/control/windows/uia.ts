@@ -1,3 +1,4 @@
+import { howToBuild } from '../../../contract/companions.ts'
 import type { ElementAction, ElementActionOptions, ElementActionResult, ElementSnapshot } from '../adapter.ts'
 import { type Command, companion, type Reply } from '../companion.ts'
 import { actionIn, snapshotIn } from '../elements.ts'
@@ -6,6 +7,7 @@ const helper = companion(
   'tvk-uia.exe',
   {
     missing: 'UI Automation helper not found',
+    remedy: howToBuild('tvk-uia.exe'),
     notRunning: 'UI Automation helper is not running',
     late: 'UI Automation request timeout: the application gave no answer',
     exited: 'UI Automation helper exited',

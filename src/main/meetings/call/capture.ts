@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { audioTap } from '../../../contract/companions.ts'
 import { companionPath, replyIn } from '../../control/index.ts'
 import { messageOf } from '../../errors/index.ts'
 import { createFrameParser } from './frames.ts'
@@ -107,7 +108,7 @@ interface Program {
 
 /** Starts the program that captures sound. */
 function launch({ onMessage, onFrame, onGone }: Program) {
-  const path = companionPath(process.platform === 'win32' ? 'tvk-audiotap.exe' : 'tvk-audiotap')
+  const path = companionPath(audioTap(process.platform))
   const gone = (reason: string) => void setImmediate(onGone, reason)
   const nothing = { send() {}, end() {} }
   if (!existsSync(path)) {

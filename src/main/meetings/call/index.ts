@@ -1,3 +1,4 @@
+import { audioTap, howToBuild } from '../../../contract/companions.ts'
 import type { MeetingApp, MeetingRow, OpenCall } from '../../../contract/index.ts'
 import { browserForBundleId } from '../../browser/index.ts'
 import type { WindowInfo } from '../../control/index.ts'
@@ -107,7 +108,7 @@ const BROKEN_OFF = 'The sound of the call broke off. From here on, only your sid
 const LOST: Readonly<Record<string, string>> = {
   'no-window':
     'No window with the call was found, so only your side is recorded. Next time, open the call first.',
-  'no-helper': 'tvk-audiotap is missing, so only your side of the call is recorded. Install DuvevOV again.',
+  'no-helper': `tvk-audiotap is missing, so only your side of the call is recorded. ${howToBuild(audioTap(process.platform))}`,
   'app-quit': 'The application with the call was closed. From here on, only your side is recorded.',
   NO_DISPLAY: 'Without a display, the sound of the call can’t be recorded. From here on, only your side is.',
 }

@@ -29,6 +29,10 @@ export const notApplicableOnWindowsCopy = (what: string) =>
 /** The separator that a path is written with, whatever the platform. */
 export const pathSeparator = (path: string) => (path.includes('\\') ? '\\' : '/')
 
+/** A folder in the user's own one. */
+export const inHome = (path: string, platform = currentPlatform()) =>
+  isWindows(platform) ? `%USERPROFILE%\\${path.replaceAll('/', '\\')}\\` : `~/${path}/`
+
 export function workspaceLocationLabel(activeRoot?: string | null, platform = currentPlatform()): string {
   if (activeRoot) return activeRoot + pathSeparator(activeRoot)
   return isWindows(platform) ? 'DuvevOV\\' : '~/DuvevOV/'

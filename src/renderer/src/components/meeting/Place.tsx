@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { audioTap, howToBuild } from '../../../../contract/companions.ts'
 import type { JoinCard, MeetingOptions, OpenCall } from '../../../../contract/index.ts'
 import { RegButton, useRequest } from '../../../shared/index.ts'
 import { currentPlatform } from '../../lib/platform.ts'
@@ -57,7 +58,7 @@ async function lookForOthers(where: Place, title: string): Promise<Others> {
   if (currentPlatform() === 'linux') return { ...NOBODY, problem: 'On Linux, others can’t be heard.' }
   if (where === 'elsewhere') return { ...NOBODY, problem: 'Others are heard in Meet and Teams only.' }
   const permission = await window.tavik.meeting.probeScreenPermission()
-  if (permission === 'no-helper') return { ...NOBODY, problem: MISSING }
+  if (permission === 'no-helper') return { ...NOBODY, problem: missing() }
   if (permission === 'denied') {
     const { listedName } = await window.tavik.control.diagPermissions()
     return { ...NOBODY, problem: forbidden(listedName), isForbidden: true }
@@ -65,7 +66,8 @@ async function lookForOthers(where: Place, title: string): Promise<Others> {
   return { ...NOBODY, call: await window.tavik.meeting.findCall(where, title) }
 }
 
-const MISSING = 'Others can’t be heard: tvk-audiotap is missing. Install DuvevOV again to get it back.'
+const missing = () =>
+  `Others can’t be heard: tvk-audiotap is missing. ${howToBuild(audioTap(currentPlatform()))}`
 const forbidden = (listedName: string) =>
   `To hear the others, allow ${listedName} under Screen Recording in the system’s settings, then start it again.`
 

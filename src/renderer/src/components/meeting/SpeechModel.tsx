@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { howToBuild } from '../../../../contract/companions.ts'
 import { fmtBytes } from '../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../shared/index.ts'
@@ -31,8 +32,7 @@ export function useSpeechModel() {
 
 type ModelProps = ReturnType<typeof useSpeechModel>
 
-const MISSING =
-  'The program that turns speech into text is missing. To build it, run this in DuvevOV’s folder: node native/whisper-cli/build.mjs'
+const MISSING = `The program that turns speech into text is missing. ${howToBuild('whisper-cli')}`
 
 function fetchModel(): void {
   modelProgress.set({ receivedBytes: 0, totalBytes: null })

@@ -1,4 +1,5 @@
 import { RegField } from '../../../../shared/index.ts'
+import { pathSeparator } from '../../../lib/platform.ts'
 import { KeyProtection } from '../../controls/KeyProtection.tsx'
 import { Choices, Group, Next, Step, Text } from '../Step.tsx'
 import type { AnswerProps } from '../useSetup.ts'
@@ -60,16 +61,17 @@ export function MemoryStep({ wsRoot, answers, change, onComplete }: MemoryStepPr
 }
 
 function Vault({ wsRoot }: { wsRoot: string }) {
+  const inside = (...names: string[]) => [wsRoot, ...names].join(pathSeparator(wsRoot))
   return (
     <section className={styles.vault}>
       <h2 className="caption">ATTACH VAULT — WHERE YOUR DATA LIVES</h2>
       <div className={styles.path}>
-        <div>{wsRoot ? `${wsRoot}/workspace/duvevov.db` : '…'}</div>
+        <div>{wsRoot ? inside('workspace', 'duvevov.db') : '…'}</div>
         {wsRoot && (
           <div>
-            <span className={styles.whole}>{`${wsRoot}/memory/`}</span>
+            <span className={styles.whole}>{inside('memory', '')}</span>
             {'  ·  '}
-            <span className={styles.whole}>{`${wsRoot}/config/keys/`}</span>
+            <span className={styles.whole}>{inside('config', 'keys', '')}</span>
           </div>
         )}
       </div>

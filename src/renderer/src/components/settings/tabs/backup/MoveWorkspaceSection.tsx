@@ -5,6 +5,7 @@ import {
 } from '../../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction, useRequest } from '../../../../../shared/index.ts'
+import { inHome } from '../../../../lib/platform.ts'
 import { playDestructiveWarning } from '../../../../lib/sounds.ts'
 import { createValue } from '../../../../lib/value.ts'
 import { useKept } from '../../kept.tsx'
@@ -131,8 +132,9 @@ function Review({ currentPath, newPath, estimatedBytes, warnings }: Checked) {
         </p>
       ))}
       <p className="second">
-        A pre-migration backup will be saved to ~/DuvevOV-Backups/ before anything is moved. Your original
-        workspace is <strong>not deleted</strong> — you can clean it up after verifying the new location.
+        A pre-migration backup will be saved to {inHome('DuvevOV-Backups')} before anything is moved. Your
+        original workspace is <strong>not deleted</strong> — you can clean it up after verifying the new
+        location.
       </p>
       <Buttons>
         <CardButton regId="settings.cancel-8" onClick={reset}>

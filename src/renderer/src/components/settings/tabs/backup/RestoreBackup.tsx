@@ -3,6 +3,7 @@ import {
   fmtBytes,
   type WorkspaceProgress,
 } from '../../../../../../contract/workspace.ts'
+import { inHome } from '../../../../lib/platform.ts'
 import { playDestructiveWarning } from '../../../../lib/sounds.ts'
 import { createValue } from '../../../../lib/value.ts'
 import { grouped, inFull } from '../../../../lib/wording.ts'
@@ -92,8 +93,8 @@ function Review({ archive, manifest }: Extract<State, { at: 'confirming' }>) {
         ]}
       />
       <p className="second">
-        This will replace your current workspace. A safety backup will be created first at
-        ~/DuvevOV-Safety-Backups/.
+        This will replace your current workspace. A safety backup will be created first at{' '}
+        {inHome('DuvevOV-Safety-Backups')}.
       </p>
       <p className="second">
         Afterwards you sign in with the <strong>user name and password of the backup</strong>.

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useState } from 'react'
 import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
+import { inHome } from '../../../../lib/platform.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from './MemoryManager.module.css'
 
@@ -33,7 +34,7 @@ const NAME_PRESETS = ['Dadoz', 'Archivist', 'Sage', 'Lumen', 'Echo', 'Scribe']
 const DEFAULT_POLICY =
   'Never store credentials or API keys. Always tag by agent name and topic. Write summaries a non-technical user can understand. Flag anything sensitive.'
 
-const NOTES = <code>~/DuvevOV/memory/vault/</code>
+const NOTES = <code>{inHome('DuvevOV/memory/vault')}</code>
 
 export type MemoryManagerValues = Omit<MemoryManagerConfig, 'onboardingComplete'>
 
