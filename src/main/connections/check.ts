@@ -75,7 +75,7 @@ const mayReadMail = (scopes = '') => scopes === '' || /gmail|mail\.google/.test(
 async function askGmail(id: string): Promise<string> {
   const tested = await testGmailConnection(id)
   if (!tested.ok) throw new ExplainedError(tested.error)
-  return `Connected as ${tested.email} (${tested.messagesTotal?.toLocaleString() ?? '?'} messages)`
+  return `Connected as ${tested.email} (${tested.messagesTotal?.toLocaleString('en') ?? '?'} messages)`
 }
 
 async function askOwner(platformId: KeyedService, key: string): Promise<string> {

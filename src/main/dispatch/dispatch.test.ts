@@ -65,7 +65,12 @@ test('a task is answered before all eyes, and its result is kept in every place'
     model: 'gpt-4o',
     max_tokens: agent.aiPermissions.maxTokensPerTask,
     messages: [
-      { role: 'system', content: 'You are Ana.\n\n## Shared Memory\nteam: ["Ana","Bo"]' },
+      {
+        role: 'system',
+        content: expect.stringMatching(
+          /^You are Ana\.\n\nWrite in the language of the request.*\n\n## Shared Memory\nteam: \["Ana","Bo"\]$/,
+        ),
+      },
       { role: 'user', content: 'Say it' },
     ],
   })

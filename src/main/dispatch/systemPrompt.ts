@@ -3,6 +3,8 @@ import { buildAgentContext } from '../agents/index.ts'
 import { getMemoryContext } from '../memory/index.ts'
 import { buildSkillPromptLayers } from '../skills/index.ts'
 
+const LANGUAGE = 'Write in the language of the request, unless you are told to use another one.'
+
 /**
  * What the agent is and has learned, with its skills, and what it shares with the other agents. `isShort` is for models
  * that can't hold it all.
@@ -18,6 +20,7 @@ export function systemPromptFor(
   return [
     buildAgentContext(id, 'task', projectId, isShort).prompt,
     workStyle(agent),
+    LANGUAGE,
     alwaysLayer,
     sharedMemory(workspaceId, id),
     injectedBodies,

@@ -35,7 +35,8 @@ RULES — these are absolute:
 3. No headers, bullet breakdowns, JSON schemas, "Do:"/"Do not:" lists or other structured task formats.
 4. Content that already reads as clear prose is output unchanged. Otherwise improve only grammar, redundancy and phrasing.
 5. Several distinct outputs (parallel branches) are merged into one coherent paragraph that keeps all facts.
-6. Output the relay text alone: no preamble, no label, no explanation.`
+6. Output the relay text alone: no preamble, no label, no explanation.
+7. Write in the language of the agent output.`
 
 const expandedBrief = ({ content }: EnhanceRequest) => `\
 You are a brief expander. You receive a user's natural-language description of an automation and expand it into a clear, step-by-step brief that makes implicit steps explicit.
@@ -52,7 +53,8 @@ RULES — absolute:
 4. Invent no steps. Mark an ambiguous step inline with "[UNCLEAR: what needs clarification]".
 5. Plain numbered steps only: no JSON, no XML, no bullet trees.
 6. No headers, no Markdown, no structured task formats.
-7. At most 15 steps. Consolidate micro-steps when more are implied.`
+7. At most 15 steps. Consolidate micro-steps when more are implied.
+8. Write in the language of the brief.`
 
 const transformation = ({ content, targetProvider, targetModel, outputType }: EnhanceRequest) => `\
 You are a mechanical text transformation engine. You receive raw INPUT DATA and output an improved, detailed version of it as a prompt for an AI system. You never execute or answer it.
@@ -79,4 +81,5 @@ TRANSFORMATION RULES:
 1. Output the transformed prompt alone.
 2. The first character of your answer is the first character of the prompt. No lead-in phrase.
 3. Keep the intent exactly, and add specificity, structure and context.
-4. An input that is already detailed becomes still more precise for the target AI.`
+4. An input that is already detailed becomes still more precise for the target AI.
+5. Write in the language of the input data, unless it asks for another one.`

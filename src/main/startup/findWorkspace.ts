@@ -18,6 +18,7 @@ import {
   POINTER_FILE,
   resolveWorkspaceDir,
 } from '../storage/pointer.ts'
+import { localMinute } from '../text/index.ts'
 
 const TRY_AGAIN = 'Try again'
 const QUIT = 'Quit'
@@ -83,7 +84,7 @@ async function finishMove(root: string, copy: MovingCopy): Promise<Obstacle | nu
     return {
       message: `The former folder of your workspace is missing: ${from}`,
       detail:
-        `Only that folder has what was done after ${new Date(copiedAt).toLocaleString()}, when the workspace was copied ` +
+        `Only that folder has what was done after ${localMinute(new Date(copiedAt))}, when the workspace was copied ` +
         `to ${root}. If it lies on a drive that isn’t connected, connect the drive and try again.`,
       otherwise: 'Open the copy',
       prepare: () => placeMoved(root, copy),

@@ -13,7 +13,10 @@ export function sessionLog(event: string, details: Readonly<Record<string, unkno
   const text = withoutSecrets([event, pairs.join(' ')].filter(Boolean).join(' | '))
   try {
     mkdirSync(LOGS_DIR, { recursive: true })
-    appendFileSync(join(LOGS_DIR, `session-${localDate(now)}.log`), `[${now.toLocaleTimeString()}] ${text}\n`)
+    appendFileSync(
+      join(LOGS_DIR, `session-${localDate(now)}.log`),
+      `[${now.toLocaleTimeString(undefined, { numberingSystem: 'latn' })}] ${text}\n`,
+    )
   } catch {}
 }
 

@@ -51,6 +51,26 @@ test('a schedule is set and cleared, and an unknown workflow has none', async ()
   expect(await request('workflow:setSchedule', 'gone', 'daily 09:00')).toMatchObject({ ok: false })
 })
 
+test('after a change of time zone, the next run comes when the clock here shows its hour', () => {
+  vi.useFakeTimers()
+  vi.setSystemTime('2026-03-02T10:00:00Z')
+  const scheduled = { triggerType: 'scheduled', scheduleCron: 'daily 09:00' } as const
+  const [ahead = '', missed = ''] = ['2026-03-03T08:00:00.000Z', '2026-03-02T08:00:00.000Z'].map(
+    nextRunAt => {
+      const { id } = createWorkflow({ name: 'Report' })
+      updateWorkflow(id, { ...scheduled, nextRunAt })
+      return id
+    },
+  )
+  process.env.TZ = 'Asia/Kathmandu'
+  startScheduler()
+  process.env.TZ = 'Europe/Berlin'
+  expect(getWorkflow(ahead)?.nextRunAt).toBe('2026-03-03T03:15:00.000Z')
+  expect(getWorkflow(missed)?.nextRunAt).toBe('2026-03-02T08:00:00.000Z')
+  for (const id of [ahead, missed]) updateWorkflow(id, { status: 'draft' })
+  vi.useRealTimers()
+})
+
 test('times that passed while the application was closed make one run, at the first check', () => {
   vi.useFakeTimers()
   vi.setSystemTime('2026-03-05T12:00')

@@ -39,6 +39,7 @@ export function setWorkflowSchedule(workflowId: string, schedule?: string | null
 }
 
 export function startScheduler(): void {
+  renewTimes()
   setInterval(tick, TICK_MS)
   console.log('[Scheduler] Started — checking every 60s')
 }
@@ -60,12 +61,28 @@ export function tick(): void {
   }
 }
 
+/** The workflows that run by themselves, with the time that is stored and the one that their schedule names now. */
+const scheduled = () =>
+  listWorkflows().flatMap(({ id, status, triggerType, scheduleCron, nextRunAt }) => {
+    if (status !== 'active' || triggerType !== 'scheduled' || !scheduleCron || !nextRunAt) return []
+    const next = computeNextRunAt(scheduleCron)
+    return next ? { id, scheduleCron, stored: new Date(nextRunAt), next } : []
+  })
+
+/** The clock here may show another time zone than when they were stored. What was missed stays due. */
+function renewTimes(): void {
+  const now = new Date()
+  for (const { id, stored, next } of scheduled()) {
+    if (stored > now && stored.getTime() !== next.getTime()) {
+      updateWorkflow(id, { nextRunAt: next.toISOString() })
+    }
+  }
+}
+
 /** After a wrong clock was set right, a next time can lie years ahead. The one after the next may be right: it has just run. */
 function bringBack(): void {
-  for (const { id, status, triggerType, scheduleCron, nextRunAt } of listWorkflows()) {
-    if (status !== 'active' || triggerType !== 'scheduled' || !scheduleCron || !nextRunAt) continue
-    const next = computeNextRunAt(scheduleCron)
-    const afterNext = next && computeNextRunAt(scheduleCron, next)
-    if (afterNext && new Date(nextRunAt) > afterNext) updateWorkflow(id, { nextRunAt: next.toISOString() })
+  for (const { id, scheduleCron, stored, next } of scheduled()) {
+    const afterNext = computeNextRunAt(scheduleCron, next)
+    if (afterNext && stored > afterNext) updateWorkflow(id, { nextRunAt: next.toISOString() })
   }
 }

@@ -95,6 +95,7 @@ export async function startBrowser(profile: string, isUnnoticed = false): Promis
     ],
     {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env: browserEnvironment(),
       // Ctrl+C in a terminal is for the application, which then closes its windows in order.
       detached: platform !== 'win32',
     },
@@ -119,6 +120,12 @@ export async function startBrowser(profile: string, isUnnoticed = false): Promis
   const version = await Promise.race([answered, failed])
   userAgent = version.userAgent.replace('HeadlessChrome', 'Chrome')
   return { ...connection, process: child, program, profile }
+}
+
+/** In the locale C, a browser whose profile lies in /home/jürgen takes no input. */
+export function browserEnvironment({ LC_ALL, LC_CTYPE, LANG } = process.env): NodeJS.ProcessEnv {
+  const isPlain = /^(?:C|POSIX)?$/.test(LC_ALL || LC_CTYPE || LANG || '')
+  return platform === 'linux' && isPlain ? { ...process.env, LC_ALL: 'C.UTF-8' } : process.env
 }
 
 export function browserArguments(profile: string): string[] {

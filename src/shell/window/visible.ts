@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import type { Rectangle } from 'electron'
-import { type Browser, browserArguments } from '../browser/start.ts'
+import { type Browser, browserArguments, browserEnvironment } from '../browser/start.ts'
 import { blankAddress } from '../pages.ts'
 import { whenOpened } from './targets.ts'
 
@@ -18,6 +18,8 @@ export async function openVisible(
   const address = blankAddress(++last, color)
   const opened = whenOpened(address)
   const args = [...browserArguments(browser.profile), `--app=${address}`, `--window-size=${width},${height}`]
-  spawn(browser.program, args, { stdio: 'ignore' }).on('error', error => console.error(error.message))
+  spawn(browser.program, args, { stdio: 'ignore', env: browserEnvironment() }).on('error', error =>
+    console.error(error.message),
+  )
   return opened
 }

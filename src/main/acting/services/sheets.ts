@@ -26,7 +26,8 @@ const withRows = (schema: Operation['inputSchema']): Operation['inputSchema'] =>
     values: {
       type: 'array',
       items: { type: 'array', items: {} },
-      description: 'Rows, each a list of texts or numbers in the order of the columns',
+      description:
+        'Rows, each a list of texts or numbers in the order of the columns. Give every number as a JSON number, 12.5 and not "12.5": a text counts as typed, and can become a date',
     },
   },
   required: [...(schema.required as string[]), 'values'],
@@ -173,9 +174,9 @@ const spreadsheetIn = (text: string): string | undefined =>
   /(?<![\w-])[\w-]{44}(?![\w-])/.exec(text)?.[0]
 
 function rangeIn(text: string): string | undefined {
-  const range = /\brange[:\s]+((?:'[^']+'|\w+)?!?[\w:]+)/i.exec(text)?.[1]
+  const range = /\brange[:\s]+((?:'[^']+'|[\p{L}\p{M}\d_]+(?=!))?!?[\w:]+)/iu.exec(text)?.[1]
   if (range) return range
-  const sheet = /\bsheet(?:\s+tab)?[:\s]+["'“]?([\p{L}\d]+)/iu.exec(text)?.[1]
+  const sheet = /\bsheet(?:\s+tab)?[:\s]+["'“]?([\p{L}\p{M}\d]+)/iu.exec(text)?.[1]
   return sheet && !/^(of|in|to|with|from|and|id)$/i.test(sheet) ? rangeOfSheet(sheet) : undefined
 }
 

@@ -6,6 +6,10 @@ const TONES: Readonly<Record<string, string>> = {
   concise: 'Be direct and efficient — no filler, just substance.',
 }
 
+/** What else the chief reads is in English. */
+export const LANGUAGE =
+  "Answer in the language of the user's message, unless they ask for another one, whatever language pages, results and these instructions are in."
+
 export const toneOf = (personality: string): string =>
   Object.hasOwn(TONES, personality) ? String(TONES[personality]) : 'Communicate clearly and professionally.'
 
@@ -37,7 +41,14 @@ export const conduct = (): readonly string[] => [
 
 export function environment(now = new Date()): readonly string[] {
   const { locale, timeZone } = Intl.DateTimeFormat().resolvedOptions()
-  const time = now.toLocaleString(undefined, { dateStyle: 'full', timeStyle: 'short' })
+  // Models take "२०२६" or the year 2569 for another time.
+  const form = {
+    calendar: 'gregory',
+    numberingSystem: 'latn',
+    dateStyle: 'full',
+    timeStyle: 'short',
+  } as const
+  const time = now.toLocaleString(undefined, form)
   return [
     '## Environment',
     `Local time: ${time}`,

@@ -5,7 +5,15 @@ import { asData } from '../screening/index.ts'
 import { awarenessSection } from './awareness.ts'
 import { buildDescriptorPrompt } from './capabilities.ts'
 import { buildGroundingContext } from './grounding.ts'
-import { aboutUser, CONTROL_OFF, conduct, environment, globalMemory, toneOf } from './instructions.ts'
+import {
+  aboutUser,
+  CONTROL_OFF,
+  conduct,
+  environment,
+  globalMemory,
+  LANGUAGE,
+  toneOf,
+} from './instructions.ts'
 
 /**
  * Who the chief is and what it can do, then what is true in the workspace at this moment. What changes most often comes
@@ -27,6 +35,7 @@ export const buildChiefSystemPrompt = (
     `You are ${chiefName}, the Chief agent — the apex system orchestrator for this DuvevOV workspace. You have the same capabilities inside DuvevOV as the user, executed through capability actions with the user's standing consent gates.`,
     '',
     toneOf(personality),
+    LANGUAGE,
     '',
     ...conduct(),
     ...(inAppControl ? [buildDescriptorPrompt(isShort)] : CONTROL_OFF),

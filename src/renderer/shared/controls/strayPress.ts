@@ -31,3 +31,6 @@ document.addEventListener(
   },
   true,
 )
+
+/** With an input method, Enter takes the word that it offers, and Escape drops it. No part of the page has to know. */
+document.addEventListener('keydown', event => event.isComposing && event.stopPropagation(), true)

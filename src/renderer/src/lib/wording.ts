@@ -1,6 +1,10 @@
-// How the window writes moments, counts and titles. Dates and numbers follow the user's region.
+// How the window writes moments, counts and titles. Dates and numbers follow the user's region, but stand in English
+// lines, and so have their digits.
+const DIGITS = { numberingSystem: 'latn' } as const
 
-const forms = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(undefined, options)
+const forms = (options: Intl.DateTimeFormatOptions) =>
+  new Intl.DateTimeFormat(undefined, { ...options, ...DIGITS })
+const date = forms({})
 const time = forms({ hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })
 const day = forms({ day: 'numeric', month: 'short' })
 const year = forms({ day: 'numeric', month: 'short', year: 'numeric' })
@@ -30,6 +34,9 @@ export function shortWhen(iso: string): string {
 /** For what stands under its day. */
 export const timeOf = (iso: string): string => time.format(new Date(iso))
 
+/** The day in numbers, for a line that is long already. */
+export const dateOf = (iso: string): string => date.format(new Date(iso))
+
 /** The day over what happened on it. */
 export const dayOf = (iso: string): string => weekday.format(new Date(iso))
 
@@ -45,9 +52,12 @@ export function inFull(iso: string): string {
   return Number.isNaN(date.getTime()) ? iso : full.format(date)
 }
 
-const number = new Intl.NumberFormat()
+const number = new Intl.NumberFormat(undefined, DIGITS)
 
 export const grouped = (count: number): string => number.format(count)
+
+export const money = (amount: number, currency: string): string =>
+  amount.toLocaleString(undefined, { ...DIGITS, style: 'currency', currency })
 
 export const plural = (count: number, one: string, many = `${one}s`): string => (count === 1 ? one : many)
 

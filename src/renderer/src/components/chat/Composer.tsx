@@ -51,7 +51,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
   }, [id, openings])
 
   const handleKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    if (event.key !== 'Enter' || event.shiftKey) return
     event.preventDefault()
     if (!event.repeat) void send(id)
   }

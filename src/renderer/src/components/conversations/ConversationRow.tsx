@@ -129,7 +129,6 @@ function Editor({ id, before, onAnswer, onRename, onClose }: EditorProps) {
     if (!event.currentTarget.contains(event.relatedTarget)) save()?.catch(() => {})
   }
   const handleKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
     event.stopPropagation()
     if (event.key !== 'Enter' && event.key !== 'Escape') return
     // It would press the button that gets the focus.

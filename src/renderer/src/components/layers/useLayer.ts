@@ -95,7 +95,7 @@ function handlePress(event: PointerEvent): void {
 /** A control that uses Escape or Tab for itself, such as an open list, prevents the event's default. */
 function handleKey(event: KeyboardEvent): void {
   const top = layers.at(-1)
-  if (!top || event.defaultPrevented || event.isComposing) return
+  if (!top || event.defaultPrevented) return
   if (event.key === 'Escape') {
     event.preventDefault()
     beneath = undefined

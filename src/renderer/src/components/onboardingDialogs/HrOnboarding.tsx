@@ -15,8 +15,8 @@ export function HrOnboarding({ onComplete }: { onComplete(): void }) {
     if (!isFailure(answer)) onComplete()
     return answer
   }
-  const press = ({ key, nativeEvent }: KeyboardEvent) => {
-    if (key === 'Enter' && !nativeEvent.isComposing) void complete()
+  const press = ({ key }: KeyboardEvent) => {
+    if (key === 'Enter') void complete()
   }
 
   return (

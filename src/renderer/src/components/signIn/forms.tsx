@@ -99,8 +99,8 @@ type FieldProps = Omit<RegFieldProps & { multiline?: false }, 'regId' | 'onChang
 }
 
 function Field({ id, onType, onEnter, ...rest }: FieldProps) {
-  const press = ({ key, nativeEvent }: KeyboardEvent) => {
-    if (key === 'Enter' && !nativeEvent.isComposing) onEnter?.()
+  const press = ({ key }: KeyboardEvent) => {
+    if (key === 'Enter') onEnter?.()
   }
   return (
     <RegField

@@ -28,8 +28,8 @@ export function NameForm({
   onType,
   onSubmit,
 }: NameFormProps) {
-  const press = ({ key, nativeEvent }: KeyboardEvent) => {
-    if (key === 'Enter' && !nativeEvent.isComposing) onSubmit()
+  const press = ({ key }: KeyboardEvent) => {
+    if (key === 'Enter') onSubmit()
   }
   return (
     <RegClickable regId={`projectSwitcher.${openerId}`} surface="projectSwitcher" className={styles.form}>

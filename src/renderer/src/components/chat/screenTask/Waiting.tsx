@@ -52,7 +52,7 @@ export function Pause({ after, onStop }: { after: NonNullable<Run['pause']>; onS
           value={text}
           onChange={event => setText(event.target.value)}
           onKeyDown={event => {
-            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+            if (event.key !== 'Enter') return
             // The message field gets the focus next, and would get the line break with it.
             event.preventDefault()
             void steer()

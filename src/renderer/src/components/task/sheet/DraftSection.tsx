@@ -24,7 +24,7 @@ export function DraftSection({ task, output, act, ...on }: DraftSectionProps) {
       event.preventDefault()
       setRefining(false)
     }
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing || !refinement.trim()) return
+    if (event.key !== 'Enter' || !refinement.trim()) return
     act(() => on.onDraftRefine?.(task, refinement.trim()))
     setRefinement('')
     setRefining(false)

@@ -14,7 +14,6 @@ export function FlagReason({ onSubmit, onClose }: FlagReasonProps) {
     return onSubmit(reason.trim() || null)
   }
   const handleKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
     if (event.key === 'Enter') submit()
     if (event.key !== 'Escape') return
     event.preventDefault()

@@ -1,5 +1,5 @@
 import type { ProviderUsage, TokenUse } from '../../../../../contract/index.ts'
-import { counted } from '../../../lib/wording.ts'
+import { counted, money } from '../../../lib/wording.ts'
 
 interface Description {
   readonly figure: string
@@ -39,13 +39,12 @@ function describeFigures(usage: Extract<ProviderUsage, { status: 'live' }>): Des
   if (requestsToday !== undefined) {
     return { figure: counted(tokensToday, 'token'), details: `${counted(requestsToday, 'request')} today` }
   }
-  const money = (amount: number) => amount.toLocaleString(undefined, { style: 'currency', currency })
-  const figure = money(creditsUsed)
+  const figure = money(creditsUsed, currency)
   if (creditsRemaining === undefined) return { figure, details: 'Used so far' }
   const limit = creditsUsed + creditsRemaining
   return {
     figure,
-    details: `Used so far, ${money(creditsRemaining)} left`,
+    details: `Used so far, ${money(creditsRemaining, currency)} left`,
     share: limit > 0 ? Math.min(1, creditsUsed / limit) : undefined,
   }
 }

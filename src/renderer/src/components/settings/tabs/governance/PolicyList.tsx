@@ -6,6 +6,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, toggled, useAction, useRequest } from '../../../../../shared/index.ts'
 import { Markdown } from '../../../../../shared/markdown/Markdown.tsx'
 import { useGoverned } from '../../../../lib/useGoverned.ts'
+import { dateOf } from '../../../../lib/wording.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
@@ -84,7 +85,6 @@ function PolicyRow({ policy, isOpen, onOpen, onChanged }: PolicyRowProps) {
     await change()
     await onChanged()
   })
-  const day = (time: string) => new Date(time).toLocaleDateString()
   return (
     <Row
       title={
@@ -92,7 +92,7 @@ function PolicyRow({ policy, isOpen, onOpen, onChanged }: PolicyRowProps) {
           <span className={`badge ${LOOKS[status]}`}>{status}</span> {title}
         </>
       }
-      facts={`Proposed ${day(proposedAt)}${ratifiedAt ? ` · Ratified ${day(ratifiedAt)}` : ''}`}
+      facts={`Proposed ${dateOf(proposedAt)}${ratifiedAt ? ` · Ratified ${dateOf(ratifiedAt)}` : ''}`}
       actions={
         <>
           <RegButton

@@ -2,6 +2,7 @@ import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction } from '../../../../../shared/index.ts'
 import { useGoverned } from '../../../../lib/useGoverned.ts'
+import { dateOf } from '../../../../lib/wording.ts'
 import styles from '../parts.module.css'
 import { Row, Section } from '../parts.tsx'
 
@@ -36,7 +37,7 @@ export function StandingGrantsList() {
                 <span className={`badge ${styles.good}`}>{actionClass}</span> in {nameOf(targetApp)}
               </>
             }
-            facts={`Allowed ${new Date(grantedAt).toLocaleDateString()}${PROCESS.test(targetApp) ? ', until it is closed' : ''}`}
+            facts={`Allowed ${dateOf(grantedAt)}${PROCESS.test(targetApp) ? ', until it is closed' : ''}`}
             actions={
               <RegButton
                 regId={`governance.cuGrant.revoke.${id}`}

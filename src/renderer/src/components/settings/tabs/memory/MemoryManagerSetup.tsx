@@ -129,8 +129,8 @@ const Name = ({ values: { agentName }, change, go }: StepProps) => (
         placeholder="Memory Manager name…"
         value={agentName}
         onChange={event => change({ agentName: event.target.value })}
-        onKeyDown={({ key, nativeEvent }: KeyboardEvent) => {
-          if (key === 'Enter' && !nativeEvent.isComposing && agentName.trim()) go('personality')
+        onKeyDown={({ key }: KeyboardEvent) => {
+          if (key === 'Enter' && agentName.trim()) go('personality')
         }}
       />
     </label>

@@ -75,7 +75,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   }
 
   const handleKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    if (event.key !== 'Enter' || event.shiftKey) return
     event.preventDefault()
     if (!event.repeat && !sending.underWay) void dispatch()
   }
