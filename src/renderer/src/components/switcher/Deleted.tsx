@@ -26,7 +26,9 @@ export function Deleted({ switcher }: { switcher: OpenSwitcher }) {
       {shown &&
         projects.map(({ id, name }) => (
           <div key={id} className={styles.row}>
-            <s className={styles.name}>{name}</s>
+            <s className={styles.name} dir="auto">
+              {name}
+            </s>
             <RegButton
               regId={`projectSwitcher.restore.${id}`}
               surface="projectSwitcher"
@@ -42,7 +44,7 @@ export function Deleted({ switcher }: { switcher: OpenSwitcher }) {
       {shown &&
         clients.map(({ id, name }) => (
           <div key={id} className={styles.row}>
-            <span className={styles.name}>
+            <span className={styles.name} dir="auto">
               <s>{name}</s> <small>(client)</small>
             </span>
             <RegButton

@@ -93,7 +93,9 @@ function ClientSection({ client, switcher, C }: PartProps & { client: Client }) 
       <div className={styles.row}>
         <span className={styles.client}>
           <span className={styles.dot} style={{ backgroundColor: client.color ?? undefined }} />
-          <span className={styles.name}>{client.name}</span>
+          <span className={styles.name} dir="auto">
+            {client.name}
+          </span>
         </span>
         <RegButton
           regId={`projectSwitcher.delete-client.${client.id}`}

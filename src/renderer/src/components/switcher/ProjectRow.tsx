@@ -39,7 +39,9 @@ export function ProjectRow({ project, switcher, C }: PartProps & { project: Proj
         {project.clientId === null && (
           <span className={styles.dot} style={{ backgroundColor: project.color ?? undefined }} />
         )}
-        <span className={styles.name}>{name}</span>
+        <span className={styles.name} dir="auto">
+          {name}
+        </span>
       </RegClickable>
       <RegButton
         regId={`projectSwitcher.edit.${id}`}

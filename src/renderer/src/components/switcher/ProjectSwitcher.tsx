@@ -31,9 +31,15 @@ export function ProjectSwitcher({ C, ...props }: SwitcherProps & { C: Pick<Palet
       >
         <span className={styles.dot} style={{ backgroundColor: project?.color ?? C.accent }} />
         <span className={styles.names}>
-          {client && <span className={`${styles.name} ${styles.of}`}>{client.name}</span>}
+          {client && (
+            <span className={`${styles.name} ${styles.of}`} dir="auto">
+              {client.name}
+            </span>
+          )}
           {client && ' → '}
-          <span className={styles.name}>{name}</span>
+          <span className={styles.name} dir="auto">
+            {name}
+          </span>
         </span>
         <Icon name="down" size={12} />
       </RegButton>

@@ -109,7 +109,9 @@ export function Identity({ record, change }: StepProps) {
       <Group caption="Preview">
         <div className={styles.row}>
           {picture((avatarUrl ? styles.round : styles.square) ?? '')}
-          <span className="title cut">{name || 'Agent Name'}</span>
+          <span className="title cut" dir="auto">
+            {name || 'Agent Name'}
+          </span>
         </div>
       </Group>
     </div>

@@ -29,7 +29,7 @@ export function Feed({ steps }: { steps: readonly CuIterationFeed[] }) {
             )}
             {glyph ? <StateGlyph state={glyph} /> : <span />}
             <span className={`value ${styles.action}`}>{action?.type ?? outcome}</span>
-            <span className={`second ${styles.rationale}`} title={rationale ?? undefined}>
+            <span className={`second ${styles.rationale}`} title={rationale ?? undefined} dir="auto">
               {rationale}
             </span>
           </li>

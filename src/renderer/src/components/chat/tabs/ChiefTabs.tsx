@@ -74,7 +74,9 @@ function OneTab({ id, conversation, title, isActive, onChoose, onClose }: OneTab
             <StateGlyph state={state} />
           </span>
         )}
-        <span className={styles.title}>{words}</span>
+        <span className={styles.title} dir="auto">
+          {words}
+        </span>
       </RegButton>
       <RegButton
         regId={`chief.tab.close.${id}`}
@@ -103,7 +105,9 @@ function MeetingTab({ isActive, onChoose }: Pick<OneTabProps, 'isActive' | 'onCh
       onClick={onChoose}
     >
       {isRecorded(phase) && <span className={styles.recording} />}
-      <span className={styles.title}>{title}</span>
+      <span className={styles.title} dir="auto">
+        {title}
+      </span>
     </RegButton>
   )
 }

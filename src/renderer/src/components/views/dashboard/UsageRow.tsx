@@ -7,7 +7,9 @@ export function UsageRow({ usage }: { usage: ProviderUsage }) {
   const { figure, details, reason, share } = describeUsage(usage)
   return (
     <div className={`${rows.row} ${styles.row}`}>
-      <span className={rows.name}>{usage.providerName}</span>
+      <span className={rows.name} dir="auto">
+        {usage.providerName}
+      </span>
       <span className={rows.word}>{figure}</span>
       <span className={`${rows.line} ${styles.details}`}>{details}</span>
       {reason && <span className={styles.reason}>{reason}</span>}

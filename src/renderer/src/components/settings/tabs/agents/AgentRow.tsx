@@ -39,8 +39,10 @@ export function AgentRow({ agent, index, selected, onFiles, onEdit }: AgentRowPr
     >
       <Avatar agent={agent} />
       <div className={styles.text} title={`${name}\n${role.jobTitle} · ${role.department}`}>
-        <span className="title">{name}</span>
-        <span className="second">
+        <span className="title" dir="auto">
+          {name}
+        </span>
+        <span className="second" dir="auto">
           {role.jobTitle} · {role.department}
         </span>
       </div>

@@ -52,7 +52,7 @@ export function ConnectionCard({
     <li className={styles.card} data-state={state} aria-label={alias}>
       <span aria-hidden="true">{platformIcon}</span>
       <div className={styles.name}>
-        <span className="title cut" title={alias}>
+        <span className="title cut" title={alias} dir="auto">
           {alias}
         </span>
         {hasServer && <McpBadge connection={connection} mcp={mcp} />}

@@ -93,7 +93,9 @@ export function ProviderRow({
       </RegButton>
       <div className={styles.text}>
         <div className={styles.name}>
-          <span className="title">{name}</span>
+          <span className="title" dir="auto">
+            {name}
+          </span>
           <span className={`badge ${cloud ? styles.cloud : styles.local}`}>{type}</span>
         </div>
         <span className={`value ${styles.vendor}`} title={baseUrl ?? undefined}>

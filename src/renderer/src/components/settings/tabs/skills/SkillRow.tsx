@@ -20,7 +20,9 @@ export function SkillRow({ skill, agentName, isViewed, onView, onUninstall }: Sk
       <p className={styles.head}>
         <span className="title">{slug}</span>
         <span className="badge" title={agentName}>
-          <span className="cut">{agentName}</span>
+          <span className="cut" dir="auto">
+            {agentName}
+          </span>
         </span>
         <time className="value" dateTime={installedAt}>
           {installedAt.slice(0, 10)}

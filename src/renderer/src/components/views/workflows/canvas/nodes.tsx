@@ -44,8 +44,10 @@ function DrawnStep({ type, data: { step, agentName, branches, live, pending, idE
         {type}
         {!decides && step.storeToMemory && <Icon name="layers" size={16} />}
       </header>
-      <strong className={styles.title}>{step.name || agentName}</strong>
-      <span className={step.agentSuggested ? styles.suggested : styles.agent}>
+      <strong className={styles.title} dir="auto">
+        {step.name || agentName}
+      </strong>
+      <span className={step.agentSuggested ? styles.suggested : styles.agent} dir="auto">
         {step.agentSuggested && '⚠ '}
         {agentName || 'Needs assignment'}
       </span>
@@ -92,7 +94,9 @@ function CrossWfNode({ data }: NodeProps<CrossWfNodeType>) {
     <div className={styles.other}>
       <Handle type="target" position={Position.Top} />
       <span className="caption">Triggers workflow</span>
-      <span className={styles.title}>→ {data.workflowName}</span>
+      <span className={styles.title}>
+        → <bdi>{data.workflowName}</bdi>
+      </span>
     </div>
   )
 }

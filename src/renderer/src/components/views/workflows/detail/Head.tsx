@@ -51,12 +51,16 @@ export function Head({ workflow, steps, isRunning, onUpdated, onDeleted, onEnhan
               title="Click to rename"
               onClick={() => setRenaming(true)}
             >
-              <span className="cut">{title}</span>
+              <span className="cut" dir="auto">
+                {title}
+              </span>
               <Icon name="pencil" size={16} />
             </RegButton>
           )}
         </h2>
-        <span className="second cut">{workflow.description}</span>
+        <span className="second cut" dir="auto">
+          {workflow.description}
+        </span>
         <span className={`value push ${styles.steps}`}>{counted(steps, 'step')}</span>
         <Btn regId="workflows.enhance" variant="ghost" disabled={enhancing.underWay} onClick={enhancing.run}>
           Enhance <Icon name="wand" size={16} />

@@ -100,7 +100,9 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
               onClick={() => opening.run(id, status)}
             >
               <span className={styles.state}>{stateOf(status, remark)}</span>
-              <span className={`second cut ${styles.subject}`}>{subjectOf(triggerContext ?? '')}</span>
+              <span className={`second cut ${styles.subject}`} dir="auto">
+                {subjectOf(triggerContext ?? '')}
+              </span>
               <span className="value">{when(startedAt)}</span>
             </RegClickable>
             {status === 'failed' && (
@@ -114,7 +116,11 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
                 Run again
               </Btn>
             )}
-            {remark && <p className={`second ${styles.remark}`}>{remark}</p>}
+            {remark && (
+              <p className={`second ${styles.remark}`} dir="auto">
+                {remark}
+              </p>
+            )}
           </li>
         ))}
         {runs?.length === most && (
