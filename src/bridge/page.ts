@@ -240,7 +240,7 @@ export const page = {
     migrateExecute: request('workspace:migrateExecute'),
     migrateCleanup: request('workspace:migrateCleanup'),
     formerFolder: request('workspace:formerFolder'),
-    restored: request('workspace:restored'),
+    restored: request('workspace:getRestored'),
     onRestored: subscription('workspace:restored'),
     onMigrateProgress: standing('workspace:migrateProgress'),
     offMigrateProgress: removal('workspace:migrateProgress'),

@@ -178,7 +178,7 @@ export interface WorkspaceRequests {
   'workspace:restorePreview': () => RestorePreview | Dismissed
   'workspace:restoreExecute': (archivePath: string) => RestoreResult
   /** Null while this workspace is in use. */
-  'workspace:restored': () => RestoredWorkspace | null
+  'workspace:getRestored': () => RestoredWorkspace | null
   'workspace:diagnostics': () => DiagnosticsReport
   'workspace:emptyDeletedArtifacts': () => OkResult<{ count: number }>
   'workspace:migratePick': () => MigrationPick

@@ -24,7 +24,7 @@ export function registerRestoreHandlers(): void {
     },
     failed,
   )
-  handle('workspace:restored', restoredWorkspace)
+  handle('workspace:getRestored', restoredWorkspace)
   handleOr('workspace:restoreExecute', failed, archivePath =>
     restoreBackup(archivePath, progress => broadcastToRenderer('workspace:restoreProgress', progress)),
   )
