@@ -2,6 +2,7 @@ import { messageOf } from '../../../shared/index.ts'
 import { sleep } from '../../lib/sleep.ts'
 import { createValue } from '../../lib/value.ts'
 import { type EchoCancellation, listen, release, whenLost } from '../voice/microphone.ts'
+import { followSpeech, WORD_SCORE } from '../voice/utterance.ts'
 import { openPhrase } from '../voice/wakeWord.ts'
 import { cutSegments, msOf } from './segments.ts'
 
@@ -24,6 +25,9 @@ export const hearsCalls = createValue(false)
 
 /** Who has called Kaelo begins to ask within this time. */
 const QUESTION_MS = 10_000
+
+/** Whoever cuts in has to be heard for 0.6 seconds, which a short word alone doesn't take. */
+const CUT_IN_MS = 800
 
 interface Told {
   /** A segment of speech, as a sound file. */
@@ -54,6 +58,25 @@ export function createEars(told: Told) {
     told.said(atOnceInBase64(detector.wavOf(segment)), msOf(segment), isForKaelo)
   })
 
+  let isCutIn = false
+  /** While Kaelo speaks, a word cuts in, and a cough doesn't. */
+  const words = followSpeech(
+    {
+      speaks: () => {
+        isCutIn = true
+      },
+      ended: () => {
+        isCutIn = false
+      },
+    },
+    WORD_SCORE,
+  )
+
+  function cutsIn(step: Float32Array, score: number): boolean {
+    words.hear(step, score, CUT_IN_MS)
+    return isCutIn
+  }
+
   function tellSpeech(isSpeech: boolean): void {
     if (isSpeech !== isSomebodySpeaking.get()) told.speaks(isSpeech)
     isSomebodySpeaking.set(isSpeech)
@@ -68,7 +91,10 @@ export function createEars(told: Told) {
   function hear(step: Float32Array, score: number): void {
     silentMs = step.some(sample => sample !== 0) ? 0 : silentMs + msOf(step)
     deafness.set(silentMs < SILENT_MS ? null : SILENT)
-    tellSpeech(speech.hear(step, score, told.isSpeaking()))
+    const isInReply = told.isSpeaking()
+    const isSpeech = speech.hear(step, score, isInReply)
+    if (!isInReply) words.drop()
+    tellSpeech(isInReply ? cutsIn(step, score) : isSpeech)
     void phrase?.hear(step)
     loudness.set([...loudness.get().slice(1), levelOf(step)])
   }

@@ -2,7 +2,6 @@ import { Message, MicVAD, NonRealTimeVAD, utils } from '@ricky0123/vad-web'
 import * as ort from 'onnxruntime-web'
 import { release } from './microphone.ts'
 import { runModelsInThread } from './models.ts'
-import { WORD } from './utterance.ts'
 import { hearPhrase } from './wakePhrase.ts'
 
 runModelsInThread()
@@ -12,7 +11,8 @@ const FILES = new URL('./detector/', document.baseURI).href
 
 export const SAMPLE_RATE = 16_000
 /** For whoever holds a button a faint voice is enough. */
-const SPEECH = 0.3
+const FAINT = 0.3
+const CLEAR = 0.6
 /** How many samples the detector judges at a time. */
 const STEP = 1536
 
@@ -35,7 +35,7 @@ let work: Promise<unknown> = Promise.resolve()
  * clearly a word counts.
  */
 export function hasSpeech(samples: Float32Array, isDoubtful: boolean): Promise<boolean> {
-  const answer = work.then(() => hear(samples, isDoubtful ? WORD : SPEECH))
+  const answer = work.then(() => hear(samples, isDoubtful ? CLEAR : FAINT))
   work = answer.catch(() => {})
   return answer
 }

@@ -3,7 +3,7 @@ import { heard } from './aloud.ts'
 import { LOST, listen, showOpen, tellLevels, whenLost } from './microphone.ts'
 import { currentEars, isTalking } from './pushToTalk.ts'
 import { type Ears, keepUnsent, whileWanted, wordsOf } from './recordings.ts'
-import { followSpeech, WORD_STEPS } from './utterance.ts'
+import { followSpeech, WORD_SCORE } from './utterance.ts'
 
 /** Whoever thinks for a moment has not ended yet. */
 const PATIENCE_MS = 1000
@@ -18,7 +18,7 @@ let hearing: Promise<Hearing> | null = null
 /** Hears for a conversation without a button; the main process decides what follows from it. */
 export function followConversation(): void {
   const { conversation, voice } = window.tavik
-  const speech = followSpeech({ speaks: conversation.speechStart, ended: conversation.speechEnd }, WORD_STEPS)
+  const speech = followSpeech({ speaks: conversation.speechStart, ended: conversation.speechEnd }, WORD_SCORE)
   let isCapturing = false
   /** One after the other, or what was said later could be answered first. */
   let transcribing = Promise.resolve()

@@ -2,7 +2,7 @@ import { messageOf } from '../../../shared/index.ts'
 import { countClicks } from '../../../shared/orb/clicks.ts'
 import { LOST, listen, release, showOpen, tellLevels, voiceMode, whenLost } from './microphone.ts'
 import { dropRecordings, type Ears, keepUnsent, unlessDropped, whileWanted, wordsOf } from './recordings.ts'
-import { followSpeech, WORD_STEPS } from './utterance.ts'
+import { followSpeech, WORD_SCORE } from './utterance.ts'
 
 /** Whoever lets go earlier has clicked. */
 const CLICK_MS = 250
@@ -177,7 +177,7 @@ function followPause(stream: MediaStream, end: Talk['end']) {
       speaks: () => clearTimeout(silence),
       ended: durationMs => durationMs > 0 && end('wanted'),
     },
-    WORD_STEPS,
+    WORD_SCORE,
   )
   const steps = import('./detector.ts').then(({ hearSteps }) =>
     hearSteps(

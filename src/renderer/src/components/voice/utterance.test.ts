@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { followSpeech, WORD_STEPS } from './utterance.ts'
+import { followSpeech, WORD_SCORE } from './utterance.ts'
 
 test('speech is kept from half a second before, and its length is that of the words alone', () => {
   const told: string[] = []
@@ -42,15 +42,15 @@ test('speech is kept from half a second before, and its length is that of the wo
   expect(told.slice(6)).toEqual(['speaks', '300000'])
 })
 
-// As the detector has scored spoken words and noises, in per cent.
+// As the detector has scored spoken words and noises during a reply, in per cent.
 test.each<readonly [sound: string, scores: readonly number[], told: readonly string[]]>([
-  ['Stop!', [3, 55, 100, 99, 42], ['speaks', '288']],
-  ['Stopp!', [3, 36, 99, 96, 51], ['speaks', '288']],
-  ['¡Sí!', [2, 94, 100, 88, 20], ['speaks', '288']],
-  ['No', [89, 100, 100, 59, 5], ['speaks', '384']],
-  ['a cough', [4, 46, 72, 45, 16], ['0']],
-  ['a voiced cough', [18, 60, 55, 50, 27], ['0']],
-  ['typing', [2, 10, 8, 9, 4], []],
+  ['Stop!', [80, 67, 27], ['speaks', '192']],
+  ['Stopp!', [32, 47, 24], ['speaks', '192']],
+  ['Halt!', [29, 92, 91, 59], ['speaks', '288']],
+  ['¡Sí!', [63, 99, 33], ['speaks', '288']],
+  ['No', [43, 98, 99, 85], ['speaks', '384']],
+  ['a cough', [2, 19, 4], []],
+  ['a thump on the table', [21, 51, 26], ['0']],
 ])('in a conversation, %s is told from other sounds', (_sound, scores, expected) => {
   const told: string[] = []
   const speech = followSpeech(
@@ -61,7 +61,7 @@ test.each<readonly [sound: string, scores: readonly number[], told: readonly str
       },
       ended: durationMs => told.push(`${durationMs}`),
     },
-    WORD_STEPS,
+    WORD_SCORE,
   )
   for (const score of [...scores, ...Array(12).fill(0)]) speech.hear(new Float32Array(1), score / 100, 960)
   expect(told).toEqual(expected)

@@ -3,10 +3,11 @@ const STEP_MS = 96
 /** The first sound of a word is quieter than what the detector takes for speech. */
 const STEPS_BEFORE = 6
 const SPEECH = 0.5
-/** Words reach it, in every language; coughs, clicks and typing don't, however loud. */
-export const WORD = 0.8
-/** So many steps of the shortest word do. */
-export const WORD_STEPS = 2
+const FAINT = 0.3
+/** What the steps of the shortest word score together. A cough, a knock or typing stays below, however loud. */
+export const WORD_SCORE = 0.75
+/** As long as it takes to know a word. */
+const WORD_STEPS = 2
 /** After a sound that is no word. */
 const COUGH_MS = 200
 /** A service takes no more at a time. */
@@ -20,30 +21,32 @@ interface Told {
 }
 
 /**
- * Follows who speaks into the microphone, and keeps what they say from half a second before. With `leastSteps`, nobody
- * speaks until so many steps sound like a word.
+ * Follows who speaks into the microphone, and keeps what they say from half a second before. With `leastScore`, faint
+ * sounds count, too, and nobody speaks until all steps since the first score so much together.
  */
-export function followSpeech({ speaks, ended }: Told, leastSteps = 0) {
+export function followSpeech({ speaks, ended }: Told, leastScore = 0) {
+  const least = leastScore > 0 ? FAINT : SPEECH
+  const before = leastScore > 0 ? STEPS_BEFORE + WORD_STEPS : STEPS_BEFORE
   let steps: Float32Array[] = []
   let isKept = false
   let length = 0
   let quiet = 0
-  let clear = 0
+  let total = 0
 
   function forget(): void {
     length = 0
     quiet = 0
-    clear = 0
+    total = 0
   }
 
   return {
     /** Takes the next step, and how likely it is speech. So much quiet ends it. */
     hear(samples: Float32Array, score: number, patienceMs: number): void {
       steps.push(samples)
-      if (!isKept) steps = steps.slice(-STEPS_BEFORE - leastSteps)
-      if (score >= WORD) clear++
-      const isWord = clear >= leastSteps
-      if (score >= SPEECH) {
+      if (!isKept) steps = steps.slice(-before)
+      if (score >= least) total += score
+      const isWord = total >= leastScore
+      if (score >= least) {
         length += quiet + 1
         quiet = 0
         if (!isKept && isWord) speaks()
