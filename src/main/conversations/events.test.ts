@@ -1,7 +1,9 @@
 import '../storage/testing.ts'
+import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import type { ChiefFact } from '../../contract/index.ts'
-import { db } from '../storage/index.ts'
+import { createAgent } from '../agents/index.ts'
+import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { insertChiefMessage, listChiefMessages, tell } from './index.ts'
 
 const proposal = (title: string, paramsSummary: string, gate: 'propose' | 'destructive' = 'propose') =>
@@ -76,4 +78,18 @@ test.each<[fact: ChiefFact, said: string, sentence: string]>([
   // What a model or the user says is theirs, whatever it looks like.
   insertChiefMessage('s', 'assistant', content)
   expect(latest()).not.toHaveProperty('event')
+})
+
+test('a question of an earlier version names what it was about', () => {
+  const { id } = createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Ada', icon: '', color: '' })
+  const gone = randomUUID()
+  const asked = insertChiefMessage(
+    'old',
+    'assistant',
+    `I'd like to run: Move an agent (agent=${id}, to=${gone}). Approve?`,
+  )
+  db.run('UPDATE chief_conversations SET event_json = NULL WHERE id = ?', [asked])
+  expect(listChiefMessages('old')).toMatchObject([
+    { event: { proposal: { title: 'Move an agent', paramsSummary: `agent=Ada, to=${gone}` } } },
+  ])
 })

@@ -3,6 +3,7 @@ import type { ChiefActionRecord, ChiefEvent, ChiefMessage } from '../../contract
 import { broadcastToRenderer } from '../messages/index.ts'
 import { db, type SqlValue, table, value } from '../storage/index.ts'
 import { eventIn } from './events.ts'
+import { withNames } from './names.ts'
 import { touchChiefSession } from './sessions.ts'
 
 const PAGE = 40
@@ -107,9 +108,15 @@ export function noteTaskStart(sessionId: string, proposalId: string, taskId: str
 
 function messageOf({ event: stored, ...message }: Row): ChiefMessage {
   const isOld = stored === undefined && message.role === 'assistant'
-  const event = isOld ? eventIn(message.content) : stored
+  const event = isOld ? named(eventIn(message.content)) : stored
   return event ? { ...message, event } : message
 }
+
+/** Earlier versions asked with the ids of what an action was about. */
+const named = (event: ChiefEvent | undefined): ChiefEvent | undefined =>
+  event?.type === 'proposal'
+    ? { ...event, proposal: { ...event.proposal, paramsSummary: withNames(event.proposal.paramsSummary) } }
+    : event
 
 /** Undefined for anything but a list with something in it. */
 function parseActions(raw: SqlValue | undefined): ChiefActionRecord[] | undefined {

@@ -36,7 +36,7 @@ export function OnboardingPipeline({ initialProgress, onProgress, onComplete }: 
     setPosition(next)
   }
 
-  const { answers, change, save, unsaved } = useSetup()
+  const { answers, change, save, unsaved } = useSetup(position.completedNodes)
   /** Saved before it is ticked off: the application can end in between. */
   function saveAndComplete(id: SavedStep) {
     void save(id)

@@ -183,3 +183,16 @@ test('who leaves while a provider is still connecting has left', async () => {
   expect(onboarding.complete).toHaveBeenCalledOnce()
   expect(onboarding.saveProgress).not.toHaveBeenCalled()
 })
+
+test('what an earlier version has ticked off and never saved is set up, and nothing else', async () => {
+  const saveManager = vi.fn(async (_patch: object) => ({}))
+  const saveChief = vi.fn(async (_patch: object) => ({}))
+  vi.stubGlobal('tavik', {
+    ...window.tavik,
+    memoryManager: { getConfig: async () => ({ onboardingComplete: true }), saveConfig: saveManager },
+    chief: { getConfig: async () => ({ seedAnswers: {}, onboardingComplete: false }), saveConfig: saveChief },
+  })
+  await openAt('voice', ['core', 'memory', 'chief'])
+  expect(saveChief.mock.calls).toEqual([[{ onboardingComplete: true }]])
+  expect(saveManager).not.toHaveBeenCalled()
+})

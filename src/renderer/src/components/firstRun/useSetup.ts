@@ -33,7 +33,7 @@ const NOTHING_SAID: Answers = {
 }
 
 /** Starts from what is stored and saves only what the user has changed, so that a second run undoes nothing. */
-export function useSetup() {
+export function useSetup(done: readonly string[]) {
   const [stored, setStored] = useState<Partial<Answers>>({})
   const [changed, setChanged] = useState<Partial<Answers>>({})
   const [unsaved, setUnsaved] = useState<readonly string[]>([])
@@ -47,6 +47,18 @@ export function useSetup() {
     }
   }, [])
 
+  // An earlier version saved nothing before the end.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was done when this run began
+  useEffect(() => {
+    for (const step of ['memory', 'chief'] as const) {
+      if (done.includes(step))
+        void setUpLate(step).then(report(step), error => report(step)(messageOf(error)))
+    }
+  }, [])
+  const report = (step: SavedStep) => (reason: string | null) => {
+    if (reason) setUnsaved(last => [...last, `${SAVED[step].what} could not be set up: ${reason}`])
+  }
+
   const answers = { ...NOTHING_SAID, ...stored, ...changed }
   return {
     answers,
@@ -55,11 +67,16 @@ export function useSetup() {
     unsaved,
     /** Called at the end of a step, whose answers then outlive the application. */
     async save(step: SavedStep): Promise<void> {
-      const { what, request } = SAVED[step]
-      const reason = await request(answers, changed).then(failureSentence, messageOf)
-      if (reason) setUnsaved(last => [...last, `${what} could not be set up: ${reason}`])
+      report(step)(await SAVED[step].request(answers, changed).then(failureSentence, messageOf))
     },
   }
+}
+
+/** Sets up with what is stored what has a tick and isn't there. */
+async function setUpLate(step: 'memory' | 'chief'): Promise<string | null> {
+  const kept = window.tavik[step === 'chief' ? 'chief' : 'memoryManager']
+  const config = await kept.getConfig()
+  return config?.onboardingComplete ? null : failureSentence(await kept.saveConfig({ onboardingComplete }))
 }
 
 /** It has a name from the start. One that the user never chose is no answer. */
