@@ -40,6 +40,7 @@ story(
     await meetKaelo(window)
     const { page } = window
     expect(await begin(page)).toEqual({ ok: true })
+    behave({ dies: true })
     await say(page, 'We move in May.')
     await expect.poll(() => lines(page), PATIENT).toEqual(['We move in May.'])
     behave({ takesMs: 60_000 })

@@ -7,6 +7,8 @@ export interface Script {
   readonly said?: readonly string[]
   /** How long each run takes. */
   readonly takesMs?: number
+  /** The next run is killed. */
+  readonly dies?: boolean
   /** Every run fails with it. */
   readonly status?: number
 }

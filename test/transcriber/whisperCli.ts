@@ -25,7 +25,11 @@ const scriptPath = process.env.TRANSCRIBER_SCRIPT ?? ''
 const read = (): Script => JSON.parse(readFileSync(scriptPath, 'utf8'))
 await new Promise(resolve => setTimeout(resolve, read().takesMs))
 // The test can have changed it meanwhile.
-const { said = [], takesMs, status = 0 } = read()
+const { said = [], takesMs, dies, status = 0 } = read()
+if (dies) {
+  writeFileSync(scriptPath, JSON.stringify({ ...read(), dies: false }))
+  process.kill(process.pid, 'SIGKILL')
+}
 if (status) fail(status, 'failed to process audio')
 
 const wav = readFileSync(values.file)

@@ -90,7 +90,7 @@ async function write(id: string, read?: Scribe['read']): Promise<MeetingDone | n
 
 /** For a chat that isn't there yet. */
 export const keepEnd = (end: MeetingDone): unknown =>
-  writeWhenRoom(`the end of “${end.title}” (${end.meetingId})`, () => keepUnshown(end))
+  writeWhenRoom(`the end of the meeting ${end.meetingId}`, () => keepUnshown(end))
 
 /** Why a meeting has no minutes, by how it is recorded. */
 export const CUT_OFF = {
@@ -120,7 +120,7 @@ async function draft(
     throw new ExplainedError(`The model answered this instead: “${clipLine(minutesMd, 200)}” ${KEPT}`)
   }
   // Nobody drafts them a second time.
-  const isWritten = writeWhenRoom(`the minutes of “${title}” (${id})`, () => {
+  const isWritten = writeWhenRoom(`the minutes of the meeting ${id}`, () => {
     replaceFile(minutesPath, minutesMd)
     updateMeeting(id, { minutesPath })
   })

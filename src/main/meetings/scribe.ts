@@ -21,7 +21,7 @@ interface Reader {
 
 /** Writes down what is said in one meeting, however long after its end. */
 export function openScribe(
-  { id, title, mode, transcriptPath }: Pick<MeetingRow, 'id' | 'title' | 'mode' | 'transcriptPath'>,
+  { id, mode, transcriptPath }: Pick<MeetingRow, 'id' | 'mode' | 'transcriptPath'>,
   { isShown, onHeard = () => false }: Reader,
 ) {
   const transcript = openTranscript(transcriptPath)
@@ -57,7 +57,7 @@ export function openScribe(
       }
     }
     try {
-      writeWhenRoom(`the transcript of “${title}” (${id})`, write)
+      writeWhenRoom(`the transcript of the meeting ${id}`, write)
     } catch {
       // Told above. It follows with the next line.
     }

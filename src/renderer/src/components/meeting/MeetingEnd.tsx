@@ -9,6 +9,7 @@ import { HudSelect } from '../controls/HudSelect.tsx'
 import { useRecords } from '../records/useRecords.ts'
 import { explained } from './explained.ts'
 import styles from './MeetingEnd.module.css'
+import { WriteMinutes } from './WriteMinutes.tsx'
 
 interface MeetingEndProps {
   end: MeetingDone
@@ -21,18 +22,12 @@ interface MeetingEndProps {
 /** What a meeting has left: its files, and what is to be done. */
 export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
   const { meetingId } = end
-  const shown = end.status === 'done' ? null : end.error
   const row = useRequest(async () => (await window.tavik.meeting.list()).find(({ id }) => id === meetingId))
   const open = useAction((act: Promise<OkResult>) => explained(act, GONE))
-  const write = useAction(async () => {
-    const answer = await explained(window.tavik.meeting.writeMinutes(meetingId), GONE)
-    await row.again()
-    return answer
-  })
   const { startedAt, endedAt, minutesPath } = row.value ?? {}
   return (
     <>
-      <ErrorLine quiet>{shown}</ErrorLine>
+      {end.status !== 'done' && <ErrorLine quiet>{end.error}</ErrorLine>}
       <div className={styles.files} data-wide data-unread>
         {end.status === 'done' && end.minutesPath && (
           <RegButton
@@ -45,15 +40,13 @@ export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
           </RegButton>
         )}
         {end.status !== 'done' && row.value && !minutesPath && (
-          <RegButton
-            regId={`chief.meeting-write.${meetingId}`}
+          <WriteMinutes
+            meetingId={meetingId}
             surface="chief"
             className="button primary"
-            disabled={write.underWay}
-            onClick={() => write.run()}
-          >
-            {write.underWay ? 'Under way …' : 'Write the minutes'}
-          </RegButton>
+            known={end.error}
+            onEnd={row.again}
+          />
         )}
         <RegButton
           regId={`chief.meeting-transcript.${meetingId}`}
@@ -65,8 +58,7 @@ export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
         </RegButton>
         {startedAt && endedAt && <span className="value">{`${timeOf(startedAt)}–${timeOf(endedAt)}`}</span>}
       </div>
-      {/* What kept them from being written stands above. */}
-      <ErrorLine>{open.error ?? (write.error === shown ? null : write.error)}</ErrorLine>
+      <ErrorLine>{open.error}</ErrorLine>
       {end.status === 'done' && !isSettled && (
         <ActionItems meetingId={meetingId} items={end.actionItems} onSettle={onSettle} />
       )}

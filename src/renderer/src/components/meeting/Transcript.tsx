@@ -82,6 +82,11 @@ export function MeetingFoot() {
     <div className={styles.foot}>
       <ErrorLine>{deaf ?? failure?.sentence}</ErrorLine>
       <ErrorLine>{unanswered.useValue()}</ErrorLine>
+      {waitsFor && (
+        <p className={styles.over} role="status">
+          {waitsFor}
+        </p>
+      )}
       {windowClosed && isRecorded(phase) && <IsOver />}
       {isRecorded(phase) ? (
         <p className={styles.doing} data-recording>
@@ -97,9 +102,7 @@ export function MeetingFoot() {
       ) : (
         <p className={styles.doing} role="status">
           <StateGlyph state="running" />
-          {isSpeechLeft
-            ? 'What was said last is still being written down …'
-            : (waitsFor ?? 'Kaelo writes the minutes …')}
+          {isSpeechLeft ? 'What was said last is still being written down …' : 'Kaelo writes the minutes …'}
         </p>
       )}
     </div>

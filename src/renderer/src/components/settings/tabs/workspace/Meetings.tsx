@@ -3,6 +3,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
 import { explained } from '../../../meeting/explained.ts'
+import { WriteMinutes } from '../../../meeting/WriteMinutes.tsx'
 import type { useQuestion } from './useQuestion.tsx'
 import styles from './Workspace.module.css'
 
@@ -65,7 +66,13 @@ export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
                   OPEN MINUTES
                 </RegButton>
               ) : (
-                <WriteMinutes {...meeting} onEnd={meetings.again} />
+                <WriteMinutes
+                  meetingId={meeting.id}
+                  surface="settings"
+                  className="button small"
+                  isUnderWay={meeting.status === 'processing'}
+                  onEnd={meetings.again}
+                />
               )}
               <RegButton
                 regId={`settings.meeting-reveal.${meeting.id}`}
@@ -89,29 +96,6 @@ export function Meetings({ ask }: { ask: ReturnType<typeof useQuestion>[0] }) {
       </ul>
       <ErrorLine>{open.error}</ErrorLine>
     </section>
-  )
-}
-
-function WriteMinutes({ id, status, onEnd }: MeetingRow & { onEnd(): unknown }) {
-  const write = useAction(async () => {
-    const answer = await explained(window.tavik.meeting.writeMinutes(id))
-    await onEnd()
-    return answer
-  })
-  const isUnderWay = write.underWay || status === 'processing'
-  return (
-    <>
-      <ErrorLine>{write.error}</ErrorLine>
-      <RegButton
-        regId={`settings.meeting-write.${id}`}
-        surface="settings"
-        className="button small"
-        disabled={isUnderWay}
-        onClick={() => write.run()}
-      >
-        {isUnderWay ? 'UNDER WAY …' : 'WRITE THE MINUTES'}
-      </RegButton>
-    </>
   )
 }
 

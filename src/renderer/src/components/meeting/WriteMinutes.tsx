@@ -1,0 +1,57 @@
+import type { OkResult } from '../../../../contract/index.ts'
+import { ErrorLine } from '../../../shared/ErrorLine.tsx'
+import { RegButton, useAction, useRequest } from '../../../shared/index.ts'
+import { explained } from './explained.ts'
+import styles from './WriteMinutes.module.css'
+
+interface WriteMinutesProps {
+  meetingId: string
+  surface: 'chief' | 'settings'
+  className: string
+  /** They are being written already, whoever has asked for that. */
+  isUnderWay?: boolean
+  /** Why there are none, where that is to be read beside it. */
+  known?: string | undefined
+  onEnd(): unknown
+}
+
+/** For a meeting that has none. Who reads it now can be another provider than the one named at its beginning. */
+export function WriteMinutes({
+  meetingId,
+  surface,
+  className,
+  isUnderWay = false,
+  known,
+  onEnd,
+}: WriteMinutesProps) {
+  const writer = useRequest(() => window.tavik.meeting.minutesWriter())
+  const reader = writer.value?.isLocal === false ? writer.value.name : null
+  const write = useAction(async (): Promise<OkResult> => {
+    const now = await window.tavik.meeting.minutesWriter()
+    if (now?.isLocal === false && now.name !== reader) {
+      writer.replace(now)
+      return { ok: false, error: `Press again if ${now.name} may have the text.` }
+    }
+    const answer = await explained(window.tavik.meeting.writeMinutes(meetingId))
+    await onEnd()
+    return answer
+  })
+  const isBusy = isUnderWay || write.underWay
+  return (
+    <>
+      <RegButton
+        regId={`${surface}.meeting-write.${meetingId}`}
+        surface={surface}
+        className={className}
+        disabled={isBusy || writer.underWay}
+        onClick={() => write.run()}
+      >
+        {isBusy ? 'Under way …' : 'Write the minutes'}
+      </RegButton>
+      <div className={styles.below}>
+        {reader && <p className="second">{`For the minutes, ${reader} gets the text.`}</p>}
+        <ErrorLine>{write.error === known ? null : write.error}</ErrorLine>
+      </div>
+    </>
+  )
+}
