@@ -14,7 +14,7 @@ export const LONGEST = {
 } as const
 
 const MAIL_ADDRESS =
-  /(?<![^\s"'<>,;:()@])[^\s"'<>,;:()@]{1,64}@(?:[\p{L}\p{N}-]{1,63}\.){1,9}[\p{L}\p{N}-]{2,63}/gu
+  /(?<![^\s"'<>,;:()@])[^\s"'<>,;:()@]{1,64}@(?:[\p{L}\p{M}\p{N}-]{1,63}\.){1,9}[\p{L}\p{M}\p{N}-]{2,63}/gu
 const MOST = 20
 
 /** The mail addresses that somebody would miss who agrees to a text and has read only its beginning. */

@@ -56,7 +56,7 @@ function words(alternatives: string): RegExp {
   return new RegExp(`\\b(?:${alternatives})\\b`, 'i')
 }
 
-const NAMED = /^(?:localhost|[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+)(?=$|[/?#]|:\d)/u
+const NAMED = /^(?:localhost|[\p{L}\p{M}\p{N}-]+(?:\.[\p{L}\p{M}\p{N}-]+)+)(?=$|[/?#]|:\d)/u
 
 /** The whole address where a site is named as people write it, such as "news.example". */
 export function asAddress(written: string): string {

@@ -68,7 +68,7 @@ interface Score {
 
 const isScore = (given: unknown): given is Score => isObject(given) && typeof given.criterion === 'string'
 
-const plain = (name: string) => name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+const plain = (name: string) => name.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]/gu, '')
 
 /** Models word the names of criteria in their own way, but keep their order. */
 function scoreFor(name: string, index: number, returned: readonly Score[], count: number): Score | undefined {

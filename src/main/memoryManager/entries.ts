@@ -35,4 +35,4 @@ export const says = (entry: Entry, text: string): boolean => words(entry.text).i
 export const isFlagged = (entry: Entry, { id }: Agent, flags: readonly AnomalyFlag[]): boolean =>
   flags.some(({ targetAgentId, flaggedEntry }) => targetAgentId === id && says(entry, flaggedEntry))
 
-const words = (text: string) => ` ${text.replace(/[^\p{L}\p{N}]+/gu, ' ').trim()} `
+const words = (text: string) => ` ${text.replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ').trim()} `

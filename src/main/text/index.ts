@@ -3,9 +3,13 @@ export { asOutsideText, besideEnvelopes, ended, envelope, withoutEnvelope } from
 export { withoutHidden } from './hidden.ts'
 export { occurrences, wordsIn, wordsWithin } from './search.ts'
 
-/** The first so many characters; never half an emoji, which vendors refuse. */
-export const firstPart = (text: string, length: number): string =>
-  text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')
+/** The first so many characters; never half an emoji, which vendors refuse, nor a letter without its marks. */
+export function firstPart(text: string, length: number): string {
+  const part = text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')
+  return /^\p{M}/u.test(text.slice(part.length, part.length + 2))
+    ? part.replace(/\P{M}\p{M}{0,9}$/u, '')
+    : part
+}
 
 /** The same on one line. */
 export const firstWords = (text: string, length: number): string =>

@@ -1,6 +1,6 @@
 import { type Capability, executeCapability, inputFor } from '../../connections/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
-import { clip } from '../../text/index.ts'
+import { clip, fold, wordsIn } from '../../text/index.ts'
 import type { Input } from '../action.ts'
 import { textIn } from './operation.ts'
 import { momentOf, type Timed } from './times.ts'
@@ -59,8 +59,8 @@ const KINDS: readonly Kind[] = [
       const { from, to, title, hour } = wantedIn(words)
       const span = { startDateTime: from, endDateTime: to, $top: 1000 }
       const { value = [] } = (await ask('me.events.list', span)) as { value?: Found[] }
-      const wanted = title.toLowerCase().split(/\s+/)
-      const isCalled = ({ subject = '' }: Found) => wanted.every(word => subject.toLowerCase().includes(word))
+      const wanted = wordsIn(title)
+      const isCalled = ({ subject = '' }: Found) => wanted.every(word => fold(subject).includes(word))
       return eventsAt(hour, value.filter(isCalled))
     },
   },

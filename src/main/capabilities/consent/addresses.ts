@@ -3,7 +3,7 @@ import { asAddress } from '../../browser/index.ts'
 
 const QUOTES = '\\s<>"“”«»`'
 const WRITTEN = new RegExp(
-  `https?://[^${QUOTES}]+|(?<![\\p{L}\\p{N}@._/-])(?:[\\p{L}\\p{N}-]+\\.)+[\\p{N}-]*\\p{L}[\\p{L}\\p{N}-]+(?:[:/?#][^${QUOTES}]*)?`,
+  `https?://[^${QUOTES}]+|(?<![\\p{L}\\p{M}\\p{N}@._/-])(?:[\\p{L}\\p{M}\\p{N}-]+\\.)+[\\p{N}-]*\\p{L}[\\p{L}\\p{M}\\p{N}-]+(?:[:/?#][^${QUOTES}]*)?`,
   'giu',
 )
 const LONGEST = 2000
