@@ -10,7 +10,17 @@ import { isMainThread } from 'node:worker_threads'
 if (!isMainThread) Object.defineProperty(process, 'platform', { value: 'win32' })
 
 const SCANNED_MS = 50
-const { lstatSync, mkdirSync, readdirSync, readlinkSync, renameSync, rmdirSync, rmSync, unlinkSync } = fs
+const {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  unlinkSync,
+} = fs
 const { mkdir } = fs.promises
 
 function refuse(syscall: string, path: string): never {
@@ -57,18 +67,22 @@ const refusing = {
     renameSync(from, to)
   },
   rmSync(path: PathLike, options: RmOptions = {}): void {
-    const { recursive, maxRetries = 0 } = options
-    if (!recursive) expectFree('rm', String(path))
-    for (let tries = 0; recursive; tries++) {
+    const { maxRetries = 0 } = options
+    const recursive = options.recursive && existsSync(path)
+    if (!recursive) {
+      expectFree('rm', String(path))
+      rmSync(path, options)
+      return
+    }
+    for (let tries = 0; ; tries++) {
       try {
         removeAll(String(path))
-        break
+        return
       } catch (error) {
         if (tries === maxRetries) throw error
         Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100 * (tries + 1))
       }
     }
-    rmSync(path, options)
   },
   unlinkSync(path: PathLike): void {
     expectFree('unlink', String(path))

@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, sep } from 'node:path'
 import { expect, test } from 'vitest'
 import { emptyHome, type Home } from '../../../test/home.ts'
 import { killEverywhere } from '../../../test/killed.ts'
@@ -32,7 +32,7 @@ const contents = (root: string) =>
       .filter(entry => entry.isFile())
       .map(entry => join(entry.parentPath, entry.name))
       .filter(path => !path.includes('.arrival'))
-      .map(path => [path.slice(root.length + 1), readFileSync(path, 'utf8')]),
+      .map(path => [path.slice(root.length + 1).replaceAll(sep, '/'), readFileSync(path, 'utf8')]),
   )
 
 const OLD = {

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, sep } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { buffer } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -31,7 +31,11 @@ const write = (path: string, content: string | Uint8Array) => {
 const files = (folder: string) =>
   readdirSync(inHome(folder), { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile())
-    .map(entry => join(entry.parentPath, entry.name).slice(inHome(folder).length + 1))
+    .map(entry =>
+      join(entry.parentPath, entry.name)
+        .slice(inHome(folder).length + 1)
+        .replaceAll(sep, '/'),
+    )
     .sort()
 
 /** A workspace whose newest changes lie only in the log beside its database. */

@@ -1,10 +1,22 @@
 import { homedir } from 'node:os'
+import { DatabaseSync } from 'node:sqlite'
 import { afterAll, vi } from 'vitest'
 import { emptyHome, type Home } from '../../../test/home.ts'
+
+/** It deletes no folder with an open database. Elsewhere, what still runs as the tests end may go on using it. */
+const isWindows = process.platform === 'win32'
+/** Every start of the storage opens another one. */
+const opened = new Set<DatabaseSync>()
+const { exec } = DatabaseSync.prototype
+DatabaseSync.prototype.exec = function (sql) {
+  opened.add(this)
+  return exec.call(this, sql)
+}
 
 const homes: Home[] = []
 enterEmptyHome()
 afterAll(() => {
+  if (isWindows) for (const database of opened) if (database.isOpen) database.close()
   for (const home of homes) home.remove()
 })
 
