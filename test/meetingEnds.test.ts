@@ -21,8 +21,11 @@ type Page = Awaited<ReturnType<typeof enter>>
 
 const begin = (page: Page) => page.evaluate(() => window.tavik.meeting.start({ title: 'Plan' }))
 
-const say = (page: Page, text: string) =>
-  page.evaluate(wav => window.tavik.meeting.segment(wav, 1000, 2000), speech(text))
+const say = (page: Page, text: string, at = 1000) =>
+  page.evaluate(([wav, start]) => window.tavik.meeting.segment(wav, start, start + 2000), [
+    speech(text),
+    at,
+  ] as const)
 
 const lines = (page: Page) =>
   page.evaluate(async () => (await window.tavik.meeting.lines()).map(({ line }) => line))
@@ -44,8 +47,8 @@ story(
     await say(page, 'We move in May.')
     await expect.poll(() => lines(page), PATIENT).toEqual(['We move in May.'])
     behave({ takesMs: 60_000 })
-    await say(page, 'Ada writes a letter.')
-    await say(page, 'Bo pays.')
+    await say(page, 'Ada writes a letter.', 3000)
+    await say(page, 'Bo pays.', 5000)
     const sounds = () => home.listing().filter(name => name.includes('tvk-meeting-seg-'))
     await expect.poll(sounds, PATIENT).toHaveLength(3)
     await app.kill()
