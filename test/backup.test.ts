@@ -281,6 +281,8 @@ story.skipIf(process.platform !== 'linux')(
     const app = await start({ ...onWindows, home })
     const main = await app.window()
     const { task } = await hire(main, 'Ana')
+    const named = await main.page.evaluate(path => window.tavik.workspaces.create(path, 'Why?'), home.path)
+    expect(named).toMatchObject({ ok: false, error: expect.stringContaining('any of these characters: ?') })
     mkdirSync(home.inside('D:'))
     app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [home.inside('D:')] })
     await openTab(main)
