@@ -136,6 +136,13 @@ export function refusalOf(vendor: string, body: Body, models: readonly Model[]):
     const [status, code] = UNKNOWN_MODEL[vendor] ?? [404, 'model_not_found']
     return [status, code, `The model \`${model}\` does not exist or you do not have access to it.`]
   }
+  if (vendor === 'openai' && !known.capabilities.includes('completion')) {
+    return [
+      404,
+      'invalid_request_error',
+      'This is not a chat model and thus not supported in the v1/chat/completions endpoint.',
+    ]
+  }
   const badTool = (body.tools ?? [])
     .filter((tool: Body) => tool.function || tool.input_schema)
     .map((tool: Body, at: number) => TOOL_RULES[vendor]?.(tool, at))

@@ -138,7 +138,7 @@ test('a default model that the vendor doesn’t have is refused, when added and 
   vendors.openai.accept('sk-1')
   const add = (defaultModel: string) => request('provider:add', { ...openai, defaultModel }, 'sk-1')
   await expect(add('gpt-4oo')).rejects.toThrow(
-    /OpenAI has no model named gpt-4oo\. It has gpt-4o, gpt-6-luna/,
+    /OpenAI has no model named gpt-4oo that can chat\. It has gpt-4o, gpt-6-luna/,
   )
   expect(listProviders()).toEqual([])
 
@@ -147,6 +147,20 @@ test('a default model that the vendor doesn’t have is refused, when added and 
   expect(await choose('gpt-6')).toMatchObject({ ok: false, error: expect.stringMatching(/has no model/) })
   expect(await choose('gpt-6-luna')).toEqual({ ok: true })
   expect(listProviders()).toMatchObject([{ defaultModel: 'gpt-6-luna' }])
+})
+
+test('a model that can’t chat is no default', async () => {
+  const { baseUrl } = vendors.ollama
+  const ollama = { ...openai, vendor: 'ollama', type: 'local', name: 'Ollama', baseUrl } as const
+  await expect(
+    request('provider:add', { ...ollama, defaultModel: 'nomic-embed-text:latest' }),
+  ).rejects.toThrow(
+    'Ollama has no model named nomic-embed-text:latest that can chat. It has llama3.2:latest, for example.',
+  )
+  vendors.openai.accept('sk-1')
+  await expect(
+    request('provider:add', { ...openai, defaultModel: 'text-embedding-3-small' }, 'sk-1'),
+  ).rejects.toThrow('that can chat')
 })
 
 test('a server of the user’s own on this computer is local and needs no key', async () => {

@@ -110,7 +110,7 @@ async function requireModel(provider: ProviderAdapter, model: string): Promise<v
   if (await provider.hasModel(model)) return
   const models = (await provider.listModels()).slice(0, 3).map(({ id }) => id)
   const choice = models.length > 0 ? ` It has ${models.join(', ')}, for example.` : ''
-  throw new ExplainedError(`${provider.name} has no model named ${model}.${choice}`)
+  throw new ExplainedError(`${provider.name} has no model named ${model} that can chat.${choice}`)
 }
 
 /** The key that works stays until the vendor has taken the new one. One that can't be reached is not asked. */

@@ -15,7 +15,7 @@ export function sessionLog(event: string, details: Readonly<Record<string, unkno
     mkdirSync(LOGS_DIR, { recursive: true })
     appendFileSync(
       join(LOGS_DIR, `session-${localDate(now)}.log`),
-      `[${now.toLocaleTimeString(undefined, { numberingSystem: 'latn' })}] ${text}\n`,
+      `[${now.toLocaleTimeString('en-GB')}] ${text}\n`,
     )
   } catch {}
 }

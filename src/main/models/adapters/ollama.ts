@@ -62,7 +62,9 @@ export class OllamaAdapter implements ProviderAdapter {
   }
 
   async hasModel(model: string): Promise<boolean> {
-    const { reason } = await tested(this.name, () => this.#show(model))
+    const { reason } = await tested(this.name, async () => {
+      if (!canChat(model, await this.#show(model))) throw noModel(this.vendor)
+    })
     return reason !== 'model'
   }
 
@@ -114,13 +116,16 @@ export class OllamaAdapter implements ProviderAdapter {
     const { models = [] } = await getJson<Tags>(`${this.#base}/api/tags`, { timeoutMs })
     const shown = await Promise.all(models.map(({ name }) => this.#show(name).catch((): Shown => ({}))))
     return models.flatMap(({ name }, index) => {
-      const { capabilities, ...more } = shown[index] ?? {}
-      if (!(capabilities?.includes('completion') ?? isChatModel(name))) return []
-      const contextWindow = contextOf(more)
+      const known = shown[index] ?? {}
+      if (!canChat(name, known)) return []
+      const contextWindow = contextOf(known)
       return [{ id: name, name, contextWindow, supportsStreaming: true, supportsTools: false }]
     })
   }
 }
+
+const canChat = (name: string, { capabilities }: Shown): boolean =>
+  capabilities?.includes('completion') ?? isChatModel(name)
 
 /** How many tokens the model can hold, under a name that begins with its family's. */
 function contextOf({ model_info = {} }: Shown): number {

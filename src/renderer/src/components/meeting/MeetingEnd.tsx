@@ -76,7 +76,14 @@ interface ActionItemsProps extends Pick<MeetingEndProps, 'onSettle'> {
 
 /** Most of them are meant for people, so the user picks those that agents do. */
 function ActionItems({ meetingId, items, onSettle }: ActionItemsProps) {
-  const agents = useRecords().agents.value ?? []
+  const records = useRecords()
+  const agents = records.agents.value ?? []
+  const projectId = records.context.value?.projectId
+  /** Another one may be open by now than the meeting was about. */
+  const project = useRequest(
+    async () => projectId && (await window.tavik.projects.list()).find(({ id }) => id === projectId)?.name,
+    [projectId],
+  ).value
   const kaelo = agents.find(({ privilegedRoles }) => privilegedRoles.includes('chief'))
   /** Who does them, by their places in the list. */
   const [assigned, setAssigned] = useState<ReadonlyMap<number, string>>(new Map())
@@ -148,6 +155,7 @@ function ActionItems({ meetingId, items, onSettle }: ActionItemsProps) {
           onClick={() => start.run()}
         >
           {assigned.size > 0 ? `Start ${counted(assigned.size, 'task')}` : 'Start tasks'}
+          {project && ` in ${project}`}
         </RegButton>
         <RegButton
           regId={`chief.meeting-dismiss.${meetingId}`}

@@ -49,7 +49,7 @@ export function DropDown({ switcher, C }: PartProps) {
             aria-current={atDefault}
             onClick={() => switcher.choose(null)}
           >
-            ⬡ Default Workspace
+            ⬡ {lists.home}
           </RegClickable>
         </div>
 

@@ -16,6 +16,7 @@ async function start(own: object = {}) {
     clients: { list: async () => [], create: refuse },
     projects: { list: async () => [lamps] },
     context: { set: refuse },
+    workspaces: { list: async () => ({ activeRoot: '/home', workspaces: [] }) },
     ...own,
   })
   const { page } = await render(<Holder />)
@@ -85,4 +86,13 @@ test('nothing can be chosen before the lists are there', async () => {
   const { page } = await start({ clients: { list: () => Promise.reject(new Error('no answer')) } })
   expect(page.textContent).toBe('⬡ Loading…')
   expect(control('toggle-open')).toBeUndefined()
+})
+
+test('without a project, one workspace of several is called by its name', async () => {
+  const workspaces = [
+    { root: '/work', name: 'Studio' },
+    { root: '/home', name: 'Home' },
+  ]
+  await start({ workspaces: { list: async () => ({ activeRoot: '/home', workspaces }) } })
+  expect(control('toggle-open')?.readState()).toMatchObject({ text: 'Home' })
 })

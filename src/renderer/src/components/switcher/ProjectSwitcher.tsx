@@ -17,7 +17,7 @@ export function ProjectSwitcher({ C, ...props }: SwitcherProps & { C: Pick<Palet
 
   const project = lists.projects.find(each => each.id === props.activeProjectId)
   const client = lists.clients.find(each => each.id === project?.clientId)
-  const name = project?.name ?? 'Default Workspace'
+  const name = project?.name ?? lists.home
 
   return (
     <div ref={anchor} className={styles.anchor}>

@@ -4,12 +4,13 @@ import { useAction, useRequest } from '../../../shared/index.ts'
 /** Clients and projects, the deleted ones included, and what can be done with them. */
 export function useOrganisation() {
   const lists = useRequest(async () => {
-    const { clients, projects } = window.tavik
-    const [all, allProjects] = await Promise.all([
+    const { clients, projects, workspaces } = window.tavik
+    const [all, allProjects, known] = await Promise.all([
       clients.list(true),
       projects.list({ includeArchived: true }),
+      workspaces.list(),
     ])
-    return { clients: all.filter(isNamed), projects: allProjects.filter(isNamed) }
+    return { clients: all.filter(isNamed), projects: allProjects.filter(isNamed), home: homeOf(known) }
   })
 
   /** Whatever becomes of a change, the lists then show what is stored. */
@@ -51,5 +52,12 @@ export function useOrganisation() {
     activate: (projectId: string | null) => change.run(() => window.tavik.context.set(projectId)),
   }
 }
+
+/** What work without a project is called: a single workspace needs no name of its own. */
+const homeOf = ({
+  activeRoot,
+  workspaces,
+}: Awaited<ReturnType<typeof window.tavik.workspaces.list>>): string =>
+  (workspaces.length > 1 && workspaces.find(({ root }) => root === activeRoot)?.name) || 'Default Workspace'
 
 const isNamed = ({ id, name }: Client | Project) => id !== '' && name !== ''
