@@ -2,6 +2,7 @@ import type { Agent } from '../../../contract/index.ts'
 import { getAgent, listAgents } from '../../agents/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { requestHrCuration } from '../../hr/index.ts'
+import { fold } from '../../text/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { matchByIdOrName } from '../parameters/index.ts'
@@ -40,12 +41,14 @@ export async function agentCurate(params: CapabilityParams, { workspaceId }: Dis
 }
 
 function namedAgent(name: string, workspaceId: string): Agent {
-  if (name.length < MIN_NAME) {
+  const agents = listAgents(workspaceId).map(({ id, name, role }) => ({ id, name, about: role.jobTitle }))
+  // Ana, राम and たいき have no longer ones.
+  const isWhole = agents.some(agent => fold(agent.name) === fold(name))
+  if (name.length < MIN_NAME && !isWhole) {
     throw new ExplainedError(
       `'${name || '(blank)'}' is too short to safely identify one agent — say the agent's full name. ${NOTHING}`,
     )
   }
-  const agents = listAgents(workspaceId).map(({ id, name, role }) => ({ id, name, about: role.jobTitle }))
   const match = matchByIdOrName(name, agents, 'agent')
   if ('error' in match) throw new ExplainedError(`${match.error} ${NOTHING}`)
   const agent = getAgent(match.id)

@@ -191,6 +191,10 @@ test('knowledge for an agent is stamped by the system, whatever the model says',
   )
   expect(outside.curated).toEqual([])
 
+  createAgent({ workspaceId: DEFAULT_WS_ID, name: 'राम', icon: 'bot', color: '#fff' })
+  expect(await run('agentCurate', { agentName: 'राम', content })).toMatchObject({ agent: 'राम' })
+  outside.curated.length = 0
+
   const known = { agentName: 'alex', content }
   expect(await run('agentCurate', { ...known, sourceUrl: 'https://a.example/' })).toMatchObject({
     agent: 'Alex',
