@@ -6,7 +6,7 @@ export interface ApprovalItem {
   readonly entity_id: string
   readonly session_id: string | null
   readonly summary: string
-  /** How that begins which others have handed to a step: one mail of many may have started its run. */
+  /** How that begins, as Markdown, which others have handed to a step: one mail of many may have started its run. */
   readonly input?: string
   /** 0 for an entry that ends with the process, else 1. */
   readonly durable: number

@@ -3,7 +3,7 @@ import { titleOf } from '../../contract/naming.ts'
 import { inputOf, requestOf } from '../../contract/tasks.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { listTasks } from '../tasks/index.ts'
-import { clip, clipLine } from '../text/index.ts'
+import { clip } from '../text/index.ts'
 import { approvalsChanged } from './changed.ts'
 import { listOpenSets } from './sets.ts'
 
@@ -47,7 +47,7 @@ export const isWaitedFor = (kind: string): boolean => listApprovals(true).some(i
 export const pendingCount = (): number => listApprovals(true).length
 
 const LONGEST_HEADLINE = 140
-const LONGEST_INPUT = 240
+const LONGEST_INPUT = 400
 
 /** The first line that says something. */
 export const stepHeadline = (text: string): string =>
@@ -65,7 +65,7 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
     session_id: null,
     summary: summaryOf(task),
     // The parts of a study hand long texts to each other, which only its agents need.
-    input: task.meta.step?.study ? undefined : clipLine(inputOf(task), LONGEST_INPUT),
+    input: task.meta.step?.study ? undefined : clip(inputOf(task).trim(), LONGEST_INPUT),
     durable: 0,
     created_at: task.createdAt,
     pending: true,

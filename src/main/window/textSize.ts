@@ -4,7 +4,9 @@ import { getAppPref, setAppPref } from '../storage/index.ts'
 const PREF = 'text_size'
 /** In the browser's levels: each makes everything 1.2 times as large. */
 const STEP = 0.5
-const MOST = 3
+const LEAST = -3
+/** Twice as large. */
+const MOST = Math.log(2) / Math.log(1.2)
 
 type Change = 'larger' | 'smaller' | 'usual'
 
@@ -40,8 +42,10 @@ function changeBy({ type, key, control, meta, alt }: Input): Change | undefined 
 const textSize = () => Number(getAppPref(PREF) ?? 0)
 
 function changeTextSize(change: Change): void {
-  const by = { larger: STEP, smaller: -STEP, usual: -textSize() }[change]
-  const size = Math.min(MOST, Math.max(-MOST, textSize() + by))
+  // The largest lies between two steps.
+  const step = Math.ceil(textSize() / STEP) * STEP
+  const next = { larger: step + STEP, smaller: step - STEP, usual: 0 }[change]
+  const size = Math.min(MOST, Math.max(LEAST, next))
   setAppPref(PREF, String(size))
   for (const { webContents } of followers) webContents.setZoomLevel(size)
 }

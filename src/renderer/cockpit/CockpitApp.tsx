@@ -3,6 +3,7 @@ import type { ChiefStateChange } from '../../contract/index.ts'
 import { DEFAULT_PREFS } from '../../contract/overlay.ts'
 import { BrandMark, toggleMaximized, useRequest, WindowControls } from '../shared/index.ts'
 import { useOrbPrefs } from '../shared/orb/useOrbPrefs.ts'
+import { Announcements } from '../shared/spoken/Announcements.tsx'
 import styles from './CockpitApp.module.css'
 import { HudZone } from './HudZone.tsx'
 import { SettingsDrawer } from './settings/SettingsDrawer.tsx'
@@ -37,6 +38,7 @@ export function CockpitApp() {
         <VoiceStrip presence={presence} voice={voice} talk={talk} />
       </main>
       <SettingsDrawer drawer={drawer} voice={voice} look={look} />
+      <Announcements />
     </div>
   )
 }

@@ -83,7 +83,7 @@ const EntryLine = memo(function EntryLine({ entry, isFresh }: { entry: Entry; is
 
 function Line({ who, isLive, children }: { who: string; isLive?: boolean; children: ReactNode }) {
   return (
-    <li className={styles.line} data-live={isLive} aria-live={isLive ? 'polite' : undefined}>
+    <li className={styles.line} data-live={isLive}>
       <span className={`caption ${styles.who}`}>{who}</span>
       {children}
     </li>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ChiefTurnText } from '../../../contract/index.ts'
 import { type Entry, entryOf } from '../../shared/conversation/entry.ts'
+import { announceEntry } from '../../shared/spoken/words.ts'
 import { withLatest } from './transcript.ts'
 
 /** Nobody reads faster, and the orb beside it moves evenly. */
@@ -25,6 +26,8 @@ export function useTranscript(sessionId: string | null) {
     const { chief } = window.tavik
     let newest = 0
     let written: Live | null = null
+    /** Since what was said before the cockpit was opened isn't news. */
+    let known: ReadonlySet<string> | undefined
     let drawing: ReturnType<typeof setTimeout> | undefined
 
     async function read(id: string): Promise<void> {
@@ -32,7 +35,10 @@ export function useTranscript(sessionId: string | null) {
       const messages = await chief.getHistory(id)
       const turn = await chief.getTurn(id)
       if (mine !== newest) return
-      setEntries(shown => withLatest(shown, messages.map(entryOf)))
+      const latest = messages.map(entryOf)
+      setEntries(shown => withLatest(shown, latest))
+      if (known) for (const entry of latest) if (!known.has(entry.id)) announceEntry(entry)
+      known = new Set([...(known ?? []), ...latest.map(({ id }) => id)])
       if (written && !turn) setFresh(messages.at(-1)?.id)
       written = turn
       setLive(turn)

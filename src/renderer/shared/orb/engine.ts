@@ -131,6 +131,7 @@ export class OrbEngine {
   #pixelRatio = 1
   #rateScale = 1
   #lastFrame = 0
+  #isStill = false
 
   constructor(canvas: HTMLCanvasElement) {
     this.#canvas = canvas
@@ -160,7 +161,17 @@ export class OrbEngine {
     this.#rateScale = Math.min(1, Math.max(0, k))
   }
 
+  /** For those who want no motion: a picture of each mode, which every start draws once. */
+  setStill(isStill: boolean): void {
+    if (isStill) this.stop()
+    this.#isStill = isStill
+  }
+
   start(): void {
+    if (this.#isStill) {
+      this.#draw(performance.now())
+      return
+    }
     if (this.#request !== undefined) return
     this.#begun ??= performance.now()
     const next = (time: number) => {
@@ -207,7 +218,7 @@ export class OrbEngine {
       side,
       radius: side * ORB_VISUAL_BASE_FRACTION * this.#props.orbScale,
       line: Math.max(1, 0.0016 * side),
-      seconds: (time - (this.#begun ?? time)) / 1000,
+      seconds: this.#isStill ? 0 : (time - (this.#begun ?? time)) / 1000,
       accent: opacity => `rgba(${rgb}, ${opacity})`,
     }
     pen.setTransform(1, 0, 0, 1, 0, 0)
@@ -228,6 +239,11 @@ export class OrbEngine {
 
   #ease(): void {
     const target = TARGETS[this.#mode]
+    if (this.#isStill) {
+      this.#now = target
+      this.#ripples = []
+      return
+    }
     const eased = Object.entries(this.#now).map(([name, value]) => [
       name,
       value + (target[name as keyof Envelope] - value) * EASING,
@@ -312,7 +328,7 @@ export class OrbEngine {
   }
 
   #drawRipples({ pen, radius, line, accent }: Frame, time: number): void {
-    const isSounding = this.#mode === 'speaking' || this.#mode === 'ptt'
+    const isSounding = !this.#isStill && (this.#mode === 'speaking' || this.#mode === 'ptt')
     if (isSounding && time - this.#lastRipple > RIPPLE.everyMs) {
       this.#lastRipple = time
       this.#ripples.push(time)

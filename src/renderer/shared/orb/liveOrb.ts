@@ -8,6 +8,7 @@ const REST_MS = 60_000
 /** An orb that shows what the chief is doing, in the look that the user has chosen. Without one nothing is drawn. */
 export function createLiveOrb(canvas: HTMLCanvasElement) {
   const engine = new OrbEngine(canvas)
+  const lessMotion = matchMedia('(prefers-reduced-motion: reduce)')
   let prefs: OverlayPrefs | undefined
   let isFocused = true
   let change: ChiefStateChange = { state: 'idle' }
@@ -24,10 +25,12 @@ export function createLiveOrb(canvas: HTMLCanvasElement) {
     engine.setMode(chiefStateToOrbMode(change.state))
     engine.setProps({ ...enginePropsFrom(prefs, isFocused), closedRings: change.isHearing ? rings : 0 })
     engine.setRateScale(focusK(prefs, isFocused))
+    engine.setStill(lessMotion.matches)
     engine.start()
     if (change.state === 'idle') resting = setTimeout(() => engine.stop(), REST_MS)
   }
   document.addEventListener('visibilitychange', draw)
+  lessMotion.addEventListener('change', draw)
 
   return {
     showState(next: ChiefStateChange): void {
@@ -49,6 +52,7 @@ export function createLiveOrb(canvas: HTMLCanvasElement) {
     },
     end(): void {
       document.removeEventListener('visibilitychange', draw)
+      lessMotion.removeEventListener('change', draw)
       clearTimeout(resting)
       engine.stop()
     },

@@ -36,6 +36,13 @@ function isPressedByUser(): boolean {
   return !takesText(event.target) || (event instanceof KeyboardEvent && event.key === 'Tab')
 }
 
+/** Whether this happens since the user has pressed a key; a button's click then comes from no place on the screen. */
+export function isByKey(): boolean {
+  const { event } = window
+  if (!event?.isTrusted) return false
+  return event instanceof KeyboardEvent || (event.type === 'click' && (event as MouseEvent).detail === 0)
+}
+
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 const PRESSED = new Set(['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range', 'reset', 'submit'])

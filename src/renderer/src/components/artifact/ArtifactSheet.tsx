@@ -2,7 +2,7 @@ import { type SyntheticEvent, useState } from 'react'
 import { RegButton, useAction } from '../../../shared/index.ts'
 import { Markdown } from '../../../shared/markdown/Markdown.tsx'
 import { openInFileManagerLabel } from '../../lib/platform.ts'
-import { inFull } from '../../lib/wording.ts'
+import { inFull, shortTitle } from '../../lib/wording.ts'
 import { CopyButton } from '../controls/CopyButton.tsx'
 import { Facts } from '../controls/Facts.tsx'
 import { Sheet } from '../layers/Sheet.tsx'
@@ -28,7 +28,7 @@ export function ArtifactSheet() {
       width={640}
       closeId="artifact.close"
       marks={<span className="badge">{extensionOf(path) || kind}</span>}
-      title={parts?.task ?? origin?.taskText ?? basename(path)}
+      title={shortTitle(parts?.task ?? origin?.taskText ?? '') || basename(path)}
       about={<Facts of={[agent?.toUpperCase(), created, madeBy]} />}
       error={reveal.error}
       onClose={closeArtifact}

@@ -1,4 +1,5 @@
 import type { ArtifactSummary } from '../../../../contract/index.ts'
+import { titleOf } from '../../../../contract/naming.ts'
 import { createValue } from '../../lib/value.ts'
 import { classifyArtifactPath } from './artifactPath.ts'
 import { type ArtifactText, artifactText } from './artifactText.ts'
@@ -28,7 +29,8 @@ export async function openArtifact(path: string, origin?: Origin): Promise<void>
 async function partsOf(text: string): Promise<ArtifactText | null> {
   const parts = artifactText(text)
   const task = parts && (await window.tavik.tasks.get(parts.taskId))
-  return task ? artifactText(text, task.text) : parts
+  const known = task && artifactText(text, task.text)
+  return known ? { ...known, task: titleOf(task) } : parts
 }
 
 export const closeArtifact = (): void => open.set(null)

@@ -60,7 +60,7 @@ export function ChiefPanel({ conversation: id, isActive }: ChiefPanelProps) {
               {isActive && <HrOffer />}
             </div>
           )}
-          <ol className={styles.entries} aria-live={isActive ? 'polite' : 'off'}>
+          <ol className={styles.entries}>
             {entries.map((entry, index) => (
               <EntryRow key={entry.id} entry={entry} before={entries[index - 1]?.at} conversation={id} />
             ))}

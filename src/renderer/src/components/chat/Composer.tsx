@@ -70,6 +70,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
           className={styles.input}
           placeholder={placeholder}
           aria-label="Message Kaelo"
+          data-first-focus
           dir="auto"
           value={draft}
           onChange={event => write(id, event.target.value)}

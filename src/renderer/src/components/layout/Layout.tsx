@@ -1,4 +1,7 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { isByKey } from '../../lib/keyboard.ts'
+import { useMedia } from '../../lib/useMedia.ts'
 import { Agents } from '../agents/Agents.tsx'
 import { Chat } from '../chat/Chat.tsx'
 import { Modal } from '../layers/Modal.tsx'
@@ -10,11 +13,12 @@ import { TitleBar } from '../titlebar/TitleBar.tsx'
 import { type ViewName, views } from '../views/index.ts'
 import { useRunNotices } from '../views/workflows/runs/notices.ts'
 import { followVoice } from '../voice/follow.ts'
+import { News } from '../work/News.tsx'
 import { WorkProvider } from '../work/WorkProvider.tsx'
 import { Boundary } from './Boundary.tsx'
 import styles from './Layout.module.css'
 import { Navigation } from './Navigation.tsx'
-import { useMedia } from './useMedia.ts'
+import { enterPane, usePaneKeys } from './panes.ts'
 
 /** The working layout: agents, chat, the chosen view and the navigation under the title bar. */
 export function Layout() {
@@ -23,6 +27,9 @@ export function Layout() {
   const [settingsOpen, setSettingsOpen] = useState(false)
   const [settingsTab, setSettingsTab] = useState('')
   const narrow = useMedia('(width < 1120px)')
+  const layout = useRef<HTMLDivElement>(null)
+  const pane = useRef<HTMLElement>(null)
+  usePaneKeys(layout)
   useRunNotices()
   useEffect(followVoice, [])
   useEffect(followMeeting, [])
@@ -41,14 +48,19 @@ export function Layout() {
   }
   // The chief can choose a view while the settings lie over it.
   const show = (view: ViewName) => {
-    closeSettings()
-    setShown(view)
+    // Before its controls are drawn, since one of them may be the focused one now.
+    const isEntered = isByKey()
+    flushSync(() => {
+      closeSettings()
+      setShown(view)
+    })
+    if (isEntered && pane.current) enterPane(pane.current)
   }
 
   return (
     <RecordsContext value={records}>
       <WorkProvider>
-        <div className={styles.layout} data-wide-view={wide || undefined}>
+        <div ref={layout} className={styles.layout} data-wide-view={wide || undefined}>
           <TitleBar onOpenSettings={openSettings} />
           <aside className={styles.agents} aria-label="Agents">
             <Boundary part="The agents">
@@ -60,7 +72,12 @@ export function Layout() {
               <Chat lying={wide} />
             </Boundary>
           </main>
-          <section className={styles.view} aria-label={views[shown].label} data-tvk-read-surface="secondary">
+          <section
+            ref={pane}
+            className={styles.view}
+            aria-label={views[shown].label}
+            data-tvk-read-surface="secondary"
+          >
             <Boundary key={shown} part="This view">
               <View />
             </Boundary>
@@ -70,6 +87,7 @@ export function Layout() {
           </section>
           <Navigation shown={shown} onShow={show} onOpenSettings={openSettings} />
         </div>
+        <News />
       </WorkProvider>
       <Modal
         open={settingsOpen}

@@ -45,12 +45,17 @@ function Entry({ regId, icon, label, badge: Badge, current = false, onClick }: E
       surface="app"
       label={label}
       className={current ? `lamp ${styles.entry}` : styles.entry}
+      // By its text, of which what waits there is a part.
+      aria-label={undefined}
       aria-current={current ? 'page' : undefined}
+      data-first-focus={current || undefined}
       onClick={onClick}
     >
       <Icon name={icon} />
-      {label}
-      {Badge && <Badge />}
+      <span>
+        {label}
+        {Badge && <Badge />}
+      </span>
     </RegButton>
   )
 }

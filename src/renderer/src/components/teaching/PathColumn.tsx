@@ -49,10 +49,12 @@ export function PathColumn(props: PathColumnProps) {
               surface="curriculumGate"
               label={`Pass threshold of ${module.title}`}
               title="Pass threshold — editable before ratification"
-              className="field small"
+              className="field"
+              multiline
+              rows={1}
               disabled={!isOpen}
               value={thresholds[key] ?? module.threshold}
-              onChange={event => onThreshold(key, event.target.value)}
+              onChange={event => onThreshold(key, event.target.value.replace(/\s*\n\s*/g, ' '))}
             />
           </Module>
         )

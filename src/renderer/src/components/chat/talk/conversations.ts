@@ -1,5 +1,6 @@
 import type { ChiefLive } from '../../../../../contract/index.ts'
 import type { Entry, Said } from '../../../../shared/conversation/entry.ts'
+import { announceEntry } from '../../../../shared/spoken/words.ts'
 import { createRecords } from './records.ts'
 import { keepUnsent } from './unsent.ts'
 
@@ -47,8 +48,10 @@ export const underWayIn = ({ turns, entries }: Conversation): readonly string[] 
   ),
 ]
 
-export const add = (id: string, ...entries: readonly Entry[]): void =>
-  conversations.change(id, last => ({ ...last, entries: [...last.entries, ...entries] }))
+export function add(id: string, entry: Entry): void {
+  conversations.change(id, last => ({ ...last, entries: [...last.entries, entry] }))
+  announceEntry(entry)
+}
 
 export const changeSaid = (id: string, entryId: string, change: Partial<Said>): void =>
   conversations.change(id, last => ({
@@ -75,4 +78,6 @@ export function endReply(id: string, turnId: string, reply: Partial<Said> | null
   }))
   if (reply) changeSaid(id, turnId, { ...reply, at: new Date().toISOString(), isLive: false })
   lives.delete(turnId)
+  const entry = reply && conversations.get(id)?.entries.find(each => each.id === turnId)
+  if (entry) announceEntry(entry)
 }

@@ -11,6 +11,7 @@ import { FailureChoiceCard } from '../../teaching/FailureChoiceCard.tsx'
 import { SpotCheckCard } from '../../teaching/SpotCheckCard.tsx'
 import { TrustProposalCard } from '../../teaching/TrustProposalCard.tsx'
 import styles from './Approvals.module.css'
+import { HandedOn } from './HandedOn.tsx'
 import { StepAnswers } from './StepAnswers.tsx'
 
 /** What an agent learns has cards of its own. */
@@ -50,6 +51,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
       {pending ? <StateGlyph state="waiting" /> : <span />}
       {isStep ? (
         <RegButton
+          id={entry.id}
           regId={`approvals.open.${entityId}`}
           surface="approvals"
           className={`title ${styles.summary}`}
@@ -79,9 +81,16 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
       </div>
       {!isResolved && (
         <div className={styles.decision}>
-          {entry.input && <p className="second">{entry.input}</p>}
+          {entry.input && <HandedOn taskId={entityId} beginning={entry.input} />}
           <ErrorLine>{dismiss.error}</ErrorLine>
-          {isStep && <StepAnswers taskId={entityId} isDecision={isDecision} isWaiting={pending} />}
+          {isStep && (
+            <StepAnswers
+              taskId={entityId}
+              describedBy={entry.id}
+              isDecision={isDecision}
+              isWaiting={pending}
+            />
+          )}
           {isSkills && <StoredAcquisition id={entityId} isPlain />}
           {Teaching && <Teaching id={entityId} />}
           {entry.sessionScoped && <p className="second">Answer it in the window that asks.</p>}

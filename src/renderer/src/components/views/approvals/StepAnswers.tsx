@@ -1,33 +1,36 @@
 import { useState } from 'react'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
+import { announce } from '../../../../shared/spoken/Announcements.tsx'
+import { ANSWERED } from '../workflows/runs/live.ts'
 
-const ANSWERS = {
-  approve: { label: 'Approve', done: '✓ Approved' },
-  skip: { label: 'Skip', done: '✓ Skipped' },
-} as const
+const ANSWERS = { approve: 'Approve', skip: 'Skip' } as const
 
 type Answer = keyof typeof ANSWERS
 const NAMES = Object.keys(ANSWERS) as Answer[]
 
 interface StepAnswersProps {
   taskId: string
+  /** The id of what says on the page which step it is. */
+  describedBy: string
   /** Its agent has chosen a branch; another one is chosen in the workflow. */
   isDecision: boolean
   isWaiting: boolean
 }
 
 /** What the user can say to a step of a workflow that waits for them. */
-export function StepAnswers({ taskId, isDecision, isWaiting }: StepAnswersProps) {
+export function StepAnswers({ taskId, describedBy, isDecision, isWaiting }: StepAnswersProps) {
   const [given, setGiven] = useState<Answer | null>(null)
   const answering = useAction(async (answer: Answer) => {
-    if (await window.tavik.workflows[answer](taskId)) setGiven(answer)
-    else throw new Error('This step no longer waits. Its task says what became of it.')
+    if (!(await window.tavik.workflows[answer](taskId)))
+      throw new Error('This step no longer waits. Its task says what became of it.')
+    setGiven(answer)
+    announce(`${ANSWERED[answer]}.`)
   })
 
   const { value: stuck } = useRequest(() => window.tavik.workflows.whyStuck(taskId), [taskId])
 
-  if (given) return <p className="second">{ANSWERS[given].done}</p>
+  if (given) return <p className="second">✓ {ANSWERED[given]}</p>
   if (!isWaiting && !answering.error && !answering.underWay) {
     return <p className="second">This step no longer waits.</p>
   }
@@ -39,10 +42,11 @@ export function StepAnswers({ taskId, isDecision, isWaiting }: StepAnswersProps)
           regId={`approvals.${answer}.${taskId}`}
           surface="approvals"
           className="button"
+          aria-describedby={describedBy}
           disabled={answering.underWay || !isWaiting || (answer === 'approve' && Boolean(stuck))}
           onClick={() => answering.run(answer)}
         >
-          {ANSWERS[answer].label}
+          {ANSWERS[answer]}
         </RegButton>
       ))}
       {isDecision && <p className="second">You can choose another branch in its workflow.</p>}

@@ -1,7 +1,7 @@
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, RegField, useAction } from '../../../../shared/index.ts'
 import { createValue } from '../../../lib/value.ts'
-import { HudSelect } from '../../controls/HudSelect.tsx'
+import { RegSelect } from '../../controls/RegSelect.tsx'
 import { roster } from '../../records/roster.ts'
 import { useRecords } from '../../records/useRecords.ts'
 import styles from './TeachView.module.css'
@@ -27,26 +27,32 @@ export function SourceForm() {
 
   return (
     <form className={styles.form} onSubmit={event => event.preventDefault()}>
-      <HudSelect
+      <RegSelect
         regId="teach.agent"
         surface="teach"
         label="Who learns"
+        className="field"
         value={learner?.id ?? ''}
-        options={hired.map(({ id, name }) => ({ value: id, label: name }))}
-        placeholder="No agent yet"
-        onChange={chosen => {
+        onChange={({ target: { value: chosen } }) => {
           // The chief can name any agent.
           if (!hired.some(({ id }) => id === chosen)) {
             return { ok: false, error: 'Only hired agents can learn.' }
           }
           draft.set({ ...draft.get(), agentId: chosen })
         }}
-      />
+      >
+        {hired.length === 0 && <option value="">No agent yet</option>}
+        {hired.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </RegSelect>
       <RegField
         regId="teach.domain"
         surface="teach"
         label="Subject to learn"
-        className="field small"
+        className="field"
         placeholder="Subject to learn"
         value={domain}
         onChange={event => draft.set({ ...draft.get(), domain: event.target.value })}

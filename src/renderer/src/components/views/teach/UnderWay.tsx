@@ -10,7 +10,7 @@ export function UnderWay({ work }: { work: EducationWork }) {
   const ending = useAction(() => window.tavik.education.endWork(work.id))
   return (
     <>
-      <div className={styles.underWay}>
+      <div className={styles.underWay} data-failed={Boolean(work.error) || undefined}>
         {work.error ? (
           <ErrorLine>{work.moduleOrder ? `Module ${work.moduleOrder}: ${work.error}` : work.error}</ErrorLine>
         ) : (

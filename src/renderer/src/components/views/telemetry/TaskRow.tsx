@@ -3,6 +3,7 @@ import type { Task } from '../../../../../contract/index.ts'
 import { titleOf } from '../../../../../contract/naming.ts'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
+import { shortTitle } from '../../../lib/wording.ts'
 import { Elapsed } from '../../controls/Elapsed.tsx'
 import { openTask } from '../../task/openTask.ts'
 import styles from './TaskList.module.css'
@@ -38,6 +39,7 @@ export const TaskRow = memo(function TaskRow({
   const remark = remarkOn(task)
   const isDeleted = status === 'deleted'
   const title = titleOf(task).slice(0, TITLE_LENGTH)
+  const name = shortTitle(title)
   const time = timeOf(task)
   const lamp = isDeleted ? '' : { running: 'lamp', waiting: 'lamp waiting' }[state as string]
 
@@ -81,6 +83,7 @@ export const TaskRow = memo(function TaskRow({
           <RegButton
             regId={`app.restore.${id}`}
             surface="telemetry"
+            label={`Restore: ${name}`}
             className="button small"
             onClick={() => onRestore(task)}
           >
@@ -89,7 +92,7 @@ export const TaskRow = memo(function TaskRow({
           <RegButton
             regId={`app.purge.${id}`}
             surface="telemetry"
-            label="Delete for good"
+            label={`Delete for good: ${name}`}
             title="Delete for good"
             className={`icon-button ${styles.purge}`}
             onClick={() => onPurge(task)}
@@ -101,7 +104,7 @@ export const TaskRow = memo(function TaskRow({
         <RegButton
           regId={`app.del.${id}`}
           surface="telemetry"
-          label="Delete task"
+          label={`Delete task: ${name}`}
           title="Delete task"
           className={`icon-button ${styles.delete}`}
           onClick={() => onDelete(task)}

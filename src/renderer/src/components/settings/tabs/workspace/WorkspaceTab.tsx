@@ -39,7 +39,8 @@ export function WorkspaceTab() {
       <p className="value">Active: {activeRoot}</p>
       <Stats />
       <Meetings ask={ask} />
-      <ul className={styles.list}>
+      <h4 className="caption section">ALL WORKSPACES</h4>
+      <ul className={styles.list} aria-label="All workspaces">
         {workspaces.map(entry => (
           <WorkspaceEntry
             key={entry.id}

@@ -1,10 +1,11 @@
-import { type KeyboardEvent, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { Workflow } from '../../../../../../contract/index.ts'
 import { workflowTitle } from '../../../../../../contract/naming.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
-import { RegButton } from '../../../../../shared/index.ts'
+import { onControlWanted, RegButton } from '../../../../../shared/index.ts'
+import { useMedia } from '../../../../lib/useMedia.ts'
 import { passFocus } from '../../../controls/passFocus.ts'
 import { roster } from '../../../records/roster.ts'
 import { useRecords } from '../../../records/useRecords.ts'
@@ -57,6 +58,15 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
     document.querySelector<HTMLElement>(`.react-flow__node[data-id="${selectedId}"]`)?.focus()
     select(null)
   }
+  // Beside it, the canvas of a narrow window has no room left.
+  const isNarrow = useMedia('(width < 900px)')
+  const [isPanelClosed, setPanelClosed] = useState(false)
+  useEffect(() => onControlWanted(() => setPanelClosed(false)), [])
+  const showPanel = (isShown: boolean) => {
+    flushSync(() => setPanelClosed(!isShown))
+    passFocus(`workflows.${isShown ? 'close' : 'open'}-panel`, null)
+  }
+  const isAlone = isNarrow && isPanelClosed && !selectedId
   const handleKey = ({ key }: KeyboardEvent) => {
     if (key === 'Escape' && selectedId) leave()
   }
@@ -83,7 +93,7 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
       )}
       <Stopped explained workflowId={workflow.id} className={styles.banner} />
       <ErrorLine className={styles.error}>{error}</ErrorLine>
-      <div className={styles.body}>
+      <div className={styles.body} data-alone={isAlone || undefined}>
         {drawing ? (
           <Canvas
             {...tools}
@@ -104,53 +114,80 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
         ) : (
           <div />
         )}
-        <aside ref={panel} className={styles.panel} onKeyDown={handleKey}>
-          {selectedId === triggerId(workflow.id) ? (
-            <TriggerConfig workflow={workflow} onUpdated={onUpdated} />
-          ) : step ? (
-            <>
-              <PendingCards
-                items={waiting.filter(item => item.stepOrder === step.stepOrder)}
+        {isAlone ? (
+          <RegButton
+            regId="workflows.open-panel"
+            surface="workflows"
+            className={`button small ${styles.opener}`}
+            onClick={() => showPanel(true)}
+          >
+            Runs
+          </RegButton>
+        ) : (
+          <aside ref={panel} className={styles.panel} onKeyDown={handleKey}>
+            {selectedId === triggerId(workflow.id) ? (
+              <TriggerConfig workflow={workflow} onUpdated={onUpdated} />
+            ) : step ? (
+              <>
+                <PendingCards
+                  items={waiting.filter(item => item.stepOrder === step.stepOrder)}
+                  waiting={waiting}
+                  answer={answer}
+                />
+                <StepConfig
+                  key={step.id}
+                  step={step}
+                  steps={steps}
+                  edges={edges}
+                  agents={agents}
+                  allWorkflows={allWorkflows}
+                  tools={tools}
+                  onDeleted={() => {
+                    passFocus('workflows.action', panel.current)
+                    select(null)
+                  }}
+                />
+              </>
+            ) : (
+              <RunPanel
+                workflowId={workflow.id}
+                live={live}
                 waiting={waiting}
-                answer={answer}
-              />
-              <StepConfig
-                key={step.id}
-                step={step}
                 steps={steps}
-                edges={edges}
-                agents={agents}
-                allWorkflows={allWorkflows}
-                tools={tools}
-                onDeleted={() => {
-                  passFocus('workflows.action', panel.current)
-                  select(null)
-                }}
+                answer={answer}
+                say={say}
               />
-            </>
-          ) : (
-            <RunPanel
-              workflowId={workflow.id}
-              live={live}
-              waiting={waiting}
-              steps={steps}
-              answer={answer}
-              say={say}
-            />
-          )}
-          {selectedId && (
-            <RegButton
-              regId="workflows.close-settings"
-              surface="workflows"
-              label="Back to the runs"
-              title="Back to the runs"
-              className={`icon-button ${styles.close}`}
-              onClick={leave}
-            >
-              <Icon name="cross" size={16} />
-            </RegButton>
-          )}
-        </aside>
+            )}
+            {isNarrow ? (
+              <RegButton
+                regId="workflows.close-panel"
+                surface="workflows"
+                label="Show only the canvas"
+                title="Show only the canvas"
+                className={`icon-button ${styles.close}`}
+                onClick={() => {
+                  if (selectedId) leave()
+                  showPanel(false)
+                }}
+              >
+                <Icon name="cross" size={16} />
+              </RegButton>
+            ) : (
+              selectedId && (
+                <RegButton
+                  regId="workflows.close-settings"
+                  surface="workflows"
+                  label="Back to the runs"
+                  title="Back to the runs"
+                  className={`icon-button ${styles.close}`}
+                  onClick={leave}
+                >
+                  <Icon name="cross" size={16} />
+                </RegButton>
+              )
+            )}
+          </aside>
+        )}
       </div>
     </section>
   )

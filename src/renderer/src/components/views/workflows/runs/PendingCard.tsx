@@ -5,18 +5,11 @@ import { accepted, RegClickable, RegField, useControl } from '../../../../../sha
 import { grouped } from '../../../../lib/wording.ts'
 import { openTask } from '../../../task/openTask.ts'
 import { Btn } from '../form/Btn.tsx'
-import { type AnswerKind, idEnd, type PendingItem } from './live.ts'
+import { ANSWERED, type AnswerKind, idEnd, type PendingItem } from './live.ts'
 import { startedBy } from './origin.ts'
 import styles from './RunPanel.module.css'
 
 export type AnswerTo = (taskId: string, answered: AnswerKind, branch?: string) => Promise<unknown>
-
-const ANSWERED: Readonly<Record<AnswerKind, string>> = {
-  approve: 'Approved',
-  skip: 'Skipped',
-  cancel: 'Cancelled',
-  override: 'Branch overridden',
-}
 
 interface PendingCardsProps {
   items: readonly PendingItem[]

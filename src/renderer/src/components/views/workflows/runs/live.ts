@@ -14,6 +14,14 @@ export interface LiveStep {
 
 export type AnswerKind = 'approve' | 'skip' | 'cancel' | 'override'
 
+/** What the user has done with a step that waited. */
+export const ANSWERED: Readonly<Record<AnswerKind, string>> = {
+  approve: 'Approved',
+  skip: 'Skipped',
+  cancel: 'Cancelled',
+  override: 'Branch overridden',
+}
+
 export type PendingItem = WorkflowPendingItem & {
   /** What the user has decided; the run has still to go on with it. */
   readonly answered?: AnswerKind

@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useReducer } from 'react'
 import type { WorkflowEvent } from '../../../../../../contract/index.ts'
 import { messageOf, useLatest } from '../../../../../shared/index.ts'
-import { type AnswerKind, follow, type LiveRun, NOTHING_LIVE, runSoFar } from './live.ts'
+import { announce } from '../../../../../shared/spoken/Announcements.tsx'
+import { ANSWERED, type AnswerKind, follow, type LiveRun, NOTHING_LIVE, runSoFar } from './live.ts'
 import { lowerBadge } from './notices.ts'
 
 /** Follows all runs of a workflow, whoever has started them, and takes the user's answers to them. */
@@ -50,7 +51,11 @@ export function useLiveRuns(workflowId: string, onEvent: (event: WorkflowEvent) 
       change({ type: 'refused', taskId, refusal: error })
       return { ok: false, error } as const
     }
-    if (answered !== 'cancel') lowerBadge()
+    // That the run is cancelled is told as its end.
+    if (answered !== 'cancel') {
+      announce(`${ANSWERED[answered]}.`)
+      lowerBadge()
+    }
     return { ok: true } as const
   }, [])
 

@@ -1,0 +1,39 @@
+import styles from './Announcements.module.css'
+
+/** So many stay, for whoever looks back. */
+const MOST = 20
+
+let log: HTMLElement | null = null
+let last: Promise<void> = Promise.resolve()
+
+/**
+ * Has a screen reader say something as soon as it is silent, wherever the user is. What changes on the page isn't
+ * live itself: it would be read in fragments, and again with each of its words.
+ */
+export function announce(words: string | (() => Promise<string>)): void {
+  if (!log) return
+  // One after the other, also where one has to be put into words first.
+  last = last.then(async () => {
+    const text =
+      typeof words === 'string'
+        ? words
+        : await words().catch(error => console.warn('[Announcements] not said:', error))
+    if (!log || !text) return
+    const line = document.createElement('p')
+    line.textContent = text
+    log.append(line)
+    while (log.childElementCount > MOST) log.firstElementChild?.remove()
+  })
+}
+
+/** Where announcements are heard: once on each page. */
+export const Announcements = () => (
+  <div
+    ref={element => {
+      log = element
+    }}
+    role="log"
+    aria-label="Announcements"
+    className={styles.log}
+  />
+)

@@ -1,0 +1,43 @@
+import { HOW_IT_ENDED } from '../conversation/ActionLine.tsx'
+import { type Entry, isWaiting, type Said } from '../conversation/entry.ts'
+import { wholeHtml } from '../markdown/wholeHtml.tsx'
+import { announce } from './Announcements.tsx'
+
+/** Has a screen reader say what has come into a conversation, once it is finished. The user knows their own words. */
+export function announceEntry(entry: Entry): void {
+  if (entry.by !== 'user' && !(entry.by === 'chief' && entry.isLive)) announce(() => wordsOf(entry))
+}
+
+/** With all that the eye finds below the text. */
+async function wordsOf(entry: Entry): Promise<string> {
+  if (entry.by === null) return entry.action ? `${entry.action}: ${entry.text}` : entry.text
+  const { text, brief, cutOff, failure, undone } = entry
+  const parts = [text && (await heard(text)), brief, cutOff?.why, failure, ...deedsOf(entry), undone]
+  const said = [...parts, ...questionOf(entry)].filter(Boolean).join('\n')
+  return said && `Kaelo: ${said}`
+}
+
+const deedsOf = ({ actions = [] }: Said) =>
+  actions.flatMap(({ deed, ending = 'done' }) => {
+    const how = HOW_IT_ENDED[ending]
+    return deed ? `${deed}${how ? ` – ${how}` : ''}` : []
+  })
+
+function questionOf(entry: Said): string[] {
+  if (!isWaiting(entry)) return []
+  const { proposal, task } = entry
+  const details = proposal?.details?.map(({ label, value }) => `${label}: ${value}`) ?? []
+  const title = proposal?.title ?? task?.proposal.goal ?? 'Choose what becomes work.'
+  return [`Waits for you: ${title}`, ...details]
+}
+
+const CELLS = 'th:not(:last-child), td:not(:last-child)'
+const BLOCKS = 'p, li, pre, tr, h1, h2, h3, h4, h5, h6, br'
+
+/** A text with Markdown without its signs. */
+async function heard(markdown: string): Promise<string> {
+  const { body } = new DOMParser().parseFromString(await wholeHtml(markdown), 'text/html')
+  for (const cell of body.querySelectorAll(CELLS)) cell.append(', ')
+  for (const block of body.querySelectorAll(BLOCKS)) block.after('\n')
+  return (body.textContent ?? '').replace(/\s*\n\s*/g, '\n').trim()
+}

@@ -1,0 +1,46 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import { inputOf } from '../../../../../contract/tasks.ts'
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
+import { RegButton, useAction } from '../../../../shared/index.ts'
+import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
+import styles from './Approvals.module.css'
+
+/** What a step is handed to work with: as much of it as shows what it is, and the rest on a press. */
+export function HandedOn({ taskId, beginning }: { taskId: string; beginning: string }) {
+  const [whole, setWhole] = useState<string | null>(null)
+  const [isCut, setCut] = useState(false)
+  const text = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const element = text.current
+    if (!element) return
+    const observer = new ResizeObserver(() => setCut(element.scrollHeight > element.clientHeight + 1))
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+
+  const isOpen = whole !== null
+  const toggling = useAction(async () => {
+    const task = isOpen ? null : await window.tavik.tasks.get(taskId)
+    setWhole(task && inputOf(task).trim())
+  })
+  const hasMore = isOpen || isCut || beginning.endsWith('…')
+  return (
+    <div className={`second ${styles.handedOn}`} data-cut={(hasMore && !isOpen) || undefined}>
+      <div ref={text} className={styles.text} dir="auto">
+        <Markdown text={whole ?? beginning} />
+      </div>
+      {hasMore && (
+        <RegButton
+          regId={`approvals.input.${taskId}`}
+          surface="approvals"
+          className="button small"
+          aria-expanded={isOpen}
+          onClick={toggling.run}
+        >
+          {isOpen ? 'Show less' : 'Show all'}
+        </RegButton>
+      )}
+      <ErrorLine>{toggling.error}</ErrorLine>
+    </div>
+  )
+}

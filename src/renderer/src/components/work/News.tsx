@@ -1,0 +1,91 @@
+import { useEffect, useRef } from 'react'
+import type { Task, WorkflowEvent } from '../../../../contract/index.ts'
+import { titleOf } from '../../../../contract/naming.ts'
+import { useRequest } from '../../../shared/index.ts'
+import { Announcements, announce } from '../../../shared/spoken/Announcements.tsx'
+import { shortTitle } from '../../lib/wording.ts'
+import { useWork } from './work.ts'
+
+/** Tells who can't see it what waits for them, and what is done. */
+export function News() {
+  useEffect(followRuns, [])
+  useEndsOfTasks()
+  useOtherApprovals()
+  return <Announcements />
+}
+
+/** What comes together is told together: one event can start hundreds of runs. */
+const RUSH_MS = 500
+const MOST = 3
+
+function followRuns(): () => void {
+  let steps: string[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const tellSteps = () => {
+    const waiting = steps
+    steps = []
+    timer = undefined
+    if (waiting.length > MOST) announce(`${waiting.length} steps wait for you in Approvals.`)
+    else for (const each of waiting) announce(each)
+  }
+  const stop = window.tavik.workflows.onEvent(event => {
+    if (event.type === 'pendingApproval' || event.type === 'pendingDecision') {
+      steps.push(whatWaits(event))
+      timer ??= setTimeout(tellSteps, RUSH_MS)
+    } else if (event.type === 'runCompleted' || event.type === 'runFailed') announce(() => endOf(event))
+  })
+  return () => {
+    clearTimeout(timer)
+    stop()
+  }
+}
+
+type Waiting = Extract<WorkflowEvent, { type: 'pendingApproval' | 'pendingDecision' }>
+
+const whatWaits = (event: Waiting) =>
+  event.type === 'pendingApproval'
+    ? `A step waits for you in Approvals: ${event.agentName}, workflow “${event.workflowName}”.`
+    : `A decision waits for you in Approvals: ${event.agentName} has chosen “${event.agentBranch}”, workflow “${event.workflowName}”.`
+
+async function endOf(event: Extract<WorkflowEvent, { type: 'runCompleted' | 'runFailed' }>): Promise<string> {
+  const workflow = await window.tavik.workflows.get(event.workflowId)
+  const name = `Workflow “${workflow?.name ?? 'deleted'}”`
+  if (event.type === 'runCompleted') {
+    return event.unreached ? `${name} is done in part. ${event.unreached}` : `${name} is done.`
+  }
+  return event.reason === 'cancelled' ? `${name} was cancelled.` : `${name} has failed. ${event.error}`
+}
+
+/** Those of a workflow are told of as a whole, at its end. */
+function useEndsOfTasks(): void {
+  const { tasks } = useWork()
+  const known = useRef<readonly string[]>([])
+  useEffect(() => {
+    const atWork = tasks.filter(({ status, workflowRunId }) => status === 'running' && !workflowRunId)
+    const ids = atWork.map(({ id }) => id)
+    const gone = known.current.filter(id => !ids.includes(id))
+    known.current = ids
+    for (const id of gone) announce(async () => endOfTask(await window.tavik.tasks.get(id)))
+  }, [tasks])
+}
+
+function endOfTask(task: Task | null): string {
+  if (!task) return ''
+  const what = `${task.agentName}, ${shortTitle(titleOf(task))}`
+  if (task.status === 'done') return `Done: ${what}`
+  return task.status === 'error' ? `Failed: ${what}. ${task.error ?? ''}` : ''
+}
+
+/** Steps of workflows are told of as such. */
+function useOtherApprovals(): void {
+  const { value, again } = useRequest(() => window.tavik.approvals.list(true))
+  const known = useRef<ReadonlySet<string>>(null)
+  useEffect(() => window.tavik.approvals.onChanged(again), [again])
+  useEffect(() => {
+    if (!value) return
+    const others = value.filter(({ entity_table: table }) => table !== 'tasks')
+    const fresh = known.current ? others.filter(({ id }) => !known.current?.has(id)) : []
+    known.current = new Set(others.map(({ id }) => id))
+    for (const { summary } of fresh) announce(`Waits for you in Approvals: ${summary}`)
+  }, [value])
+}
