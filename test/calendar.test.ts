@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { action, button, meetKaelo, say } from './chief.ts'
+import { action, button, meetKaelo, say, talk } from './chief.ts'
 import { connectCalendar } from './services/connectCalendar.ts'
 import { startGoogle } from './services/google.ts'
 import { signIn } from './signIn.ts'
@@ -53,7 +53,7 @@ story(
     ollama.next(action('calendar.meetings'), arm(now + 30 * MINUTE))
     await say(main, 'What meetings do I have today? Remind me of the call.')
     const starts = there(now + 30 * MINUTE).replace('T', ' ')
-    await main.page.getByText(`day, ${starts}`).waitFor()
+    await talk(main).getByText(`day, ${starts}`).waitFor()
     await button(main, 'chief.approve').click()
     const joins = () => home.query('SELECT title, starts_at, status FROM armed_joins')
     await expect.poll(joins).toMatchObject([{ title: 'Supplier call', status: 'armed' }])
@@ -71,8 +71,8 @@ story(
     const last = await start(options)
     const again = await last.window()
     const { page } = again
-    await page.getByText("Today's meetings:").waitFor()
-    const brief = await page.getByText("Today's meetings:").textContent()
+    await talk(again).getByText("Today's meetings:").waitFor()
+    const brief = await talk(again).getByText("Today's meetings:").textContent()
     expect(brief).toMatch(
       /00:15–00:30 — Stand-up \(in-person\)\n.*23:30–23:45 — Supplier.*\(virtual · Meet\)$/,
     )

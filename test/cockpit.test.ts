@@ -121,6 +121,8 @@ story(
     await button(main, 'chief.approve').click()
     await talk(main).getByText('press the marked button').waitFor()
     await read.getByText('The last step was left to you.').waitFor()
+    const announced = page.getByRole('log', { name: 'Announcements' }).getByText('left to you')
+    await expect.poll(() => announced.count()).toBe(1)
     await main.page.keyboard.press('Escape')
 
     ollama.next({ text: 'Lamps are old. '.repeat(30), rate: 5 })
@@ -207,5 +209,30 @@ story(
     elevenlabs.asked.length = 0
     await page.evaluate(() => window.tavik.voice.speak('Hello.'))
     expect(elevenlabs.asked.at(-1)?.path).toBe('/v1/text-to-speech/bo')
+  },
+)
+
+story(
+  'for those who want less motion, the orb stands still and yet tells what Kaelo does',
+  async ({ start }) => {
+    const app = await start({ addresses })
+    const main = await app.window()
+    await meetKaelo(main)
+    await toggle(app)
+    const { page } = await app.window('cockpit/index')
+    const picture = async () => (await page.locator('canvas').first().screenshot()).toString('base64')
+    const isStill = async () => {
+      const before = await picture()
+      await page.waitForTimeout(300)
+      return before === (await picture())
+    }
+    await expect.poll(isStill).toBe(true)
+    const atRest = await picture()
+    ollama.next({ text: 'Lamps are old. '.repeat(40), rate: 8 })
+    await say(main, 'Tell me of lamps.')
+    await expect.poll(picture).not.toBe(atRest)
+    await expect.poll(isStill).toBe(true)
+    await page.emulateMedia({ reducedMotion: 'no-preference' })
+    await expect.poll(isStill).toBe(false)
   },
 )

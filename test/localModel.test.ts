@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import { talk } from './chief.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 
@@ -19,7 +20,7 @@ story('a model on this computer answers the chief as it is added', async ({ app 
   ollama.next('Good morning. What shall we do first?')
   await main.type('chief.input', 'Good morning')
   await main.page.keyboard.press('Enter')
-  await main.page.getByText('What shall we do first?').waitFor()
+  await talk(main).getByText('What shall we do first?').waitFor()
 
   const { model, messages, options } = ollama.asked.at(-1)?.body ?? {}
   expect(model).toBe('llama3.2:latest')

@@ -23,8 +23,8 @@ story('the text keeps the size that its keys gave it', async ({ home, start }) =
   const { page } = await app.window()
   const width = () => page.evaluate(() => window.innerWidth)
   const usual = await width()
-  await page.keyboard.press('Control+=')
-  await expect.poll(width).toBeLessThan(usual)
+  for (let press = 0; press < 9; press++) await page.keyboard.press('Control+=')
+  await expect.poll(width).toBeCloseTo(usual / 2, -1)
   const larger = await width()
   await app.quit()
 

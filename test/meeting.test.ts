@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import type { App, Options } from './app.ts'
-import { meetKaelo } from './chief.ts'
+import { meetKaelo, talk } from './chief.ts'
 import { copyApplication } from './copyApplication.ts'
 import { hire } from './hire.ts'
 import type { Home } from './home.ts'
@@ -88,7 +88,7 @@ story(
     ollama.next(MINUTES)
     await main.click('chief.meeting-stop')
 
-    await page.getByText('Meeting "200 lamps in two deliveries"').waitFor(PATIENT)
+    await talk(main).getByText('Meeting "200 lamps in two deliveries"').waitFor(PATIENT)
     expect(JSON.stringify(ollama.asked.map(({ body }) => body))).toMatch(
       /We take 200 lamps.*In two.*And if one breaks.*Then you/,
     )
@@ -103,7 +103,7 @@ story(
     await main.picture('meeting-done', { width: 1280, height: 800 })
     ollama.next('The text has them.', 'They cost more.')
     await page.getByRole('button', { name: 'Start 2 tasks' }).click()
-    await page.getByText('You have started 2 tasks.').waitFor()
+    await talk(main).getByText('You have started 2 tasks.').waitFor()
     const tasks = () => home.query('SELECT agent_name, status FROM tasks ORDER BY agent_name')
     await expect.poll(tasks, PATIENT).toEqual([
       { agent_name: 'Kaelo', status: 'done' },

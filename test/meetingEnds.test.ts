@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import type { App } from './app.ts'
-import { meetKaelo } from './chief.ts'
+import { meetKaelo, talk } from './chief.ts'
 import { copyApplication } from './copyApplication.ts'
 import { signIn } from './signIn.ts'
 import { story } from './story.ts'
@@ -57,11 +57,11 @@ story(
     behave({ takesMs: 4000 })
     const again = await (await start(options)).window()
     await signIn(again)
-    await again.page.getByText('Meeting "Plan" has no minutes.').waitFor(PATIENT)
+    await talk(again).getByText('Meeting "Plan" has no minutes.').waitFor(PATIENT)
     await again.picture('meeting-without-minutes', { width: 960, height: 600 })
     ollama.next('I can’t help with that.')
     await again.page.getByRole('button', { name: 'Write the minutes' }).click()
-    await again.page.getByText('“I can’t help with that.”').waitFor(PATIENT)
+    await talk(again).getByText('“I can’t help with that.”').waitFor(PATIENT)
     await again.picture('meeting-refused', { width: 1280, height: 800 })
     ollama.next('- We move in May.')
     await again.click('app.openSettings')
@@ -70,7 +70,7 @@ story(
     await again.page.locator('[data-tvk-control^="settings.meeting-write."]').click()
     await again.page.locator('[data-tvk-control^="settings.meeting-open-minutes."]').waitFor(PATIENT)
     await again.page.keyboard.press('Escape')
-    await again.page.getByText('the minutes are ready').waitFor(PATIENT)
+    await talk(again).getByText('the minutes are ready').waitFor(PATIENT)
     expect(JSON.stringify(ollama.asked.at(-1)?.body)).toMatch(/We move in May.*Ada writes a letter.*Bo pays/)
     expect(sounds()).toEqual([])
     expect(await begin(again.page)).toEqual({ ok: true })

@@ -158,7 +158,8 @@ story(
     await again.show('workflows')
     await page.getByText('Last run done in part').waitFor()
     await again.click(`workflows.selected.${id}`)
-    const reason = page.getByText(
+    const view = page.locator('section[data-tvk-read-surface]')
+    const reason = view.getByText(
       '“Report” never began: it waits for all that lead to it, and “Remind” did not run.',
     )
     await reason.waitFor()

@@ -19,6 +19,8 @@ export default {
     await main.page.evaluate(id => window.tavik.voice.activeSession(id), conversation)
     await main.page.evaluate(() => window.tavik.overlay.toggleCockpit())
     const { page } = await app.window('cockpit/index')
+    // For those who want less motion, as stories do, the orb stands still.
+    await page.emulateMedia({ reducedMotion: 'no-preference' })
     const lines = page.getByLabel('Transcript', { exact: true }).getByRole('listitem')
     await lines.first().waitFor()
     for (let line = STEP; line < LINES; line += STEP) {

@@ -26,8 +26,9 @@ export function useTranscript(sessionId: string | null) {
     const { chief } = window.tavik
     let newest = 0
     let written: Live | null = null
-    /** Since what was said before the cockpit was opened isn't news. */
-    let known: ReadonlySet<string> | undefined
+    // What was said before isn't news.
+    const since = new Date().toISOString()
+    const announced = new Set<string>()
     let drawing: ReturnType<typeof setTimeout> | undefined
 
     async function read(id: string): Promise<void> {
@@ -37,8 +38,11 @@ export function useTranscript(sessionId: string | null) {
       if (mine !== newest) return
       const latest = messages.map(entryOf)
       setEntries(shown => withLatest(shown, latest))
-      if (known) for (const entry of latest) if (!known.has(entry.id)) announceEntry(entry)
-      known = new Set([...(known ?? []), ...latest.map(({ id }) => id)])
+      for (const entry of latest) {
+        if (entry.at < since || announced.has(entry.id)) continue
+        announced.add(entry.id)
+        announceEntry(entry)
+      }
       if (written && !turn) setFresh(messages.at(-1)?.id)
       written = turn
       setLive(turn)

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import type { Task, WorkflowEvent } from '../../../../contract/index.ts'
-import { titleOf } from '../../../../contract/naming.ts'
+import { titleOf, workflowTitle } from '../../../../contract/naming.ts'
 import { useRequest } from '../../../shared/index.ts'
 import { Announcements, announce } from '../../../shared/spoken/Announcements.tsx'
 import { shortTitle } from '../../lib/wording.ts'
@@ -49,7 +49,8 @@ const whatWaits = (event: Waiting) =>
 
 async function endOf(event: Extract<WorkflowEvent, { type: 'runCompleted' | 'runFailed' }>): Promise<string> {
   const workflow = await window.tavik.workflows.get(event.workflowId)
-  const name = `Workflow “${workflow?.name ?? 'deleted'}”`
+  if (!workflow) return ''
+  const name = `${workflow.study ? 'Study' : 'Workflow'} “${workflowTitle(workflow)}”`
   if (event.type === 'runCompleted') {
     return event.unreached ? `${name} is done in part. ${event.unreached}` : `${name} is done.`
   }
