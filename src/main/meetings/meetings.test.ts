@@ -341,6 +341,22 @@ test('while a slow computer still writes one meeting down, the next one is recor
   expect(first?.minutesPath).toBeTruthy()
 })
 
+test('of a meeting that is deleted, nothing is written down any more', async () => {
+  behave({ takesMs: 500 })
+  await begin('Gone')
+  const { meetingId } = await request('meeting:state')
+  say('One', 0, 30_000)
+  say('Two', 30_000, 30_000)
+  await request('meeting:stop')
+  await begin('Next')
+  expect(await request('meeting:delete', meetingId ?? '')).toEqual({ ok: true })
+  say('Three')
+  expect((await stop()).transcript).toMatch(/\n\n\[00:00:01\] Three\n$/)
+  const ends = told.flatMap(([channel, end]) => (channel === 'meeting:done' ? [end] : []))
+  expect(ends).toMatchObject([{ title: 'Next' }])
+  expect(readdirSync(tmpdir(), { recursive: true }).filter(name => `${name}`.includes('tvk-'))).toEqual([])
+})
+
 test('a meeting whose files can’t be deleted stays on the list', async () => {
   const elsewhere = join(app.getPath('home'), 'transcript.md')
   createMeeting({ id: 'strange', title: '', startedAt: '2026', transcriptPath: elsewhere })
