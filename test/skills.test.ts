@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { expect } from 'vitest'
 import { action, meetKaelo, say, talk } from './chief.ts'
@@ -134,6 +135,29 @@ story(
     await main.page.getByText('Nothing waits for you').waitFor()
     await main.click('approvals.toggle-show-resolved')
     await entry('Skill acquisition: "caption texts"').waitFor()
+  },
+)
+
+story(
+  'while there is no catalogue, its user learns where to put a skill, and installs it from there',
+  async ({ start }) => {
+    const app = await start({ addresses: vendors.addresses })
+    await hire(await app.window(), { Otto: 'autonomous' })
+    const main = await app.window()
+    await meetKaelo(main)
+    ollama.next(action('search_skills', { query: 'alt texts', agent: 'Otto' }))
+    await say(main, 'Is there a skill for alt texts?')
+    const folder = await talk(main).locator('code').innerText()
+    await main.click('app.openSettings')
+    await main.click('settings.skills')
+    await main.page.getByRole('dialog').getByText(folder).waitFor()
+    await main.page.keyboard.press('Escape')
+
+    mkdirSync(join(folder, 'alt-texts'), { recursive: true })
+    writeFileSync(join(folder, 'alt-texts/SKILL.md'), ALT_TEXTS)
+    await ask(main, 'alt texts')
+    await main.page.getByRole('button', { name: 'APPROVE INSTALL' }).click()
+    await main.page.getByRole('button', { name: '✓ INSTALLED' }).waitFor()
   },
 )
 

@@ -153,12 +153,39 @@ story(
   },
 )
 
-story('whoever watches a study sees how its quiz went', async ({ start }) => {
+story('whoever watches a study sees how it goes, can stop it, and finds it again', async ({ start }) => {
   const main = await meetTeachers(await start({ addresses: vendors.addresses, env: sites.env }))
-  vendors.ollama.always(lessons({ plan: PLAN }))
-  const id = await source(main, 'Ada', 'Energy labels')
-  await main.page.evaluate(each => window.tavik.education.ratify(each, 'path-a'), id)
+  const { page } = main
+  const teacher = lessons({ plan: PLAN })
+  vendors.ollama.always(teacher)
+  for (const [agent, subject] of [
+    ['Ada', 'Energy labels'],
+    ['Ben', 'Ladders'],
+  ] as const) {
+    const id = await source(main, agent, subject)
+    await page.evaluate(each => window.tavik.education.ratify(each, 'path-a'), id)
+  }
+  const subject = (name: string) => page.getByRole('button', { name })
+  const isOpen = (name: string) => expect.poll(() => subject(name).getAttribute('aria-expanded')).toBe('true')
   await main.show('teach')
+  await isOpen('Ladders')
+
+  vendors.ollama.always(asked =>
+    /Answer the quiz/.test(asked.body.messages.at(-1).content) ? { ending: 'silence' } : teacher(asked),
+  )
+  await subject('Energy labels').click()
   await main.click('teach.run-module')
-  await main.page.getByText('Ada has passed the quiz').waitFor()
+  await page.getByText(/quiz answers · 0:\d\d/).waitFor()
+  await main.click('teach.end-study')
+  await page.getByText('The study was cancelled before the quiz was graded').waitFor()
+  await expect
+    .poll(() => page.evaluate(() => window.tavik.tasks.list('ws-default', { status: 'running' })))
+    .toEqual([])
+
+  vendors.ollama.always(teacher)
+  await main.click('teach.run-module')
+  await page.getByText('Ada has passed the quiz').waitFor()
+  await main.show('events')
+  await main.show('teach')
+  await isOpen('Energy labels')
 })

@@ -593,6 +593,7 @@ export const page = {
     install: request('skills:install'),
     uninstall: request('skills:uninstall'),
     list: request('skills:list'),
+    whereTheyLie: request('skills:whereTheyLie'),
     readFile: request('skills:readFile'),
   },
 

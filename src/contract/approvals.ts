@@ -13,6 +13,8 @@ export interface ApprovalItem {
   readonly created_at: string
   /** Whether it still waits for the user. */
   readonly pending: boolean
+  /** Of one that no longer waits: how it was decided, as its own record has it. */
+  readonly outcome?: string
   readonly sessionScoped?: true
   readonly createdAt?: string
 }

@@ -32,6 +32,10 @@ export interface EducationOverview
   readonly modules: number
   readonly terminal: number
   readonly graduated_at: string | null
+  /** A module is being studied, a step of that waits for the user's approval, or how a failed one goes on for their choice. */
+  readonly at: 'study' | 'approval' | 'choice' | null
+  /** When something was last done for it since it was ratified. */
+  readonly worked_at: string | null
 }
 
 /** What a curriculum lacks: a course that only people may take, or a module without material. */
@@ -86,6 +90,8 @@ export interface ModuleRun {
   readonly completed_at: string | null
   readonly engineRunStatus: string
   readonly pausedTaskIds: readonly string[]
+  /** The step that is being done or waits for the user, and since when it is at work. */
+  readonly current: { readonly taskId: string; readonly step: string; readonly since: string | null } | null
   readonly pendingDecision: { readonly taskId: string; readonly branch: string } | null
   /** Why it goes no further, as a sentence. */
   readonly problem: string | null

@@ -99,5 +99,7 @@ export interface SkillsRequests {
     skillId: string,
   ) => { removed: true; dir: string } | { removed: false }
   'skills:list': (agentId?: string) => InstalledSkill[]
+  /** While there is no catalogue: the folder for the user's own skills and what belongs into it, as sentences. */
+  'skills:whereTheyLie': () => string | null
   'skills:readFile': (agentId: string, skillId: string, relPath: string) => string
 }

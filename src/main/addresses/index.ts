@@ -11,6 +11,10 @@ export function address(name: AddressName): string {
   return replaced[name] ?? ADDRESSES[name]
 }
 
+/** Whether the service can be reached at all: some have a placeholder until there is one. */
+export const hasAddress = (name: AddressName): boolean =>
+  !new URL(address(name)).hostname.endsWith('.duvevov.example')
+
 /**
  * Where a name of the public web leads instead. `TAVIK_HOSTS` holds pairs such as `news.example=127.0.0.1:8080`, with
  * blanks between them, so that tests have public sites on this computer.

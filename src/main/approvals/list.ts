@@ -5,7 +5,7 @@ import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { listTasks } from '../tasks/index.ts'
 import { clip } from '../text/index.ts'
 import { approvalsChanged } from './changed.ts'
-import { listOpenSets } from './sets.ts'
+import { acquisitionOutcome, listOpenSets } from './sets.ts'
 
 type Ephemeral = Pick<ApprovalItem, 'id' | 'kind' | 'summary'> & { readonly createdAt: string }
 
@@ -89,21 +89,40 @@ const whatWaits = ({ agentName, meta, status }: Task): string =>
 
 type Listing = () => readonly { readonly id: string }[]
 
-/** By kind: the records that still wait. Of any other kind none does. */
-const waitingRecords = new Map<string, Listing>([['skill-acquisition', listOpenSets]])
+/** How the user has decided on a record that no longer waits; null where nobody knows. */
+type OutcomeOf = (entityId: string) => string | null
+
+interface Kind {
+  /** The records that still wait. */
+  readonly list: Listing
+  readonly outcomeOf: OutcomeOf
+}
+
+/** Of any other kind no record waits. */
+const kinds = new Map<string, Kind>([
+  ['skill-acquisition', { list: listOpenSets, outcomeOf: acquisitionOutcome }],
+])
 
 /** For records of other subsystems. */
-export function registerWaiting(kind: string, list: Listing): void {
-  waitingRecords.set(kind, list)
+export function registerWaiting(kind: string, list: Listing, outcomeOf: OutcomeOf): void {
+  kinds.set(kind, { list, outcomeOf })
 }
 
 function listDurable(pendingOnly: boolean): ApprovalItem[] {
-  const waiting = [...waitingRecords].flatMap(([kind, list]) => list().map(({ id }) => `${kind} ${id}`))
+  const waiting = [...kinds].flatMap(([kind, { list }]) => list().map(({ id }) => `${kind} ${id}`))
   return db
     .all<Omit<ApprovalItem, 'pending'> & { readonly pending: number }>(
       `SELECT *, kind || ' ' || entity_id IN (SELECT value FROM json_each(?)) AS pending
        FROM pending_approvals WHERE durable = 1 AND (pending OR NOT ?) ORDER BY created_at DESC, rowid DESC`,
       [JSON.stringify(waiting), Number(pendingOnly)],
     )
-    .map(entry => ({ ...entry, pending: Boolean(entry.pending) }))
+    .map(entry => (entry.pending ? { ...entry, pending: true } : settled(entry)))
 }
+
+/** Its summary was written when it began to wait. */
+const settled = (entry: Omit<ApprovalItem, 'pending'>): ApprovalItem => ({
+  ...entry,
+  pending: false,
+  summary: entry.summary.replace(/ awaiting (ratification|your scores)/, ''),
+  outcome: kinds.get(entry.kind)?.outcomeOf(entry.entity_id) ?? undefined,
+})

@@ -37,6 +37,12 @@ export function addAcquisitionSet(
 export const getAcquisitionSet = (id: string): SkillAcquisitionSet | null =>
   db.get<SkillAcquisitionSet>('SELECT * FROM skill_acquisition_sets WHERE id = ?', [id])
 
+/** What the user has done with the skills of a set that no longer waits. */
+export function acquisitionOutcome(id: string): string | null {
+  const set = getAcquisitionSet(id)
+  return set && (set.dismissed_at ? 'Dismissed' : 'Installed')
+}
+
 export function dismissAcquisitionSet(id: string, reason?: string): void {
   db.run('UPDATE skill_acquisition_sets SET dismissed_at = ? WHERE id = ?', [new Date().toISOString(), id])
   console.log(

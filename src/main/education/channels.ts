@@ -24,6 +24,7 @@ import {
 } from './graduation.ts'
 import { authoredSkill, authorGraduationSkill } from './graduationSkill.ts'
 import { graduationPreconditions, listExhausted, listOverview, moduleRunStatus } from './moduleRuns.ts'
+import { checkOutcomeOf, choiceOf, ratificationOf, trustDecisionOf } from './outcomes.ts'
 import { persistModule } from './persistModule.ts'
 import { runTier3Practice } from './practice.ts'
 import { runRemediation } from './remediation.ts'
@@ -45,10 +46,10 @@ import { proposeTrustChange, resolveTrustProposal } from './trustProposal.ts'
 import { endWork, listWork } from './work.ts'
 
 export function registerEducationHandlers(): void {
-  registerWaiting('curriculum-ratification', listProposed)
-  registerWaiting('curriculum-failure-choice', listExhausted)
-  registerWaiting('spot-check', listOpenChecks)
-  registerWaiting('graduation-trust-proposal', listTrustProposals)
+  registerWaiting('curriculum-ratification', listProposed, ratificationOf)
+  registerWaiting('curriculum-failure-choice', listExhausted, choiceOf)
+  registerWaiting('spot-check', listOpenChecks, checkOutcomeOf)
+  registerWaiting('graduation-trust-proposal', listTrustProposals, trustDecisionOf)
   handle('education:overview', listOverview)
   handle('education:listWork', listWork)
   handle('education:endWork', endWork)

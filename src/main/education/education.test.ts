@@ -298,7 +298,7 @@ test.each([
 
 test('who supervises their agents is asked at each step, and their verdict counts', async () => {
   setTrustMode(hr.id, 'supervised')
-  const { moduleRunId } = await study()
+  const { curriculumId, moduleRunId } = await study()
   const approve = () =>
     soon(async () => {
       const { pausedTaskIds } = await runOf(moduleRunId)
@@ -308,6 +308,9 @@ test('who supervises their agents is asked at each step, and their verdict count
     expect(await request('approvals:list', true)).toMatchObject([
       { summary: 'Lamps, module 1: quiz questions (Ada learns)' },
     ]),
+  )
+  expect(await request('education:overview')).toContainEqual(
+    expect.objectContaining({ id: curriculumId, at: 'approval', modules: 3, terminal: 0 }),
   )
   await approve()
   await approve()

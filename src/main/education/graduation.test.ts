@@ -141,6 +141,14 @@ test('an agent fails, practises, and graduates with what it has shown; its user 
   await request('education:resolveTrustProposal', curriculum, 'ratify')
   expect(getAgentTrustStats(ada).trustMode).toBe('semi')
   expect(await waiting()).toEqual([])
+
+  const settled = (await request('approvals:list')).map(({ summary, outcome }) => `${summary} > ${outcome}`)
+  expect(settled.slice(0, 4)).toEqual([
+    'Graduation trust proposal (graduated-narrowed-scope) > Ratified: supervised → semi',
+    'Module failure choice: "Accuracy" exhausted after 2 attempts > Graduated with a narrowed scope',
+    expect.stringMatching(/^Blind spot-check \(module run .*\) > You gave your points$/),
+    'Curriculum ratification: SQL (6 modules, 2 paths) > Ratified: path-a',
+  ])
 })
 
 test('no two subjects share a skill', () => {

@@ -15,7 +15,10 @@ import { getWorkflowRun } from '../workflows/index.ts'
 import { requireCurriculum } from './curricula.ts'
 import { educationChanged } from './work.ts'
 
-type StoredRun = Omit<ModuleRun, 'engineRunStatus' | 'pausedTaskIds' | 'pendingDecision' | 'problem'>
+type StoredRun = Omit<
+  ModuleRun,
+  'engineRunStatus' | 'pausedTaskIds' | 'current' | 'pendingDecision' | 'problem'
+>
 
 const runs = table<StoredRun>('curriculum_module_runs', {
   id: value(),
@@ -71,16 +74,26 @@ export function moduleRunStatus(id: string): ModuleRun {
   if (!stored) throw new ExplainedError('Module run not found.')
   const tasks = getWorkflowRunTasks(stored.run_id)
   const engine = getWorkflowRun(stored.run_id)
-  const hasEnded = engine?.status === 'completed' || engine?.status === 'failed'
-  const run = hasEnded && stored.status === 'running' ? recordQuiz(stored, tasks) : stored
+  const run = hasEnded(engine?.status) && stored.status === 'running' ? recordQuiz(stored, tasks) : stored
   const undecided = tasks.find(({ status }) => status === 'paused_decision')
   return {
     ...run,
     engineRunStatus: engine?.status ?? 'unknown',
     pausedTaskIds: tasks.filter(({ status }) => status === 'paused_approval').map(({ id }) => id),
+    current: currentIn(tasks),
     pendingDecision: undecided ? { taskId: undecided.id, branch: undecided.meta.step?.branch ?? '' } : null,
     problem: problemOf(run, tasks, engine !== null),
   }
+}
+
+const hasEnded = (status: string | null | undefined) => status === 'completed' || status === 'failed'
+
+function currentIn(tasks: readonly Task[]): ModuleRun['current'] {
+  const at = (...statuses: readonly Task['status'][]) => tasks.find(({ status }) => statuses.includes(status))
+  const task = at('running') ?? at('paused_approval', 'paused_decision')
+  if (!task) return null
+  const step = task.waitsFor ?? task.meta.step?.study?.part ?? ''
+  return { taskId: task.id, step, since: task.status === 'running' ? task.startedAt : null }
 }
 
 function recordQuiz(run: StoredRun, tasks: readonly Task[]): StoredRun {
@@ -168,9 +181,6 @@ export function graduationPreconditions(curriculumId: string): GraduationReadine
   return { ok: blocking.length === 0, states, blocking }
 }
 
-const NEWEST_STATE = `SELECT status FROM curriculum_module_runs
-  WHERE module_id = m.id AND ${COUNTS} ORDER BY julianday(created_at) DESC, rowid DESC LIMIT 1`
-
 /** Runs in which an agent has failed for good, and the user hasn't said yet how it goes on. */
 export const listExhausted = (): Pick<StoredRun, 'id' | 'status'>[] =>
   db.all(
@@ -180,19 +190,56 @@ export const listExhausted = (): Pick<StoredRun, 'id' | 'status'>[] =>
        WHERE module_id = failed.module_id AND ${COUNTS} ORDER BY julianday(created_at) DESC, rowid DESC LIMIT 1)`,
   )
 
+/** The newest run of a module, with the state of its workflow. */
+interface Latest {
+  readonly id: string
+  readonly status: string
+  readonly engine: string | null
+  readonly asks: 0 | 1
+}
+
+type OverviewRow = Omit<EducationOverview, 'modules' | 'terminal' | 'at'> & { readonly latest: string }
+
 /** Every curriculum in one line, the newest first. */
 export const listOverview = (): EducationOverview[] =>
   db
-    .all<Omit<EducationOverview, 'modules' | 'terminal'> & { readonly states: string }>(
+    .all<OverviewRow>(
       `SELECT id, agent_id, domain, status, chosen_path, created_at, ratified_at,
          (SELECT max(graduated_at) FROM curriculum_graduations WHERE curriculum_id = c.id) AS graduated_at,
          (SELECT count(DISTINCT path_label) FROM curriculum_modules WHERE curriculum_id = c.id) AS paths,
-         (SELECT json_group_array((${NEWEST_STATE}))
-          FROM curriculum_modules AS m WHERE curriculum_id = c.id AND path_label = c.chosen_path) AS states
+         iif(c.status = 'ratified', max(c.ratified_at,
+           coalesce((SELECT max(coalesce(tasks.completed_at, started_at, tasks.created_at))
+             FROM curriculum_module_runs AS run JOIN tasks ON workflow_run_id = run.run_id
+             WHERE curriculum_id = c.id), ''),
+           coalesce((SELECT max(answer.created_at)
+             FROM curriculum_module_runs AS run JOIN curriculum_scenario_attempts AS answer ON module_run_id = run.id
+             WHERE curriculum_id = c.id), '')), NULL) AS worked_at,
+         (SELECT json_group_array(json_object(
+             'id', run.id, 'status', run.status, 'engine', engine.status,
+             'asks', run.status = 'running' AND EXISTS (SELECT 1 FROM tasks
+               WHERE workflow_run_id = run.run_id AND tasks.status IN ('paused_approval', 'paused_decision'))))
+          FROM curriculum_modules AS m
+          LEFT JOIN curriculum_module_runs AS run ON run.id = (
+            SELECT id FROM curriculum_module_runs
+            WHERE module_id = m.id AND ${COUNTS} ORDER BY julianday(created_at) DESC, rowid DESC LIMIT 1)
+          LEFT JOIN workflow_runs AS engine ON engine.id = run.run_id
+          WHERE m.curriculum_id = c.id AND path_label = c.chosen_path) AS latest
        FROM curricula AS c ORDER BY created_at DESC, rowid DESC`,
     )
-    .map(({ states, ...curriculum }) => {
-      const modules: (string | null)[] = JSON.parse(states)
-      const terminal = modules.filter(state => kindOf(state ?? '')).length
-      return { ...curriculum, modules: modules.length, terminal }
+    .map(({ latest, ...curriculum }) => {
+      const modules: (Latest | Record<keyof Latest, null>)[] = JSON.parse(latest)
+      const runs = modules.filter(run => run.id !== null).map(upToDate)
+      const terminal = runs.filter(({ status }) => kindOf(status)).length
+      return { ...curriculum, modules: modules.length, terminal, at: placeOf(runs) }
     })
+
+/** Whoever looks first after the end of a study notes how its quiz went. */
+const upToDate = (run: Latest): Latest =>
+  run.status === 'running' && hasEnded(run.engine) ? { ...run, status: moduleRunStatus(run.id).status } : run
+
+function placeOf(runs: readonly Latest[]): EducationOverview['at'] {
+  const studies = runs.filter(({ status, engine }) => status === 'running' && engine)
+  if (studies.some(({ asks }) => asks)) return 'approval'
+  if (studies.length > 0) return 'study'
+  return runs.some(({ status }) => status.startsWith('failed (criterion')) ? 'choice' : null
+}

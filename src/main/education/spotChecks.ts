@@ -200,6 +200,8 @@ function settled(): void {
 }
 
 /** Of all runs of a curriculum, the oldest first. */
+export const getCheck = (id: string): SpotCheck | null => checks.get(id)
+
 export const listSpotChecks = (curriculumId: string): SpotCheck[] =>
   checks.all(
     `WHERE module_run_id IN (SELECT id FROM curriculum_module_runs WHERE curriculum_id = ?)

@@ -11,7 +11,7 @@ import { forUser } from '../errors/index.ts'
 import { db } from '../storage/index.ts'
 import { listInstalledSkills } from './installed.ts'
 import { deriveInstructionSummary } from './skillText.ts'
-import { configuredSources, type SkillSource } from './sources/index.ts'
+import { configuredSources, LOCAL_SKILLS_DIR, type SkillSource, whereSkillsLie } from './sources/index.ts'
 import { triageOf } from './triage.ts'
 
 const KEPT_PER_SOURCE = 3
@@ -60,17 +60,19 @@ export async function runSkillAcquisition(
   signal?.throwIfAborted()
 
   const candidates = candidatesOf(found.flatMap(({ reviewed }) => reviewed))
+  const coverage = triageOf(query, candidates, {
+    unfetchable: found.reduce((sum, { unfetchable }) => sum + unfetchable, 0),
+    isUnsearched: found.some(({ isUnsearched }) => isUnsearched),
+  })
+  const isCovered = coverage.route === 'track-a'
+  const problem = found.find(({ problem }) => problem)?.problem
   const triage = {
-    ...triageOf(query, candidates, {
-      unfetchable: found.reduce((sum, { unfetchable }) => sum + unfetchable, 0),
-      isUnsearched: found.some(({ isUnsearched }) => isUnsearched),
-    }),
-    problem: found.find(({ problem }) => problem)?.problem,
+    ...coverage,
+    problem: problem ?? (isCovered ? undefined : (whereSkillsLie() ?? undefined)),
   }
   console.log(
     `[Skills] acquisition triage "${query}" → ${candidates.length} candidate(s), route=${triage.route} (coverage=${triage.coverageScore})`,
   )
-  const isCovered = triage.route === 'track-a'
   const proposedCurricula = isCovered ? [] : listProposed().map(({ id, domain }) => ({ id, domain }))
   const failedModuleRuns = isCovered ? [] : listExhausted()
   const result = { query, agentName, candidates, triage, proposedCurricula, failedModuleRuns }
@@ -164,11 +166,13 @@ function announce(
 ): Pick<SkillAcquisitionResult, 'acquisitionSetId' | 'announcement'> {
   const { query, candidates, triage } = outcome
   const { length: count } = candidates
+  // As code, since a path can hold what has a meaning in formatted text.
+  const problem = triage.problem?.replace(LOCAL_SKILLS_DIR, path => `\`${path}\``)
   return db.transaction(() => {
     if (count === 0) {
       const announcement = [
         `No catalog candidates could be presented for "${query}" (triage: ${triage.route}).`,
-        triage.problem,
+        problem,
       ]
         .filter(Boolean)
         .join(' ')
@@ -179,10 +183,10 @@ function announce(
     const said = [
       `I've put ${count} skill candidate${count === 1 ? '' : 's'} for "${query}" in Approvals (triage: ${triage.route}).`,
       triage.route === 'track-b' &&
-        !triage.problem &&
+        !problem &&
         'No catalog skill covers this — Track B sourcing is available from the card.',
       "It's waiting on your decision.",
-      triage.problem,
+      problem,
     ]
     const { content, event } = tell({ type: 'acquisition', id }, said.filter(Boolean).join(' '))
     insertChiefMessage(sessionId, 'assistant', content, 'text', [], event)

@@ -3,7 +3,7 @@ import { ExplainedError } from '../errors/index.ts'
 import { handle } from '../messages/index.ts'
 import { doWork } from '../work/index.ts'
 import { installSkill, listInstalledSkills, readInstalledSkillFile, uninstallSkill } from './installed.ts'
-import { configuredSources, sourceNamed } from './sources/index.ts'
+import { configuredSources, sourceNamed, whereSkillsLie } from './sources/index.ts'
 
 export function registerSkillHandlers(): void {
   handle('skills:search', async (query, limit = 20) => {
@@ -32,5 +32,6 @@ export function registerSkillHandlers(): void {
   )
   handle('skills:uninstall', uninstallSkill)
   handle('skills:list', listInstalledSkills)
+  handle('skills:whereTheyLie', whereSkillsLie)
   handle('skills:readFile', readInstalledSkillFile)
 }

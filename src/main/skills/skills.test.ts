@@ -170,7 +170,9 @@ test('what was found waits until the user has decided, and what was there before
   skills.push('a/lamps', { 'alt-texts/SKILL.md': 'Something else.' })
   await request('skills:install', mira, 'skill-catalog', 'a/lamps/alt-texts', commit)
   expect(await request('skills:readFile', mira, 'a/lamps/alt-texts', 'SKILL.md')).toBe('Say it.')
-  expect(await request('approvals:list')).toMatchObject([{ kind: 'skill-acquisition', pending: false }])
+  expect(await request('approvals:list')).toMatchObject([
+    { kind: 'skill-acquisition', pending: false, outcome: 'Installed' },
+  ])
   await request('skills:uninstall', mira, 'a/lamps/alt-texts')
   expect(await request('approvals:pendingCount')).toBe(0)
 })

@@ -1,14 +1,25 @@
+import { hasAddress } from '../../addresses/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { remoteCatalogSource } from './catalogue.ts'
-import { localFolderSource } from './localFolder.ts'
+import { LOCAL_SKILLS_DIR, localFolderSource } from './localFolder.ts'
 import type { SkillSource } from './source.ts'
 
-export type { SkillSource }
+export { LOCAL_SKILLS_DIR, type SkillSource }
 
-export const configuredSources = (): readonly SkillSource[] => [remoteCatalogSource, localFolderSource]
+const SOURCES: readonly SkillSource[] = [remoteCatalogSource, localFolderSource]
+
+/** Where skills are looked for. */
+export const configuredSources = (): readonly SkillSource[] =>
+  hasAddress('skill-catalogue') ? SOURCES : [localFolderSource]
+
+/** While there is no catalogue: where the user puts skills, and what has to lie there. */
+export const whereSkillsLie = (): string | null =>
+  hasAddress('skill-catalogue')
+    ? null
+    : `There is no public skill catalogue yet: skills come from a folder that you make yourself, ${LOCAL_SKILLS_DIR}. In it, make a folder for each skill, named after its subject, with the guidance as a text file called SKILL.md. Then ask for the skill in the conversation.`
 
 export function sourceNamed(name: string): SkillSource {
-  const source = configuredSources().find(({ sourceName }) => sourceName === name)
+  const source = SOURCES.find(({ sourceName }) => sourceName === name)
   if (source) return source
   throw new ExplainedError(`Unknown skill source '${name}'`)
 }

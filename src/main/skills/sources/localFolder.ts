@@ -6,7 +6,7 @@ import { fold, isWithoutBlanks, wordsOf } from '../../text/index.ts'
 import { checkSize, computeFileSetHash, contentsOf, type SkillSource } from './source.ts'
 
 /** The user makes it, with a folder for each skill. */
-const LOCAL_SKILLS_DIR = join(WORKSPACE_DIR, 'config', 'local-skills')
+export const LOCAL_SKILLS_DIR = join(WORKSPACE_DIR, 'config', 'local-skills')
 
 const markerOf = (id: string) => join(LOCAL_SKILLS_DIR, id, 'SKILL.md')
 

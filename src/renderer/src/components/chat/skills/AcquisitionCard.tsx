@@ -9,9 +9,11 @@ export function AcquisitionCard({ answer }: CardProps) {
   if (!('skillAcquisition' in answer)) return null
   const { skillAcquisition: data } = answer
   const id = data.acquisitionSetId
+  // The chief's words above it say so already.
+  const triage = { ...data.triage, problem: undefined }
   return id ? (
     <StoredAcquisition id={id} beside={data} />
   ) : (
-    <SkillAcquisitionCard data={data} setId={ownId} since="" />
+    <SkillAcquisitionCard data={{ ...data, triage }} setId={ownId} since="" />
   )
 }

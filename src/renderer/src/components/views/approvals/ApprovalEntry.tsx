@@ -79,6 +79,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
           </RegButton>
         )}
       </div>
+      {isResolved && entry.outcome && <p className={`second ${styles.outcome}`}>{entry.outcome}</p>}
       {!isResolved && (
         <div className={styles.decision}>
           {entry.input && <HandedOn taskId={entityId} beginning={entry.input} />}

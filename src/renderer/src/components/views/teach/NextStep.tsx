@@ -6,6 +6,7 @@ import { getControl, RegButton, RegField, useAction, useRequest } from '../../..
 import { counted } from '../../../lib/wording.ts'
 import { useTaskChanges } from '../../work/work.ts'
 import { Practice } from './Practice.tsx'
+import { Study } from './Study.tsx'
 import { nextStep, type Step } from './standing.ts'
 import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
@@ -55,7 +56,7 @@ export function NextStep({ curriculumId, learner, states, current, order, onOrde
   const graduating = useAction(() => education.graduate(curriculumId))
 
   const isAtWork = work?.error === null
-  const isStudying = status?.engineRunStatus === 'running' || status?.engineRunStatus === 'paused'
+  const isStudying = status?.status === 'running' && status.engineRunStatus !== 'unknown'
   const asks = (status?.pausedTaskIds.length ?? 0) > 0 || status?.pendingDecision
   return (
     <div className={styles.next}>
@@ -75,6 +76,7 @@ export function NextStep({ curriculumId, learner, states, current, order, onOrde
           {open === 0 ? `All modules are settled. Next, ${learner} graduates.` : next?.sentence}
         </p>
       )}
+      {isStudying && <Study run={status} />}
       <div className={styles.acts}>
         <span className={`field small ${styles.order}`}>
           Module

@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react'
-import type { EducationOverview, EducationWork } from '../../../../../contract/index.ts'
+import type { Agent, EducationOverview, EducationWork } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
 import { getControl, onControlWanted, RegButton, toggled } from '../../../../shared/index.ts'
 import { when } from '../../../lib/wording.ts'
 import { Facts } from '../../controls/Facts.tsx'
 import { useNames } from '../../records/useNames.ts'
+import { useRecords } from '../../records/useRecords.ts'
 import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
 import { Older } from '../Older.tsx'
 import rows from '../rows.module.css'
@@ -18,6 +19,12 @@ import styles from './TeachView.module.css'
 import { UnderWay } from './UnderWay.tsx'
 import { useTeaching } from './useTeaching.ts'
 
+/** Whose agent is gone goes on no more. */
+const lastWorkedOn = (curricula: readonly EducationOverview[], agents: readonly Agent[]) =>
+  curricula
+    .filter(({ status, agent_id }) => status === 'ratified' && agents.some(({ id }) => id === agent_id))
+    .toSorted((a, b) => (b.worked_at ?? '').localeCompare(a.worked_at ?? ''))[0]
+
 /** So many curricula are drawn at first, and so many come at a time: a little more than a window shows. */
 const PIECE = 16
 
@@ -27,8 +34,9 @@ export function TeachView() {
   const { curricula = [], work = [] } = value ?? {}
   const nameOf = useNames()
   const [open, setOpen] = useState<string | null>()
-  // At first, the one that goes on, and it stays open once it has ended. What waits is decided in Approvals.
-  if (value && open === undefined) setOpen(curricula.find(({ status }) => status === 'ratified')?.id ?? null)
+  const { agents } = useRecords()
+  // At first, the one last worked on, and it stays open once it has ended. What waits is decided in Approvals.
+  if (value && agents.value && open === undefined) setOpen(lastWorkedOn(curricula, agents.value)?.id ?? null)
   const [limit, setLimit] = useState(PIECE)
 
   // The chief may look for one that is too old for what is shown, or too new for the list.
@@ -102,10 +110,9 @@ interface EntryProps {
 function Entry({ curriculum, learner, work, isOpen, onOpen }: EntryProps) {
   const { id, domain, status } = curriculum
   const isWaiting = status === 'proposed'
-  const isAtWork = work?.error === null
-  const [glyph, word, line] = lookOf(curriculum, isAtWork)
+  const [glyph, word, line] = lookOf(curriculum, work)
   return (
-    <li className={isWaiting ? 'lamp waiting' : isAtWork ? 'lamp' : ''}>
+    <li className={LAMPS[glyph]}>
       <RegButton
         regId={`teach.curriculum.${id}`}
         surface="teach"
@@ -146,14 +153,22 @@ function Detail({ curriculum, learner, work }: Pick<EntryProps, 'curriculum' | '
   )
 }
 
+const LAMPS: Partial<Record<WorkState, string>> = { waiting: 'lamp waiting', running: 'lamp' }
+
 function lookOf(
-  { status, chosen_path: path, terminal, modules, graduated_at: since }: EducationOverview,
-  isAtWork: boolean,
+  { status, chosen_path: path, terminal, modules, graduated_at: since, at }: EducationOverview,
+  work: EducationWork | undefined,
 ): readonly [glyph: WorkState, word: string, line: string] {
   if (status === 'proposed') return ['waiting', 'Waiting', 'two paths to choose from']
   if (status === 'rejected') return ['cancelled', 'Rejected', 'its material is kept']
   if (status === 'ratified') {
-    return [isAtWork ? 'running' : 'queued', `${terminal} of ${modules}`, path ?? '']
+    const come = `${terminal} of ${modules}`
+    const line = `${path} · ${come}`
+    if (work?.error === null) return ['running', come, path ?? '']
+    if (at === 'approval') return ['waiting', 'Waiting', line]
+    if (at === 'study') return ['running', come, path ?? '']
+    if (at === 'choice') return ['failed', 'Failed', line]
+    return work ? ['failed', 'Broke off', line] : ['queued', come, path ?? '']
   }
   return ['done', 'Done', `graduated${since ? ` ${when(since)}` : ''}`]
 }

@@ -15,6 +15,9 @@ export function useTeaching() {
     return { curricula, work }
   })
   useTeachingChanges(read.again)
+  // Nobody else tells how a study goes.
+  const latest = useLatest(read.again)
+  useEffect(() => window.tavik.workflows.onEvent(() => void latest.current()), [latest])
   return read
 }
 

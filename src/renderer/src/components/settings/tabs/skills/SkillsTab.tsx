@@ -11,6 +11,7 @@ import styles from './Skills.module.css'
 /** The skills of all agents: what they say, where they come from, and how to be rid of them. */
 export function SkillsTab() {
   const skills = useRequest(() => window.tavik.skillsLib.list())
+  const place = useRequest(() => window.tavik.skillsLib.whereTheyLie())
   const agents = useRecords().agents.value
   const [viewed, setViewed] = useState<string | null>(null)
   const [leaving, setLeaving] = useState<InstalledSkill | null>(null)
@@ -26,6 +27,7 @@ export function SkillsTab() {
   return (
     <>
       <h3 className="caption">SKILL LIBRARY — INSTALLED SKILLS PER AGENT</h3>
+      {place.value && <p className={`second ${styles.note}`}>{place.value}</p>}
       <p className={`second ${styles.note}`}>
         TRACK B SPOT-CHECKS: blind checks compare your scores with the HR grader's, revealing the grader's
         only after you submit. If you and the grader disagree consistently, the conclusion is that THE RUBRIC

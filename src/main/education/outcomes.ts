@@ -1,0 +1,46 @@
+import { DEFAULT_WS_ID, db } from '../storage/index.ts'
+import { getCurriculum } from './curricula.ts'
+import { getCheck } from './spotChecks.ts'
+
+/** How the user has decided on a proposed curriculum. */
+export function ratificationOf(curriculumId: string): string | null {
+  const { status, chosen_path: path, rejection_reason: reason } = getCurriculum(curriculumId) ?? {}
+  if (status === 'rejected') return reason ? `Rejected: ${reason}` : 'Rejected'
+  return path ? `Ratified: ${path}` : null
+}
+
+const CHOICES: readonly (readonly [beginning: string, choice: string])[] = [
+  ['superseded (retrain-all', 'You had the whole curriculum retrained'],
+  ['superseded (module retrain', 'You had the module retrained'],
+  ['superseded', 'Settled with a later run of the module'],
+  ['graduated-narrowed', 'Graduated with a narrowed scope'],
+  ['failed', 'The module was studied again'],
+]
+
+/** What became of a module that its agent had failed for good. */
+export function choiceOf(moduleRunId: string): string | null {
+  const run = db.get<{ status: string }>('SELECT status FROM curriculum_module_runs WHERE id = ?', [
+    moduleRunId,
+  ])
+  return CHOICES.find(([beginning]) => run?.status.startsWith(beginning))?.[1] ?? null
+}
+
+export function checkOutcomeOf(checkId: string): string | null {
+  const check = getCheck(checkId)
+  if (check?.submitted_at) return 'You gave your points'
+  if (!check?.skipped_at) return null
+  return check.skip_reason ? `Skipped: ${check.skip_reason}` : 'Skipped'
+}
+
+/** How far the user trusts an agent after a graduation. */
+export function trustDecisionOf(curriculumId: string): string | null {
+  const decided = db.get<{ decision: string; applied: string | null; amended: number | null }>(
+    `SELECT decision, context ->> 'applied' AS applied, context ->> 'amended' AS amended FROM trust_evidence_log
+     WHERE workspace_id = ? AND action_category = 'graduation-trust-proposal'
+       AND context ->> 'curriculumId' = ? ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+    [DEFAULT_WS_ID, curriculumId],
+  )
+  if (!decided) return null
+  if (decided.decision === 'rejected') return 'Declined: trust stayed as it was'
+  return `${decided.amended ? 'Amended' : 'Ratified'}: ${decided.applied?.replace('→', ' → ')}`
+}
