@@ -59,10 +59,8 @@ beforeEach(() => {
     }),
   )
 })
-afterEach(() => {
-  vi.unstubAllGlobals()
-  vi.restoreAllMocks()
-})
+// The bridge stays: the page says goodbye to it only when it is taken away, after this.
+afterEach(() => void vi.restoreAllMocks())
 
 const press = (id: string) => act(async () => getControl(id)?.invoke())
 
