@@ -36,6 +36,13 @@ story(
     await page.evaluate(() => window.tavik.window.minimize())
     await toggle(app)
     await expect.poll(() => windowOf(app), LATE).toMatchObject({ isMinimized: false, isFocused: true })
+    // Who doesn't know of the double click finds it in the settings, and doesn't close it there.
+    await main.click('app.openSettings')
+    await main.click('settings.sound')
+    await main.click('settings.open-cockpit')
+    await page.evaluate(() => window.tavik.window.minimize())
+    await main.click('settings.open-cockpit')
+    await expect.poll(() => windowOf(app), LATE).toMatchObject({ isMinimized: false, isFocused: true })
     await toggle(app)
     await expect.poll(() => windowOf(app), LATE).toBeUndefined()
 
