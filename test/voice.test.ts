@@ -183,10 +183,14 @@ story('what is cancelled is never sent, and what has failed can be sent again', 
   const open = main.control('chief.mic-off')
   openai.asked.length = 0
 
-  // The second thing is said while the first is still being turned into text.
   openai.on('/audio/transcriptions', () => new Promise(() => {}))
   await main.click('chief.talk')
   await expect.poll(uploads, { timeout: 30_000 }).toHaveLength(1)
+  await main.click('chief.stop')
+  await expect.poll(phase).toBe('open')
+
+  // The second thing is said while the first is still being turned into text.
+  await expect.poll(uploads, { timeout: 30_000 }).toHaveLength(2)
   await expect.poll(phase, { timeout: 20_000 }).toBe('capturing')
   await expect.poll(phase, { timeout: 20_000 }).toBe('thinking')
   await open.click()
@@ -194,7 +198,7 @@ story('what is cancelled is never sent, and what has failed can be sent again', 
   await hold(main, 2000)
   await main.page.keyboard.press('Escape')
   await main.page.waitForTimeout(3000)
-  expect(uploads()).toHaveLength(1)
+  expect(uploads()).toHaveLength(2)
 
   const failure = Promise.withResolvers<Response>()
   openai.on('/audio/transcriptions', () => failure.promise)

@@ -51,6 +51,7 @@ export function registerVoiceHandlers(): void {
   onReport('voice:dropSpeech', () => {
     wanted.abort()
     wanted = new AbortController()
+    dispatch({ type: 'cancelled' })
   })
   handle('voice:talkKeys', talkKeys)
   handle('voice:earlierMode', earlierMode)

@@ -34,6 +34,7 @@ test.each<readonly [what: string, steps: readonly Step[], phase: string, last: r
     ['discardCapture'],
   ],
   ['nor does silence', [...asked, due(true), heard('')], 'thinking', []],
+  ['what was said before it was opened counts for nothing', [...answered, heard('')], 'speaking', []],
   ['the next reply is waited for', [...answered, due(true), 'replyEnd', 'idleTimeout'], 'thinking', []],
   ['a held message is waited for', ['doorOpen', due(true), 'idleTimeout'], 'thinking', []],
   ['a reply without words ends', ['doorOpen', due(true), due(false), 'replyEnd'], 'open', []],
@@ -47,6 +48,12 @@ test.each<readonly [what: string, steps: readonly Step[], phase: string, last: r
     ['doorOpen', 'speechStart', said(500), 'speechStart', heard('Buy a lamp')],
     'capturing',
     [],
+  ],
+  [
+    'of what is cancelled, the first half isn’t sent either',
+    ['doorOpen', 'speechStart', said(500), 'speechStart', heard('Buy a lamp'), 'cancelled', said(0)],
+    'open',
+    ['discardCapture'],
   ],
   [
     'the user closes it while they speak',

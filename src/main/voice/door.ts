@@ -18,7 +18,14 @@ export interface ConversationState {
 
 export type ConversationEvent =
   | {
-      readonly type: 'doorOpen' | 'doorClose' | 'speechStart' | 'idleTimeout' | 'replyStart' | 'replyEnd'
+      readonly type:
+        | 'doorOpen'
+        | 'doorClose'
+        | 'speechStart'
+        | 'idleTimeout'
+        | 'replyStart'
+        | 'replyEnd'
+        | 'cancelled'
     }
   | { readonly type: 'replyDue'; readonly isDue: boolean }
   | { readonly type: 'failed'; readonly reason: string }
@@ -57,6 +64,8 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
       }
       return [initialState, ...effects]
     }
+    case 'cancelled':
+      return said ? [{ ...state, said: '' }] : [state]
     case 'idleTimeout':
       return phase === 'open' ? [initialState] : [state]
     case 'speechStart':
@@ -72,11 +81,11 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
         ? quiet(state, discard)
         : [{ ...state, phase: 'thinking', unread: unread + 1 }, { kind: 'stopCapture' }]
     case 'transcript': {
-      if (phase === 'closed') return [state]
+      if (unread === 0) return [state]
       const words = event.selfEcho ? '' : event.text.trim()
       const next = {
         ...state,
-        unread: Math.max(0, unread - 1),
+        unread: unread - 1,
         said: [said, words].filter(Boolean).join(' '),
       }
       return phase === 'capturing' ? [next] : quiet(next)

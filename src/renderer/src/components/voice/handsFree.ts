@@ -20,6 +20,8 @@ export function followConversation(): void {
   const { conversation, voice } = window.tavik
   const speech = followSpeech({ speaks: conversation.speechStart, ended: conversation.speechEnd }, WORD_SCORE)
   let isCapturing = false
+  /** Aborted when the user cancels what is being said. */
+  let wanted = whileWanted()
   /** One after the other, or what was said later could be answered first. */
   let transcribing = Promise.resolve()
   /** Aborted when the user closes the conversation. */
@@ -114,26 +116,28 @@ export function followConversation(): void {
 
   function send(): void {
     const samples = take()
-    const wanted = AbortSignal.any([whileWanted(), closing.signal])
+    const signal = AbortSignal.any([wanted, closing.signal])
     const ears = currentEars()
-    transcribing = transcribing.then(() => transcribe(samples, wanted, ears))
+    transcribing = transcribing.then(() => transcribe(samples, signal, ears))
   }
 
-  async function transcribe(samples: Float32Array, wanted: AbortSignal, ears: Ears): Promise<void> {
+  async function transcribe(samples: Float32Array, signal: AbortSignal, ears: Ears): Promise<void> {
     const { asWav } = await import('./detector.ts')
-    if (wanted.aborted) return
     const recording = asWav(samples)
-    if (isKept) {
+    if (isKept && !signal.aborted) {
       keepUnsent({ recording, ears })
       return
     }
     try {
-      const words = await wordsOf(recording, wanted, ears.tell)
-      if (words === null) return
+      // Of what is cancelled nothing comes, and the conversation goes on.
+      const words = (await wordsOf(recording, signal, ears.tell)) ?? ''
       if (hearing) conversation.transcript(words)
       else if (words) ears.say(words)
     } catch (error) {
-      if (wanted.aborted) return
+      if (signal.aborted) {
+        conversation.transcript('')
+        return
+      }
       keepUnsent({ recording, ears })
       isKept = true
       // The conversation closes in the middle of what is being said.
@@ -144,6 +148,7 @@ export function followConversation(): void {
 
   conversation.onStartCapture(() => {
     isCapturing = true
+    wanted = whileWanted()
     speech.keep()
   })
   conversation.onDiscardCapture(take)
