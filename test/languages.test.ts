@@ -42,6 +42,14 @@ for (const [language, told] of Object.entries(LANGUAGES)) {
     const main = await app.window()
     await meetKaelo(main)
     const [, wanted] = agents
+    let answers = 0
+    /** Has Kaelo do it, and waits for the end of its answer: whatever its model says next belongs to the next order. */
+    async function order(text: string, id: string, params: object) {
+      ollama.next(action(id, params))
+      await say(main, text)
+      const told = "SELECT id FROM chief_conversations WHERE content LIKE '%Hello from ollama.%'"
+      await expect.poll(() => home.query(told).length, { timeout: 30_000 }).toBe(++answers)
+    }
 
     // Skills of equally long names, and the one that the task is about.
     ollama.next(action('search_skills', { query: skills[0], agent: wanted }))
@@ -56,8 +64,7 @@ for (const [language, told] of Object.entries(LANGUAGES)) {
       [wanted, skills] as const,
     )
 
-    ollama.next(action('task.dispatch', { request, agent: wanted }))
-    await say(main, `${wanted}: ${request}`)
+    await order(`${wanted}: ${request}`, 'task.dispatch', { request, agent: wanted })
     const tasks = () => home.query('SELECT agent_name, status FROM tasks')
     await expect.poll(tasks, { timeout: 20_000 }).toEqual([{ agent_name: wanted, status: 'done' }])
     const prompts = ollama.asked.map(({ body }) => JSON.stringify(body?.messages ?? ''))
@@ -68,14 +75,10 @@ for (const [language, told] of Object.entries(LANGUAGES)) {
       new RegExp(`^[^०-९]*${new Date().getFullYear()}`),
     )
 
-    ollama.next(action('agent.delete', { agent: gone }))
-    await say(main, gone)
-    await expect
-      .poll(() => JSON.stringify(ollama.asked.at(-1)?.body.messages))
-      .toContain(`No agent named '${gone}' exists`)
+    await order(gone, 'agent.delete', { agent: gone })
+    expect(JSON.stringify(ollama.asked.at(-1)?.body.messages)).toContain(`No agent named '${gone}' exists`)
 
-    ollama.next(action('memory.write', { title: 'A', text: note }))
-    await say(main, note)
+    await order(note, 'memory.write', { title: 'A', text: note })
     await main.show('memory')
     await main.type('app.search-notes', search)
     const found = main.page.locator('[data-tvk-control^="app.selected."]')
