@@ -1,5 +1,6 @@
 import { type Edge, MarkerType, type Node } from '@xyflow/react'
 import type { Agent, StepEdge, Workflow, WorkflowStep } from '../../../../../../contract/index.ts'
+import { partOfStudy } from '../../../../../../contract/naming.ts'
 import { idEnd, type LiveStep, type PendingItem } from '../runs/live.ts'
 import { freePlace, type Place, placeOf, rootsOf, TRIGGER_PLACE } from './layout.ts'
 
@@ -8,6 +9,8 @@ export type TriggerNodeType = Node<{ readonly workflow: Workflow }, 'trigger'>
 export type StepNodeType = Node<
   {
     readonly step: WorkflowStep
+    /** What people call it. */
+    readonly name: string
     readonly agentName: string
     /** The labels of the ways that leave a decision. */
     readonly branches: readonly string[]
@@ -65,14 +68,16 @@ export function buildNodes(graph: Graph): CanvasNode[] {
     ariaLabel: 'Trigger',
   }
   const drawn = steps.map((step): StepNodeType => {
-    const { id, nodeType, stepOrder, name } = step
+    const { id, nodeType, stepOrder } = step
     const agentName = names.get(step.agentId) ?? '—'
+    const name = (workflow.study ? partOfStudy(step.name) : step.name) || agentName
     const pending = waiting.findLast(item => item.stepOrder === stepOrder && !item.answered)
     return {
       ...basis(id, placeOf(step)),
       type: nodeType,
       data: {
         step,
+        name,
         agentName,
         branches: branches.get(id)?.map(edge => edge.branchLabel ?? '') ?? NONE,
         live: live.get(stepOrder),
@@ -81,7 +86,7 @@ export function buildNodes(graph: Graph): CanvasNode[] {
       },
       // Its questions may need more room than the next step leaves.
       ...(pending && { zIndex: 1 }),
-      ariaLabel: `${nodeType === 'decision' ? 'Decision' : 'Action'}: ${name || agentName}`,
+      ariaLabel: `${nodeType === 'decision' ? 'Decision' : 'Action'}: ${name}`,
     }
   })
 

@@ -35,7 +35,7 @@ type StepProps = NodeProps<StepNodeType>
 /** An action or a decision. It is drawn anew for what it shows, and not when it moves or is measured. */
 const StepNode = memo(DrawnStep, (one, other) => one.data === other.data && one.type === other.type)
 
-function DrawnStep({ type, data: { step, agentName, branches, live, pending, idEnd } }: StepProps) {
+function DrawnStep({ type, data: { step, name, agentName, branches, live, pending, idEnd } }: StepProps) {
   const decides = type === 'decision'
   return (
     <div className={styles.node} data-kind={type} data-status={live?.status} style={progress(live)}>
@@ -45,7 +45,7 @@ function DrawnStep({ type, data: { step, agentName, branches, live, pending, idE
         {!decides && step.storeToMemory && <Icon name="layers" size={16} />}
       </header>
       <strong className={styles.title} dir="auto">
-        {step.name || agentName}
+        {name}
       </strong>
       <span className={step.agentSuggested ? styles.suggested : styles.agent} dir="auto">
         {step.agentSuggested && '⚠ '}
