@@ -1,6 +1,8 @@
 import { EventEmitter } from 'node:events'
 import type { MessageBoxOptions } from 'electron'
+import { checkAccelerator } from '../src/shell/accelerator.ts'
 import { getName, getPath, setName } from '../src/shell/paths.ts'
+import { becomeReady } from '../src/shell/ready.ts'
 
 // What a unit's test finds in the place of `electron`: the real thing, but for windows, of which there are none,
 // and for what a person would answer.
@@ -10,6 +12,8 @@ export { ipcMain } from '../src/shell/ipc-main.ts'
 export { nativeImage } from '../src/shell/native-image.ts'
 export { safeStorage } from '../src/shell/safe-storage.ts'
 export { screen } from '../src/shell/window/screen.ts'
+
+becomeReady()
 
 export const app = Object.assign(new EventEmitter(), {
   isPackaged: false,
@@ -29,10 +33,15 @@ export const BrowserWindow = {
 }
 
 const shortcuts = new Map<string, () => void>()
+/** Electron throws on names that it doesn't know. */
+const known = (accelerator: string) => {
+  checkAccelerator(accelerator)
+  return accelerator
+}
 export const globalShortcut = {
-  register: (accelerator: string, press: () => void) => Boolean(shortcuts.set(accelerator, press)),
-  unregister: (accelerator: string) => void shortcuts.delete(accelerator),
-  isRegistered: (accelerator: string) => shortcuts.has(accelerator),
+  register: (accelerator: string, press: () => void) => Boolean(shortcuts.set(known(accelerator), press)),
+  unregister: (accelerator: string) => void shortcuts.delete(known(accelerator)),
+  isRegistered: (accelerator: string) => shortcuts.has(known(accelerator)),
   press: (accelerator: string) => shortcuts.get(accelerator)?.(),
 }
 

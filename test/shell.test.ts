@@ -1,10 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
+import { createRequire } from 'node:module'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { isElectronWanted } from '../scripts/setup/desktop.ts'
 import { runToEnd } from './app.ts'
+import { startDisplay } from './display.ts'
 import { FIXTURE, type Fixture, startFixture } from './fixture.ts'
 import { emptyHome } from './home.ts'
 
@@ -235,6 +238,57 @@ test('a person answers a dialog or dismisses it, and presses shortcuts', async (
   await app.run(() => {})
   app.person.act('globalShortcut.press', { accelerator: 'Alt+K' })
   expect(await pressed).toBe('pressed')
+})
+
+test('what Electron refuses is refused: closed windows, keys without a name, and what comes too late', async () => {
+  const refusals = await app.run(async ({ BrowserWindow, globalShortcut, protocol }) => {
+    const window = new BrowserWindow({ show: false })
+    const { webContents } = window
+    const during = new Promise<string>(resolve =>
+      window.once('closed', () => resolve(refusalOf(() => window.getBounds()))),
+    )
+    const refusalOf = (work: () => unknown) => {
+      try {
+        return `answered ${work()}`
+      } catch (error) {
+        return String(error)
+      }
+    }
+    window.destroy()
+    return [
+      await during,
+      refusalOf(() => window.webContents),
+      refusalOf(() => webContents.send('late')),
+      refusalOf(() => window.isDestroyed()),
+      refusalOf(() => globalShortcut.isRegistered('ArrowDown')),
+      refusalOf(() => globalShortcut.isRegistered('Shift')),
+      refusalOf(() => globalShortcut.isRegistered('CommandOrControl+Plus')),
+      refusalOf(() => protocol.registerSchemesAsPrivileged([])),
+    ]
+  })
+  const destroyed = 'TypeError: Object has been destroyed'
+  expect(refusals).toEqual([
+    ...[destroyed, destroyed, destroyed, 'answered true'],
+    ...[expect.stringContaining('conversion failure'), expect.stringContaining('conversion failure')],
+    ...['answered false', expect.stringContaining('before app is ready')],
+  ])
+})
+
+test.skipIf(isElectronWanted)('no native module hands over memory of its own, as in Electron', async () => {
+  const main = join(home.path, 'addon.mjs')
+  const robot = createRequire(import.meta.url).resolve('robotjs')
+  writeFileSync(
+    main,
+    `import { fork } from 'node:child_process'
+import { createRequire } from 'node:module'
+if (process.argv[2] !== 'inner') fork(import.meta.filename, ['inner']).on('exit', () => process.exit())
+else createRequire(import.meta.url)(${JSON.stringify(robot)}).screen.capture(0, 0, 9, 9)`,
+  )
+  const display = await startDisplay()
+  expect(await runToEnd({ main, home, env: display.env })).toMatchObject({
+    output: expect.stringContaining('External buffers are not allowed'),
+  })
+  display.end()
 })
 
 test('a wish to start again reaches the person', async () => {

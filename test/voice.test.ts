@@ -267,3 +267,23 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   await main.page.getByText('its files are missing').waitFor()
   expect(await open.count()).toBe(0)
 })
+
+story('on macOS the microphone opens only once the user has allowed it there', async ({ start }) => {
+  const app = await start({ platform: 'darwin', args: microphone('request.wav') })
+  const { page } = await app.window()
+  const listen = () =>
+    page.evaluate(() =>
+      navigator.mediaDevices.getUserMedia({ audio: true }).then(
+        stream => stream.getAudioTracks().length,
+        ({ name }) => name,
+      ),
+    )
+  app.person.answer('systemPreferences.askForMediaAccess', false)
+  expect(await listen()).toBe('NotAllowedError')
+  expect(await listen()).toBe(1)
+  const asked = app.person.notices.filter(({ kind }) => kind === 'systemPreferences.askForMediaAccess')
+  expect(asked.map(({ details }) => details)).toEqual([
+    { mediaType: 'microphone' },
+    { mediaType: 'microphone' },
+  ])
+})

@@ -13,6 +13,7 @@ import {
 } from './instance.ts'
 import { getName, getPath, setName } from './paths.ts'
 import { hasPerson, onAct, tell } from './person.ts'
+import { becomeReady, isReady } from './ready.ts'
 import { interceptRequests } from './requests.ts'
 import { closeBrowser, openBrowser } from './runtime.ts'
 import type { BrowserWindow } from './window/browser-window.ts'
@@ -42,7 +43,6 @@ type Served = Pick<
   | 'getBadgeCount'
 >
 
-let ready = false
 let quitting = false
 let badge = 0
 let isOnlyInstance = false
@@ -63,7 +63,7 @@ const operations: Served = {
   getPath,
   getAppPath: () => appPath,
   isPackaged: false,
-  isReady: () => ready,
+  isReady,
   whenReady: () => whenReady,
   focus: () => windows.values().next().value?.focus(),
   quit,
@@ -126,7 +126,7 @@ async function start(): Promise<void> {
     console.error((error as Error).message)
     process.exit(1)
   }
-  ready = true
+  becomeReady()
   emitter.emit('ready', createEvent(), {})
 }
 

@@ -5,6 +5,7 @@ import type { FileAnswer, FileQuestion, MessageAnswer, Question } from './dialog
 import { switches } from './host.ts'
 import { getName, getPath } from './paths.ts'
 import { ask } from './person.ts'
+import { requireReady } from './ready.ts'
 import type { BrowserWindow } from './window/browser-window.ts'
 import { showQuestion } from './window/dialog-window.ts'
 
@@ -12,7 +13,10 @@ type Served = Pick<Dialog, 'showErrorBox' | 'showMessageBox' | 'showOpenDialog' 
 
 /** Dialogs take the window that they belong to first, or none. */
 type Call<Options> = [window: BaseWindow, options: Options] | [options: Options]
-const optionsOf = <Options>(call: Call<Options>): Options => call[call.length - 1] as Options
+function optionsOf<Options>(call: Call<Options>): Options {
+  requireReady('dialog module can only be used after app is ready')
+  return call[call.length - 1] as Options
+}
 const windowOf = (call: Call<unknown>) =>
   call.length > 1 ? (call[0] as unknown as BrowserWindow) : undefined
 

@@ -4,6 +4,7 @@ import type { Notification as ElectronNotification, NotificationConstructorOptio
 import { createEvent } from './event.ts'
 import { platform } from './host.ts'
 import { hasPerson, onAct, tell } from './person.ts'
+import { requireReady } from './ready.ts'
 
 type Served = Pick<ElectronNotification, 'title' | 'body' | 'silent' | 'show'>
 
@@ -16,6 +17,7 @@ export class Notification extends EventEmitter implements Served {
 
   constructor({ title = '', body = '', silent = false }: NotificationConstructorOptions = {}) {
     super()
+    requireReady('Cannot create Notification before app is ready')
     this.title = title
     this.body = body
     this.silent = silent

@@ -1,5 +1,6 @@
 import type { Protocol } from 'electron'
 import { mainOrigin } from './pages.ts'
+import { isReady, requireReady } from './ready.ts'
 import { type Answer, answerRequests, type PageRequest, stopAnswering } from './requests.ts'
 
 /** The most of a file that one answer carries: everything else waits behind it. A player asks for the rest later. */
@@ -14,9 +15,12 @@ export const protocol: Pick<
 > = {
   // Images, audio and video of any scheme load in a browser. It lets no page fetch() one, whatever is asked here.
   registerSchemesAsPrivileged(schemes) {
+    if (isReady())
+      throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready')
     for (const { scheme, privileges } of schemes) if (privileges?.standard) standard.add(scheme)
   },
   handle(scheme, handler) {
+    requireReady('protocol.handle can only be used after app is ready')
     if (handled.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`)
     handled.add(scheme)
     const answer = async ({ url, method, headers, body }: PageRequest) =>

@@ -10,6 +10,7 @@ vi.mock('./paths.ts', () => ({ getPath: () => folder }))
 /** As after a restart. */
 const load = async () => {
   vi.resetModules()
+  ;(await import('./ready.ts')).becomeReady()
   return (await import('./safe-storage.ts')).safeStorage
 }
 const keyFile = join(folder, 'safe-storage.key')

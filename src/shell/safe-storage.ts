@@ -13,7 +13,10 @@ import {
 import { join } from 'node:path'
 import type { SafeStorage } from 'electron'
 import { getPath } from './paths.ts'
+import { isReady, requireReady } from './ready.ts'
 import { whenFree } from './writable.ts'
+
+const TOO_EARLY = 'safeStorage cannot be used before app is ready'
 
 const version = Buffer.from('s1')
 const nonceLength = 12
@@ -23,19 +26,21 @@ const start = version.length + nonceLength + tagLength
 export const safeStorage: Pick<SafeStorage, 'isEncryptionAvailable' | 'encryptString' | 'decryptString'> = {
   isEncryptionAvailable() {
     try {
-      return readKey().length > 0
+      return isReady() && readKey().length > 0
     } catch (error) {
       console.error(`Texts can't be encrypted: ${(error as Error).message}`)
       return false
     }
   },
   encryptString(text) {
+    requireReady(TOO_EARLY)
     const nonce = randomBytes(nonceLength)
     const cipher = createCipheriv('aes-256-gcm', readKey(), nonce)
     const hidden = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
     return Buffer.concat([version, nonce, cipher.getAuthTag(), hidden])
   },
   decryptString(encrypted) {
+    requireReady(TOO_EARLY)
     try {
       if (encrypted.length < start || !encrypted.subarray(0, version.length).equals(version)) {
         throw new Error('This was not encrypted here.')

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { Session as ElectronSession, ProxyConfig, Rectangle } from 'electron'
 import { type Browser, userAgent } from './browser/start.ts'
+import { requireReady } from './ready.ts'
 import { enterSecondBrowser, leaveSecondBrowser } from './runtime.ts'
 import { openUnnoticed, type Page } from './window/page.ts'
 import type { WebContents } from './window/web-contents.ts'
@@ -83,15 +84,23 @@ export class OtherSession extends EventEmitter implements Served {
 
 const others = new Map<string, OtherSession>()
 
+const TOO_EARLY = 'Session can only be received when app is ready'
+
+const own = {
+  setPermissionRequestHandler(next: RequestHandler): void {
+    handler = next
+  },
+  /** The browser decides what pages learn of a permission without asking for it. */
+  setPermissionCheckHandler(): void {},
+}
+
 export const session = {
-  defaultSession: {
-    setPermissionRequestHandler(next: RequestHandler): void {
-      handler = next
-    },
-    /** The browser decides what pages learn of a permission without asking for it. */
-    setPermissionCheckHandler(): void {},
+  get defaultSession() {
+    requireReady(TOO_EARLY)
+    return own
   },
   fromPartition(name: string): OtherSession {
+    requireReady(TOO_EARLY)
     const known = others.get(name) ?? new OtherSession()
     others.set(name, known)
     return known

@@ -44,5 +44,9 @@ function open(content: CuActingLine, place: ScreenRect): BrowserWindow {
   // The model has to see what lies beneath.
   window.setContentProtection(true)
   window.once('ready-to-show', () => isActing && window.showInactive())
+  // Also at the application's end, before the task's.
+  window.once('closed', () => {
+    line = null
+  })
   return window
 }

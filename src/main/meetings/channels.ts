@@ -109,7 +109,8 @@ export function registerMeetingIpc(answer: Answer): void {
       isLeaving = true
       event.preventDefault()
       push(window, 'meeting:captureStop')
-      setTimeout(() => window.close(), LAST_WORDS_MS)
+      // Who closes it twice doesn't wait.
+      setTimeout(() => window.isDestroyed() || window.close(), LAST_WORDS_MS)
     })
     window.on('closed', () => {
       if (!getMainWindow()) stop('user')

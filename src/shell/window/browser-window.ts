@@ -8,7 +8,9 @@ import type {
   Rectangle,
 } from 'electron'
 import { headless } from '../browser/start.ts'
+import { endObject } from '../ended.ts'
 import { allows, createEvent } from '../event.ts'
+import { requireReady } from '../ready.ts'
 import { openBrowser } from '../runtime.ts'
 import type { OtherSession } from '../session.ts'
 import { firstPaint, fleet, getFocused, moveFocus, windows } from './fleet.ts'
@@ -91,6 +93,7 @@ export class BrowserWindow extends EventEmitter implements Served {
 
   constructor(options: BrowserWindowConstructorOptions = {}) {
     super()
+    requireReady('Cannot create BrowserWindow before app is ready')
     this.#options = options
     this.#title = options.title ?? ''
     this.#isUnseen = options.transparent === true && options.hasShadow === false
@@ -108,7 +111,9 @@ export class BrowserWindow extends EventEmitter implements Served {
       .then(({ targetId }) => whenClosed(targetId, () => this.#taken()))
       .catch(error => this.#failed(error))
     this.webContents = new WebContents(this.#page, options.webPreferences ?? {})
-    this.webContents.on('page-close', () => this.close())
+    this.webContents.on('page-close', () => {
+      if (!this.#destroyed) this.close()
+    })
     this.webContents.on('page-leave', event => {
       this.#askedToClose = true
       if (!allows(this, 'close')) event.preventDefault()
@@ -282,7 +287,8 @@ export class BrowserWindow extends EventEmitter implements Served {
   }
 
   close(): void {
-    if (!this.#destroyed && allows(this, 'close')) this.destroy()
+    // A listener may have destroyed it.
+    if (allows(this, 'close') && !this.#destroyed) this.destroy()
   }
 
   destroy(): void {
@@ -315,6 +321,7 @@ export class BrowserWindow extends EventEmitter implements Served {
     this.blur()
     windows.delete(this.id)
     this.webContents.destroy()
+    endObject(this, BrowserWindow)
     this.emit('closed', createEvent())
     if (BrowserWindow.getAllWindows().every(other => other.#isUnseen)) fleet.emit('empty')
   }

@@ -29,7 +29,8 @@ export async function showQuestion(
   signal?: AbortSignal,
 ): Promise<unknown> {
   const size = question.kind === 'message' ? sizes.message : sizes.file
-  const place = (height: number) => (parent ? within(parent.getBounds(), { ...size, height }) : {})
+  const place = (height: number) =>
+    parent && !parent.isDestroyed() ? within(parent.getBounds(), { ...size, height }) : {}
   const bounds = { x: 0, y: 0, ...size, ...place(size.height) }
   const page = await openPage(await openBrowser(), bounds, place(size.height), color)
   const { session, targetId } = page

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { Display, Point, Rectangle, Screen } from 'electron'
+import { requireReady } from '../ready.ts'
 
 /** The one display that windows find where there is none. */
 export const screenArea: Readonly<Rectangle> = { x: 0, y: 0, width: 1920, height: 1080 }
@@ -35,4 +36,9 @@ const operations = {
   }),
 } satisfies Partial<Screen>
 
-export const screen = Object.assign(emitter, operations)
+export const screen = new Proxy(Object.assign(emitter, operations), {
+  get(served, name) {
+    requireReady("The 'screen' module can't be used before the app 'ready' event")
+    return Reflect.get(served, name)
+  },
+})

@@ -4,6 +4,7 @@ import { createRequire } from 'node:module'
 import { fileURLToPath } from 'node:url'
 import type { WebContents as ElectronWebContents, WebFrameMain, WebPreferences } from 'electron'
 import { headless } from '../browser/start.ts'
+import { endObject } from '../ended.ts'
 import { allows, createEvent } from '../event.ts'
 import { receive } from '../ipc-main.ts'
 import { pictureFrom } from '../native-image.ts'
@@ -185,6 +186,7 @@ export class WebContents extends EventEmitter implements Served {
   }
 
   #hear(document: Document, message: PageMessage): void {
+    if (this.#destroyed) return
     switch (message[0]) {
       case 'hello':
         this.#document = document
@@ -262,7 +264,9 @@ export class WebContents extends EventEmitter implements Served {
   send(channel: string, ...args: unknown[]): void {
     if (typeof channel !== 'string') throw new TypeError('Missing required channel argument')
     try {
-      this.#document?.post('emit', channel, args)
+      // Also where nobody hears it yet.
+      if (this.#document) this.#document.post('emit', channel, args)
+      else structuredClone(args)
     } catch (error) {
       console.error('Error sending from webFrameMain: ', error)
     }
@@ -354,6 +358,7 @@ export class WebContents extends EventEmitter implements Served {
     this.#destroyed = true
     this.#document = undefined
     this.#page.then(({ targetId }) => all.delete(targetId)).catch(() => {})
+    endObject(this, WebContents)
     this.emit('destroyed')
   }
 }

@@ -117,7 +117,7 @@ async function renderIn(
     const late = pause(RENDER_TIMEOUT_MS, TIMED_OUT, { signal })
     return await Promise.race([read(contents, url, validate, signal), late])
   } finally {
-    window.destroy()
+    if (!window.isDestroyed()) window.destroy()
   }
 }
 
