@@ -33,11 +33,16 @@ story('a screen reader is told each reply once, what waits, and what is done', a
     { name: 'List the lamps', agent: 'Mira' },
     { name: 'Write the letter', agent: 'Otto' },
   ]
+  ollama.next(`## Stock\n\n${'- Arden is **there**.\n'.repeat(30)}\nAnd Fen is sold.`)
   await run(main, await draw(main, 'Harbour', steps, 'List the lamps > Write the letter'))
   told.push('A step waits for you in Approvals: Otto, workflow “Harbour”.')
   await expect.poll(() => announced(main)).toEqual(told)
   ollama.next({ text: 'Dear neighbours, come and see our lamps.', rate: 20 })
   await main.page.getByRole('button', { name: 'Approvals, 1 waiting', exact: true }).click()
+  const stock = main.page.getByRole('region', { name: 'Approvals' })
+  await stock.getByText('Arden is there.').first().waitFor()
+  await stock.getByRole('button', { name: 'Show all' }).click()
+  await stock.getByText('And Fen is sold.').waitFor()
   await button(main, 'approvals.approve').click()
   told.push('Approved.', 'Workflow “Harbour” is done.')
   await expect.poll(() => announced(main)).toEqual(told)

@@ -4,8 +4,12 @@ import { wholeHtml } from '../markdown/wholeHtml.tsx'
 import { announce } from './Announcements.tsx'
 
 /** Has a screen reader say what has come into a conversation, once it is finished. The user knows their own words. */
-export function announceEntry(entry: Entry): void {
-  if (entry.by !== 'user' && !(entry.by === 'chief' && entry.isLive)) announce(() => wordsOf(entry))
+export function announceEntry(entry: Entry, isElsewhere = false): void {
+  if (entry.by === 'user' || (entry.by === 'chief' && entry.isLive)) return
+  announce(async () => {
+    const words = await wordsOf(entry)
+    return words && isElsewhere ? `In another conversation: ${words}` : words
+  })
 }
 
 /** With all that the eye finds below the text. */

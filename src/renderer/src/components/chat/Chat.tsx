@@ -21,7 +21,7 @@ import { followTasks, useTaskUnderWay } from './screenTask/runs.ts'
 import { ChiefTabs } from './tabs/ChiefTabs.tsx'
 import { useTabs } from './tabs/useTabs.ts'
 import { useTitles } from './tabs/useTitles.ts'
-import { conversations, drafts } from './talk/conversations.ts'
+import { conversations, drafts, shownConversation } from './talk/conversations.ts'
 import { followChief } from './talk/follow.ts'
 import { useMeetingNews } from './talk/meetingNews.ts'
 import { sendText } from './talk/turn.ts'
@@ -50,6 +50,7 @@ export function Chat({ lying }: { lying: boolean }) {
   useEffect(followChief, [])
   useEffect(followTasks, [])
   useEffect(() => {
+    shownConversation.set(active)
     if (!active) return
     window.tavik.voice.activeSession(active)
     hearFor({

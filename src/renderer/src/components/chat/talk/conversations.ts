@@ -1,6 +1,7 @@
 import type { ChiefLive } from '../../../../../contract/index.ts'
 import type { Entry, Said } from '../../../../shared/conversation/entry.ts'
 import { announceEntry } from '../../../../shared/spoken/words.ts'
+import { createValue } from '../../../lib/value.ts'
 import { createRecords } from './records.ts'
 import { keepUnsent } from './unsent.ts'
 
@@ -21,6 +22,8 @@ export interface Conversation {
 
 export const conversations = createRecords<Conversation>(unsentChanged)
 export const drafts = createRecords<string>(unsentChanged)
+/** The one that the user sees. */
+export const shownConversation = createValue<string | null>(null)
 /** By the id of the turn. */
 export const lives = createRecords<ChiefLive>()
 
@@ -50,7 +53,7 @@ export const underWayIn = ({ turns, entries }: Conversation): readonly string[] 
 
 export function add(id: string, entry: Entry): void {
   conversations.change(id, last => ({ ...last, entries: [...last.entries, entry] }))
-  announceEntry(entry)
+  announceEntry(entry, id !== shownConversation.get())
 }
 
 export const changeSaid = (id: string, entryId: string, change: Partial<Said>): void =>
@@ -79,5 +82,5 @@ export function endReply(id: string, turnId: string, reply: Partial<Said> | null
   if (reply) changeSaid(id, turnId, { ...reply, at: new Date().toISOString(), isLive: false })
   lives.delete(turnId)
   const entry = reply && conversations.get(id)?.entries.find(each => each.id === turnId)
-  if (entry) announceEntry(entry)
+  if (entry) announceEntry(entry, id !== shownConversation.get())
 }
