@@ -131,7 +131,9 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
   ] as const)('stops the vendor when cancelled %s', async (_case, reply) => {
     vendor.next(reply)
     const user = new AbortController()
+    const before = vendor.asked.length
     const heard = hear(adapter, {}, user.signal)
+    await expect.poll(() => vendor.asked.length, { interval: 5 }).toBeGreaterThan(before)
     await sleep(100)
     user.abort()
     expect((await heard).error?.name).toBe('AbortError')
