@@ -2,11 +2,14 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { expect } from 'vitest'
 import type { App } from './app.ts'
 import { context } from './chief.ts'
+import { hire } from './hire.ts'
 import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
 
-const story = storyWith(() => ({ fromSources: true }))
+const { ollama, addresses } = await startVendors()
+const story = storyWith(() => ({ fromSources: true, addresses }))
 
 async function hireByHand(app: App, name: string) {
   const main = await app.window()
@@ -111,4 +114,30 @@ story('a large photo is stored small, and one from before is made so', async ({ 
   await main.control('wizard.agent.save').waitFor({ state: 'detached' })
   expect(stored(app, 'Pell')[0]?.profile_data).toContain('data:image/webp')
   expect(size('Pell')).toBeLessThan(100_000)
+})
+
+story('what a model has written in place of the user’s words can be taken back', async ({ app }) => {
+  await hire(await app.window(), { Ada: 'supervised' })
+  const main = await app.window()
+  await main.click('app.openSettings')
+  await main.click('settings.tab.agents')
+  await main.waitForControl('settings.agents.newAgent')
+  await main.click(`settings.edit.${stored(app, 'Ada')[0]?.id}`)
+  await main.click('wizard.agent.next')
+  const field = 'settings.describe-what-this-agent-does'
+  await main.type(field, 'My own words')
+
+  const written = Promise.withResolvers<void>()
+  ollama.next({ text: 'A poor answer', until: written.promise })
+  await main.page.getByRole('button', { name: 'Enhance' }).click()
+  // Who goes on elsewhere isn't called back.
+  await main.type('wizard.agent.jobTitle', 'Cle')
+  written.resolve()
+  await expect.poll(() => main.read(field)).toBe('A poor answer')
+  await main.page.keyboard.type('rk')
+  expect(await main.read('wizard.agent.jobTitle')).toBe('Clerk')
+  await main.page.keyboard.press('Control+z')
+  await main.control(field).focus()
+  await main.page.keyboard.press('Control+z')
+  expect(await main.read(field)).toBe('My own words')
 })

@@ -255,14 +255,20 @@ test('a provider that was removed stays chosen until the user takes it out', asy
 
 test('a model’s late answer replaces nothing that was written since', async () => {
   const late = Promise.withResolvers<object>()
-  await open({ ai: { enhance: () => late.promise } })
+  const { alert } = await open({ ai: { enhance: () => late.promise } })
   await fill()
-  await act(async () => void getControl('settings.on-click')?.invoke())
+  await act(
+    async () =>
+      void getControl('settings.on-click')
+        ?.invoke()
+        ?.catch(() => {}),
+  )
   await next(1)
   await invoke('settings.back')
   await invoke('settings.expertise-tags', 'my own')
   await act(async () => late.resolve({ success: true, value: 'lamps, light' }))
   expect(getControl('settings.expertise-tags')?.readState()).toBe('my own')
+  expect(alert()).toBe('You went on writing, so your text is as you left it.')
 })
 
 test('a model that does not answer leaves the text alone', async () => {

@@ -1,4 +1,6 @@
-import { useAction } from '../../../shared/index.ts'
+import { useRef } from 'react'
+import { useAction, useLatest } from '../../../shared/index.ts'
+import { typeOver } from '../../lib/typeOver.ts'
 import type { AgentWizardState, Change } from './record.ts'
 
 type Field = 'primaryResponsibility' | 'expertiseTags' | 'workStyle'
@@ -11,13 +13,20 @@ export function useEnhancement(
   record: AgentWizardState,
   change: Change,
 ) {
-  return useAction(async () => {
+  const ref = useRef<HTMLInputElement & HTMLTextAreaElement>(null)
+  const latest = useLatest(record)
+  const action = useAction(async () => {
     const { allowedProviderIds } = record
     const context = { ...Object.fromEntries(leaningOn.map(name => [name, record[name]])), allowedProviderIds }
     const answer = await window.tavik.ai.enhance(field, record[field], context)
     if (!answer.success) return answer
     if (!answer.value) return { ok: false, error: 'The model answered with nothing. Try again.' }
-    // Whoever has come back to the step and written something else keeps that.
-    change(last => (last[field] === record[field] ? { [field]: answer.value } : {}))
+    if (latest.current[field] !== record[field]) {
+      return { ok: false, error: 'You went on writing, so your text is as you left it.' }
+    }
+    if (typeOver(ref.current, answer.value)) return
+    // Whoever has left the step could not take it back there: what they have written stays.
+    change(last => (ref.current || !last[field] ? { [field]: answer.value } : {}))
   })
+  return { ...action, ref }
 }

@@ -27,13 +27,13 @@ export function Profile({ record, change }: StepProps) {
       >
         <RegField
           multiline
+          ref={workStyle.ref}
           regId="settings.describe-how-this-agent-approaches"
           surface="settings"
           label="Work Style"
           placeholder="Describe how this agent approaches its work…"
           className="field"
           rows={4}
-          readOnly={workStyle.underWay}
           value={record.workStyle}
           onChange={event => change({ workStyle: event.target.value })}
         />

@@ -64,13 +64,13 @@ export function Role({ record, change }: StepProps) {
       >
         <RegField
           multiline
+          ref={responsibility.ref}
           regId="settings.describe-what-this-agent-does"
           surface="settings"
           label="Primary Responsibility"
           placeholder="Describe what this agent does."
           className="field"
           rows={3}
-          readOnly={responsibility.underWay}
           value={record.primaryResponsibility}
           onChange={event => change({ primaryResponsibility: event.target.value })}
         />
@@ -81,12 +81,12 @@ export function Role({ record, change }: StepProps) {
         action={<EnhanceBtn label="Suggest" loading={tags.underWay} onClick={tags.run} />}
       >
         <RegField
+          ref={tags.ref}
           regId="settings.expertise-tags"
           surface="settings"
           label="Expertise Tags, separated by commas"
           placeholder="research, synthesis, competitive analysis"
           className="field"
-          readOnly={tags.underWay}
           value={record.expertiseTags}
           onChange={event => change({ expertiseTags: event.target.value })}
         />

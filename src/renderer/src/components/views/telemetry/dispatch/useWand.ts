@@ -2,6 +2,7 @@ import { type RefObject, useCallback, useState } from 'react'
 import type { EnhanceRequest } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { useAction, useLatest } from '../../../../../shared/index.ts'
+import { typeOver } from '../../../../lib/typeOver.ts'
 import { useRefresh } from '../../../../lib/useRefresh.ts'
 import type { Order, OutputType } from './order.ts'
 import { agentFor, providerFor, usableProviders } from './send.ts'
@@ -41,16 +42,6 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
     }
     if (!typeOver(field.current, answer.optimized)) onText(answer.optimized)
   })
-}
-
-/** As if typed, so that the user can take it back. Whoever is busy elsewhere keeps the focus. */
-function typeOver(field: HTMLElement | null, text: string): boolean {
-  const focused = document.activeElement ?? document.body
-  const isFree = focused === document.body || field?.parentElement?.contains(focused)
-  if (!(field instanceof HTMLTextAreaElement) || !isFree) return false
-  field.focus()
-  field.select()
-  return document.execCommand('insertText', false, text)
 }
 
 const isWanted = () => localStorage.getItem('tavik:wandEnabled') !== 'false'
