@@ -4,17 +4,31 @@ import { fold, wordsIn } from '../text/index.ts'
 
 const PIECE = 50
 
+/** All that a task says. What it belongs to is known by its name of today, and by that of the day it was given. */
+const SAID = `concat_ws(char(10), agent_name, agents.name, projects.name, clients.name,
+  step ->> '$.workflowName', workflows.name, text, error, result)`
+
 /**
- * The ids of the tasks that say every word of a query, be it in the request, the result, the fault or the agent's
- * name. There can be many, with long results: whatever else is asked for is answered in between.
+ * The ids of the tasks that say every word of a query, be it in the request, the result, the fault, or the name of the
+ * agent, project, client or workflow. There can be many, with long results: whatever else is asked for is answered in
+ * between.
  */
 export async function findTasks(workspaceId: string, query: string): Promise<string[]> {
   const words = wordsIn(query)
   const found: string[] = []
   for (let from = Number.MAX_SAFE_INTEGER; ; await setImmediate()) {
     const piece = db.all<{ id: string; place: number; said: string }>(
-      `SELECT id, rowid AS place, concat_ws(char(10), agent_name, text, error, result) AS said
-       FROM tasks WHERE workspace_id = ? AND rowid < ? ORDER BY rowid DESC LIMIT ${PIECE}`,
+      `WITH piece AS MATERIALIZED (
+         SELECT *, rowid AS place, iif(json_valid(meta), meta -> '$.step', NULL) AS step
+         FROM tasks WHERE workspace_id = ? AND rowid < ? ORDER BY rowid DESC LIMIT ${PIECE}
+       )
+       SELECT piece.id, place, ${SAID} AS said FROM piece
+       LEFT JOIN agents ON agents.id = agent_id
+       LEFT JOIN projects ON projects.id = ifnull(project_id, step ->> '$.projectId')
+       LEFT JOIN clients ON clients.id = client_id
+       LEFT JOIN workflow_runs ON workflow_runs.id = workflow_run_id
+       LEFT JOIN workflows ON workflows.id = workflow_id
+       ORDER BY place DESC`,
       [workspaceId, from],
     )
     found.push(...piece.filter(({ said }) => says(said, words)).map(({ id }) => id))

@@ -7,7 +7,7 @@ import { request } from '../../../test/request.ts'
 import type { NewTaskInput, Task, TaskMeta, TaskPatch, TaskPlace, TaskStatus } from '../../contract/index.ts'
 import { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR } from '../artifacts/index.ts'
 import { listEvents } from '../events/index.ts'
-import { createProject, setActiveContext } from '../organisation/index.ts'
+import { createClient, createProject, setActiveContext, updateProject } from '../organisation/index.ts'
 import { DB_PATH, db } from '../storage/index.ts'
 import {
   createTask,
@@ -58,6 +58,17 @@ test('a task is found by any of its words, in any alphabet, however old it is', 
   expect(await find('drive')).toEqual([failed])
   expect(await find('lamps red')).toEqual([done])
   expect(await find('lamps blue')).toEqual([])
+
+  // By what their rows show, too.
+  const client = createClient('Harbour & Co').id
+  const project = createProject('Cinder', client).id
+  const step = { id: 's', request: 'Write', workflowName: 'Invoices', projectId: project }
+  const ofStep = create({ projectId: null, meta: { step } }).id
+  const ofProject = create({ projectId: project }).id
+  updateProject(project, { name: 'Cinder relaunch' })
+  expect(await find('cinder relaunch')).toEqual([ofProject, ofStep])
+  expect(await find('ada harbour')).toEqual([ofProject, ofStep])
+  expect(await find('invoices')).toEqual([ofStep])
 })
 
 test('what the creator gives of a task is kept, the rest has its defaults', () => {

@@ -99,7 +99,7 @@ export function TelemetryView() {
             regId="app.search-tasks"
             surface="telemetry"
             className="field small"
-            placeholder="Search tasks and agents"
+            placeholder="Search tasks, agents, projects"
             value={query}
             onChange={event => setQuery(event.target.value)}
           />
