@@ -4,9 +4,11 @@ import { fold, wordsIn } from '../text/index.ts'
 
 const PIECE = 50
 
+const STEP = "iif(json_valid(tasks.meta), tasks.meta, '{}') ->> '$.step"
+
 /** All that a task says. What it belongs to is known by its name of today, and by that of the day it was given. */
-const SAID = `concat_ws(char(10), agent_name, agents.name, projects.name, clients.name,
-  step ->> '$.workflowName', workflows.name, text, error, result)`
+const SAID = `concat_ws(char(10), agent_name, agents.name, projects.name, clients.name, ${STEP}.workflowName',
+  workflows.name, text, error, result)`
 
 /**
  * The ids of the tasks that say every word of a query, be it in the request, the result, the fault, or the name of the
@@ -18,17 +20,13 @@ export async function findTasks(workspaceId: string, query: string): Promise<str
   const found: string[] = []
   for (let from = Number.MAX_SAFE_INTEGER; ; await setImmediate()) {
     const piece = db.all<{ id: string; place: number; said: string }>(
-      `WITH piece AS MATERIALIZED (
-         SELECT *, rowid AS place, iif(json_valid(meta), meta -> '$.step', NULL) AS step
-         FROM tasks WHERE workspace_id = ? AND rowid < ? ORDER BY rowid DESC LIMIT ${PIECE}
-       )
-       SELECT piece.id, place, ${SAID} AS said FROM piece
+      `SELECT tasks.id, tasks.rowid AS place, ${SAID} AS said FROM tasks
        LEFT JOIN agents ON agents.id = agent_id
-       LEFT JOIN projects ON projects.id = ifnull(project_id, step ->> '$.projectId')
+       LEFT JOIN projects ON projects.id = ifnull(project_id, ${STEP}.projectId')
        LEFT JOIN clients ON clients.id = client_id
        LEFT JOIN workflow_runs ON workflow_runs.id = workflow_run_id
        LEFT JOIN workflows ON workflows.id = workflow_id
-       ORDER BY place DESC`,
+       WHERE tasks.workspace_id = ? AND tasks.rowid < ? ORDER BY tasks.rowid DESC LIMIT ${PIECE}`,
       [workspaceId, from],
     )
     found.push(...piece.filter(({ said }) => says(said, words)).map(({ id }) => id))

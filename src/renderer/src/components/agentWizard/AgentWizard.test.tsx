@@ -257,12 +257,9 @@ test('a model’s late answer replaces nothing that was written since', async ()
   const late = Promise.withResolvers<object>()
   const { alert } = await open({ ai: { enhance: () => late.promise } })
   await fill()
-  await act(
-    async () =>
-      void getControl('settings.on-click')
-        ?.invoke()
-        ?.catch(() => {}),
-  )
+  await act(async () => {
+    Promise.resolve(getControl('settings.on-click')?.invoke()).catch(() => {})
+  })
   await next(1)
   await invoke('settings.back')
   await invoke('settings.expertise-tags', 'my own')
