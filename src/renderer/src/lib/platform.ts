@@ -1,4 +1,4 @@
-/** Wording that depends on the operating system. Every value but "win32" reads as macOS. */
+/** Wording that depends on the operating system. */
 
 export function currentPlatform(): string {
   if (typeof window === 'undefined') return 'darwin'
@@ -9,11 +9,11 @@ export function currentPlatform(): string {
 
 export const isWindows = (platform = currentPlatform()) => platform === 'win32'
 
-export const thisDeviceLabel = (platform = currentPlatform()) =>
-  isWindows(platform) ? 'this PC' : 'this Mac'
+const DEVICES: Readonly<Record<string, string>> = { win32: 'this PC', darwin: 'this Mac' }
+export const thisDeviceLabel = (platform = currentPlatform()) => DEVICES[platform] ?? 'this computer'
 
-export const fileManagerName = (platform = currentPlatform()) =>
-  isWindows(platform) ? 'File Explorer' : 'Finder'
+const FILE_MANAGERS: Readonly<Record<string, string>> = { win32: 'File Explorer', darwin: 'Finder' }
+export const fileManagerName = (platform = currentPlatform()) => FILE_MANAGERS[platform] ?? 'file manager'
 
 export const fileManagerLabel = (platform = currentPlatform()) => fileManagerName(platform).toUpperCase()
 
