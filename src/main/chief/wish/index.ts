@@ -37,8 +37,9 @@ export function wishOf(message: string): Wish {
 function wishIn(text: string): Wish {
   const wishes = text
     .split(/(?<=[.!?。！？؟])\s*|\n+/)
-    .map(fold)
-    .filter(Boolean)
+    .map(sentence => fold(sentence).replace(STRETCHED, '$1'))
+    // The second sign of "Thanks!!" is no sentence.
+    .filter(sentence => /[\p{L}\p{N}?؟]/u.test(sentence))
     .map(wishOfSentence)
   return ORDER.find(wish => wishes.includes(wish)) ?? 'unclear'
 }
@@ -46,8 +47,11 @@ function wishIn(text: string): Wish {
 /** The first of them counts where two fit: "Write it down" isn't "Write it". */
 const VERBS = ['does', 'says', 'writes', 'makes', 'looks'] as const
 
-/** "¿Me recuerdas …?" begins with its verb as well. */
-const BEFORE_VERB = /^[^\p{L}\p{N}]*(?:(?:me|nos|le|te|tu|vous|lui|voce) )*/u
+/** "¿Me recuerdas …?" begins with its verb as well, and "OK, thanks" with its thanks. */
+const BEFORE_VERB =
+  /^[^\p{L}\p{N}]*(?:(?:me|nos|le|te|tu|vous|lui|voce|ok|okay|oh|ah|lol|haha|hm+|well|wow|so|and|but|und|aber|ach|also|vale|bueno|y|pero|bon|et|bem|mas|entao)[^\p{L}\p{N}]+)*/u
+/** "Holaaa" */
+const STRETCHED = /(\p{L})\1{2,}/gu
 
 function wishOfSentence(sentence: string): Wish {
   const isPolite = has('politely', sentence)
