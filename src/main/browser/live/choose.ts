@@ -8,15 +8,26 @@ import { explainFailure } from './failures.ts'
 const PROCESSES =
   'tell application "System Events" to get bundle identifier of every process whose background only is false'
 
-/** The browser that the user most likely means: the one in front, else their usual one, else any that runs. */
+export interface Hints {
+  readonly frontmostBundleId?: string | undefined
+  /** The name of the browser in which the chief has worked last for this conversation. */
+  readonly lastUsed?: string | undefined
+}
+
+/**
+ * The browser that the user most likely means: the one in front, else the one that they have approved last, else their
+ * usual one, else any that runs. Who has just approved something has our own window in front.
+ */
 export async function resolveReadableBrowser(
-  frontmostBundleId?: string,
+  { frontmostBundleId, lastUsed }: Hints = {},
   signal?: AbortSignal,
 ): Promise<BrowserInfo | null> {
   const inFront = browserForBundleId(frontmostBundleId)
   if (inFront) return inFront
   const running = await runningBrowsers(signal)
   if (running.length < 2) return browserForBundleId(running[0])
+  const last = running.map(browserForBundleId).find(browser => browser?.name === lastUsed)
+  if (last) return last
   const { bundleId } = await resolveDefaultBrowser()
   const usual = running.find(id => id === bundleId?.toLowerCase())
   return browserForBundleId(usual ?? running[0])

@@ -33,10 +33,14 @@ test.each([
   )
 })
 
-test('the browser in front is read, else the usual one, else any that runs', async () => {
+test('the browser in front is read, else the one approved last, else the usual one, else any that runs', async () => {
   answering('com.apple.finder, com.google.Chrome, com.apple.Safari')
-  expect(await resolveReadableBrowser('com.brave.Browser')).toMatchObject({ name: 'Brave Browser' })
-  expect(await resolveReadableBrowser('com.apple.TextEdit')).toMatchObject({ name: 'Google Chrome' })
+  const chosen = async (front: string, lastUsed?: string) =>
+    (await resolveReadableBrowser({ frontmostBundleId: front, lastUsed }))?.name
+  expect(await chosen('com.brave.Browser', 'Safari')).toBe('Brave Browser')
+  expect(await chosen('com.apple.TextEdit')).toBe('Google Chrome')
+  expect(await chosen('com.duvevov', 'Safari')).toBe('Safari')
+  expect(await chosen('com.duvevov', 'Vivaldi')).toBe('Google Chrome')
   answering('com.apple.finder')
   expect(await resolveReadableBrowser()).toBeNull()
 })

@@ -2,20 +2,17 @@ import { macOnlyGuard } from '../../control/index.ts'
 import { forUser } from '../../errors/index.ts'
 import { cut } from '../public/readable.ts'
 import type { PagePeek, PageRead } from '../types.ts'
-import { resolveReadableBrowser } from './choose.ts'
+import { type Hints, resolveReadableBrowser } from './choose.ts'
 import { type ApprovedPage, runJs } from './scripts.ts'
 
 const MAX_PAGE_CHARS = 6000
 
 /** Which page the user has open, without a look at what it says. */
-export async function peekActivePageIdentity(
-  frontmostBundleId?: string,
-  signal?: AbortSignal,
-): Promise<PagePeek> {
+export async function peekActivePageIdentity(hints?: Hints, signal?: AbortSignal): Promise<PagePeek> {
   const refusal = macOnlyGuard('Reading the page in your browser')
   if (refusal) return { ok: false, error: refusal }
   try {
-    const browser = await resolveReadableBrowser(frontmostBundleId, signal)
+    const browser = await resolveReadableBrowser(hints, signal)
     if (!browser) return { ok: false, error: 'no browser is running that I can read.' }
     const { name } = browser
     const page = await runJs({ browser: name }, '() => true', '', signal)

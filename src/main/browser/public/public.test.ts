@@ -53,9 +53,12 @@ test.each([
 
 test('a page’s text is what people read of it', () => {
   const page = `<title lang="en"> A &amp; B\n</title><nav>Menu</nav><script>"<article>"</script>
-    <!-- <main> --><article><h1>Lamps</h1><p>3 < 4&nbsp;&#8364;</p>and<br>more<svg><title>x</title></svg></article>
-    <article>Second</article>`
-  expect(extractReadable(page)).toEqual({ title: 'A & B', text: 'Lamps\n3 < 4 €\nand\nmore' })
+    <!-- <main> -->Top<article><h1>Lamps</h1><p>3 < 4&nbsp;&#8364;</p>and<br>more<svg><title>x</title></svg></article>
+    <article>Second</article><article>Third</article>Below`
+  expect(extractReadable(page)).toEqual({ title: 'A & B', text: 'Lamps\n3 < 4 €\nand\nmore\nSecond\nThird' })
+  const shop = `<main><h1>Arden S</h1><form><b>68 €</b><select><option>1<option>2</select></form><p>A lamp for desks.</p>
+    <h2>Others</h2><article>Arden M</article></main>`
+  expect(extractReadable(shop).text).toBe('Arden S\n68 € A lamp for desks.\nOthers\nArden M')
   expect(decodeEntities('&lt;&#39;&#1114112;&#x27;&euro;')).toBe("<'&#x27;&euro;")
   expect(plainText('a  \n\n\n  b')).toBe('a\n  b')
   expect(isJsShell('<script></script><script>', 'x'.repeat(199))).toBe(true)
@@ -83,7 +86,7 @@ test('each page is read by itself, in the order asked for', async () => {
   serve('/loop', '', { location: '/loop' }, 302)
   serve('/gone', 'x', {}, 404)
   serve('/film', 'x', { 'content-type': 'video/mp4; codecs=x' })
-  serve('/long', 'x'.repeat(1600))
+  serve('/long', 'x'.repeat(16_000))
   const paths = [
     '/old',
     '/japanese',
@@ -112,7 +115,7 @@ test('each page is read by itself, in the order asked for', async () => {
     { ok: false, url: at('/loop'), finalUrl: at('/loop'), error: 'redirect count exceeded' },
     { ok: false, url: at('/gone'), finalUrl: at('/gone'), error: 'HTTP 404' },
     { ok: false, url: at('/film'), finalUrl: at('/film'), error: "unsupported content-type 'video/mp4'" },
-    { ok: true, url: at('/long'), text: `${'x'.repeat(1500)}\n…[truncated]` },
+    { ok: true, url: at('/long'), text: `${'x'.repeat(14_977)}\n…[truncated]` },
     { ok: false, url: at('/eleventh'), error: 'not read — at most 10 sources per request' },
   ])
 })
@@ -165,4 +168,15 @@ test('a site that breaks off in the middle of an answer ends that answer, and no
   proxy.close()
   process.off('uncaughtExceptionMonitor', fault)
   expect(fault).not.toHaveBeenCalled()
+})
+
+test('what pages may say together is shared out among those that are read', async () => {
+  serve('/gone', '', {}, 404)
+  serve('/short', 'short')
+  serve('/long', 'x'.repeat(16_000))
+  const lengths = async (...paths: string[]) =>
+    (await readSources(paths.map(at))).map(read => read.ok && read.text.replace('\n…[truncated]', '').length)
+  expect(await lengths('/long')).toEqual([15_000])
+  expect(await lengths('/long', '/gone', '/short', '/long')).toEqual([7497, false, 5, 7497])
+  expect(await lengths(...Array(10).fill('/long'))).toEqual(Array(10).fill(1500))
 })

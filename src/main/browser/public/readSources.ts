@@ -4,10 +4,11 @@ import { cut, isJsShell } from './readable.ts'
 import type { RenderPage } from './renderPage.ts'
 
 const MAX_SOURCES = 10
+/** What all pages of a request may say together. */
+const MAX_TOGETHER = MAX_SOURCES * MAX_EXTRACT_CHARS
 const MAX_CONCURRENCY = 6
 
 export interface ReadOptions {
-  readonly maxChars?: number
   readonly signal?: AbortSignal
   readonly render?: RenderPage
 }
@@ -15,28 +16,43 @@ export interface ReadOptions {
 /** Reads public pages side by side, and then renders those whose text is built by scripts. Answers in their order. */
 export async function readSources(
   urls: readonly string[],
-  { maxChars = MAX_EXTRACT_CHARS, signal, render = renderWhenNeeded }: ReadOptions = {},
+  { signal, render = renderWhenNeeded }: ReadOptions = {},
 ): Promise<readonly SourceRead[]> {
   const wanted = urls.slice(0, MAX_SOURCES)
   const fetched: RawRead[] = []
   let next = 0
   const work = async () => {
     for (let at = next++; at < wanted.length; at = next++) {
-      fetched[at] = await fetchOneRaw(wanted[at] ?? '', maxChars, signal)
+      fetched[at] = await fetchOneRaw(wanted[at] ?? '', MAX_TOGETHER, signal)
     }
   }
   await Promise.all(Array.from({ length: MAX_CONCURRENCY }, work))
 
   const reads: SourceRead[] = []
   for (const page of fetched) {
-    reads.push(needsScripts(page) ? await rendered(page.read, maxChars, render, signal) : page.read)
+    reads.push(needsScripts(page) ? await rendered(page.read, render, signal) : page.read)
   }
   const tooMany = urls.slice(MAX_SOURCES).map(url => ({
     ok: false as const,
     url,
     error: `not read — at most ${MAX_SOURCES} sources per request`,
   }))
-  return [...reads, ...tooMany]
+  return [...shared(reads), ...tooMany]
+}
+
+/** What short pages leave of their share is for the long ones. */
+function shared(reads: readonly SourceRead[]): SourceRead[] {
+  const lengths = reads.flatMap(read => (read.ok ? read.text.length : [])).sort((a, b) => a - b)
+  let left = MAX_TOGETHER
+  let share = MAX_TOGETHER
+  for (const [at, length] of lengths.entries()) {
+    share = Math.floor(left / (lengths.length - at))
+    if (length > share) break
+    left -= length
+  }
+  return reads.map(read =>
+    read.ok && read.text.length > share ? { ...read, text: cut(read.text, share) } : read,
+  )
 }
 
 /** Only few pages need it, and the window with all that belongs to it. */
@@ -50,7 +66,6 @@ function needsScripts({ read, rawHtml }: RawRead): boolean {
 
 async function rendered(
   read: SourceRead,
-  maxChars: number,
   render: RenderPage,
   signal: AbortSignal | undefined,
 ): Promise<SourceRead> {
@@ -66,7 +81,7 @@ async function rendered(
     url,
     finalUrl: page.finalUrl ?? finalUrl,
     title: page.title ?? read.title,
-    text: cut(page.text, maxChars),
+    text: cut(page.text, MAX_TOGETHER),
     rendered: true,
   }
 }

@@ -1,22 +1,21 @@
 import { firstPart } from '../../text/index.ts'
 
 /**
- * A page's title and what it says, without its scripts, menus and forms. A text of `enough` characters may end there.
+ * A page's title and what it says, without its scripts and menus. A text of `enough` characters may end there.
  * Nothing in a page is looked at over and over: some are built to keep their readers busy.
  */
 export function extractReadable(html: string, enough = Infinity): { title?: string; text: string } {
   const title = contentOf(html, 'title')
   const body = withoutAsides(html)
-  const main = contentOf(body, 'article') ?? contentOf(body, 'main') ?? body
   return {
     ...(title !== undefined && { title: decodeEntities(title).replace(/\s+/g, ' ').trim() }),
-    text: textIn(main, enough),
+    text: textIn(storyOf(body), enough),
   }
 }
 
 /** What nobody reads a page for, each from where it opens to the first end after it. */
 const ASIDES = [
-  ...['script', 'style', 'noscript', 'svg', 'nav', 'footer', 'aside', 'form'].map(
+  ...['script', 'style', 'noscript', 'svg', 'nav', 'footer', 'aside', 'select', 'datalist'].map(
     name => [`<${name}(?=[\\s/>])`, `</${name}>`] as const,
   ),
   ['<!--', '-->'] as const,
@@ -37,15 +36,24 @@ function withoutAsides(html: string): string {
   return left
 }
 
-/** What stands in the first element of this name. */
-function contentOf(html: string, name: string): string | undefined {
+/** A front page has an article for each of its stories; beside a product there are only some on others. */
+function storyOf(body: string): string {
+  const main = contentOf(body, 'main')
+  const articles = contentOf(body, 'article', true)
+  if (main === undefined || articles === undefined) return articles ?? main ?? body
+  return articles.length < main.length / 2 ? main : articles
+}
+
+/** What stands in the first element of this name, or from there to the end of the last one. */
+function contentOf(html: string, name: string, toLast = false): string | undefined {
   const begin = new RegExp(`<${name}(?=[\\s/>])`, 'i').exec(html)
   const start = begin ? html.indexOf('>', begin.index) + 1 : 0
   if (start === 0) return undefined
   const ends = new RegExp(`</${name}>`, 'gi')
   ends.lastIndex = start
-  const end = ends.exec(html)
-  return end ? html.slice(start, end.index) : undefined
+  let end = ends.exec(html)?.index
+  for (let next = end; toLast && next !== undefined; next = ends.exec(html)?.index) end = next
+  return end === undefined ? undefined : html.slice(start, end)
 }
 
 const PIECE = 2 ** 13
@@ -73,7 +81,7 @@ function textIn(html: string, enough: number): string {
 }
 
 const TAGS = /(?:<[a-z/!?][^>]*>\s*){1,100}/gi
-const LINE_END = /<(?:\/(?:p|div|h[1-6]|li|tr|section|header|br)|br\s*\/?>)/i
+const LINE_END = /<(?:\/(?:p|div|h[1-6]|li|tr|section|article|header|br)|br\s*\/?>)/i
 
 function withoutTags(html: string): string {
   // Behind the last end of a tag, each "<" would be followed to the end of the piece.

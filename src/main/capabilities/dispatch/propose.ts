@@ -11,6 +11,7 @@ import {
   approvingApp,
   appTarget,
   findControl,
+  lastApprovedBrowser,
   wantedControl,
   wantedElement,
 } from '../emitters/index.ts'
@@ -55,7 +56,7 @@ export async function propose(
   }
   if (!emit || !PAGE_WORK.includes(emit)) return proposed(summarize(params))
 
-  const asked = await pageQuestion(emit, params, context.signal).catch(error => ({
+  const asked = await pageQuestion(emit, params, context).catch(error => ({
     error: forUser(error, title),
   }))
   if ('error' in asked) return refused(id, asked.error)
@@ -82,10 +83,11 @@ const MAX_TITLE = 100
 async function pageQuestion(
   emit: EmitKind,
   params: CapabilityParams,
-  signal: AbortSignal | undefined,
+  { sessionId, signal }: DispatchContext,
 ): Promise<{ page: PageIdentity; act: ProposalDetail[] } | { error: string }> {
   const frontmost = await getPlatformAdapter().getFrontmost()
-  const peek = await peekActivePageIdentity(frontmost?.appId, signal)
+  const hints = { frontmostBundleId: frontmost?.appId, lastUsed: lastApprovedBrowser(sessionId) }
+  const peek = await peekActivePageIdentity(hints, signal)
   if (!peek.ok) return peek
   const page = { ...peek, title: clip(peek.title.replace(/\s+/g, ' '), MAX_TITLE) || 'untitled page' }
   if (emit !== 'browserInteract') return { page, act: [] }

@@ -1,6 +1,7 @@
 import type { ApprovedPage } from '../../browser/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
 import { textOf } from './emitter.ts'
 
 /** What the user has approved is one page in one browser, whatever is in front by now. */
@@ -9,10 +10,21 @@ export const approving = ({ browser, url }: ApprovedPage): CapabilityParams => (
   __approvedUrl: url,
 })
 
-export function approvedPage({ __approvedBrowser, __approvedUrl }: CapabilityParams): ApprovedPage {
+/** By conversation. */
+const lastBrowsers = new Map<string, string>()
+
+/** The browser in which the user has last approved something there. */
+export const lastApprovedBrowser = (sessionId: string): string | undefined => lastBrowsers.get(sessionId)
+
+/** The page that an action may work on. */
+export function approvedPage(
+  { __approvedBrowser, __approvedUrl }: CapabilityParams,
+  { sessionId }: Pick<DispatchContext, 'sessionId'>,
+): ApprovedPage {
   const browser = textOf(__approvedBrowser)
   const url = textOf(__approvedUrl)
   if (!browser || !url) throw new ExplainedError('no page was approved. Ask again to have one named.')
+  lastBrowsers.set(sessionId, browser)
   return { browser, url }
 }
 

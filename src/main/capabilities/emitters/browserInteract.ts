@@ -5,9 +5,9 @@ import type { DispatchContext } from '../context.ts'
 import { approvedPage, wantedElement } from './approvedPage.ts'
 import { MaybeDoneError } from './emitter.ts'
 
-export async function browserInteract(params: CapabilityParams, { signal }: DispatchContext) {
+export async function browserInteract(params: CapabilityParams, context: DispatchContext) {
   const element = wantedElement(params)
-  const result = await interactWithElement(approvedPage(params), element, signal)
+  const result = await interactWithElement(approvedPage(params, context), element, context.signal)
   const outcome = result.ok ? result.performed : `REFUSED: ${result.error}`
   console.log(`[Browser:interact] ${element.action} #${element.ref} → ${outcome}`)
   if (result.ok) return { performed: result.performed }

@@ -5,8 +5,8 @@ import type { DispatchContext } from '../context.ts'
 import { asPageEnvelope } from '../envelope.ts'
 import { approvedPage } from './approvedPage.ts'
 
-export async function browserPage(params: CapabilityParams, { signal }: DispatchContext) {
-  const read = await readActivePage(approvedPage(params), signal)
+export async function browserPage(params: CapabilityParams, context: DispatchContext) {
+  const read = await readActivePage(approvedPage(params, context), context.signal)
   if (!read.ok) {
     console.log(`[Browser:page] FAILED — ${read.error}`)
     throw new ExplainedError(read.error)

@@ -5,8 +5,8 @@ import type { DispatchContext } from '../context.ts'
 import { asPageEnvelope } from '../envelope.ts'
 import { approvedPage } from './approvedPage.ts'
 
-export async function browserSnapshot(params: CapabilityParams, { signal }: DispatchContext) {
-  const page = await snapshotPage(approvedPage(params), signal)
+export async function browserSnapshot(params: CapabilityParams, context: DispatchContext) {
+  const page = await snapshotPage(approvedPage(params, context), context.signal)
   if (!page.ok) throw new ExplainedError(page.error)
   const { url, title, elements } = page
   console.log(`[Browser:snapshot] ${elements.length} element(s) on ${url}`)

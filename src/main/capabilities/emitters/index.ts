@@ -19,7 +19,7 @@ import { webOpen } from './webOpen.ts'
 import { webRead } from './webRead.ts'
 import { webSearch } from './webSearch.ts'
 
-export { approving, wantedElement } from './approvedPage.ts'
+export { approving, lastApprovedBrowser, wantedElement } from './approvedPage.ts'
 export { approvingApp, appTarget, findControl, wantedControl } from './appTarget.ts'
 export { MaybeDoneError } from './emitter.ts'
 
