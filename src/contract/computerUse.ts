@@ -185,6 +185,14 @@ export interface ComputerUsePushes {
   'cu:taskPaused': (pause: CuTaskPaused) => void
   'cu:taskResumed': (resumption: { taskId: string; note: string }) => void
   'cu:capReached': (cap: CuCapReached) => void
-  'cu:progress': (progress: CuTokens & { taskId: string; iterations: number; elapsedMs: number }) => void
+  'cu:progress': (
+    progress: CuTokens & {
+      taskId: string
+      iterations: number
+      elapsedMs: number
+      /** Why the model's vendor doesn't answer yet, if it is busy. */
+      waitsFor: string | null
+    },
+  ) => void
   'cu:taskEnded': (end: CuTaskEnded) => void
 }

@@ -12,10 +12,10 @@ export const CU_LIMITS = {
 
   STARTUP_STEP_TIMEOUT_MS: 10_000,
   CAPTURE_TIMEOUT_MS: 20_000,
-  /** One turn of the model, with its retries, and one request of it. */
+  /** One turn of the model, one request of it, and how long a turn waits for a busy vendor, which leaves time to answer. */
   MODEL_CALL_TIMEOUT_MS: 120_000,
   MODEL_CLIENT_TIMEOUT_MS: 90_000,
-  MODEL_CLIENT_MAX_RETRIES: 1,
+  MODEL_WAIT_MS: 90_000,
 
   /** Above the first number of pictures in the model's conversation, only the newest ones stay. */
   IMAGE_RETAIN_HIGH: 28,

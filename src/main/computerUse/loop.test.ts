@@ -264,6 +264,24 @@ test('a question at the end is answered before the task goes on', async () => {
   expect(told()[1]).toBe('The user answers: 68')
 })
 
+test.each([
+  ['question', 'a-talk', 'DONE', 2],
+  ['question', undefined, 'HALTED', 1],
+  ['not done', 'a-talk', 'HALTED', 1],
+  ['done', 'a-talk', 'DONE', 1],
+  [undefined, undefined, 'DONE', 1],
+] as const)(
+  'what the model calls “%s” in conversation %s ends %s',
+  async (ending, sessionId, state, iterations) => {
+    const answered = setInterval(() => signalPausedTask({ type: 'resume' }), 10)
+    const result = ending === 'question' ? 'Let me know which one.' : 'Is that all?'
+    const last = { done: true, result, ending } as const
+    const end = await run(modelThat(last), sessionId && { sessionId })
+    clearInterval(answered)
+    expect(end).toEqual({ state, iterations })
+  },
+)
+
 test('what is always allowed asks neither again nor in the next task; one window of others asks for itself', async () => {
   answer = () => 'approve-all'
   await run(modelThat([click(200, 200)], [click(210, 200)]), { effect: 'read-only' })

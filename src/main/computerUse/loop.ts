@@ -89,10 +89,14 @@ async function iterate(task: ActiveCuTask, told: Told): Promise<Told> {
   const turn = await turnOf(task, seen, decision, began)
   if ('actions' in decision) return carryOut(task, turn)
   if ('done' in decision) {
-    const { result } = decision
+    const { result, ending = ASKS.test(result) ? 'question' : 'done' } = decision
     // Without a conversation there is nobody to answer.
-    if (!task.sessionId || !ASKS.test(result)) return complete(task, turn, result)
-    return { feedback: await hearAnswer(task, turn, result), executed: 1 }
+    const isAnswered = ending === 'question' && task.sessionId
+    if (isAnswered) return { feedback: await hearAnswer(task, turn, result), executed: 1 }
+    if (ending === 'done' || !decision.ending) return complete(task, turn, result)
+    noteTurn(task, turn, 'not-done')
+    show(task, turn, 'not-done')
+    throw new TaskEnd('HALTED', result)
   }
   turn.events.push('truncated-turn')
   noteTurn(task, turn, 'truncated')
@@ -113,21 +117,23 @@ function askModel(task: ActiveCuTask, seen: Seen, { feedback, executed }: Told):
   const { elements, screenshotB64, transform, ax, isInFront } = seen
   const notes = [feedback, !isInFront && NOT_IN_FRONT].filter(Boolean)
   return guard(task, 'modelCall', CU_LIMITS.MODEL_CALL_TIMEOUT_MS, () =>
-    task.model.nextAction({
-      elements,
-      screenshotB64,
-      modelSpaceDims: transform.modelSpaceDims,
-      ax,
-      feedback: notes.join(' ') || undefined,
-      executedCount: executed,
-    }),
+    task.model.nextAction(
+      {
+        elements,
+        screenshotB64,
+        modelSpaceDims: transform.modelSpaceDims,
+        ax,
+        feedback: notes.join(' ') || undefined,
+        executedCount: executed,
+      },
+      waitsFor => tellProgress(task, waitsFor),
+    ),
   )
 }
 
 async function turnOf(task: ActiveCuTask, seen: Seen, decision: CuDecision, began: number): Promise<Turn> {
-  const { taskId, iteration: iterations } = task
   const used = usedSince(task)
-  broadcast('cu:progress', { taskId, iterations, elapsedMs: Date.now() - task.startedAt, ...task.usedBefore })
+  tellProgress(task)
   const actions = 'actions' in decision ? decision.actions : []
   return {
     began,
@@ -139,6 +145,17 @@ async function turnOf(task: ActiveCuTask, seen: Seen, decision: CuDecision, bega
     batchId: actions.length > 1 ? randomUUID() : null,
     events: [],
   }
+}
+
+function tellProgress(task: ActiveCuTask, waitsFor: string | null = null): void {
+  const { taskId, iteration: iterations, startedAt, usedBefore } = task
+  broadcast('cu:progress', {
+    taskId,
+    iterations,
+    elapsedMs: Date.now() - startedAt,
+    waitsFor,
+    ...usedBefore,
+  })
 }
 
 /** What the turn has cost. It counts for the agent, whatever the task comes to. */

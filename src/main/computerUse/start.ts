@@ -36,6 +36,8 @@ export async function startComputerUseTask(request: CuStartRequest): Promise<CuS
   } catch (error) {
     const reason = forUser(error, 'start of a computer-use task')
     const end = { taskId, state: 'HALTED', detail: reason, expectationResult: null, cost: null } as const
+    // The user can press its button again. One that starts by itself has none, and mustn't wait for them.
+    if (sessionId && proposalId && startsByItself(request)) noteTaskStart(sessionId, proposalId, taskId)
     if (sessionId) tellConversation(sessionId, { goal, targetApp, end })
     return { ok: false, reason }
   }
@@ -69,7 +71,7 @@ function modelFor(agentId: string): AnthropicCUAdapter {
     throw new ExplainedError(`Selected computer-use model '${modelId}' is not CU-capable.`)
   }
   const { config } = chooseProvider('computer-use', { caller: 'cu:start', agent: getAgent(agentId) })
-  return new AnthropicCUAdapter(getApiKey(config.id) ?? '', modelId)
+  return new AnthropicCUAdapter(getApiKey(config.id) ?? '', modelId, config.id)
 }
 
 interface Target
@@ -110,6 +112,9 @@ function refuseTarget(named: string, targetApp: string, running: ControlTarget |
     `'${named}' deals with money or passwords, and agents may never look into it or use it. Nothing was done.`,
   )
 }
+
+const startsByItself = ({ consent, effect }: CuStartRequest) =>
+  computeGateDecision(consent ?? null, effect ?? null) === 'would-start-ungated'
 
 function specOf(
   taskId: string,

@@ -11,8 +11,11 @@ export interface CuModelAdapter {
   /** Ends a request that is under way, and refuses later ones. */
   setAbort(signal: AbortSignal): void
   startTask(goal: string, context: string): void
-  /** Fails with a sentence for the user when the model can't go on, such as after a refusal. */
-  nextAction(observation: CuObservation): Promise<CuDecision>
+  /**
+   * Fails with a sentence for the user when the model can't go on, such as after a refusal. `onWait` hears why it is waited
+   * for, and null when it goes on.
+   */
+  nextAction(observation: CuObservation, onWait?: (why: string | null) => void): Promise<CuDecision>
   /** Since the task began. */
   usage(): CuTokens
 }
@@ -50,10 +53,13 @@ export interface MeasuredState {
   readonly focusedValue: string | null
 }
 
+/** What the model itself calls its last answer. */
+export type CuEnding = 'done' | 'question' | 'not done'
+
 export type CuDecision =
   /** At least one. All coordinates are those of the screenshot. */
   | { readonly actions: readonly CuAction[]; readonly rationale?: string }
-  | { readonly done: true; readonly result: string }
+  | { readonly done: true; readonly result: string; readonly ending?: CuEnding | undefined }
   /** Nothing came that can be carried out, such as half an answer. The model is asked again, with this feedback. */
   | { readonly truncated: true; readonly rationale?: string; readonly feedback?: string }
 

@@ -78,7 +78,9 @@ export async function getBytes(address: string, outgoing: Outgoing = {}): Promis
   const limit = timeLimit(outgoing)
   try {
     const answer = await fetchWithin(address, outgoing, limit.signal)
-    if (!answer.ok) throw refusal(address, answer.status, await answer.text(), outgoing.service)
+    if (!answer.ok) {
+      throw refusal(address, answer.status, await answer.text(), outgoing.service, answer.headers)
+    }
     return new Uint8Array(await answer.arrayBuffer())
   } catch (error) {
     throw unreachable(address, error, outgoing)

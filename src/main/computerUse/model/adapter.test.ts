@@ -19,8 +19,11 @@ const SEEN: CuObservation = {
 const press = (text: string) => computer('key', { text })
 const click = computer('left_click', { coordinate: [640, 400] })
 
+/** One that has refused another task's request would be waited for. */
+let providers = 0
+
 function start(modelId = 'claude-sonnet-5') {
-  const adapter = new AnthropicCUAdapter('key', modelId)
+  const adapter = new AnthropicCUAdapter('key', modelId, `provider-${++providers}`)
   adapter.startTask('Add the lamp', 'Target application: stockroom.')
   return adapter
 }
@@ -120,6 +123,42 @@ test.each<[string, readonly Reply[], unknown]>([
   // The vendor takes the conversation as it stands.
   anthropic.nextOnScreen('Done.')
   expect(await adapter.nextAction(SEEN)).toMatchObject({ done: true })
+})
+
+test.each([
+  ['DONE: The lamp is added.', 'done', 'The lamp is added.'],
+  [
+    'I looked at both.\n\n**QUESTION:** Which one? Let me know.',
+    'question',
+    'I looked at both.\n\nWhich one? Let me know.',
+  ],
+  ['NOT DONE: The price is missing.', 'not done', 'The price is missing.'],
+  ['The list says DONE: 3 lamps.', undefined, 'The list says DONE: 3 lamps.'],
+])('“%s” ends as %s', async (text, ending, result) => {
+  anthropic.nextOnScreen(text)
+  expect(await start().nextAction(SEEN)).toEqual({ done: true, result, ending })
+})
+
+test('a vendor that takes no more is waited for as long as it wants, unless that is longer than a turn', async () => {
+  const adapter = start()
+  const told: (string | null)[] = []
+  const next = () => adapter.nextAction(SEEN, why => told.push(why))
+  anthropic.allow(1, 3000)
+  anthropic.nextOnScreen({ acts: [click] }, { acts: [click] })
+  await next()
+  const began = performance.now()
+  await next()
+  expect(performance.now() - began).toBeGreaterThan(2500)
+  expect(told.filter(why => why !== null)).toEqual([
+    'Anthropic (Claude Sonnet 5) takes no more requests for now',
+  ])
+  expect(told.at(-1)).toBeNull()
+
+  anthropic.allow(0.1)
+  await expect(next()).rejects.toThrow(
+    /takes no more requests for now\. Start the task again at .*\d\d:\d\d\.$/,
+  )
+  anthropic.allow(Infinity)
 })
 
 test('a model that has ended passes its task to the next one, and the user hears of it', async () => {

@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type Anthropic from '@anthropic-ai/sdk'
 import type { CuAction, CuTokens } from '../../../contract/index.ts'
 import { address } from '../../addresses/index.ts'
 import { MODEL_SPACE_WIDTH } from '../../control/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { getJson, HttpError } from '../../http/index.ts'
-import { explained, VendorFailure } from '../../models/index.ts'
-import { clipLine } from '../../text/index.ts'
+import { explained, failureIn, isPassing, untilTaken, VendorFailure } from '../../models/index.ts'
+import { clipLine, localMinute } from '../../text/index.ts'
 import { CU_LIMITS } from '../limits.ts'
 import { CU_CAPABLE_MODELS, cuModelSpec } from '../models.ts'
 import type {
   CuDecision,
+  CuEnding,
   CuModelAdapter,
   CuModelCapabilities,
   CuObservation,
@@ -22,12 +22,12 @@ import { mapAnthropicAction, mapElementAction } from './calls.ts'
 import { Conversation } from './conversation.ts'
 import { efficiencySystem } from './instructions.ts'
 
+type Patience = Parameters<typeof untilTaken>[1]['patience']
 type Answer = Anthropic.Beta.BetaMessage
 type ToolUse = Anthropic.Beta.BetaToolUseBlock
 
 /** Some models think before they act, and that counts, too. */
 const MAX_TOKENS = 8192
-const RETRY_AFTER_MS = 2000
 const CACHED = { cache_control: { type: 'ephemeral' } } as const
 
 const ELEMENT_TOOL: Anthropic.Beta.BetaTool = {
@@ -56,6 +56,7 @@ const ELEMENT_TOOL: Anthropic.Beta.BetaTool = {
 /** Has one of Anthropic's models look at the screen and say what to do next. */
 export class AnthropicCUAdapter implements CuModelAdapter {
   readonly #key: string
+  readonly #providerId: string
   readonly #conversation = new Conversation()
   readonly #usage = { tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreation: 0 }
   #model: (typeof CU_CAPABLE_MODELS)[number]
@@ -64,10 +65,11 @@ export class AnthropicCUAdapter implements CuModelAdapter {
   /** What the user should read with the next answer. */
   #news = ''
 
-  constructor(apiKey: string, modelId: string) {
+  constructor(apiKey: string, modelId: string, providerId: string) {
     const model = cuModelSpec(modelId)
     if (!model) throw new ExplainedError(`'${modelId}' is not a computer-use-capable model.`)
     this.#key = apiKey.trim()
+    this.#providerId = providerId
     this.#model = model
   }
 
@@ -89,14 +91,19 @@ export class AnthropicCUAdapter implements CuModelAdapter {
 
   usage = (): CuTokens => ({ ...this.#usage })
 
-  async nextAction(observation: CuObservation): Promise<CuDecision> {
+  async nextAction(observation: CuObservation, onWait = (_why: string | null) => {}): Promise<CuDecision> {
+    const patience = {
+      until: performance.now() + CU_LIMITS.MODEL_WAIT_MS,
+      isFirst: true,
+      tell: onWait,
+    }
     const { screenshotB64, modelSpaceDims, executedCount } = observation
     this.#conversation.observe(this.#tell(observation), screenshotB64, executedCount)
-    const answer = await this.#ask(modelSpaceDims)
+    const answer = await this.#ask(modelSpaceDims, patience)
     if (!isEmpty(answer)) return this.#decide(answer)
 
     this.#conversation.remind('Your last answer was empty. Take the next action, or state the result.')
-    const second = await this.#ask(modelSpaceDims)
+    const second = await this.#ask(modelSpaceDims, patience)
     if (!isEmpty(second)) return this.#decide(second)
     throw new ExplainedError(`${this.#model.label} gave no answer, twice. Start the task again.`)
   }
@@ -128,20 +135,26 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     const whole = isCutOff && content.at(-1)?.type === 'tool_use' ? content.slice(0, -1) : content
     const calls = whole.filter(block => block.type === 'tool_use').map(asCall)
     const isKept = this.#conversation.keep(whole as Anthropic.Beta.BetaContentBlockParam[], calls)
-    const rationale = `${this.#news}${textOf(content)}`.trim() || undefined
+    const news = this.#news
     this.#news = ''
-
+    const text = textOf(content)
     const [first] = calls
     if (!first && !isCutOff) {
-      return { done: true, result: rationale ?? '(model returned no further actions)' }
+      const { ending, report } = reportIn(text)
+      return {
+        done: true,
+        result: `${news}${report}`.trim() || '(model returned no further actions)',
+        ending,
+      }
     }
+    const rationale = `${news}${text}`.trim() || undefined
     if (!first || !isKept) return { truncated: true, rationale }
     if (first.refusal) return { truncated: true, rationale, feedback: `Not executed: ${first.refusal}` }
     return { actions: batchOf(calls), rationale }
   }
 
   /** A model that has ended passes the task to the next one of the list. */
-  async #ask(size: CuObservation['modelSpaceDims']): Promise<Answer> {
+  async #ask(size: CuObservation['modelSpaceDims'], patience: Patience): Promise<Answer> {
     const { images, pruned } = this.#conversation.pruneOldImagesIfNeeded()
     this.#conversation.applyMessageCacheBreakpoints()
     console.log(`[CU:cache] turn images=${images} pruned=${pruned}`)
@@ -149,7 +162,7 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     const others = [...CU_CAPABLE_MODELS.slice(at + 1), ...CU_CAPABLE_MODELS.slice(0, at)]
     for (;;) {
       try {
-        return await this.#request(size)
+        return await this.#request(size, patience)
       } catch (error) {
         const next = others.shift()
         if (!next || !(error instanceof VendorFailure) || error.fault !== 'model') throw error
@@ -159,22 +172,27 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     }
   }
 
-  async #request(
-    size: CuObservation['modelSpaceDims'],
-    retries: number = CU_LIMITS.MODEL_CLIENT_MAX_RETRIES,
-  ): Promise<Answer> {
+  /** A vendor that is busy is asked again, when it wants to be, in one line with all that others ask of it. */
+  async #request(size: CuObservation['modelSpaceDims'], patience: Patience): Promise<Answer> {
+    const name = this.#vendor()
+    const vendor = { id: this.#providerId, name, type: 'cloud' } as const
+    const asking = { patience, signal: this.#signal, passes: canPass }
+    const send = () => this.#send(size)
+    const answers = untilTaken(vendor, asking, async function* () {
+      yield await send().catch(error => {
+        // Without an answer, the sentence is there already.
+        throw error instanceof HttpError && error.status === null ? error : explained(name, error)
+      })
+    })
     try {
-      const answer = await this.#send(size)
-      this.#count(answer.usage)
-      return answer
+      for await (const answer of answers) {
+        this.#count(answer.usage)
+        return answer
+      }
+      throw new Error('No answer, and no reason for it.')
     } catch (error) {
       this.#signal?.throwIfAborted()
-      if (retries > 0 && canPass(error)) {
-        await sleep(RETRY_AFTER_MS, undefined, { signal: this.#signal })
-        return this.#request(size, retries - 1)
-      }
-      // Without an answer, the sentence is there already.
-      throw error instanceof HttpError && error.status === null ? error : explained(this.#vendor(), error)
+      throw withTime(name, error)
     }
   }
 
@@ -253,6 +271,17 @@ const textOf = (content: Answer['content']) =>
     .join('')
     .trim()
 
+/** Some models say a sentence first, or set the word in bold. */
+const ENDING = /(?:^|\n\s*\n)[#*_\s]*(DONE|QUESTION|NOT DONE)[*_]*:[*_]*\s*/
+
+/** How the model calls its end, and what it reports, without that word. */
+function reportIn(text: string): { readonly ending?: CuEnding; readonly report: string } {
+  const [found, word] = ENDING.exec(text) ?? []
+  if (!found) return { report: text }
+  const isFirst = text.startsWith(found)
+  return { ending: word?.toLowerCase() as CuEnding, report: text.replace(found, isFirst ? '' : '\n\n') }
+}
+
 /** One that was cut off or refused has its own reason. */
 const isEmpty = ({ content, stop_reason }: Answer) =>
   stop_reason === 'end_turn' && !textOf(content) && !content.some(({ type }) => type === 'tool_use')
@@ -286,7 +315,15 @@ function batchOf(calls: readonly Mapped[]): CuAction[] {
 
 /** Whether the same request may be answered in a moment. One that ran out of time, which has no cause, has had its time. */
 const canPass = (error: unknown) =>
-  error instanceof HttpError &&
-  (error.status === null
-    ? Boolean(error.cause)
-    : [408, 409, 429].includes(error.status) || error.status >= 500)
+  error instanceof HttpError ? Boolean(error.cause) : isPassing(error, { type: 'cloud' })
+
+/** Where the vendor wants a longer pause than a task can make, the user reads for how long. */
+function withTime(name: string, error: unknown): unknown {
+  const { retryAfterMs } = failureIn(error)?.refusal ?? {}
+  if (!retryAfterMs) return error
+  const time = localMinute(new Date(Date.now() + retryAfterMs + 60_000))
+  const [today] = localMinute(new Date()).split(' ')
+  const told = time.startsWith(`${today} `) ? time.slice(-5) : time
+  const sentence = `${name} takes no more requests for now. Start the task again at ${told}.`
+  return new ExplainedError(sentence, sentence, { cause: error })
+}

@@ -60,6 +60,9 @@ Efficiency:
 - You may emit MULTIPLE actions in one turn; they run in order with no screenshot between them. A pointer action (click/drag/move) may LEAD a turn and be followed by keyboard actions — "click the field, type the value, press Enter" is one turn, not three. Chain deterministic sequences like table-fill: type, Tab, type, Tab, …. A pointer may not appear AFTER another action in the same turn (it needs a fresh screenshot), and if the screen changes under the sequence the remainder is dropped and you get a new screenshot.
 - Emitting a single action when the next ones are already determined wastes a full round trip. Before ending a turn, ask whether the following keystrokes are predictable from what you can already see — if so, include them.
 
-The user:
-- If only the user can tell you how to go on, take no action and end with your question. They answer, and the task continues. Once the task is finished, state the result without a question.`
+The end:
+- An answer without an action is your last one. Begin it with one of these words, which the user doesn't see:
+- "DONE:" once the whole task is finished, and then the result, without a question.
+- "QUESTION:" if only the user can tell you how to go on, and then your question. They answer, and the task continues.
+- "NOT DONE:" if you can't finish the task, and then what is missing, and why.`
 }

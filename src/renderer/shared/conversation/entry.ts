@@ -78,10 +78,17 @@ export interface ProposedTask {
   readonly error?: string | null
 }
 
+/** One that starts by itself is left to the user only where nobody was there to start it. */
+export const isOfferedToUser = ({ proposal, error }: ProposedTask): boolean =>
+  proposal.computedGateDecision !== 'would-start-ungated' || !error
+
 export const isWaiting = (entry: Entry): boolean =>
   entry.by === 'chief' &&
   ((entry.proposal?.token !== undefined && !entry.proposal.isUnderWay) ||
-    (entry.task !== undefined && !entry.task.taskId && !entry.task.isStarting) ||
+    (entry.task !== undefined &&
+      !entry.task.taskId &&
+      !entry.task.isStarting &&
+      isOfferedToUser(entry.task)) ||
     entry.meeting?.isSettled === false)
 
 /** Whether an action has ended at a control that only the user may press. */

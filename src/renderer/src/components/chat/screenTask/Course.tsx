@@ -20,6 +20,11 @@ export function Course({ run, targetApp, onStop }: CourseProps) {
       {run?.isAsking && (
         <p className={`second ${styles.asking}`}>Asks you about its next step, beside {targetApp}.</p>
       )}
+      {run?.progress?.waitsFor && !run.end && (
+        <p className={`second ${styles.asking}`}>
+          {run.progress.waitsFor}. It is asked again, and the task goes on by itself.
+        </p>
+      )}
       {run?.checkpoint && <Checkpoint at={run.checkpoint} onStop={onStop} />}
       {run && run.feed.length > 0 && <Feed steps={run.feed} />}
       {run?.pause && <Pause after={run.pause} onStop={onStop} />}

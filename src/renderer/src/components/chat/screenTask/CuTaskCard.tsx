@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import type { ProposedTask } from '../../../../shared/conversation/entry.ts'
+import { isOfferedToUser, type ProposedTask } from '../../../../shared/conversation/entry.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
 import { useRequest } from '../../../../shared/index.ts'
@@ -51,8 +51,8 @@ export function CuTaskCard({ conversation, task }: CuTaskCardProps) {
         target: {targetApp}
         {filesystemExpectation && ` · expects: ${filesystemExpectation}`}
       </p>
-      <Declaration task={task} isProposed={isProposed} />
-      {isProposed && isOffered(task) && <Offer conversation={conversation} task={task} />}
+      <Declaration task={task} run={run} isProposed={isProposed} />
+      {isProposed && isOfferedToUser(task) && <Offer conversation={conversation} task={task} />}
       <ErrorLine>{task.error}</ErrorLine>
       {(run || task.isStarting) && <Course run={run} targetApp={targetApp} onStop={stop} />}
     </section>
@@ -60,21 +60,25 @@ export function CuTaskCard({ conversation, task }: CuTaskCardProps) {
 }
 
 function stateOf(run: Run | undefined, isProposed: boolean, task: ProposedTask): WorkState | null {
-  if (isProposed) return isOffered(task) ? 'waiting' : 'failed'
+  if (isProposed) return isOfferedToUser(task) ? 'waiting' : 'failed'
   if (!run) return task.isStarting ? 'running' : null
   if (!run.end) return run.pause || run.checkpoint || run.isAsking ? 'waiting' : 'running'
   if (run.end.state === 'DONE') return 'done'
   return run.end.state === 'STOPPED' ? 'cancelled' : 'failed'
 }
 
-/** One that starts by itself is offered only where nobody was there to start it. */
-const isOffered = ({ proposal, error }: ProposedTask): boolean =>
-  proposal.computedGateDecision !== 'would-start-ungated' || !error
+interface DeclarationProps {
+  task: ProposedTask
+  run: Run | undefined
+  isProposed: boolean
+}
 
 /** What the chief has declared, and what follows from that. */
-function Declaration({ task, isProposed }: { task: ProposedTask; isProposed: boolean }) {
+function Declaration({ task, run, isProposed }: DeclarationProps) {
   const { consent, effect } = task.proposal
-  const [level, verdict] = verdictOf(task, isProposed && isOffered(task))
+  const isOffered = isProposed && isOfferedToUser(task)
+  const hasFailed = isProposed ? !isOffered : run?.end?.state === 'HALTED' && !run.end.cost?.iterations
+  const [level, verdict] = hasFailed ? ['never', 'did not start'] : verdictOf(task, isOffered)
   return (
     <p className={`second ${styles.declared}`} data-level={level}>
       <span className="caption">{consent && effect ? `${consent} · ${effect}` : 'Undeclared'}</span> —{' '}

@@ -3,7 +3,13 @@ import type { CuIterationFeed } from '../../../../../contract/index.ts'
 import { StateGlyph } from '../../../../shared/icons.tsx'
 import styles from './CuTaskCard.module.css'
 
-const GLYPHS = { dispatched: 'done', done: 'done', refused: 'failed', error: 'failed' } as const
+const GLYPHS = {
+  dispatched: 'done',
+  done: 'done',
+  refused: 'failed',
+  error: 'failed',
+  'not-done': 'failed',
+} as const
 
 /** What the task did, step by step, the newest in sight. */
 export function Feed({ steps }: { steps: readonly CuIterationFeed[] }) {

@@ -4,19 +4,26 @@ import { RegButton } from '../../../../shared/index.ts'
 import styles from './CuTaskCard.module.css'
 import { changeTask, startTask } from './start.ts'
 
-const MODES: Readonly<Record<CuMode, string>> = {
-  supervised: 'You approve every step, beside the application.',
-  'semi-auto': 'You approve only what closes or deletes something, or answers a dialog.',
-  auto: 'It asks only before it goes beyond what stands here.',
+/** Only macOS tells whether a dialog is open. */
+const ASKS_BEFORE = {
+  darwin: 'It asks before keys that close or delete, and while a dialog is open. Other clicks go unasked.',
+  others: 'It asks before keys that close or delete. Clicks go unasked, whatever they do.',
 }
+
+const modes = (): Readonly<Record<CuMode, string>> => ({
+  supervised: 'You approve every step, beside the application.',
+  'semi-auto': ASKS_BEFORE[window.tavik.platform === 'darwin' ? 'darwin' : 'others'],
+  auto: 'It asks only before it goes beyond what stands here.',
+})
 
 /** How closely the user wants to watch, and the start. */
 export function Offer({ conversation, task }: { conversation: string; task: ProposedTask }) {
   const { mode = 'supervised' } = task
+  const told = modes()
   return (
     <div className={styles.offer}>
       <div className={styles.modes}>
-        {(Object.keys(MODES) as CuMode[]).map(each => (
+        {(Object.keys(told) as CuMode[]).map(each => (
           <RegButton
             key={each}
             regId={`cuTask.mode.${each}`}
@@ -29,7 +36,7 @@ export function Offer({ conversation, task }: { conversation: string; task: Prop
           </RegButton>
         ))}
       </div>
-      <p className="second">{MODES[mode]}</p>
+      <p className="second">{told[mode]}</p>
       <RegButton
         regId="cuTask.approve-start"
         surface="cuTask"

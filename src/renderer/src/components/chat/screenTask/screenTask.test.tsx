@@ -96,7 +96,8 @@ async function ask(): Promise<void> {
 test.each([
   [{}, { taskId: 't0' }, 'started without approval', false],
   [{}, {}, 'approval required before start', true],
-  [{}, { error: 'No window.' }, 'started without approval', false],
+  [{}, { error: 'No window.' }, 'did not start', false],
+  [{ effect: 'destructive' }, { error: 'No window.' }, 'approval always required', true],
   [{ consent: 'inferred' }, {}, 'INFERRED · REVERSIBLE — approval required before start', true],
   [{ effect: 'destructive' }, {}, 'approval always required (Constitution Guarantee 1)', true],
   [{ effect: 'destructive' }, { taskId: 't0' }, 'started with your approval', false],
