@@ -23,9 +23,20 @@ function focusForUser(this: HTMLElement, options?: FocusOptions): void {
 
 /** The text field that had the focus last: where the user writes. */
 let desk: Field | null = null
-document.addEventListener('focusin', ({ target }) => {
-  if (takesText(target)) desk = target
+/** It was given the focus, as when a button has gone, and the user has done nothing there. */
+let isUntouched = false
+document.addEventListener('focusin', ({ target, sourceCapabilities }: FocusEvent & ByUser) => {
+  if (!takesText(target)) return
+  desk = target
+  isUntouched = !sourceCapabilities
 })
+for (const type of ['keydown', 'pointerdown', 'input'])
+  document.addEventListener(type, ({ target }) => (isUntouched &&= target !== desk), true)
+
+/** Set where a key or the pointer has moved the focus, and not the page. */
+interface ByUser {
+  readonly sourceCapabilities?: unknown
+}
 
 const PRESSES = new Set(['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'keydown', 'keyup'])
 
@@ -64,18 +75,33 @@ document.addEventListener(
 )
 
 /** Whoever is in a text field may only be thinking about the first word, or the next. */
-const isWriting = () => performance.now() - lastTyped < TYPING_MS || takesText(document.activeElement)
+function isWriting(): boolean {
+  const { activeElement: focused } = document
+  const isAtDesk = takesText(focused) && !(focused === desk && isUntouched && focused.value === '')
+  return performance.now() - lastTyped < TYPING_MS || isAtDesk
+}
 
-/** Gives the focus to a control that only the user may use, unless they are writing. */
+/**
+ * Gives the focus to a control that only the user may use, unless they are writing. Where it is a button, its row gets
+ * the focus: a second Enter, or the first space of a text, would press the button.
+ */
 export function handOver(control: Element | null): void {
   if (!(control instanceof HTMLElement) || isWriting()) return
+  const isButton = control.matches('button, [role=button]')
+  const place = (isButton && (control.closest<HTMLElement>('li, tr') ?? control.parentElement)) || control
+  const isStop = place.hasAttribute('tabindex') || !isButton
+  if (!isStop) place.tabIndex = -1
   const before = desk
-  focus.call(control, { preventScroll: true, focusVisible: true })
-  if (!control.matches('button, [role=button]')) return
-  // Who begins to write now means to do it where they were: the first space would press the button.
+  focus.call(place, { preventScroll: true, focusVisible: true })
+  if (!isButton) return
+  // Who begins to write now means to do it where they were.
   const write = (event: KeyboardEvent) => {
-    if (isLetter(event) && event.key !== ' ' && before?.isConnected) focus.call(before)
+    if (event.target === place && isLetter(event) && before?.isConnected) focus.call(before)
   }
-  control.addEventListener('keydown', write)
-  control.addEventListener('blur', () => control.removeEventListener('keydown', write), { once: true })
+  const leave = () => {
+    place.removeEventListener('keydown', write)
+    if (!isStop) place.removeAttribute('tabindex')
+  }
+  place.addEventListener('keydown', write)
+  place.addEventListener('blur', leave, { once: true })
 }

@@ -132,11 +132,13 @@ test('two runs at once leave a control with the shadow it had', async () => {
   expect(element.style.boxShadow).toBe('none')
 })
 
-test('a control that is left to the user gets the focus, but not from who is writing', async () => {
+test('the row of what is left to the user gets the focus, but not from who is writing', async () => {
   const { page } = await render(
     <>
       <input />
-      <RegButton regId="lamp.delete" />
+      <li>
+        <RegButton regId="lamp.delete" />
+      </li>
     </>,
   )
   const field = page.querySelector('input') as HTMLInputElement
@@ -163,11 +165,21 @@ test('a control that is left to the user gets the focus, but not from who is wri
   await play(flow)
   expect(document.activeElement).toBe(field)
 
+  // Its row has it, where a second Enter presses nothing.
   field.blur()
   await play(flow)
-  expect(document.activeElement).toBe(getControl('lamp.delete')?.getEl())
+  const row = page.querySelector('li')
+  expect(document.activeElement).toBe(row)
   press('N')
   expect(document.activeElement).toBe(field)
+  expect(row?.hasAttribute('tabindex')).toBe(false)
+
+  // The page puts it into the message field when the pressed button has gone.
+  await vi.advanceTimersByTimeAsync(1000)
+  field.blur()
+  field.focus()
+  await play(flow)
+  expect(document.activeElement).toBe(row)
 })
 
 /** A field into which somebody else types a letter, some time after each change. */
