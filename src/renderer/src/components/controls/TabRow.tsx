@@ -19,6 +19,9 @@ interface TabRowProps {
 /** How wide the arrows are that lie over the row. */
 const ARROW = 40
 
+/** Less of a tab's name than this tells nobody which one it is. */
+const NAME = 24
+
 /** Tabs in one row, with an arrow where there are more of them. The arrow keys go along it. */
 export function TabRow({ label, regId, surface, chosen, className = '', children }: TabRowProps) {
   const row = useRef<HTMLDivElement>(null)
@@ -29,6 +32,11 @@ export function TabRow({ label, regId, surface, chosen, className = '', children
     const before = scrollLeft > 1
     const after = scrollLeft + clientWidth < scrollWidth - 1
     setHidden(last => (last.before === before && last.after === after ? last : { before, after }))
+    const start = (row.current?.getBoundingClientRect().left ?? 0) + (before ? ARROW : 0)
+    for (const part of row.current?.children ?? []) {
+      const tab = part.querySelector('[role=tab]')?.getBoundingClientRect()
+      part.toggleAttribute('data-nameless', before && tab !== undefined && tab.right < start + NAME)
+    }
   }
   const bring = () => {
     const seen = row.current?.getBoundingClientRect()

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useId } from 'react'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
@@ -39,11 +39,12 @@ export function Sheet({ open, label, width = 480, onClose, ...props }: SheetProp
 
 /** For a sheet whose parts share what it keeps in mind. */
 export function SheetContent({ onClose, ...props }: SheetContentProps) {
+  const title = useId()
   return (
     <>
       <header className={styles.head}>
         <div className={styles.marks}>{props.marks}</div>
-        <h2 className={styles.title} dir="auto">
+        <h2 id={title} className={styles.title} dir="auto">
           {props.title}
         </h2>
         <p className={`value ${styles.about}`}>{props.about}</p>
@@ -56,7 +57,17 @@ export function SheetContent({ onClose, ...props }: SheetContentProps) {
       >
         <Icon name="cross" size={16} />
       </RegButton>
-      <div className={styles.body}>{props.children}</div>
+      <section
+        // Another record begins at its top.
+        key={props.title}
+        className={styles.body}
+        aria-labelledby={title}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the usual keys scroll it from the start
+        tabIndex={0}
+        data-first-focus
+      >
+        {props.children}
+      </section>
       <footer className={styles.foot}>
         <ErrorLine>{props.error}</ErrorLine>
         {props.question && <div className={styles.buttons}>{props.question}</div>}
