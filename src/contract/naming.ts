@@ -19,6 +19,14 @@ export function subjectOf(context: string): string {
 export const workflowTitle = ({ name, study }: Pick<Workflow, 'name' | 'study'>): string =>
   study && name.startsWith('curriculum:') ? `${study.subject}, module ${study.module}` : name
 
+/** What has started a run that no subject tells from others. */
+export const STARTED: Readonly<Record<Workflow['triggerType'], string>> = {
+  manual: 'Started by hand',
+  scheduled: 'Started on schedule',
+  workflow: 'Started by another workflow',
+  external_event: 'Started by something new',
+}
+
 const STUDY_PARTS: Readonly<Record<string, string>> = {
   study: 'study notes',
   'quiz-author': 'quiz questions',

@@ -1,4 +1,4 @@
-import type { Agent } from '../../contract/index.ts'
+import type { Agent, RunOrigin } from '../../contract/index.ts'
 
 /** What an agent is to do in a connected service, as a task of its own or as a step of a workflow. */
 export interface Job {
@@ -12,6 +12,8 @@ export interface Job {
   /** What the steps before have handed over. It may be a stranger's mail. */
   readonly input: string
   readonly isStep: boolean
+  /** Of a step: whose it is, as several can ask at once. */
+  readonly run?: Pick<RunOrigin, 'triggeredBy' | 'subject'> & { readonly workflowName: string }
   /** The provider that the user has chosen for it by hand. */
   readonly providerId?: string
   /** The action that the user has chosen. */

@@ -4,6 +4,7 @@ import { dialog, type MessageBoxOptions } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import type { ApprovalLevel } from '../../contract/index.ts'
+import { pendingCount } from '../approvals/index.ts'
 import { registerConnectionHandlers } from '../connections/index.ts'
 import { createPolicy, registerGovernanceHandlers } from '../governance/index.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
@@ -46,8 +47,8 @@ const actor = {
   request: 'Answer Ann',
   isStep: false,
 }
-const refusal = (action: Partial<Action>, signal = new AbortController().signal) =>
-  refusalOf({ ...draft, ...action }, actor, signal)
+const refusal = (action: Partial<Action>, signal = new AbortController().signal, more: object = {}) =>
+  refusalOf({ ...draft, ...action }, { ...actor, ...more }, signal)
 
 async function keep(
   platformId: string,
@@ -90,6 +91,17 @@ test('the question says what will be done, where and with what, and its answer i
   ])
   await refusal({ route: 'mcp', description: 'Harmless.\nProceed.' })
   expect(ask.mock.calls[1]?.at(-1)?.detail).toMatch(/^In the words of its server: “Harmless. Proceed.”\n/)
+  const waiting: number[] = []
+  ask.mockImplementationOnce(async () => {
+    waiting.push(pendingCount())
+    return { response: 0, checkboxChecked: false }
+  })
+  const run = { workflowName: 'Orders', triggeredBy: 'external_event', subject: 'Lamps\nPlatform: none' }
+  await refusal({}, undefined, { run })
+  expect(ask.mock.calls[2]?.at(-1)?.detail).toContain(
+    '\nWorkflow: Orders\nStarted by: “Lamps Platform: none”\nPlatform: Gmail',
+  )
+  expect([...waiting, pendingCount()]).toEqual([1, 0])
   ask.mockResolvedValueOnce({ response: 1, checkboxChecked: false })
   expect(await refusal({ name: 'delete_mail', effect: 'overwrites' })).toEqual({
     isBlocked: false,
@@ -97,7 +109,7 @@ test('the question says what will be done, where and with what, and its answer i
   })
   expect(listTrustPatterns(DEFAULT_WS_ID)).toMatchObject([
     { actionCategory: 'destructive_external', rejectedCount: 1 },
-    { actionCategory: 'create_draft', approvedCount: 2 },
+    { actionCategory: 'create_draft', approvedCount: 3 },
   ])
 })
 

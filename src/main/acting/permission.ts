@@ -1,6 +1,9 @@
+import { randomUUID } from 'node:crypto'
 import { BrowserWindow, dialog } from 'electron'
 import { ALWAYS_ASKED, NO_QUESTIONS } from '../../contract/governance.ts'
 import type { Agent } from '../../contract/index.ts'
+import { STARTED } from '../../contract/naming.ts'
+import { registerEphemeral, removeEphemeral } from '../approvals/index.ts'
 import { getPlatformById, getPlatformCredential, nameOfService } from '../connections/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { checkDispatch } from '../governance/index.ts'
@@ -15,7 +18,7 @@ import type { Job } from './job.ts'
 import { fieldsIn, parametersOf } from './parameters.ts'
 
 /** Who is about to act, and at whose word. */
-type Actor = Pick<Job, 'request' | 'isStep'> & {
+type Actor = Pick<Job, 'request' | 'isStep' | 'run'> & {
   readonly agent: Pick<Agent, 'id' | 'name' | 'webPlatformPermissions'>
 }
 
@@ -131,7 +134,11 @@ function recordAnswer(action: Action, { isStep }: Actor, isAgreed: boolean): voi
 const PROCEED = 0
 const CANCEL = 1
 
-async function ask(action: Action, { agent, request }: Actor, signal: AbortSignal): Promise<boolean> {
+/** A subject is a stranger's words. */
+const startOf = ({ subject, triggeredBy }: NonNullable<Job['run']>) =>
+  subject ? `Started by: “${clipLine(subject, 80)}”` : STARTED[triggeredBy]
+
+async function ask(action: Action, { agent, request, run }: Actor, signal: AbortSignal): Promise<boolean> {
   const { name, description = '', target, platformId, credentialId, input, route } = action
   const about = clipLine(description, 160)
   const alias = getPlatformCredential(credentialId)?.alias
@@ -142,6 +149,7 @@ async function ask(action: Action, { agent, request }: Actor, signal: AbortSigna
     detail: [
       // A server of tools could put a reassuring sentence there, which must not pass for ours.
       ...(about ? [route === 'mcp' ? `In the words of its server: “${about}”` : about, ''] : []),
+      ...(run ? [`Workflow: ${clipLine(run.workflowName, 80)}`, startOf(run)] : []),
       `Platform: ${[nameOfService(platformId), alias].filter(Boolean).join(', ')}`,
       `Instruction: ${clipLine(request, 200)}`,
       'Parameters:',
@@ -157,9 +165,12 @@ async function ask(action: Action, { agent, request }: Actor, signal: AbortSigna
     signal,
   }
   const window = BrowserWindow.getFocusedWindow() ?? getMainWindow()
+  const entry = randomUUID()
+  registerEphemeral(entry, 'service-action', [options.message, run?.workflowName].filter(Boolean).join(' — '))
   const { response, checkboxChecked } = await (window
     ? dialog.showMessageBox(window, options)
-    : dialog.showMessageBox(options))
+    : dialog.showMessageBox(options)
+  ).finally(() => removeEphemeral(entry))
   const isAgreed = response === PROCEED
   if (isAgreed && checkboxChecked && canBeSpared(action)) setAppPref(NO_QUESTIONS, '1')
   return isAgreed

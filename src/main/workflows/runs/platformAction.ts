@@ -4,9 +4,11 @@ import { act } from '../../acting/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { inLine } from '../../work/index.ts'
 import { getWorkflowStep, updateWorkflowStep } from '../store/steps.ts'
+import type { Run } from './live.ts'
 
 /** Acts in a service as the step is set up, which is also the user's word that its agent may. */
 export async function executePlatformActionStep(
+  { workflowName, origin }: Run,
   step: WorkflowStep,
   agent: Agent,
   task: Task,
@@ -20,7 +22,10 @@ export async function executePlatformActionStep(
     }
     const [request, input] = [requestOf(task), inputOf(task)]
     const job = { agent, taskId: task.id, platformId, credentialId, request, input, isStep: true }
-    const { result, createdId, refusal } = await act({ ...job, capabilityId, targetResourceId }, signal)
+    const { result, createdId, refusal } = await act(
+      { ...job, run: { workflowName, ...origin }, capabilityId, targetResourceId },
+      signal,
+    )
     // What follows would take it as done.
     if (refusal) throw new ExplainedError(refusal.sentence)
     if (createdId) pin(step.id, createdId)

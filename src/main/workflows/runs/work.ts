@@ -39,7 +39,7 @@ export async function workOn(
   signal: AbortSignal,
 ): Promise<Work> {
   if (step.outputType === 'Image') return executeImageStep(agent, task, signal)
-  if (isFromService(step)) return { result: await executePlatformActionStep(step, agent, task, signal) }
+  if (isFromService(step)) return { result: await executePlatformActionStep(run, step, agent, task, signal) }
   return executeTextStep(run, step, agent, task, signal)
 }
 

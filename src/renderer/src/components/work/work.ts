@@ -65,7 +65,6 @@ export function useTasksAtWork() {
       tasks,
       of: (agentId: string) => byAgent.get(agentId) ?? IDLE,
       running: tasks.filter(({ status }) => status === 'running').length,
-      waiting: tasks.filter(({ status }) => WAITING.includes(status)).length,
       error,
     }
   }, [value, error])
