@@ -574,6 +574,7 @@ export const page = {
     onStopCapture: latest('conversation:stopCapture'),
     onDiscardCapture: latest('conversation:discardCapture'),
     onSay: latest('conversation:say'),
+    onStop: latest('conversation:stop'),
     onDeaf: latest('conversation:deaf'),
     onOpened: latest('conversation:opened'),
     onClosed: latest('conversation:closed'),

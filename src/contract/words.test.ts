@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fold, isMentioned, wordsOf } from './words.ts'
+import { asksToStop, fold, isMentioned, wordsOf } from './words.ts'
 
 test.each([
   ['Straße', 'STRASSE', true],
@@ -35,4 +35,19 @@ test.each([
 test('words are whole in any script', () => {
   expect(wordsOf('ランプの販売について')).toEqual(['ランプ', '販売', 'について'])
   expect(wordsOf('राम र चिठी, a letter')).toEqual(['राम', 'चिठी', 'letter'])
+})
+
+test.each([
+  ['Stop!', true],
+  ['Stopp, stopp!', true],
+  ['Kaelo, halt.', true],
+  ['Nein, hör auf!', true],
+  ['Arrête !', true],
+  ['やめて。', true],
+  ['Stop the printer', false],
+  ['Haltestelle', false],
+  ['No', false],
+  ['', false],
+])('"%s" asks the chief to stop: %s', (text, asks) => {
+  expect(asksToStop(text)).toBe(asks)
 })

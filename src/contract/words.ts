@@ -43,6 +43,20 @@ export const wordsOf = (text: string): string[] =>
 export const isTelling = (word: string): boolean =>
   word.length >= 4 || /[\p{Script=Han}\p{Script=Katakana}]{2}/u.test(word)
 
+/** What people call out to whoever should be silent or leave off, folded. */
+const STOPS =
+  'stopp?|halt|warte|moment|hor auf|wait|hold on|arretez?|attends|basta|aspetta|alto|para|espera|стоп|подожди|ストップ|止めて|やめて|待って|停|停止|等等'
+const CALLS = new RegExp(`^(?:(?:${STOPS})(?![\\p{L}\\p{M}])[^\\p{L}]*)+$`, 'u')
+const BESIDE = /(?<!\p{L})(?:kaelo|please|bitte|okay|ok|no|nein|non)(?!\p{L})/gu
+
+/** Whether this is all that is said: "Stop the printer" is a request. */
+export const asksToStop = (text: string): boolean =>
+  CALLS.test(
+    fold(text)
+      .replace(BESIDE, '')
+      .replace(/^[^\p{L}]+/u, ''),
+  )
+
 /**
  * Whether a folded text has these words in it, not as a part of others. Where endings are written with other letters than
  * Latin ones, a word may have one: रामलाई is "to राम".

@@ -1,4 +1,5 @@
 import type { ConversationPhase } from '../../contract/index.ts'
+import { asksToStop } from '../../contract/words.ts'
 
 /** As long as the detector hears the shortest "no". */
 const MIN_UTTERANCE_MS = 190
@@ -33,7 +34,7 @@ export type ConversationEvent =
   | { readonly type: 'transcript'; readonly text: string; readonly selfEcho: boolean }
 
 export type ConversationEffect =
-  | { readonly kind: 'startCapture' | 'stopCapture' | 'discardCapture' | 'cancelSpeech' }
+  | { readonly kind: 'startCapture' | 'stopCapture' | 'discardCapture' | 'cancelSpeech' | 'stop' }
   | { readonly kind: 'say'; readonly text: string }
   | { readonly kind: 'announce'; readonly reason: string }
 
@@ -83,6 +84,10 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
     case 'transcript': {
       if (unread === 0) return [state]
       const words = event.selfEcho ? '' : event.text.trim()
+      if ((said || isReplyDue || isInterrupted) && asksToStop(words)) {
+        const stopped = { phase, isReplyDue, unread: unread - 1 }
+        return phase === 'capturing' ? [stopped, { kind: 'stop' }] : quiet(stopped, { kind: 'stop' })
+      }
       const next = {
         ...state,
         unread: unread - 1,
@@ -114,17 +119,7 @@ function quiet(state: ConversationState, ...effects: ConversationEffect[]): Next
 }
 
 const ECHO_MAX_WORDS = 4
-const NEVER_ECHO = [
-  'yes',
-  'no',
-  'stop',
-  'okay',
-  'ok',
-  'cancel',
-  'wait',
-  ...['ja', 'nein', 'stopp', 'halt', 'warte', 'warten', 'moment'],
-  ...['sí', 'si', 'para', 'alto', 'espera', 'oui', 'non', 'arrête', 'attends', 'basta', 'aspetta'],
-]
+const NEVER_ECHO = ['yes', 'no', 'okay', 'ok', 'cancel', 'ja', 'nein', 'sí', 'si', 'oui', 'non']
 
 /** Some scripts write no white space between words. */
 const words = new Intl.Segmenter(undefined, { granularity: 'word' })
@@ -139,7 +134,7 @@ export function isLikelySelfEcho(transcript: string, recentlySpoken: readonly st
   const heard = wordsOf(transcript)
   const [first = ''] = heard
   if (heard.length === 0 || heard.length > ECHO_MAX_WORDS) return false
-  if (heard.length === 1 && NEVER_ECHO.includes(first)) return false
+  if (asksToStop(transcript) || (heard.length === 1 && NEVER_ECHO.includes(first))) return false
   const piece = ` ${heard.join(' ')} `
   return recentlySpoken.some(text => ` ${wordsOf(text).join(' ')} `.includes(piece))
 }

@@ -8,7 +8,6 @@ import { JoinCards, joins } from '../meeting/JoinCards.tsx'
 import { StartButton } from '../meeting/MeetingStart.tsx'
 import { MeetingFoot, Transcript } from '../meeting/Transcript.tsx'
 import { useTranscript } from '../meeting/useTranscript.ts'
-import { answerAloud } from '../voice/aloud.ts'
 import { EarlierVoice } from '../voice/EarlierVoice.tsx'
 import { hearFor } from '../voice/pushToTalk.ts'
 import { UnsentSpeech } from '../voice/UnsentSpeech.tsx'
@@ -24,7 +23,7 @@ import { useTitles } from './tabs/useTitles.ts'
 import { conversations, drafts, shownConversation } from './talk/conversations.ts'
 import { followChief } from './talk/follow.ts'
 import { useMeetingNews } from './talk/meetingNews.ts'
-import { sendText } from './talk/turn.ts'
+import { callOff, hear } from './talk/turn.ts'
 import { useChief } from './useChief.ts'
 import { useFocusKept } from './useFocusKept.ts'
 import { useLog } from './useLog.ts'
@@ -54,10 +53,8 @@ export function Chat({ lying }: { lying: boolean }) {
     if (!active) return
     window.tavik.voice.activeSession(active)
     hearFor({
-      say(text, isUnheard) {
-        answerAloud(active, isUnheard)
-        void sendText(active, text)
-      },
+      say: (text, isUnheard) => hear(active, text, isUnheard),
+      stop: () => void callOff(active),
       tell: notice => conversations.change(active, last => ({ ...last, notice })),
     })
   }, [active])

@@ -19,7 +19,7 @@ const LONG = 'The microphone has closed after five minutes, so nothing was sent 
 const PAUSE_MS = 1500
 const SILENT_MS = 10_000
 
-let ears: Ears = { say() {}, tell() {} }
+let ears: Ears = { say() {}, stop() {}, tell() {} }
 
 /** Who gets what is heard from now on. */
 export function hearFor(next: Ears): void {
@@ -30,9 +30,10 @@ export const tellUser = (notice: string): void => ears.tell(notice)
 
 /** Whoever is shown now gets what is said, and hears in the cockpit, too, what has become of it. */
 export function currentEars(): Ears {
-  const { say, tell } = ears
+  const { say, stop, tell } = ears
   return {
     say,
+    stop,
     tell(notice) {
       tell(notice)
       window.tavik.voice.notice(notice)

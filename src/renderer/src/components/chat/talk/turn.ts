@@ -1,8 +1,9 @@
 import type { ChiefAnswer } from '../../../../../contract/index.ts'
+import { asksToStop } from '../../../../../contract/words.ts'
 import { type Said, saidIn } from '../../../../shared/conversation/entry.ts'
 import { messageOf } from '../../../../shared/index.ts'
 import { tooLongFor } from '../../../lib/longText.ts'
-import { answerNothing, endReading, hush, readAloud, takeUnheard } from '../../voice/aloud.ts'
+import { answerAloud, answerNothing, endReading, hush, readAloud, takeUnheard } from '../../voice/aloud.ts'
 import { dropTalk } from '../../voice/pushToTalk.ts'
 import { startTask } from '../screenTask/start.ts'
 import {
@@ -39,6 +40,17 @@ export async function send(id: string): Promise<void> {
 export async function sendText(id: string, text: string): Promise<void> {
   conversations.change(id, last => ({ ...last, next: joined(last.next, text) }))
   await sendNext(id)
+}
+
+/** Takes what the user has said aloud. */
+export function hear(id: string, text: string, isUnheard?: boolean): void {
+  const isAtWork = underWayIn(conversations.get(id) ?? newConversation).length > 0
+  if (isAtWork && asksToStop(text)) {
+    void callOff(id)
+    return
+  }
+  answerAloud(id, isUnheard)
+  void sendText(id, text)
 }
 
 export async function sendNext(id: string): Promise<void> {
@@ -127,8 +139,18 @@ function refuse(id: string, why: string, said: { turnId: string; text: string } 
 
 /** Ends what is under way in a conversation, and silences Kaelo there. */
 export async function stop(id: string): Promise<void> {
-  hush(id)
   dropTalk()
+  await endTurns(id)
+}
+
+/** The same, as the user has called out. What they go on to say is heard. */
+export async function callOff(id: string): Promise<void> {
+  takeBackNext(id)
+  await endTurns(id)
+}
+
+async function endTurns(id: string): Promise<void> {
+  hush(id)
   for (const each of underWayIn(conversations.get(id) ?? newConversation))
     await window.tavik.chief.stopTurn(each)
 }
