@@ -47,6 +47,10 @@ test.each([
   '3*4*5 = 60, 2**3**2 = 512, 2*pi*r, a*b*c, length*width*height, x*y and (1+2)*(3+4)*(5+6)',
   'Inline $a*b*c$ and \\(x^2 \\cdot y_1*y_2*3\\)',
   'https://a.example/3*4*5',
+  'x**2 + y**2, x**(y+1) + z**(w+1)',
+  '(a+b)**n + (c+d)**n',
+  'src/**/*.ts and **/*.md',
+  'C:\\Users\\Ada\\.config, D:\\_old\\*.txt',
 ])('%s reads as it was written', async text => {
   expect((await shown(text)).textContent).toBe(text)
 })
@@ -60,10 +64,27 @@ test('a formula of several lines stays one', async () => {
 
 test('figures and amounts may be emphasised', async () => {
   const page = await shown(
-    '*un*happy **K**ey **5**, **6$** or **$7**, *8* ~~9~~ `3*4*5` **$x*y*z$** (税込)**500円**',
+    '*un*happy **K**ey **5**, **6$** or **$7**, *8* ~~9~~ `3*4*5` **$x*y*z$** (税込)**500円** **「価格」**は、重要な**「納期」**です **Note:**this **/home/ada** **www.a.example**, **b**, c',
   )
   const marked = [...page.querySelectorAll('strong, em, del, code')].map(each => each.textContent)
-  expect(marked).toEqual(['un', 'K', '5', '6$', '$7', '8', '9', '3*4*5', '$x*y*z$', '500円'])
+  expect(marked).toEqual([
+    'un',
+    'K',
+    '5',
+    '6$',
+    '$7',
+    '8',
+    '9',
+    '3*4*5',
+    '$x*y*z$',
+    '500円',
+    '「価格」',
+    '「納期」',
+    'Note:',
+    '/home/ada',
+    'www.a.example',
+    'b',
+  ])
 })
 
 test('only a line break is followed in a table', async () => {

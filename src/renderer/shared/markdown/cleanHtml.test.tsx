@@ -8,7 +8,7 @@ import { wholeHtml } from './wholeHtml.tsx'
 const TEXT = `Take **two** [here](https://a.example/)
 
 | Lamp | Price |
-| --- | --- |
+| --- | ---: |
 | Arden | 61 |
 
 - [x] done
@@ -57,7 +57,11 @@ test('a whole text has its form, and none of our looks', async () => {
 test.each([
   ['a word', ['two'], '<strong>two</strong>'],
   ['a cell', ['Arden'], 'Arden'],
-  ['cells', ['Arden', '61'], `${TABLE}<tbody><tr><td>Arden</td><td>61</td></tr></tbody></table>`],
+  [
+    'cells',
+    ['Arden', '61'],
+    `${TABLE}<tbody><tr><td>Arden</td><td align="right">61</td></tr></tbody></table>`,
+  ],
 ] as const)('%s is copied with what it needs around it', async (_, [from, to], html) => {
   expect(await copied(from, to)).toMatchObject({ 'text/html': html })
 })

@@ -64,6 +64,9 @@ function bare(element: Element, content: readonly (Node | string)[]): Element {
   const first = element.getAttribute('start')
   if (first) copy.setAttribute('start', first)
   if (element.hasAttribute('dir') && getComputedStyle(element).direction === 'rtl') copy.dir = 'rtl'
+  // A column of prices stands to the right elsewhere, too.
+  if (element instanceof HTMLTableCellElement && element.style.textAlign)
+    copy.setAttribute('align', element.style.textAlign)
   // Otherwise the columns run into each other.
   if (element.tagName === 'TABLE') {
     for (const [name, value] of [

@@ -12,19 +12,39 @@ const FORMULAS = [
 ]
 
 /** Stars that multiply: beside a figure, or between brackets. Two of them are a power. */
-const TIMES = /(?<=\d)\*{1,2}(?=\d)|(?<=\d)\*(?=[a-z(])|(?<=[a-z)])\*(?=\d)|(?<=\))\*(?=\()/gi
+const TIMES =
+  /(?<=\d)\*{1,2}(?=\d)|(?<=\b[a-z])\*\*(?=\d+\b(?!\*))|(?<=\d)\*(?=[a-z(])|(?<=[a-z)])\*(?=\d)|(?<=\))\*(?=\()/gi
 
 /** So does one between letters, as in "length*width", unless it ends what a star before the word has begun: "*un*happy". */
 const BETWEEN_WORDS = /((?<![\p{L}\p{N}*])\*[^\s*][^*\n]*\*)|(?<=[a-z])\*(?=[a-z])/giu
 
+/** Any file in any folder: "src/**" and "*.ts" with a slash between them. */
+const ANY_FILE = /(?<=\/)\*{1,2}(?=[./])|\*\*(?=\/\*)/g
+
+/** In a path of Windows, a backslash before a point or a line belongs to the name: "C:\\Users\\Ada\\.config". */
+const BACKSLASH = /(?<=(?<![\p{L}\p{N}])[a-z]:(?:\\[^\s\\`*]{1,100}){0,20})\\(?=[._([{$%&+#~@!*-])/giu
+
+/**
+ * Markdown takes no stars for emphasis between a sign and a letter, as in "は**「価格」**です" or "**Note:**this". Brackets
+ * of ASCII stay out of it: (a+b)**n.
+ */
+const BESIDE_SIGN =
+  /(?<=[\p{L}\p{N}]\*\*)(?=(?![([{])[\p{Ps}\p{Pi}"'][^*\n]{0,1000}\*\*)|(?=\*\*\p{L})(?<=\*\*[^*\n]{0,1000}[^\P{P})\]\\*])/gu
+
+/** Is no sign, and vanishes with the veil. */
+const GAP = String.fromCodePoint(VEILED + 0x80)
+
 /** Hides from Markdown what is to be read letter for letter: formulas, and products such as "3*4*5". */
 export const veil = (text: string): string =>
-  [...FORMULAS, TIMES]
+  [...FORMULAS, TIMES, ANY_FILE, BACKSLASH]
     .reduce((rest, pattern) => rest.replace(pattern, hidden), text)
+    .replace(BESIDE_SIGN, GAP)
     .replace(BETWEEN_WORDS, (found, emphasis) => (emphasis ? found : hidden(found)))
 
 const hidden = (text: string) =>
   text.replace(/[\0-\x7f]/g, sign => String.fromCodePoint(VEILED + sign.charCodeAt(0)))
 
 export const unveil = (text: string): string =>
-  text.replace(/[\u{10ff00}-\u{10ff7f}]/gu, sign => String.fromCharCode((sign.codePointAt(0) ?? 0) - VEILED))
+  text
+    .replaceAll(GAP, '')
+    .replace(/[\u{10ff00}-\u{10ff7f}]/gu, sign => String.fromCharCode((sign.codePointAt(0) ?? 0) - VEILED))
