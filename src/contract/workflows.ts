@@ -127,6 +127,8 @@ export interface WorkflowRun {
   readonly triggerContext: string | null
   /** Why it has failed, or which of its steps never began. */
   readonly remark: string | null
+  /** The run that was started in its place after it had failed. */
+  readonly repeatedBy: string | null
 }
 
 /** What has started a run. */

@@ -57,19 +57,24 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
   const waiting = (['paused_approval', 'paused_decision'] as const).flatMap(status =>
     listTasks(DEFAULT_WS_ID, { status, brief: true }),
   )
-  return waiting.map(task => ({
-    id: `workflow-step:${task.id}`,
-    kind: task.status === 'paused_decision' ? 'workflow-decision' : 'workflow-step',
-    entity_table: 'tasks',
-    entity_id: task.id,
-    session_id: null,
-    summary: summaryOf(task),
-    // The parts of a study hand long texts to each other, which only its agents need.
-    input: task.meta.step?.study ? undefined : clip(inputOf(task).trim(), LONGEST_INPUT),
-    durable: 0,
-    created_at: task.createdAt,
-    pending: true,
-  }))
+  return waiting.map(task => {
+    const { study, subject = '' } = task.meta.step ?? {}
+    const input = inputOf(task).trim()
+    return {
+      id: `workflow-step:${task.id}`,
+      kind: task.status === 'paused_decision' ? 'workflow-decision' : 'workflow-step',
+      entity_table: 'tasks',
+      entity_id: task.id,
+      session_id: null,
+      summary: summaryOf(task),
+      // The parts of a study hand long texts to each other, which only its agents need.
+      input: study ? undefined : clip(input, LONGEST_INPUT),
+      subject: input.includes(subject) ? undefined : subject,
+      durable: 0,
+      created_at: task.createdAt,
+      pending: true,
+    }
+  })
 }
 
 function summaryOf(task: Task): string {

@@ -161,8 +161,11 @@ function byWords({ request, input, capabilityId }: Job): { name: string; input: 
     case 'unlabel_thread':
       if (!threadId) throw new ExplainedError('No thread ID found in instruction for label operation')
       return { name, input: { threadId, labelIds: [labelIn(request)] } }
-    case 'create_draft':
-      return { name, input: draftIn(request, input) }
+    case 'create_draft': {
+      const draft = draftIn(request, input)
+      if (Object.values(draft).some(Boolean)) return { name, input: draft }
+      throw new ExplainedError('Say whom the mail is for and what it should say: a draft would be empty.')
+    }
     case 'get_thread':
       return { name, input: { threadId } }
     case 'search_threads':

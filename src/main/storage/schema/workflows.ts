@@ -86,7 +86,12 @@ export function workflows(): void {
     agent_suggested: 'INTEGER NOT NULL DEFAULT 0',
     capability_suggested: 'INTEGER NOT NULL DEFAULT 0',
   })
-  addColumns('workflow_runs', { pending_decision_branch: 'TEXT', trigger_context: 'TEXT', remark: 'TEXT' })
+  addColumns('workflow_runs', {
+    pending_decision_branch: 'TEXT',
+    trigger_context: 'TEXT',
+    remark: 'TEXT',
+    repeated_by: 'TEXT',
+  })
   addColumns('workflows', {
     connector_account_id: 'TEXT',
     connector_config: 'TEXT',

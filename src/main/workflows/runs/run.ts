@@ -84,13 +84,15 @@ export function triggerWorkflow(
   }
 }
 
-/** From the first step, with what had started the earlier run, such as a mail. */
+/** From the first step, with what had started the earlier run, such as a mail: once, or it would be answered twice. */
 export function runAgain(earlierId: string): OkResult<{ runId: string }> {
   const earlier = getWorkflowRun(earlierId)
   if (!earlier) return { ok: false, error: 'This run was deleted with its workflow.' }
-  const { workflowId, triggeredBy, triggerContext } = earlier
+  const { workflowId, triggeredBy, triggerContext, repeatedBy } = earlier
+  if (repeatedBy) return { ok: false, error: 'It was run again already. That run is in the history, too.' }
   const projectId = getWorkflowRunTasks(earlierId)[0]?.meta.step?.projectId
-  return triggerWorkflow(workflowId, triggeredBy, triggerContext, undefined, projectId)
+  const record = (runId: string) => updateWorkflowRun(earlierId, { repeatedBy: runId })
+  return triggerWorkflow(workflowId, triggeredBy, triggerContext, record, projectId)
 }
 
 /** Starts these jobs, stored in one piece. Where there are none, the run is at its end. */

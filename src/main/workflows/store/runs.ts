@@ -10,7 +10,13 @@ type StoredRun = Omit<WorkflowRun, 'workflowName'>
 type RunPatch = Partial<
   Pick<
     StoredRun,
-    'status' | 'completedAt' | 'currentStepOrder' | 'pendingTaskId' | 'pendingDecisionBranch' | 'remark'
+    | 'status'
+    | 'completedAt'
+    | 'currentStepOrder'
+    | 'pendingTaskId'
+    | 'pendingDecisionBranch'
+    | 'remark'
+    | 'repeatedBy'
   >
 >
 
@@ -26,6 +32,7 @@ const runs = table<StoredRun>('workflow_runs', {
   pendingDecisionBranch: value(),
   triggerContext: value(),
   remark: value(),
+  repeatedBy: value(),
 })
 
 /** Runs follow their workflow when it is renamed. */

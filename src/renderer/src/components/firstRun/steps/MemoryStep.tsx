@@ -77,8 +77,7 @@ function Vault({ wsRoot }: { wsRoot: string }) {
       </div>
       <p className="second">
         Everything this app knows lives in these local files. No cloud copy exists unless you make one. Delete
-        the folder and it is gone; back it up and it is yours forever. API keys are stored
-        <KeyProtection />.
+        the folder and it is gone; back it up and it is yours forever. API keys are stored <KeyProtection />.
       </p>
     </section>
   )

@@ -79,7 +79,12 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
           </RegButton>
         )}
       </div>
-      {isResolved && entry.outcome && <p className={`second ${styles.outcome}`}>{entry.outcome}</p>}
+      {entry.subject && (
+        <p className={`second ${styles.detail}`} dir="auto">
+          “{entry.subject}”
+        </p>
+      )}
+      {isResolved && entry.outcome && <p className={`second ${styles.detail}`}>{entry.outcome}</p>}
       {!isResolved && (
         <div className={styles.decision}>
           {entry.input && <HandedOn taskId={entityId} beginning={entry.input} />}

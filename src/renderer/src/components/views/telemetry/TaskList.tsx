@@ -28,7 +28,7 @@ const LINE = 20
 /** Only the rows in sight are on the page, however many tasks there are. */
 export function TaskList({ tasks, projects, lines, onWanted, more, ...acts }: TaskListProps) {
   const list = useRef<HTMLUListElement>(null)
-  const lineOf = (task: Task) => (task.status === 'running' ? (lines.get(task.id) ?? '') : reasonOf(task))
+  const lineOf = (task: Task) => reasonOf(task) || (task.status === 'running' && lines.get(task.id)) || ''
   // biome-ignore lint/correctness/useExhaustiveDependencies: the lines decide, not the function that reads them
   const heights = useMemo(() => tasks.map(task => (lineOf(task) ? ROW + LINE : ROW)), [tasks, lines])
   const { first, end, above, below, reveal } = useDrawnRows(list, heights)

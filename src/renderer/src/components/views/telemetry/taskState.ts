@@ -44,7 +44,8 @@ export function remarkOn({ status, flagged, meta }: Task): string | null {
 }
 
 /** Why a task doesn't go on: for what it waits, or why it has ended. A video tells its fault as its result. */
-export function reasonOf({ status, text, error, result, meta }: Task): string {
+export function reasonOf({ status, text, error, result, meta, waitsFor }: Task): string {
+  if (status === 'running') return waitsFor ?? ''
   if (status === 'paused_approval') return 'Needs your approval to begin'
   if (status === 'paused_decision') return `Has chosen “${meta.step?.branch}” and needs your word`
   if (status === 'waiting_join') return text.split('\n').at(-1) ?? ''

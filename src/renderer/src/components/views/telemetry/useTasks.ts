@@ -150,7 +150,7 @@ function changed(tasks: readonly Task[], changes: Changes): readonly Task[] {
   return isSame && fresh.length === 0 ? tasks : [...fresh, ...next]
 }
 
-const SHOWN = ['status', 'text', 'startedAt', 'completedAt', 'error', 'flagged'] as const
+const SHOWN = ['status', 'text', 'startedAt', 'completedAt', 'error', 'flagged', 'waitsFor'] as const
 
 const looksSame = (a: Task, b: Task) => SHOWN.every(field => a[field] === b[field])
 

@@ -66,7 +66,7 @@ export function SuiteSignIn({ entry, onAdded, onBack }: NewConnectionProps) {
         </p>
       ) : (
         <p className="second">
-          🔒 Clicking “{oauthButtonLabel}” opens your browser for authorization. Tokens are stored
+          🔒 Clicking “{oauthButtonLabel}” opens your browser for authorization. Tokens are stored{' '}
           <KeyProtection />.
         </p>
       )}

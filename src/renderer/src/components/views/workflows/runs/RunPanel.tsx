@@ -52,6 +52,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
     error,
     again: reload,
   } = useRequest(() => window.tavik.workflows.listRuns(workflowId, most), [workflowId])
+  const waits = new Set(waiting.filter(({ answered }) => !answered).map(({ runId }) => runId))
   const state = [live.ended, ...underWay.map(run => `${run.id} ${run.pending.length}`)].join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list stays until the newer one is there
   useEffect(() => void reload(), [state, most, reload])
@@ -88,41 +89,45 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
       {error && <p className="empty">{error}</p>}
       <ErrorLine>{opening.error || again.error}</ErrorLine>
       <ul className={styles.runs}>
-        {runs?.map(({ id, status, startedAt, triggerContext, remark }) => (
-          <li key={id} className={styles.entry}>
-            <RegClickable
-              as="button"
-              regId={`workflows.run-result.${id}`}
-              surface="workflows"
-              title="Show what came of it"
-              className={styles.run}
-              data-status={stateOf(status, remark)}
-              onClick={() => opening.run(id, status)}
-            >
-              <span className={styles.state}>{stateOf(status, remark)}</span>
-              <span className={`second cut ${styles.subject}`} dir="auto">
-                {subjectOf(triggerContext ?? '')}
-              </span>
-              <span className="value">{when(startedAt)}</span>
-            </RegClickable>
-            {status === 'failed' && (
-              <Btn
-                variant="ghost"
-                regId={`workflows.run-again.${id}`}
-                title="From its first step, with what had started it"
-                disabled={again.underWay}
-                onClick={() => again.run(id)}
+        {runs?.map(({ id, status, startedAt, triggerContext, remark, repeatedBy }) => {
+          const shown = waits.has(id) ? 'waiting' : stateOf(status, remark)
+          return (
+            <li key={id} className={styles.entry}>
+              <RegClickable
+                as="button"
+                regId={`workflows.run-result.${id}`}
+                surface="workflows"
+                title="Show what came of it"
+                className={styles.run}
+                data-status={shown}
+                onClick={() => opening.run(id, status)}
               >
-                Run again
-              </Btn>
-            )}
-            {remark && (
-              <p className={`second ${styles.remark}`} dir="auto">
-                {remark}
-              </p>
-            )}
-          </li>
-        ))}
+                <span className={styles.state}>{shown}</span>
+                <span className={`second cut ${styles.subject}`} dir="auto">
+                  {subjectOf(triggerContext ?? '')}
+                </span>
+                <span className="value">{when(startedAt)}</span>
+              </RegClickable>
+              {repeatedBy && <span className="second">Was run again</span>}
+              {status === 'failed' && !repeatedBy && (
+                <Btn
+                  variant="ghost"
+                  regId={`workflows.run-again.${id}`}
+                  title="From its first step, with what had started it"
+                  disabled={again.underWay}
+                  onClick={() => again.run(id)}
+                >
+                  Run again
+                </Btn>
+              )}
+              {remark && (
+                <p className={`second ${styles.remark}`} dir="auto">
+                  {remark}
+                </p>
+              )}
+            </li>
+          )
+        })}
         {runs?.length === most && (
           <li className={styles.older}>
             <Btn variant="ghost" regId="workflows.older-runs" onClick={() => setMost(most + PIECE)}>
@@ -147,9 +152,11 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
   )
 }
 
-/** One that has left a step out hasn't done all that its user wanted. */
-const stateOf = (status: WorkflowRun['status'], remark: string | null) =>
-  status === 'completed' && remark ? 'done in part' : status
+/** One that has left a step out hasn't done all that its user wanted, and one that has been answered goes on. */
+function stateOf(status: WorkflowRun['status'], remark: string | null): string {
+  if (status === 'completed') return remark ? 'done in part' : status
+  return status === 'failed' ? status : 'running'
+}
 
 /** The sheet of the step at which a run has failed, or else of the last one that it has done. */
 async function openResult(runId: string, status: WorkflowRun['status']) {

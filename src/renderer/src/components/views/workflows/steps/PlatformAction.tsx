@@ -1,6 +1,7 @@
 import { computeGrantedProducts, serviceOfProduct } from '../../../../../../contract/platforms.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { useRequest } from '../../../../../shared/index.ts'
+import { accountTitle } from '../form/accountTitle.ts'
 import { Inp, Label, Sel } from '../form/fields.tsx'
 import { resolveCapabilities } from '../trigger/capabilities.ts'
 import type { ActionFields } from './ActionConfig.tsx'
@@ -50,9 +51,9 @@ export function PlatformAction({ fields, onChange }: PlatformActionProps) {
         }}
       >
         <option value="">Select account…</option>
-        {accounts.map(({ id, platformIcon, platformName, alias }) => (
-          <option key={id} value={id}>
-            {`${platformIcon} ${platformName}${alias && ` — ${alias}`}`}
+        {accounts.map(each => (
+          <option key={each.id} value={each.id}>
+            {`${each.platformIcon} ${accountTitle(each)}`}
           </option>
         ))}
       </Sel>

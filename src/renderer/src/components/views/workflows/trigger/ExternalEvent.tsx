@@ -4,6 +4,7 @@ import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction, useRequest } from '../../../../../shared/index.ts'
 import { timeOf } from '../../../../lib/wording.ts'
+import { accountTitle } from '../form/accountTitle.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Inp, Label, Sel } from '../form/fields.tsx'
 import { isResolvedTriggerCandidate, resolveCapabilities } from './capabilities.ts'
@@ -110,9 +111,9 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
           }}
         >
           <option value="">— Select platform —</option>
-          {accounts.map(({ id, platformId, platformName, alias }) => (
-            <option key={id} value={id}>
-              {`${platformName || platformId} (${alias})`}
+          {accounts.map(each => (
+            <option key={each.id} value={each.id}>
+              {accountTitle(each)}
             </option>
           ))}
         </Sel>
