@@ -17,6 +17,8 @@ const WORKFORCE = [
     agent(name, '', [], 'running'),
   ),
   agent('Tove', 'Bookkeeper', [], 'running'),
+  agent('Attila the Hun', '', [], 'running'),
+  agent('Maria de la Cruz', '', [], 'running'),
 ]
 
 test.each([
@@ -25,6 +27,10 @@ test.each([
   ['An analysis of the market', 'Mira'],
   ['otto, research the market', 'Otto'],
   ['Improve our SEO', 'Otto'],
+  ['Tove, sum up the week', 'Tove'],
+  ['Write to the landlord', 'Otto'],
+  ['Escribe la carta', 'Otto'],
+  ['Cruz, escribe la carta', 'Maria de la Cruz'],
   ['だいきに手紙を頼む', 'だいき'],
   ['田中太郎に手紙を頼む', '田中太郎'],
   ['रामलाई चिठी लेख्न भन', 'राम'],

@@ -27,9 +27,17 @@ function score(request: string, words: readonly string[], { name, role }: Agent)
 
 const isBusy = ({ status }: Agent) => Number(status === 'running')
 
-/** A single letter is hardly ever a name, but a single sign can be. */
-const partsOf = (name: string): string[] =>
-  (fold(name).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).filter(part => part.length > 1 || isWithoutBlanks(part))
+/**
+ * A single letter is hardly ever a name, but a single sign can be. "The" and "of" call nobody, nor does what a name has in
+ * small letters between others: "Maria de la Cruz".
+ */
+function partsOf(name: string): string[] {
+  const parts = name.normalize('NFC').match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
+  const own = parts.filter(part => !/^\p{Ll}/u.test(part) && !SMALL_WORDS.includes(fold(part)))
+  return (own.length > 0 ? own : parts)
+    .map(fold)
+    .filter(part => part.length > 1 || isWithoutBlanks(part))
+}
 
 /** "invoice" and "invoices", "bookkeeping" and "bookkeeper". Short words say something only when they are the same. */
 function isAkin(a: string, b: string): boolean {
