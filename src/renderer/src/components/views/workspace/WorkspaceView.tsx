@@ -114,7 +114,8 @@ function Result({ result, onOpen }: { result: ScopedArtifactSummary; onOpen(): u
       </span>
       <span className={rows.word}>{when(createdAt)}</span>
       <span className={rows.line}>
-        <bdi className={rows.who}>{agentName}</bdi> · {kindOf(result)} · {fmtBytes(sizeBytes)}
+        <bdi className={rows.who}>{agentName}</bdi> · {kindOf(result)} ·{' '}
+        {sizeBytes > 0 && sizeBytes < 1024 ? 'under 1 KB' : fmtBytes(sizeBytes)}
       </span>
     </RegClickable>
   )

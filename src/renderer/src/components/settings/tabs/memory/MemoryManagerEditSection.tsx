@@ -39,36 +39,44 @@ export function MemoryManagerEditSection() {
 }
 
 function Card({ config, onEdit }: { config: MemoryManagerConfig; onEdit(): void }) {
-  const { agentName, personality, memoryPolicy } = config
+  const { agentName, personality, memoryPolicy, onboardingComplete: isKnown } = config
   return (
     <section className={styles.card} aria-label={agentName}>
       <span aria-hidden="true">🧠</span>
       <div className={styles.text}>
         <span className="title">{agentName}</span>{' '}
         <span className={`badge ${parts.quiet}`}>SYSTEM AGENT</span>
-        <p className="second">
-          Style: <strong>{personality}</strong>
-        </p>
-        <p className="second">{memoryPolicy}</p>
+        {isKnown ? (
+          <>
+            <p className="second">
+              Style: <strong>{personality}</strong>
+            </p>
+            <p className="second">{memoryPolicy}</p>
+          </>
+        ) : (
+          <p className="second">Not set up yet, so no notes are written about your agents’ work.</p>
+        )}
       </div>
       <div className={styles.actions}>
         <RegButton
           regId="settings.edit-2"
           surface="settings"
-          className="button small"
-          aria-label={`Edit ${agentName}`}
+          className={`button small ${isKnown ? '' : 'primary'}`}
+          aria-label={`${isKnown ? 'Edit' : 'Set up'} ${agentName}`}
           onClick={onEdit}
         >
-          Edit
+          {isKnown ? 'Edit' : 'Set up'}
         </RegButton>
-        <button
-          type="button"
-          disabled
-          className="button small destructive bare"
-          title="The Memory Manager is a core system agent and cannot be deleted."
-        >
-          Delete
-        </button>
+        {isKnown && (
+          <button
+            type="button"
+            disabled
+            className="button small destructive bare"
+            title="The Memory Manager is a core system agent and cannot be deleted."
+          >
+            Delete
+          </button>
+        )}
       </div>
     </section>
   )

@@ -1,9 +1,10 @@
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useRef, useState } from 'react'
 import type { MemoryManagerConfig } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
 import { inHome } from '../../../../lib/platform.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
+import { useLostFocus } from '../../useLostFocus.ts'
 import styles from './MemoryManager.module.css'
 
 const PERSONALITIES = [
@@ -54,13 +55,15 @@ export function MemoryManagerSetup({ onComplete, initialConfig, editMode = false
     personality: initialConfig?.personality ?? 'concise',
     memoryPolicy: initialConfig?.memoryPolicy ?? DEFAULT_POLICY,
   })
+  const body = useRef<HTMLDivElement>(null)
+  useLostFocus(body, step)
   const props: StepProps = {
     values,
     change: part => setValues(last => ({ ...last, ...part })),
     go: setStep,
   }
   return (
-    <div className={styles.setup} data-whole={!editMode || undefined}>
+    <div ref={body} className={styles.setup} tabIndex={-1} data-whole={!editMode || undefined}>
       {step === 'intro' && <Introduction {...props} />}
       {step === 'name' && <Name {...props} />}
       {step === 'personality' && <Personality {...props} />}

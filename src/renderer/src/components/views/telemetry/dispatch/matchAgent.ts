@@ -34,9 +34,7 @@ const isBusy = ({ status }: Agent) => Number(status === 'running')
 function partsOf(name: string): string[] {
   const parts = name.normalize('NFC').match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
   const own = parts.filter(part => !/^\p{Ll}/u.test(part) && !SMALL_WORDS.includes(fold(part)))
-  return (own.length > 0 ? own : parts)
-    .map(fold)
-    .filter(part => part.length > 1 || isWithoutBlanks(part))
+  return (own.length > 0 ? own : parts).map(fold).filter(part => part.length > 1 || isWithoutBlanks(part))
 }
 
 /** "invoice" and "invoices", "bookkeeping" and "bookkeeper". Short words say something only when they are the same. */
