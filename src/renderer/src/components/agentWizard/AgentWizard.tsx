@@ -41,6 +41,8 @@ export function AgentWizard({
   const [record, setRecord] = useState(first)
   const [step, setStep] = useState(1)
   const [error, setError] = useState('')
+  /** The step that its user wanted to leave while something was missing there. */
+  const [unfinished, setUnfinished] = useState<number | null>(null)
   const root = useRef<HTMLFormElement>(null)
 
   const tellChanged = useLatest(onChanged)
@@ -54,7 +56,8 @@ export function AgentWizard({
 
   function next() {
     const missing = missingUpTo(step, record)
-    setError(missing ?? '')
+    setError('')
+    setUnfinished(missing ? step : null)
     if (missing) {
       const field = root.current?.querySelector<HTMLElement>(MISSING_FIELD)
       if (root.current?.contains(document.activeElement)) field?.focus()
@@ -72,7 +75,7 @@ export function AgentWizard({
     <form ref={root} className={styles.wizard} onSubmit={event => event.preventDefault()}>
       <StepHeader step={step} onStep={setStep} />
       <div className={styles.error}>
-        <ErrorLine>{error}</ErrorLine>
+        <ErrorLine>{(unfinished === step && missingUpTo(step, record)) || error}</ErrorLine>
       </div>
       <div className={styles.stage}>
         <LazyMotion features={domAnimation}>

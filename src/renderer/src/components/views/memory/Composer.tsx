@@ -8,6 +8,8 @@ import rows from '../rows.module.css'
 import { changeDraft, type Draft, endDraft, isBlank } from './drafts.ts'
 import styles from './MemoryView.module.css'
 
+const EMPTY = 'Write something first: this note is empty.'
+
 interface ComposerProps {
   ref: RefObject<HTMLDivElement | null>
   draft: Draft
@@ -23,7 +25,7 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
       .map(part => part.trim())
       .filter(Boolean)
       .join('\n\n')
-    if (!text) throw new Error('Write something first: this note is empty.')
+    if (!text) throw new Error(EMPTY)
     return window.tavik.memoryVault.writeManual({ text, agentName, projectId })
   })
   const close = () => {
@@ -74,7 +76,7 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
       <p className="second">
         Kaelo finds notes when searching. What an agent must know belongs in its Knowledge.
       </p>
-      <ErrorLine className={rows.error}>{error}</ErrorLine>
+      <ErrorLine className={rows.error}>{error === EMPTY && !isBlank(draft) ? null : error}</ErrorLine>
       <div className={styles.buttons}>
         <RegButton regId="app.note-cancel" surface="memory" className="button" onClick={close}>
           Cancel

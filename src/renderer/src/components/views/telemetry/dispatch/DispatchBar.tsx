@@ -16,7 +16,7 @@ import {
   shownIn,
   whileSending,
 } from './order.ts'
-import { allowedTo, send } from './send.ts'
+import { allowedTo, NOTHING_WRITTEN, send } from './send.ts'
 import { useWand, useWandWanted } from './useWand.ts'
 
 const USERS_OWN = {
@@ -49,7 +49,9 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const wandWanted = useWandWanted()
   const [newest, setNewest] = useState<'sending' | 'wand'>('sending')
   const [excess, setExcess] = useState<string | null>(null)
-  const error = excess ?? (newest === 'wand' ? wand : sending).error
+  const failure = (newest === 'wand' ? wand : sending).error
+  const isMended = failure === NOTHING_WRITTEN.error && order.text.trim() !== ''
+  const error = excess ?? (isMended ? null : failure)
   const begin = (what: typeof newest) => {
     setNewest(what)
     setExcess(null)

@@ -12,10 +12,12 @@ import { sendToService } from './services.ts'
 
 const refusal = (error: string) => ({ ok: false, error }) as const
 
+export const NOTHING_WRITTEN = refusal('Write what is to be done first.')
+
 /** Hands a request to an agent. Only the chosen output type makes it one for media. */
 export async function send(order: Order, projectId: string | null, asDraft = false) {
   const { text, outputType, providerId, model } = order
-  if (!text.trim()) return refusal('Write what is to be done first.')
+  if (!text.trim()) return NOTHING_WRITTEN
   const agents = await window.tavik.agents.list(DEFAULT_WS_ID)
   const agent = agentFor(order, agents)
   if (!agent) return refusal('There is no agent to do this yet. Hire one at the left, then send it again.')

@@ -5,7 +5,7 @@ import { useAction, useLatest } from '../../../../../shared/index.ts'
 import { typeOver } from '../../../../lib/typeOver.ts'
 import { useRefresh } from '../../../../lib/useRefresh.ts'
 import type { Order, OutputType } from './order.ts'
-import { agentFor, providerFor, usableProviders } from './send.ts'
+import { agentFor, NOTHING_WRITTEN, providerFor, usableProviders } from './send.ts'
 
 const OUTPUTS: Readonly<Record<OutputType, EnhanceRequest['outputType']>> = {
   text: 'Text',
@@ -19,7 +19,7 @@ export function useWand(order: Order, field: RefObject<HTMLElement | null>, onTe
   const latest = useLatest(order)
   return useAction(async () => {
     const { text: content, outputType } = order
-    if (!content.trim()) return { ok: false, error: 'Write what is to be done first.' }
+    if (!content.trim()) return NOTHING_WRITTEN
     const agent = agentFor(order, await window.tavik.agents.list(DEFAULT_WS_ID))
     const provider = providerFor(order, agent, outputType === 'text' ? await usableProviders() : [])
     const answer = await window.tavik.ai.optimizePrompt({
