@@ -26,6 +26,8 @@ export interface Deed {
   readonly id: string
   /** Its parameters, with records by their ids. */
   readonly params: string
+  /** The same as the model wrote it. */
+  readonly asked: string
 }
 
 /** What the chief has heard, by who wrote it. All texts are in their order. */

@@ -139,6 +139,10 @@ test('what was done in a turn isn’t done twice in it, and a question does noth
   expect(await say('Note that I like tea and jam')).toMatchObject({ actions: [{}, {}] })
   expect(asked().at(-3)?.content).toContain('ALREADY DONE')
 
+  const changed = action('profile.update', { noLongerTrue: 'Likes jam' })
+  ollama.next(changed, changed, 'Forgotten.')
+  expect(await say('Forget that I like jam')).toMatchObject({ actions: [{ status: 'done' }] })
+
   ollama.next(action('project.create', { name: 'Harbour' }))
   expect(await say('Did you create Harbour?')).toMatchObject({
     actions: [],

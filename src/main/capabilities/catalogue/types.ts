@@ -61,6 +61,8 @@ export interface DescriptorParam {
   readonly type: ParamType
   readonly required: boolean
   readonly enum?: readonly string[]
+  /** Which of them stands for all others. Without it, another value is refused. */
+  readonly otherwise?: string
   /** An empty text is a value, too. */
   readonly mayBeEmpty?: true
   /** Of a task, or of a step that waits: the states in which it can be meant. */

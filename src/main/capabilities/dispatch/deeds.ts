@@ -36,7 +36,7 @@ export function deedOf(
 }
 
 /** What is added counts as the same under the same name: small models change the rest when they repeat themselves. */
-function keyOf(descriptor: CapabilityDescriptor, params: CapabilityParams): Deed {
+function keyOf(descriptor: CapabilityDescriptor, params: CapabilityParams): Omit<Deed, 'asked'> {
   const { id } = descriptor
   const all = JSON.stringify(Object.entries(stripRefs(params)).toSorted(([a], [b]) => a.localeCompare(b)))
   if (effectOf(descriptor) !== 'adds') return { id, params: all }
@@ -46,8 +46,29 @@ function keyOf(descriptor: CapabilityDescriptor, params: CapabilityParams): Deed
 export const noteDeed = (
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
+  asked: CapabilityParams,
   { deeds }: DispatchContext,
-): unknown => deeds?.push(keyOf(descriptor, params))
+): unknown => deeds?.push({ ...keyOf(descriptor, params), asked: JSON.stringify(asked) })
+
+const alreadyDone = (id: string): DispatchOutcome => ({
+  ...refused(
+    id,
+    `'${id}' was carried out in this turn already. It was not run a second time: go on, or tell the user what was done.`,
+  ),
+  isRepeated: true,
+})
+
+/** What can't be done because it is done, such as cancelling a task once more, must not read as failed. */
+export function refuseDone(
+  descriptor: CapabilityDescriptor,
+  raw: CapabilityParams,
+  { deeds = [] }: DispatchContext,
+): DispatchOutcome | null {
+  const { id, params } = keyOf(descriptor, raw)
+  const asked = JSON.stringify(raw)
+  const isDone = deeds.some(deed => deed.id === id && (deed.asked === asked || deed.params === params))
+  return isDone ? alreadyDone(id) : null
+}
 
 /**
  * Refuses what this turn has done already. It may be wanted again once something else has changed in between. What an
@@ -66,8 +87,7 @@ export function refuseRepeated(
   const deed = keyOf(descriptor, params)
   const last = deeds.findLastIndex(({ id, params }) => id === deed.id && params === deed.params)
   if (last < 0 || approved || isWantedAgain(effectOf(descriptor), deed, deeds.slice(last + 1))) return null
-  const message = `'${deed.id}' was carried out in this turn already. It was not run a second time: go on, or tell the user what was done.`
-  return { ...refused(deed.id, message), isRepeated: true }
+  return alreadyDone(deed.id)
 }
 
 /**

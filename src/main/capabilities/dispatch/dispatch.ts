@@ -4,7 +4,7 @@ import { INSTEAD, ownWordsOf, whyAsk } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
-import { deedOf, noteDeed, refuseRepeated, whyAddedAgain } from './deeds.ts'
+import { deedOf, noteDeed, refuseDone, refuseRepeated, whyAddedAgain } from './deeds.ts'
 import { faultOf } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
@@ -40,9 +40,10 @@ async function dispatchDescriptorUnrecorded(
   const unavailable = whyUnavailable(descriptor)
   if (unavailable) return refused(id, unavailable)
   const checked = validateAndResolve(descriptor, raw, context)
-  if ('error' in checked) return refused(id, checked.error)
-  const fault = faultOf(descriptor, checked.params, context)
-  if (fault) return refused(id, fault)
+  const fault = 'error' in checked ? checked.error : faultOf(descriptor, checked.params, context)
+  if ('error' in checked || fault) {
+    return refuseDone(descriptor, raw, context) ?? refused(id, String(fault))
+  }
 
   const deed = deedOf(descriptor, checked.params, context)
   const repeated = refuseRepeated(descriptor, checked.params, context, deed)
@@ -59,7 +60,7 @@ async function dispatchDescriptorUnrecorded(
     ? await runInMain(descriptor, emit, checked.params, context)
     : await playOnScreen(descriptor, checked.params, context.signal)
   if (deed === undefined || outcome.status === 'error') return outcome
-  if (outcome.status === 'done') noteDeed(descriptor, checked.params, context)
+  if (outcome.status === 'done') noteDeed(descriptor, checked.params, raw, context)
   return { ...outcome, deed }
 }
 

@@ -33,6 +33,7 @@ test.for([
   [{ enum: ['on', 'off'] }, { it: 'ON' }, { it: 'on' }],
   [{ mayBeEmpty: true }, { it: '' }, { it: '' }],
   [{ enum: ['on', 'off'] }, { it: 'dim' }, "Param 'it' must be one of [on, off]; got 'dim'."],
+  [{ enum: ['on', 'off'], otherwise: 'off' }, { it: 'dim' }, { it: 'off' }],
   [{ enum: ['on', 'off'] }, { it: ['on'] }, "Param 'it' must be a string."],
   [{ type: 'number' }, { it: ' 1.5 ' }, { it: 1.5 }],
   [{ type: 'number' }, { it: ' ' }, "Param 'it' must be a number."],

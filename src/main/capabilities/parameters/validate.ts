@@ -51,9 +51,9 @@ export function validateAndResolve(
 }
 
 /** One of the offered values may be written in another case. */
-function asOffered({ enum: offered }: DescriptorParam, value: unknown): unknown {
-  if (typeof value !== 'string') return value
-  return offered?.find(each => fold(each) === fold(value)) ?? value
+function asOffered({ enum: offered, otherwise }: DescriptorParam, value: unknown): unknown {
+  if (typeof value !== 'string' || value === '') return value
+  return offered?.find(each => fold(each) === fold(value)) ?? otherwise ?? value
 }
 
 /** What people call the record that a checked parameter stands for; nothing when it stands for itself. */

@@ -16,7 +16,8 @@ export const AGENT_ROWS: readonly CapabilityDescriptor[] = [
     params: [
       param('name', 'string', "the new agent's name"),
       param('role', 'string', 'its job title'),
-      optional(choice('department', DEPARTMENTS, 'its department')),
+      // Small models insist on a “Marketing”, and nobody would be hired.
+      { ...optional(choice('department', DEPARTMENTS, 'its department')), otherwise: 'custom' },
     ],
     steps: [
       press('app.openSettings', 'settings-open'),
