@@ -105,7 +105,7 @@ export function whyAddedAgain(
 }
 
 /** Whoever hires Zoe, then Otto, then Zoe again has lost count. */
-function isWantedAgain(effect: CapabilityEffect, deed: Deed, since: readonly Deed[]): boolean {
+function isWantedAgain(effect: CapabilityEffect, deed: Omit<Deed, 'asked'>, since: readonly Deed[]): boolean {
   if (effect === 'adds') return false
   return since.some(({ id }) => effect !== 'starts' || id !== deed.id)
 }
