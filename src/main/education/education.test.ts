@@ -343,6 +343,20 @@ test('a quiz that its agent has left empty is not passed', async () => {
   expect(await runOf(moduleRunId)).toMatchObject({ problem: expect.stringContaining('came back empty') })
 })
 
+test('a quiz is not passed if the user skips its answers', async () => {
+  setTrustMode(ada, 'supervised')
+  const { moduleRunId } = await study()
+  for (const answer of ['approve', 'skip'] as const) {
+    await soon(async () => {
+      const { pausedTaskIds } = await runOf(moduleRunId)
+      expect(await request(`workflow:${answer}`, pausedTaskIds[0] ?? '')).toBe(true)
+    })
+  }
+  await reaches(moduleRunId, 'inconclusive')
+  expect(await runOf(moduleRunId)).toMatchObject({ problem: expect.stringContaining('You skipped') })
+  setTrustMode(ada, 'autonomous')
+})
+
 test('neither a changed page nor an invented passage is studied', async () => {
   const { id, modules } = await ratified()
   ollama.next(

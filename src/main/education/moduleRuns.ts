@@ -102,7 +102,7 @@ function recordQuiz(run: StoredRun, tasks: readonly Task[]): StoredRun {
     tasks.find(({ workflowStepOrder, status }) => workflowStepOrder === order && status === 'done')?.result ??
     null
   const said = resultOf(STEP.verdict)?.trim().split('\n', 1)[0]?.trim().toLowerCase() ?? null
-  const verdict = isBlank(tasks) ? null : (verdictIn(tasks) ?? said)
+  const verdict = whyBlank(tasks) ? null : (verdictIn(tasks) ?? said)
   const quiz: QuizRecord = {
     questions: resultOf(STEP.questions),
     answers: resultOf(STEP.answers),
@@ -122,12 +122,15 @@ function recordQuiz(run: StoredRun, tasks: readonly Task[]): StoredRun {
   return recorded ?? run
 }
 
-/** Its agent has answered none of the questions, which a lenient grader would let pass. */
-const isBlank = (tasks: readonly Task[]) =>
-  tasks.some(
-    ({ workflowStepOrder, status, result }) =>
-      workflowStepOrder === STEP.answers && status === 'done' && !result.trim(),
-  )
+/** Without questions or answers a quiz shows nothing, though a lenient grader would let it pass. */
+function whyBlank(tasks: readonly Task[]): string | null {
+  const parts = tasks.filter(({ workflowStepOrder: order }) => order === STEP.questions || order === STEP.answers)
+  if (parts.some(({ status, error }) => status === 'cancelled' && !error)) {
+    return 'You skipped a part of the quiz that it can’t do without. Study the module again.'
+  }
+  const isEmpty = parts.some(({ status, result }) => status === 'done' && !result.trim())
+  return isEmpty ? 'Questions or answers of the quiz came back empty. Study the module again.' : null
+}
 
 /** The user may have decided otherwise than HR: the run went where they sent it. */
 function verdictIn(tasks: readonly Task[]): 'pass' | 'fail' | undefined {
@@ -139,9 +142,8 @@ function verdictIn(tasks: readonly Task[]): 'pass' | 'fail' | undefined {
 function problemOf({ status }: StoredRun, tasks: readonly Task[], isThere: boolean): string | null {
   if (status === 'running' && !isThere) return 'The workflow of this run was deleted. Study the module again.'
   if (status !== 'inconclusive') return null
-  if (isBlank(tasks)) return 'The answers to the quiz came back empty. Study the module again.'
   const failed = tasks.find(task => task.status === 'error')
-  return failed?.error ?? 'The study was cancelled before the quiz was graded. Study the module again.'
+  return whyBlank(tasks) ?? failed?.error ?? 'The study was cancelled before the quiz was graded. Study the module again.'
 }
 
 const TERMINAL: readonly (readonly [RegExp, ModuleStanding['kind']])[] = [
