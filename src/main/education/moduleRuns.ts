@@ -124,7 +124,9 @@ function recordQuiz(run: StoredRun, tasks: readonly Task[]): StoredRun {
 
 /** Without questions or answers a quiz shows nothing, though a lenient grader would let it pass. */
 function whyBlank(tasks: readonly Task[]): string | null {
-  const parts = tasks.filter(({ workflowStepOrder: order }) => order === STEP.questions || order === STEP.answers)
+  const parts = tasks.filter(
+    ({ workflowStepOrder: order }) => order === STEP.questions || order === STEP.answers,
+  )
   if (parts.some(({ status, error }) => status === 'cancelled' && !error)) {
     return 'You skipped a part of the quiz that it can’t do without. Study the module again.'
   }
@@ -143,7 +145,11 @@ function problemOf({ status }: StoredRun, tasks: readonly Task[], isThere: boole
   if (status === 'running' && !isThere) return 'The workflow of this run was deleted. Study the module again.'
   if (status !== 'inconclusive') return null
   const failed = tasks.find(task => task.status === 'error')
-  return whyBlank(tasks) ?? failed?.error ?? 'The study was cancelled before the quiz was graded. Study the module again.'
+  return (
+    whyBlank(tasks) ??
+    failed?.error ??
+    'The study was cancelled before the quiz was graded. Study the module again.'
+  )
 }
 
 const TERMINAL: readonly (readonly [RegExp, ModuleStanding['kind']])[] = [

@@ -1,5 +1,5 @@
 import type { Task } from '../../../../contract/index.ts'
 
-/** Where the task stands in its workflow, if it belongs to one. */
-export const stepOf = ({ workflowStepOrder, meta }: Task): string | undefined =>
-  meta.step && `step ${workflowStepOrder} of ${meta.step.workflowName}`
+/** Where the task stands in its workflow, if it belongs to one. The name has a direction of its own. */
+export const stepOf = ({ workflowStepOrder, meta }: Task) =>
+  meta.step && { place: `step ${workflowStepOrder} of `, workflow: meta.step.workflowName }

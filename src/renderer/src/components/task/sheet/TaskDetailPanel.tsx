@@ -77,8 +77,8 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
           <bdi>{agentName.toUpperCase()}</bdi> · {created}
           {step && (
             <>
-              {' · '}
-              <bdi>{step}</bdi>
+              {` · ${step.place}`}
+              <bdi>{step.workflow}</bdi>
             </>
           )}
         </>

@@ -1,7 +1,6 @@
 import { useEffect, useMemo, useRef } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { onControlWanted, useLatest } from '../../../../shared/index.ts'
-import { stepOf } from '../../task/stepOf.ts'
 import styles from './TaskList.module.css'
 import { type TaskActs, TaskRow } from './TaskRow.tsx'
 import { reasonOf } from './taskState.ts'
@@ -54,7 +53,7 @@ export function TaskList({ tasks, projects, lines, onWanted, more, ...acts }: Ta
           <TaskRow
             key={task.id}
             task={task}
-            place={projects.get(task.projectId ?? '') ?? stepOf(task)}
+            project={projects.get(task.projectId ?? '')}
             line={lineOf(task)}
             {...acts}
           />

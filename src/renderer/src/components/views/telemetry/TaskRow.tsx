@@ -6,6 +6,7 @@ import { RegButton } from '../../../../shared/index.ts'
 import { shortTitle } from '../../../lib/wording.ts'
 import { Elapsed } from '../../controls/Elapsed.tsx'
 import { openTask } from '../../task/openTask.ts'
+import { stepOf } from '../../task/stepOf.ts'
 import styles from './TaskList.module.css'
 import { lookOf, remarkOn, timeOf } from './taskState.ts'
 
@@ -17,8 +18,8 @@ export interface TaskActs {
 
 interface TaskRowProps extends TaskActs {
   task: Task
-  /** What it belongs to: a project, or a workflow. */
-  place: string | undefined
+  /** The name of the one that it belongs to; without one, its workflow is shown. */
+  project: string | undefined
   /** What the agent is writing, or why it doesn't go on. */
   line: string
 }
@@ -28,7 +29,7 @@ const TITLE_LENGTH = 300
 
 export const TaskRow = memo(function TaskRow({
   task,
-  place,
+  project,
   line,
   onDelete,
   onRestore,
@@ -41,6 +42,7 @@ export const TaskRow = memo(function TaskRow({
   const title = titleOf(task).slice(0, TITLE_LENGTH)
   const name = shortTitle(title)
   const time = timeOf(task)
+  const step = project ? undefined : stepOf(task)
   const lamp = isDeleted ? '' : { running: 'lamp', waiting: 'lamp waiting' }[state as string]
 
   return (
@@ -64,10 +66,17 @@ export const TaskRow = memo(function TaskRow({
         <span className={styles.details}>
           <bdi>{task.agentName}</bdi>
           {time && <span> · {time}</span>}
-          {place && (
+          {project && (
             <>
               <span> · </span>
-              <bdi>{place}</bdi>
+              <bdi>{project}</bdi>
+            </>
+          )}
+          {step && (
+            <>
+              <span> · </span>
+              <span className={styles.step}>{step.place}</span>
+              <bdi>{step.workflow}</bdi>
             </>
           )}
           {remark && <span> · {remark}</span>}
