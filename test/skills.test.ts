@@ -154,6 +154,10 @@ story(
     await main.page.keyboard.press('Escape')
 
     mkdirSync(join(folder, 'alt-texts'), { recursive: true })
+    writeFileSync(join(folder, 'alt-texts/SKILL.md.txt'), ALT_TEXTS)
+    ollama.next(action('search_skills', { query: 'alt texts', agent: 'Otto' }))
+    await say(main, 'And now?')
+    await talk(main).getByText('only “SKILL.md.txt”').waitFor()
     writeFileSync(join(folder, 'alt-texts/SKILL.md'), ALT_TEXTS)
     await ask(main, 'alt texts')
     await main.page.getByRole('button', { name: 'APPROVE INSTALL' }).click()

@@ -1,7 +1,7 @@
 import { hasAddress } from '../../addresses/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { remoteCatalogSource } from './catalogue.ts'
-import { LOCAL_SKILLS_DIR, localFolderSource } from './localFolder.ts'
+import { LOCAL_SKILLS_DIR, localFolderSource, misplacedSkills } from './localFolder.ts'
 import type { SkillSource } from './source.ts'
 
 export { LOCAL_SKILLS_DIR, type SkillSource }
@@ -13,10 +13,11 @@ export const configuredSources = (): readonly SkillSource[] =>
   hasAddress('skill-catalogue') ? SOURCES : [localFolderSource]
 
 /** While there is no catalogue: where the user puts skills, and what has to lie there. */
-export const whereSkillsLie = (): string | null =>
-  hasAddress('skill-catalogue')
-    ? null
-    : `There is no public skill catalogue yet: skills come from a folder that you make yourself, ${LOCAL_SKILLS_DIR}. In it, make a folder for each skill, named after its subject, with the guidance as a text file called SKILL.md. Then ask for the skill in the conversation.`
+export function whereSkillsLie(): string | null {
+  if (hasAddress('skill-catalogue')) return null
+  const place = `There is no public skill catalogue yet: skills come from a folder that you make yourself, ${LOCAL_SKILLS_DIR}. In it, make a folder for each skill, named after its subject, with the guidance as a text file called SKILL.md. Then ask for the skill in the conversation.`
+  return [place, misplacedSkills()].filter(Boolean).join(' ')
+}
 
 export function sourceNamed(name: string): SkillSource {
   const source = SOURCES.find(({ sourceName }) => sourceName === name)

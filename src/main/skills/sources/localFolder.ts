@@ -56,9 +56,21 @@ export const localFolderSource: SkillSource = {
   audits: async () => [],
 }
 
-function slugs(): string[] {
-  const names = existsSync(LOCAL_SKILLS_DIR) ? readdirSync(LOCAL_SKILLS_DIR) : []
-  return names.filter(name => existsSync(markerOf(name)))
+const names = (): string[] => (existsSync(LOCAL_SKILLS_DIR) ? readdirSync(LOCAL_SKILLS_DIR) : [])
+const slugs = () => names().filter(name => existsSync(markerOf(name)))
+
+/** What the user has put there and isn't found: Windows, say, hides that a file is called "SKILL.md.txt". */
+export function misplacedSkills(): string | null {
+  const isText = (name: string) => /^skill\b/i.test(name)
+  for (const name of names().filter(each => !each.startsWith('.') && !existsSync(markerOf(each)))) {
+    const path = join(LOCAL_SKILLS_DIR, name)
+    if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) {
+      const file = readdirSync(path).find(isText)
+      return `“${name}” isn’t found there, since it has no file called exactly SKILL.md${file ? `, only “${file}”` : ''}.`
+    }
+    if (isText(name)) return `“${name}” isn’t found there, since it needs a folder of its own.`
+  }
+  return null
 }
 
 /** What Git keeps beside the files of a cloned skill is no part of it. */

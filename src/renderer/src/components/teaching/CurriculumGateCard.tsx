@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { CostEstimate, Curriculum, CurriculumGap } from '../../../../contract/index.ts'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon, StateGlyph } from '../../../shared/icons.tsx'
-import { RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
+import { getControl, RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { grouped } from '../../lib/wording.ts'
 import { WorkButton } from '../controls/WorkButton.tsx'
@@ -92,7 +92,19 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
           {learner ? ` ${learner}` : ' the agent'} may practise.
         </p>
       )}
-      {status === 'ratified' && <p className="second">You start its modules in Teach.</p>}
+      {status === 'ratified' && (
+        <p className={`second ${styles.onwards}`}>
+          You start its modules in Teach.
+          <RegButton
+            regId="curriculumGate.open-teach"
+            surface="curriculumGate"
+            className="button small"
+            onClick={() => getControl('app.play-click-3.teach')?.invoke()}
+          >
+            Open Teach
+          </RegButton>
+        </p>
+      )}
       <div className={styles.paths}>
         {pathsOf(curriculum).map(path => (
           <PathColumn
