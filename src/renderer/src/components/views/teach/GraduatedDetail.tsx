@@ -37,7 +37,7 @@ export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetail
     <div className={styles.detail}>
       <dl className={styles.facts}>
         <dt className="caption">Shown</dt>
-        <dd>{scope.demonstrated || 'Nothing'}</dd>
+        <dd>{shownIn(scope.demonstrated) || 'Nothing'}</dd>
         <dt className="caption">Not shown</dt>
         <dd>{scope.notDemonstrated}</dd>
         <dt className="caption">Points</dt>
@@ -87,6 +87,15 @@ export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetail
     </div>
   )
 }
+
+/** The record names the state of each passed module, which stands in the list below. */
+const shownIn = (demonstrated: string) =>
+  demonstrated
+    .replaceAll(' (scenarios-passed)', '')
+    .replaceAll(
+      / \(remediated-passed \(criterion: (.+?), cleared at attempt \d+ of \d+\)\)/g,
+      ', after practice on “$1”',
+    )
 
 const settledModules = ({ evidence }: GraduationBriefing, curriculum: Curriculum | null) =>
   evidence.moduleRuns.map(({ order, runId, state }) => {
