@@ -50,7 +50,7 @@ test.each([
   'x**2 + y**2, x**(y+1) + z**(w+1)',
   '(a+b)**n + (c+d)**n',
   'src/**/*.ts and **/*.md',
-  'C:\\Users\\Ada\\.config, D:\\_old\\*.txt',
+  '*In C:\\Users\\Ada\\.config, D:\\_old\\*.txt',
 ])('%s reads as it was written', async text => {
   expect((await shown(text)).textContent).toBe(text)
 })

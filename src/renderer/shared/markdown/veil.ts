@@ -22,7 +22,7 @@ const BETWEEN_WORDS = /((?<![\p{L}\p{N}*])\*[^\s*][^*\n]*\*)|(?<=[a-z])\*(?=[a-z
 const ANY_FILE = /(?<=\/)\*{1,2}(?=[./])|\*\*(?=\/\*)/g
 
 /** In a path of Windows, a backslash before a point or a line belongs to the name: "C:\\Users\\Ada\\.config". */
-const BACKSLASH = /(?<=(?<![\p{L}\p{N}])[a-z]:(?:\\[^\s\\`*]{1,100}){0,20})\\(?=[._([{$%&+#~@!*-])/giu
+const BACKSLASH = /(?<=(?<![\p{L}\p{N}])[a-z]:(?:\\[^\s\\`*]{1,100}){0,20})\\(?:[*_]|(?=[.([{$%&+#~@!-]))/giu
 
 /**
  * Markdown takes no stars for emphasis between a sign and a letter, as in "は**「価格」**です" or "**Note:**this". Brackets
