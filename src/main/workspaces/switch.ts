@@ -1,9 +1,9 @@
-import type { OkResult } from '../../contract/index.ts'
+import type { OkResult, WorkspaceRegistryEntry } from '../../contract/index.ts'
 import { type ActiveTaskInfo, getActiveTaskInfo, isTaskActive } from '../computerUse/index.ts'
 import { restartApp } from '../updates/index.ts'
 import { awaitRestart, expectAlone, mayEnd } from '../work/index.ts'
 import { writePointer } from './current.ts'
-import { isFolder } from './folders.ts'
+import { isFolder, looksLikeWorkspace } from './folders.ts'
 import { findById, touchLastOpened } from './registry.ts'
 
 const STAYED = 'You stayed in this workspace, since work is under way. Switch once it has ended.'
@@ -18,6 +18,8 @@ export async function switchWorkspace(id: string): Promise<OkResult<{ relaunchin
   const entry = findById(id)
   if (!entry) return { ok: false, error: 'Workspace not in registry' }
   if (!isFolder(entry.root)) return { ok: false, error: `Workspace root missing on disk: ${entry.root}` }
+  // Only a new one has no database yet. This one would open empty, as if all work were lost.
+  if (entry.last_opened_at && !looksLikeWorkspace(entry.root)) return { ok: false, error: emptied(entry) }
   expectAlone()
   if (!(await mayEnd('workspace'))) return { ok: false, error: STAYED }
   writePointer(entry.root)
@@ -27,6 +29,9 @@ export async function switchWorkspace(id: string): Promise<OkResult<{ relaunchin
   restartApp()
   return { ok: true, relaunching: true }
 }
+
+const emptied = ({ name, root }: WorkspaceRegistryEntry) =>
+  `“${name}” has lost its files, or only some of them were deleted: ${root}. Put them back, or remove it from the registry.`
 
 function refusalDuring(task: ActiveTaskInfo | null): string {
   const details = task

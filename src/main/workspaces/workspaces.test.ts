@@ -206,6 +206,17 @@ test('a switch that is refused changes nothing', async () => {
   expect(readFileSync(REGISTRY_FILE, 'utf8')).toBe(before)
 })
 
+test('a workspace that was deleted by half doesn’t open as an empty one', async () => {
+  settle('half')
+  writeFileSync(POINTER_FILE, inHome('half'))
+  const { id } = ensureCurrentRegistered()
+  rmSync(inHome('half/workspace/duvevov.db'))
+  expect(await request('wsreg:switch', id)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('only some of them were deleted'),
+  })
+})
+
 test('nothing outside the workspace is shown or read', async () => {
   write('notes.txt', 'private')
   symlinkSync(inHome('notes.txt'), join(DEFAULT_ROOT, 'workspace/logs/session-2026-01-01.log'))
