@@ -6,9 +6,19 @@ interface ReadAddress {
   readonly title?: string
 }
 
+export interface PageLink {
+  readonly label: string
+  readonly url: string
+}
+
 /** One public page, or why it couldn't be read. */
 export type SourceRead =
-  | (ReadAddress & { readonly ok: true; readonly text: string; readonly rendered?: boolean })
+  | (ReadAddress & {
+      readonly ok: true
+      readonly text: string
+      readonly links?: readonly PageLink[]
+      readonly rendered?: boolean
+    })
   | (ReadAddress & { readonly ok: false; readonly error: string })
 
 export interface BrowserOpenResult {

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, request, type ServerResponse } from
 import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
+import { linksIn } from './links.ts'
 import { decodeEntities, extractReadable, isJsShell, plainText } from './readable.ts'
 
 type Answer = (response: ServerResponse) => void
@@ -65,15 +66,37 @@ test('a page’s text is what people read of it', () => {
   expect(isJsShell('<script></script><scripts>', '')).toBe(false)
 })
 
-test.each(['<script ', '<!--', '<', '<title ', '&#1', '</p', ' \t', '<a <article '])(
-  'a page of nothing but %j holds nobody up',
-  piece => {
-    const start = performance.now()
-    extractReadable(piece.repeat(1_000_000 / piece.length))
-    // It would be minutes if each were looked at for every other.
-    expect(performance.now() - start).toBeLessThan(15_000)
-  },
-)
+test('of a page’s links, those of its headings come first, and only what leads elsewhere counts', () => {
+  const page = `<script>"<a href='/never'>No</a>"</script><nav><a href="/">Home</a><a href="/prices?a=1&amp;b=2#top">Prices</a>
+    <a href="#top">Up</a><a href="mailto:a@b.example">Write</a><a href=/empty><img></a></nav>
+    <h2><a href='one'>Story <b>one</b></a></h2><a href="one">Read on</a><a href="https://b.example/two"><h3>Story two</h3></a>`
+  expect(linksIn(page, 'https://a.example/news/')).toEqual([
+    { label: 'Story one', url: 'https://a.example/news/one' },
+    { label: 'Story two', url: 'https://b.example/two' },
+    { label: 'Prices', url: 'https://a.example/prices?a=1&b=2' },
+  ])
+})
+
+test.each([
+  '<script ',
+  '<!--',
+  '<',
+  '<title ',
+  '&#1',
+  '</p',
+  ' \t',
+  '<a <article ',
+  '<a href="',
+  '<a href=b>',
+  '<h1><a href=b>',
+])('a page of nothing but %j holds nobody up', piece => {
+  const start = performance.now()
+  const page = piece.repeat(1_000_000 / piece.length)
+  extractReadable(page)
+  linksIn(page, 'https://a.example/')
+  // It would be minutes if each were looked at for every other.
+  expect(performance.now() - start).toBeLessThan(15_000)
+})
 
 test('each page is read by itself, in the order asked for', async () => {
   const latin = Buffer.from('<p>caf\xe9 \x80</p>', 'latin1')

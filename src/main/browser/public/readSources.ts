@@ -1,5 +1,6 @@
 import type { SourceRead } from '../types.ts'
 import { BOT_CHALLENGE, fetchOneRaw, MAX_EXTRACT_CHARS, NO_TEXT, type RawRead } from './fetchPage.ts'
+import { linksIn } from './links.ts'
 import { cut, isJsShell } from './readable.ts'
 import type { RenderPage } from './renderPage.ts'
 
@@ -30,7 +31,9 @@ export async function readSources(
 
   const reads: SourceRead[] = []
   for (const page of fetched) {
-    reads.push(needsScripts(page) ? await rendered(page.read, render, signal) : page.read)
+    reads.push(
+      needsScripts(page) ? await rendered(page.read, render, signal) : withLinks(page.read, page.rawHtml),
+    )
   }
   const tooMany = urls.slice(MAX_SOURCES).map(url => ({
     ok: false as const,
@@ -55,6 +58,12 @@ function shared(reads: readonly SourceRead[]): SourceRead[] {
   )
 }
 
+function withLinks(read: SourceRead, html = ''): SourceRead {
+  if (!read.ok) return read
+  const links = linksIn(html, read.finalUrl ?? read.url)
+  return links.length > 0 ? { ...read, links } : read
+}
+
 /** Only few pages need it, and the window with all that belongs to it. */
 const renderWhenNeeded: RenderPage = async (url, options) =>
   (await import('./renderPage.ts')).renderPage(url, options)
@@ -76,12 +85,13 @@ async function rendered(
     const error = isChallenge ? BOT_CHALLENGE : `page requires JavaScript; rendering failed: ${page.error}`
     return { ok: false, url, finalUrl, error }
   }
-  return {
+  const shown = {
     ok: true,
     url,
     finalUrl: page.finalUrl ?? finalUrl,
     title: page.title ?? read.title,
     text: cut(page.text, MAX_TOGETHER),
     rendered: true,
-  }
+  } as const
+  return withLinks(shown, page.html)
 }

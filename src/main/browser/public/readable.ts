@@ -6,28 +6,32 @@ import { firstPart } from '../../text/index.ts'
  */
 export function extractReadable(html: string, enough = Infinity): { title?: string; text: string } {
   const title = contentOf(html, 'title')
-  const body = withoutAsides(html)
+  const body = without(withoutUnseen(html), ASIDES)
   return {
     ...(title !== undefined && { title: decodeEntities(title).replace(/\s+/g, ' ').trim() }),
     text: textIn(storyOf(body), enough),
   }
 }
 
-/** What nobody reads a page for, each from where it opens to the first end after it. */
-const ASIDES = [
-  ...['script', 'style', 'noscript', 'svg', 'nav', 'footer', 'aside', 'select', 'datalist'].map(
-    name => [`<${name}(?=[\\s/>])`, `</${name}>`] as const,
-  ),
-  ['<!--', '-->'] as const,
-].map(([begin, end]) => ({
-  begin: new RegExp(begin, 'i'),
-  toLastEnd: new RegExp(`^[\\s\\S]*${end}`, 'i'),
-  whole: new RegExp(`${begin}[\\s\\S]*?${end}`, 'gi'),
-}))
+/** Each from where it opens to the first end after it. */
+const partsOf = (...ends: (readonly [begin: string, end: string])[]) =>
+  ends.map(([begin, end]) => ({
+    begin: new RegExp(begin, 'i'),
+    toLastEnd: new RegExp(`^[\\s\\S]*${end}`, 'i'),
+    whole: new RegExp(`${begin}[\\s\\S]*?${end}`, 'gi'),
+  }))
+const element = (name: string) => [`<${name}(?=[\\s/>])`, `</${name}>`] as const
 
-function withoutAsides(html: string): string {
+const UNSEEN = partsOf(...['script', 'style', 'noscript', 'svg'].map(element), ['<!--', '-->'])
+/** What nobody reads a page for. */
+const ASIDES = partsOf(...['nav', 'footer', 'aside', 'select', 'datalist'].map(element))
+
+/** A page without what its readers never see. */
+export const withoutUnseen = (html: string): string => without(html, UNSEEN)
+
+function without(html: string, parts: typeof ASIDES): string {
   let left = html
-  for (const { begin, toLastEnd, whole } of ASIDES) {
+  for (const { begin, toLastEnd, whole } of parts) {
     if (!begin.test(left)) continue
     // Behind the last end, each beginning would be followed to the end of the page.
     const ended = toLastEnd.exec(left)?.[0] ?? ''
@@ -83,7 +87,7 @@ function textIn(html: string, enough: number): string {
 const TAGS = /(?:<[a-z/!?][^>]*>\s*){1,100}/gi
 const LINE_END = /<(?:\/(?:p|div|h[1-6]|li|tr|section|article|header|br)|br\s*\/?>)/i
 
-function withoutTags(html: string): string {
+export function withoutTags(html: string): string {
   // Behind the last end of a tag, each "<" would be followed to the end of the piece.
   const end = html.lastIndexOf('>') + 1
   const text = html.slice(0, end).replace(TAGS, tags => (LINE_END.test(tags) ? '\n' : ' ')) + html.slice(end)

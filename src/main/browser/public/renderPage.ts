@@ -11,9 +11,17 @@ const LOAD_TIMEOUT_MS = RENDER_TIMEOUT_MS - 1000
 const SETTLE_QUIET_MS = 800
 /** Far more than a model gets of it. */
 const MOST_TEXT = 100_000
+const MOST_HTML = 1_000_000
 
 export type RenderOutcome =
-  | { readonly ok: true; readonly title?: string; readonly text: string; readonly finalUrl?: string }
+  | {
+      readonly ok: true
+      readonly title?: string
+      readonly text: string
+      /** As its scripts have left it. */
+      readonly html?: string
+      readonly finalUrl?: string
+    }
   | {
       readonly ok: false
       readonly code: 'BOT_CHALLENGE' | 'RENDER_FAILED' | 'RENDER_TIMEOUT'
@@ -137,9 +145,10 @@ async function read(
   if (refusal) return failed(`navigation landed on a refused address — ${refusal}`)
   if (ending instanceof Error) return failed(codeOf(ending))
 
-  const [title, text]: [string, string] = await contents
+  const [title, text, html]: [string, string, string] = await contents
     .executeJavaScript(
-      `[document.title, document.body?.innerText ?? ''].map(text => String(text).slice(0, ${MOST_TEXT}))`,
+      `[[document.title, ${MOST_TEXT}], [document.body?.innerText ?? '', ${MOST_TEXT}],
+        [document.documentElement.outerHTML, ${MOST_HTML}]].map(([text, most]) => String(text).slice(0, most))`,
     )
     // An error that a page throws speaks in its own words.
     .catch(() => [])
@@ -147,7 +156,7 @@ async function read(
   if (detectBotChallenge({ title, text })) {
     return { ok: false, code: 'BOT_CHALLENGE', error: 'site actively challenges automated access' }
   }
-  if (text.trim()) return { ok: true, text, ...(title && { title }), ...(finalUrl && { finalUrl }) }
+  if (text.trim()) return { ok: true, text, html, ...(title && { title }), ...(finalUrl && { finalUrl }) }
   return ending === 'late' ? TIMED_OUT : failed('rendered page produced no readable text')
 }
 

@@ -32,9 +32,28 @@ const MOST_TO_CHOOSE = 8
  */
 export function addressesByStrangers(text: string): string[] {
   const bySite = [...Map.groupBy(addressesIn(text), siteOf)]
-  const choices = bySite.map(([, addresses]) => differentOf(addresses)).filter(count => count > 1)
-  const isMany = choices.reduce((sum, count) => sum + count, 0) > MOST_TO_CHOOSE
+  const isMany = choicesAmong(bySite) > MOST_TO_CHOOSE
   return bySite.flatMap(([site, addresses]) => (isMany && differentOf(addresses) > 1 ? site : addresses))
+}
+
+const choicesAmong = (bySite: readonly (readonly [site: string, addresses: readonly string[]])[]): number =>
+  bySite
+    .map(([, addresses]) => differentOf(addresses))
+    .filter(count => count > 1)
+    .reduce((sum, count) => sum + count, 0)
+
+/** Those of these lines that can join the text without there being too many addresses to choose from. */
+export function linesWithinChoice(text: string, lines: readonly string[]): string[] {
+  const kept: string[] = []
+  let named = addressesIn(text)
+  for (const line of lines) {
+    const all = [...new Set([...named, ...addressesIn(line)])]
+    if (kept.length === MOST_TO_CHOOSE || choicesAmong([...Map.groupBy(all, siteOf)]) > MOST_TO_CHOOSE)
+      continue
+    named = all
+    kept.push(line)
+  }
+  return kept
 }
 
 /** One address can be read in several ways, which differ in their last signs. */

@@ -10,6 +10,7 @@ import { getArmedJoin, listArmedJoins } from '../../meetings/index.ts'
 import { saveChiefConfig, setComputerUseEnabled } from '../../settings/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import type { CapabilityParams, EmitKind } from '../catalogue/index.ts'
+import { strayAddresses } from '../consent/addresses.ts'
 import type { Heard } from '../context.ts'
 import { isConcretePath } from './filePaths.ts'
 import { runEmitter } from './index.ts'
@@ -97,6 +98,38 @@ test('a site that the user names is opened once, next to reading it', async () =
     refused: [],
     browser: null,
   })
+})
+
+test('as many links are given with what was read as can be opened unasked', async () => {
+  const reads = (...sites: string[]) =>
+    sites.map(site => ({
+      ...({
+        ok: true,
+        url: `https://${site}.example/news`,
+        text: `See https://${site}.example/more.`,
+      } as const),
+      links: Array.from({ length: 8 }, (_, at) => ({
+        label: `Story ${at}`,
+        url: `https://${site}.example/${at}`,
+      })),
+    }))
+  for (const [sites, most] of [
+    [['alpha'], 5],
+    [['alpha', 'beta'], 2],
+    [['alpha', 'beta', 'gamma'], 0],
+  ] as const) {
+    outside.reads = reads(...sites)
+    const { content } = (await run(
+      'webRead',
+      { urls: ['https://alpha.example/news'] },
+      'What does Alpha say?',
+    )) as {
+      content: string
+    }
+    const given = [...content.matchAll(/^Story \d: (.*)$/gm)].map(([, url = '']) => url)
+    expect(given).toHaveLength(most)
+    expect(strayAddresses(given, { fromUser: [], now: [content], before: [] })).toEqual([])
+  }
 })
 
 test('a page that can’t be shown is still read, and never said to be open', async () => {

@@ -10,6 +10,7 @@ import {
 import { ExplainedError } from '../../errors/index.ts'
 import { clip } from '../../text/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
+import { linesWithinChoice } from '../consent/addresses.ts'
 import type { DispatchContext } from '../context.ts'
 import { asUntrustedEnvelope } from '../envelope.ts'
 import { addressesOf, forLog } from './emitter.ts'
@@ -35,12 +36,26 @@ export async function webRead(params: CapabilityParams, context: DispatchContext
   }
 
   const result = { sourcesRequested: urls.length, sourcesRead, failures }
-  const content = asUntrustedEnvelope(reads)
+  const content = withLinks(reads)
   const openedForReference = await openNamedSites(reads, context)
   if (openedForReference.length === 0) return { ...result, content }
   // Of a result with a text, the model gets that alone.
   const told = `openedForReference: ${openedForReference.map(siteOf).join(' ')}\n${ALREADY_OPENED}`
   return { ...result, openedForReference, note: ALREADY_OPENED, content: `${content}\n\n${told}` }
+}
+
+/**
+ * What was read, and where it leads: the chief would guess addresses otherwise, and each guess asks the user. There are
+ * only as many links as can be opened unasked, the first of each page before the second of any.
+ */
+function withLinks(reads: readonly SourceRead[]): string {
+  const linksOf = (read: SourceRead) => (read.ok ? (read.links ?? []) : [])
+  const most = Math.max(...reads.map(read => linksOf(read).length))
+  const inTurn = Array.from({ length: most }, (_, at) => reads.flatMap(read => linksOf(read)[at] ?? []))
+  const lines = inTurn.flat().map(({ label, url }) => `${label}: ${url}`)
+  // The sites are named once more below the envelope.
+  const named = [asUntrustedEnvelope(reads), ...reads.map(({ finalUrl, url }) => siteOf(finalUrl ?? url))]
+  return asUntrustedEnvelope(reads, linesWithinChoice(named.join('\n'), lines))
 }
 
 /** Outside of the envelope, an address could say whatever its site likes. */

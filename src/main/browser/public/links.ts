@@ -1,0 +1,63 @@
+import { clipLine } from '../../text/index.ts'
+import type { PageLink } from '../types.ts'
+import { decodeEntities, withoutTags, withoutUnseen } from './readable.ts'
+
+/** More than these can't be opened unasked. */
+const MOST = 8
+/** One with many only leads on. */
+const MOST_LOOKED_AT = 300
+const LONGEST_ADDRESS = 200
+const LONGEST_LABEL = 60
+const LONGEST_CONTENT = 2000
+
+const TAGS = /<(\/?)(a|h[1-4])(?=[\s/>])([^>]*)>/gi
+const HREF = /(?:^|\s)href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/i
+
+/**
+ * Where a page leads: first to what its headings name, such as the stories of a front page, and then by its menu. Which
+ * links these are follows from the page alone: a choice by what the user wants would tell the site about them.
+ */
+export function linksIn(html: string, address: string): PageLink[] {
+  const seen = withoutUnseen(html)
+  const whole = seen.slice(0, seen.lastIndexOf('>') + 1)
+  const found: (PageLink & { readonly isHeading: boolean })[] = []
+  let heading = ''
+  let open: { href: string; from: number; isHeading: boolean } | undefined
+  for (const { index, 0: tag, 1: slash, 2: name = '', 3: rest = '' } of whole.matchAll(TAGS)) {
+    if (found.length === MOST_LOOKED_AT) break
+    if (name.toLowerCase() !== 'a') {
+      heading = slash ? '' : name
+      if (open && heading) open.isHeading = true
+      continue
+    }
+    if (open) {
+      const content = whole.slice(open.from, Math.min(index, open.from + LONGEST_CONTENT))
+      const link = linkTo(open.href, withoutTags(content), address)
+      if (link) found.push({ ...link, isHeading: open.isHeading })
+    }
+    const [, double, single, bare] = (!slash && HREF.exec(rest.slice(0, LONGEST_CONTENT))) || []
+    const href = double ?? single ?? bare
+    open = href ? { href, from: index + tag.length, isHeading: heading !== '' } : undefined
+  }
+  const inOrder = [...found.filter(({ isHeading }) => isHeading), ...found.filter(each => !each.isHeading)]
+  const once = [...Map.groupBy(inOrder, ({ url }) => url).values()].flatMap(([first]) => first ?? [])
+  return once.slice(0, MOST).map(({ url, label }) => ({ url, label }))
+}
+
+/** Nothing for what leads nowhere else, or to a front page: everybody knows its address. */
+function linkTo(href: string, content: string, address: string): PageLink | undefined {
+  const label = clipLine(decodeEntities(content), LONGEST_LABEL)
+  const url = URL.parse(decodeEntities(href), address)
+  if (
+    !label ||
+    !url ||
+    !/^https?:$/.test(url.protocol) ||
+    url.username ||
+    url.href.length > LONGEST_ADDRESS
+  ) {
+    return undefined
+  }
+  url.hash = ''
+  const isElsewhere = url.href !== URL.parse(address)?.href && url.pathname + url.search !== '/'
+  return isElsewhere ? { label, url: url.href } : undefined
+}
