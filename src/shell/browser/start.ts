@@ -43,7 +43,6 @@ const quiet = [
   '--disable-extensions',
   '--disable-hang-monitor',
   '--disable-infobars',
-  '--disable-popup-blocking',
   '--disable-prompt-on-repost',
   '--disable-quic',
   '--disable-renderer-backgrounding',
@@ -54,6 +53,9 @@ const quiet = [
   '--password-store=basic',
   '--use-mock-keychain',
 ]
+
+/** Pages of ours open windows without a press. One of somebody else's would send a request before its window is refused. */
+const opensWindows = '--disable-popup-blocking'
 
 /** What a browser does beside showing pages. The first two start two more processes with every window. */
 const unused = [
@@ -89,7 +91,7 @@ export async function startBrowser(profile: string, isUnnoticed = false): Promis
     program,
     [
       ...browserArguments(profile),
-      ...(isUnnoticed ? unnoticed : []),
+      ...(isUnnoticed ? unnoticed : [opensWindows]),
       '--no-startup-window',
       '--remote-debugging-pipe',
     ],

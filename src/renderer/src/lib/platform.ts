@@ -9,6 +9,8 @@ export function currentPlatform(): string {
 
 export const isWindows = (platform = currentPlatform()) => platform === 'win32'
 
+export const isMac = (platform = currentPlatform()) => platform === 'darwin'
+
 const DEVICES: Readonly<Record<string, string>> = { win32: 'this PC', darwin: 'this Mac' }
 export const thisDeviceLabel = (platform = currentPlatform()) => DEVICES[platform] ?? 'this computer'
 

@@ -1,6 +1,7 @@
 import type { AccessLevel, AppLibraryEntry, AppPermission } from '../../../../../contract/index.ts'
 import { Icon } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
+import { isMac } from '../../../lib/platform.ts'
 import { ACCESS_LEVELS } from '../choices.ts'
 import { permissionFor, permit } from '../permissions.ts'
 import { AccessRow, LevelSelect } from './AccessRow.tsx'
@@ -29,7 +30,7 @@ export function LibraryApp({ app, record, change, applications }: LibraryAppProp
       }}
       note={abilities(app, level)}
     >
-      {!installed && level === 'none' && (
+      {!installed && level === 'none' && isMac() && (
         <RegButton
           regId="settings.locate"
           surface="settings"

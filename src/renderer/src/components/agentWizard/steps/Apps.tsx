@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
+import { isMac } from '../../../lib/platform.ts'
 import { WorkButton } from '../../controls/WorkButton.tsx'
 import { outsideLibrary } from '../permissions.ts'
 import { LibraryApp, ManualApp } from './AppRows.tsx'
@@ -34,17 +35,23 @@ export function Apps({ record, change, applications }: StepProps) {
         <div className={styles.row}>
           <div className={styles.grow}>
             <p className="title">Don't see your app?</p>
-            <p className={`second ${styles.line}`}>Register any installed .app manually</p>
+            <p className={`second ${styles.line}`}>
+              {isMac()
+                ? 'Register any installed .app manually'
+                : 'Applications can be located and registered by hand only on macOS so far.'}
+            </p>
           </div>
-          <WorkButton
-            regId="settings.register-app"
-            surface="settings"
-            className="button"
-            underWay={register.underWay}
-            onClick={register.run}
-          >
-            + Register app
-          </WorkButton>
+          {isMac() && (
+            <WorkButton
+              regId="settings.register-app"
+              surface="settings"
+              className="button"
+              underWay={register.underWay}
+              onClick={register.run}
+            >
+              + Register app
+            </WorkButton>
+          )}
         </div>
         <ErrorLine>{register.error}</ErrorLine>
         {outsideLibrary(record.appPermissions, library).map(permission => (
