@@ -39,4 +39,18 @@ export function toldIn(text: string): string {
     .trim()
 }
 
+const FRAME =
+  /^(?:## (?:(?:Original )?Task|Summary|Key Facts|Connections|Tags|Correction Type|Reason|Supersedes)|- \((?:none extracted|no connections yet)\))$/gm
+
+/**
+ * What a search looks at. What stands in every note says nothing about one: "key" would find them all. An id has "bad" or
+ * "face" in it by chance.
+ */
+export const searchedIn = (text: string): string =>
+  text
+    .replace(/^---\n[\s\S]*?\n---\n/, head =>
+      head.replace(/^(?:(?:taskId|processedBy|scope): .*|\w+:)/gm, ''),
+    )
+    .replace(FRAME, '')
+
 const unquoted = (value: string) => value.trim().replace(/^["']|["']$/g, '')

@@ -4,7 +4,7 @@ import type { VaultNoteSummary } from '../../../contract/index.ts'
 import { parseFrontmatter } from '../../artifacts/index.ts'
 import { normalizeLineEndings } from '../../storage/index.ts'
 import { fold } from '../../text/index.ts'
-import { extractTitle, parseTagsFromFrontmatter, previewOf } from './frontmatter.ts'
+import { extractTitle, parseTagsFromFrontmatter, previewOf, searchedIn } from './frontmatter.ts'
 
 interface KnownNote {
   readonly summary: VaultNoteSummary
@@ -55,8 +55,8 @@ function read(path: string): KnownNote | null {
   }
   // A copy, which doesn't hold on to the whole text.
   const head = structuredClone({ summary, taskId, isCorrection: outcomeType !== undefined })
-  // An id has "bad" or "face" in it by chance. A file from elsewhere is called by its name.
-  const told = text.replace(/^taskId: .*$/m, '')
+  const told = searchedIn(text)
+  // A file from elsewhere is called by its name.
   return { ...head, text: fold(text.includes(summary.title) ? told : `${summary.title}\n${told}`) }
 }
 

@@ -193,6 +193,9 @@ test('a note of any folder is found by any of its words, whatever their alphabet
     ])
   }
   expect(await request('memory:findNotes', 'nurnberg cafe ana')).toMatchObject({ paths: [byHand] })
+  // They stand in every note.
+  for (const query of ['key', 'summary', 'agent'])
+    expect(await request('memory:findNotes', query)).toMatchObject({ paths: [] })
   expect(await request('memory:findNotes', 'otters')).toEqual({ paths: [], isNear: true })
   // Where no note has every word, the nearest ones are shown, however common the other words are.
   const phone = remember('Phone', 'What is the number of my bank')
