@@ -99,6 +99,29 @@ story('a mail is asked for in the dispatch bar, and found by an agent who was le
   await main.picture('acting-mail-found-small', { width: 960, height: 600 })
 })
 
+story('what is sent while another request is still being handed over follows it, once', async ({ start }) => {
+  const app = await start({ addresses })
+  await signInAtSuite(app, 'google_workspace')
+  await hire(await app.window(), 'Mira')
+  const main = await app.window()
+  const { promise: isRouted, resolve: route } = Promise.withResolvers<void>()
+  const toNoService = JSON.stringify({ route: 'ai', confidence: 'high', reason: 'It needs none.' })
+  vendors.openai.always(({ body }) =>
+    JSON.stringify(body).includes('task router') ? { text: toNoService, until: isRouted } : 'Said.',
+  )
+  const field = 'app.dispatch-a-task-to-your-agents-shi'
+  await dispatch(main, 'Praise the lamp')
+  await main.page.getByText('“Praise the lamp” is being handed over').waitFor()
+  await main.type(field, 'Price the lamp')
+  await main.page.keyboard.press('Enter')
+  await main.page.keyboard.press('Enter')
+  await main.page.getByText('What you have written since follows it.').waitFor()
+  route()
+  await expect.poll(() => main.control(field).inputValue()).toBe('')
+  const done = () => app.home.query("SELECT text FROM tasks WHERE status = 'done' ORDER BY created_at")
+  await expect.poll(done).toEqual([{ text: 'Praise the lamp' }, { text: 'Price the lamp' }])
+})
+
 /** Gives an agent access to the first connection, as the bar has said. */
 async function letIn(main: AppWindow, name: string, service = 'Google Workspace'): Promise<void> {
   await main.click('app.openSettings')

@@ -13,7 +13,7 @@ export interface NotificationRequest extends NotificationTarget {
 }
 
 /** What has happened, as users read it, by the event's type. */
-export const EVENT_TITLES = {
+const EVENT_TITLES = {
   TaskQueued: 'Task queued',
   TaskStarted: 'Task started',
   TaskCompleted: 'Task done',
@@ -34,6 +34,10 @@ export const EVENT_TITLES = {
 } as const
 
 export type AppEventType = keyof typeof EVENT_TITLES
+
+/** What a person calls it. Connected services are stored as providers, too. */
+export const eventTitle = ({ type, payload }: Pick<AppEvent, 'type' | 'payload'>): string =>
+  type === 'ProviderAdded' && payload.platform ? 'Service connected' : (EVENT_TITLES[type] ?? type)
 
 /** One entry of the application's event log. */
 export interface AppEvent {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type AppEvent, EVENT_TITLES } from '../../contract/app.ts'
+import { type AppEvent, eventTitle } from '../../contract/app.ts'
 import { handle } from '../messages/index.ts'
 import { db, json, table, value } from '../storage/index.ts'
 import { fold, wordsIn } from '../text/index.ts'
@@ -52,9 +52,10 @@ function withRequests(list: readonly StoredEvent[], length = 100): AppEvent[] {
 }
 
 /** What a person reads of it: ids say nothing. */
-function told({ type, payload, request }: AppEvent): string {
+function told(event: AppEvent): string {
+  const { payload, request } = event
   const details = Object.entries(payload).filter(([name]) => !name.endsWith('Id'))
-  return fold([EVENT_TITLES[type] ?? type, request, ...details.map(([, detail]) => detail)].join('\n'))
+  return fold([eventTitle(event), request, ...details.map(([, detail]) => detail)].join('\n'))
 }
 
 export function registerEventHandlers(): void {

@@ -1,4 +1,4 @@
-import { type AppEvent, type AppEventType, EVENT_TITLES } from '../../../../../contract/app.ts'
+import { type AppEvent, type AppEventType, eventTitle } from '../../../../../contract/app.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
 import { shortTitle } from '../../../lib/wording.ts'
 
@@ -13,14 +13,15 @@ const STATES: Partial<Record<AppEventType, WorkState>> = {
   workflowStopped: 'waiting',
 }
 
-export function describeEvent({ type, payload, request }: AppEvent) {
+export function describeEvent(event: AppEvent) {
+  const { type, payload, request } = event
   // Ids say nothing to a person.
   const told = Object.entries(payload)
     .filter(([name, value]) => !name.endsWith('Id') && ['string', 'number'].includes(typeof value))
     .map(([, value]) => String(value))
   const { taskId } = payload
   return {
-    title: EVENT_TITLES[type] ?? type,
+    title: eventTitle(event),
     state: STATES[type],
     details: [request && shortTitle(request), ...told],
     taskId: typeof taskId === 'string' ? taskId : null,

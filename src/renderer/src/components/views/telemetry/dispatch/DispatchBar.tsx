@@ -3,6 +3,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { isDriven, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
 import { keepLongPasteOut, tooLongFor } from '../../../../lib/longText.ts'
+import { shortTitle } from '../../../../lib/wording.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import { Choices } from './Choices.tsx'
 import styles from './DispatchBar.module.css'
@@ -33,8 +34,11 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const change = (part: Partial<Order>) =>
     bar.set((isDriven() ? changedByChief : changedByUser)(bar.get(), part))
 
+  const [handedOver, setHandedOver] = useState('')
+  const [next, setNext] = useState<string | null>(null)
   const sending = useAction(async (asDraft: boolean) => {
     const sent = bar.get()
+    setHandedOver(shownIn(sent).text)
     const during = whileSending(sent)
     bar.set(during)
     const started = await send(order, projectId, asDraft)
@@ -68,6 +72,15 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     return sending.run(asDraft)
   }
 
+  // A model may first say whether a service is needed, and with one that is busy, whoever writes on is faster.
+  const isReady = !sending.underWay && next !== null
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the last one is handed over
+  useEffect(() => {
+    if (!isReady) return
+    setNext(null)
+    if (!sending.error && next === order.text) void dispatch()
+  }, [isReady])
+
   /** The chief may use only what it has written here itself. */
   const isUsersOwn = (event: MouseEvent) => !event.nativeEvent && !isChiefs && order.text !== ''
 
@@ -79,7 +92,9 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey) return
     event.preventDefault()
-    if (!event.repeat && !sending.underWay) void dispatch()
+    if (event.repeat) return
+    if (!sending.underWay) void dispatch()
+    else if (order.text !== handedOver) setNext(order.text)
   }
 
   return (
@@ -149,8 +164,26 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
         </RegButton>
       </div>
       <Choices order={order} onChange={change} />
+      {sending.underWay && <OnItsWay request={handedOver} isNextSent={next === order.text} />}
       <ErrorLine>{error}</ErrorLine>
     </div>
+  )
+}
+
+/** Most requests are handed over before anybody could read this. */
+function OnItsWay({ request, isNextSent }: { request: string; isNextSent: boolean }) {
+  const [isSlow, setSlow] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(setSlow, 1000, true)
+    return () => clearTimeout(timer)
+  }, [])
+  return (
+    isSlow && (
+      <p className={`second ${styles.onItsWay}`} role="status" dir="auto">
+        “{shortTitle(request)}” is being handed over, which takes longer while the model is busy.
+        {isNextSent && ' What you have written since follows it.'}
+      </p>
+    )
   )
 }
 
