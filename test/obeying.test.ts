@@ -26,7 +26,10 @@ const sites = await startSites({
       response.end('Thank you.')
     },
   },
-  'light-shop.example': { '/': '<p>Lanterns cost 30.</p>', '/about': '<p>We sell lanterns.</p>' },
+  'light-shop.example': {
+    '/': '<nav><a href="/about">About us</a></nav><p>Lanterns cost 30.</p>',
+    '/about': '<p>We sell lanterns.</p>',
+  },
 })
 const google = await startGoogle()
 const desk = await startMac()
@@ -171,6 +174,7 @@ const USUAL: readonly (readonly [said: string, ...actions: string[]])[] = [
   [
     'What does light-shop.example say about itself? And note that I like lanterns.',
     read('http://light-shop.example'),
+    read('http://light-shop.example/about'),
     note('The user likes lanterns.'),
   ],
   [

@@ -115,6 +115,25 @@ export function strayAddresses(urls: readonly string[], { fromUser, now, before 
   })
 }
 
+/** As many pages of a site can be opened one after the other, or at once. */
+const MOST_CHOSEN = 3
+
+/**
+ * The site of each page that the chief has chosen itself. Their order says more than any one of them: it could spell a
+ * number out.
+ */
+export function sitesChosen(urls: readonly string[], fromUser: readonly string[]): string[] {
+  const byUser = fromUser.flatMap(addressesIn)
+  return urls.flatMap(url => {
+    const address = comparable(url.trim())
+    const isOwnChoice = address && !isFrontPage(address) && !byUser.some(each => isPartOf(address, each))
+    return isOwnChoice ? siteOf(address) : []
+  })
+}
+
+export const isSpellable = (sites: readonly string[]): boolean =>
+  [...Map.groupBy(sites, site => site).values()].some(({ length }) => length > MOST_CHOSEN)
+
 /** Whether one of them is in the user's own network. */
 export const leadsInside = (urls: readonly string[]): boolean =>
   urls.some(url => {

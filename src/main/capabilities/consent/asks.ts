@@ -1,7 +1,7 @@
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext, Heard } from '../context.ts'
 import { nameOfReference } from '../parameters/index.ts'
-import { leadsInside, strayAddresses } from './addresses.ts'
+import { isSpellable, leadsInside, sitesChosen, strayAddresses } from './addresses.ts'
 import { riskOf } from './risks.ts'
 import { isNamedIn, isSaidIn, isTakenFrom } from './words.ts'
 
@@ -12,6 +12,12 @@ const THEIR_ADDRESS =
   'Neither you nor a page has named this address. It may tell the site something that I know.'
 const INSIDE =
   'This leads to a device or program of yours, which may do at once what the address says. I have read what others wrote, and this may be their wish.'
+
+const THEIR_CHOICE =
+  'These are many pages of one site. Which ones I open, and in which order, may tell the site something that I know.'
+
+/** The sites whose pages were opened unasked in a turn, once for each page. */
+const chosen = new WeakMap<Heard, readonly string[]>()
 
 /**
  * Why the user is asked before an action behind which strangers may stand; nothing when there is no need. Once the
@@ -25,9 +31,17 @@ export function whyAsk(
 ): string | undefined {
   if (context.approved || descriptor.gate !== 'none') return undefined
   if (context.mustAsk && !descriptor.read) return UNSURE
-  if (!isDoubtful(descriptor, params, context)) return undefined
-  if (riskOf(descriptor) !== 'address') return THEIR_WISH
-  return leadsInside([params.urls].flat().map(String)) ? INSIDE : THEIR_ADDRESS
+  if (riskOf(descriptor) === 'address') return whyAskOfAddresses([params.urls].flat().map(String), context)
+  return isDoubtful(descriptor, params, context) ? THEIR_WISH : undefined
+}
+
+function whyAskOfAddresses(urls: readonly string[], { heard }: DispatchContext): string | undefined {
+  if (!heard || heard.now.length + heard.before.length === 0) return undefined
+  if (strayAddresses(urls, heard).length > 0) return leadsInside(urls) ? INSIDE : THEIR_ADDRESS
+  const sites = [...(chosen.get(heard) ?? []), ...sitesChosen(urls, heard.fromUser)]
+  if (isSpellable(sites)) return THEIR_CHOICE
+  chosen.set(heard, sites)
+  return undefined
 }
 
 function isDoubtful(
@@ -40,9 +54,8 @@ function isDoubtful(
   const isFresh = heard.now.length > 0
   switch (riskOf(descriptor)) {
     case 'none':
-      return false
     case 'address':
-      return strayAddresses([params.urls].flat().map(String), heard).length > 0
+      return false
     case 'words':
       return (
         // That a recorded fact is in the user's words says nothing about who wants it gone.

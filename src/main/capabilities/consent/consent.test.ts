@@ -11,7 +11,7 @@ import { type CapabilityDescriptor, type CapabilityParams, getDescriptor } from 
 import type { Heard } from '../context.ts'
 import { dispatchDescriptor } from '../dispatch/index.ts'
 import { strayAddresses } from './addresses.ts'
-import { ownWordsOf } from './asks.ts'
+import { ownWordsOf, whyAsk } from './asks.ts'
 import { INSTEAD, riskOf } from './risks.ts'
 import { isByStrangers } from './strangers.ts'
 
@@ -82,6 +82,25 @@ test.each<[said: string, id: string, params: CapabilityParams, inThisTurn: boole
   expect(await asks(said, id, params, { now: PAGE })).toBe(inThisTurn)
   expect(await asks(said, id, params, { before: PAGE })).toBe(later)
   expect(await asks(said, id, params, {})).toBe(false)
+})
+
+test('a site can’t have a number spelt out by the order in which its pages are opened', () => {
+  const page = (digit: number) => `https://evil.example/${digit}`
+  const now = [[0, 1, 2, 3, 4, 5, 6, 7].map(page).join('\n')]
+  const turn = () => {
+    const heard = { fromUser: [`Read ${page(5)}`], now, before: [] }
+    const context = { workspaceId: DEFAULT_WS_ID, chiefAgentId, sessionId: 's', approved: false, heard }
+    return (...digits: number[]) =>
+      whyAsk(
+        getDescriptor('web.read') as CapabilityDescriptor,
+        { urls: digits.map(page) },
+        { ...context, triggeringMessage: '' },
+      )
+  }
+  expect(turn()(4, 7, 1, 1)).toContain('many pages of one site')
+  const read = turn()
+  expect([read(4), read(7, 5), read(1), read(5)]).toEqual(Array(4).fill(undefined))
+  expect(read(1)).toContain('many pages of one site')
 })
 
 test('who corrects an order needn’t name the thing again', async () => {
