@@ -7,7 +7,7 @@ import type {
   CuStartResult,
   CuTaskProposal,
 } from '../../../../../contract/index.ts'
-import type { ProposedTask } from '../../../../shared/conversation/entry.ts'
+import { isWaiting, type ProposedTask } from '../../../../shared/conversation/entry.ts'
 import { render } from '../../../../shared/testing.tsx'
 import { SaidRow } from '../said/SaidRow.tsx'
 import { conversations, drafts } from '../talk/conversations.ts'
@@ -106,9 +106,10 @@ test.each([
   const isFree = Object.keys(declared).length === 0
   const computedGateDecision = isFree ? 'would-start-ungated' : 'would-gate'
   const proposed = { ...proposal, ...declared, computedGateDecision } as CuTaskProposal
-  const { page } = await render(
-    <CuTaskCard conversation="c" task={{ proposal: proposed, ...task } as ProposedTask} />,
-  )
+  const shown: ProposedTask = { proposal: proposed, ...task }
+  // The conversation waits only where there is something to press.
+  expect(isWaiting({ id: 'e', at: '', by: 'chief', text: '', task: shown })).toBe(isOffered)
+  const { page } = await render(<CuTaskCard conversation="c" task={shown} />)
   expect(page.textContent?.toLowerCase()).toContain(verdict.toLowerCase())
   expect(page.querySelector('[data-tvk-control="cuTask.approve-start"]') !== null).toBe(isOffered)
 })
