@@ -47,7 +47,7 @@ export function PathColumn(props: PathColumnProps) {
             <RegField
               regId="curriculumGate.pass-threshold-editable-before-rat"
               surface="curriculumGate"
-              label={`Pass threshold of ${module.title}`}
+              label={`Pass threshold of ${module.title}, ${path.label}`}
               title="Pass threshold — editable before ratification"
               className="field"
               multiline
