@@ -43,7 +43,8 @@ story('a screen reader is told each reply once, what waits, and what is done', a
   await stock.getByText('Arden is there.').first().waitFor()
   await stock.getByRole('button', { name: 'Show all' }).click()
   await stock.getByText('And Fen is sold.').waitFor()
-  await button(main, 'approvals.approve').click()
+  await button(main, 'approvals.approve').press('Enter')
+  await expect.poll(() => focused(main)).toContain('Write the letter')
   told.push('Approved.', 'Workflow “Harbour” is done.')
   await expect.poll(() => announced(main)).toEqual(told)
 

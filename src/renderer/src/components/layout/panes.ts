@@ -3,20 +3,31 @@ import { type RefObject, useEffect } from 'react'
 /** F6 leads to the next part of the layout, and with Shift to the one before. */
 export function usePaneKeys(layout: RefObject<HTMLElement | null>): void {
   useEffect(() => {
+    const panesNow = () => [...(layout.current?.children ?? [])].filter(pane => pane instanceof HTMLElement)
+    /** A pressed button can be gone, and the focus with it: the user is still where it was. */
+    let last: HTMLElement | undefined
+    const remember = ({ target }: FocusEvent) => {
+      last = panesNow().find(pane => pane.contains(target as Node)) ?? last
+    }
     const go = (event: KeyboardEvent) => {
       const { key, shiftKey, defaultPrevented } = event
-      if (key !== 'F6' || defaultPrevented || !layout.current) return
+      if (key !== 'F6' || defaultPrevented) return
       event.preventDefault()
       // What lies over the page keeps the focus.
       if (document.querySelector('[aria-modal=true]')) return
-      const panes = [...layout.current.children].filter(pane => pane instanceof HTMLElement)
-      const now = panes.findIndex(pane => pane.contains(document.activeElement))
+      const panes = panesNow()
+      const { activeElement: focused, body } = document
+      const now = panes.findIndex(pane => (focused === body ? pane === last : pane.contains(focused)))
       const next = shiftKey ? Math.max(now, 0) - 1 : now + 1
       const pane = panes.at(next % panes.length)
       if (pane) enterPane(pane)
     }
+    document.addEventListener('focusin', remember)
     document.addEventListener('keydown', go)
-    return () => document.removeEventListener('keydown', go)
+    return () => {
+      document.removeEventListener('focusin', remember)
+      document.removeEventListener('keydown', go)
+    }
   }, [layout])
 }
 

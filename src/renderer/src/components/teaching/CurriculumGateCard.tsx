@@ -1,10 +1,11 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { CostEstimate, Curriculum, CurriculumGap } from '../../../../contract/index.ts'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon, StateGlyph } from '../../../shared/icons.tsx'
 import { getControl, RegButton, RegField, useAction, useRequest } from '../../../shared/index.ts'
 import { createValue } from '../../lib/value.ts'
 import { grouped } from '../../lib/wording.ts'
+import { passFocus } from '../controls/passFocus.ts'
 import { WorkButton } from '../controls/WorkButton.tsx'
 import { useRecords } from '../records/useRecords.ts'
 import card from './Card.module.css'
@@ -43,12 +44,17 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
   const write = (changed: Partial<Draft>) =>
     drafts.set({ ...drafts.get(), [curriculumId]: { ...draft, ...changed } })
 
+  const [isDecided, setDecided] = useState(false)
   const deciding = useAction(async (decide: () => Promise<Curriculum>) => {
     const decided = await decide()
     loaded.replace(decided)
     drafts.set({ ...drafts.get(), [curriculumId]: EMPTY })
+    setDecided(true)
     onDecided?.(decided.status)
   })
+  useEffect(() => {
+    if (isDecided) passFocus(`curriculumGate.open-teach.${curriculumId}`, null)
+  }, [isDecided, curriculumId])
 
   const curriculum = loaded.value
   if (!curriculum) {
@@ -92,19 +98,6 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
           {learner ? ` ${learner}` : ' the agent'} may practise.
         </p>
       )}
-      {status === 'ratified' && (
-        <p className={`second ${styles.onwards}`}>
-          You start its modules in Teach.
-          <RegButton
-            regId="curriculumGate.open-teach"
-            surface="curriculumGate"
-            className="button small"
-            onClick={() => getControl('app.play-click-3.teach')?.invoke()}
-          >
-            Open Teach
-          </RegButton>
-        </p>
-      )}
       <div className={styles.paths}>
         {pathsOf(curriculum).map(path => (
           <PathColumn
@@ -121,6 +114,20 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
           />
         ))}
       </div>
+      {/* Where the pressed button has been. */}
+      {status === 'ratified' && (
+        <p className={`second ${styles.onwards}`}>
+          You start its modules in Teach.
+          <RegButton
+            regId={`curriculumGate.open-teach.${curriculumId}`}
+            surface="curriculumGate"
+            className="button small"
+            onClick={() => getControl('app.play-click-3.teach')?.invoke()}
+          >
+            Open Teach
+          </RegButton>
+        </p>
+      )}
       {isOpen && (
         <div className={styles.reject}>
           <RegField

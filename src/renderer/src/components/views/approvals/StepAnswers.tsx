@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
 import { announce } from '../../../../shared/spoken/Announcements.tsx'
+import { passFocus } from '../../controls/passFocus.ts'
 import { ANSWERED } from '../workflows/runs/live.ts'
 
 const ANSWERS = { approve: 'Approve', skip: 'Skip' } as const
@@ -27,6 +28,10 @@ export function StepAnswers({ taskId, describedBy, isDecision, isWaiting }: Step
     setGiven(answer)
     announce(`${ANSWERED[answer]}.`)
   })
+  // The pressed button is gone. Whoever pressed it by keyboard stays at the entry, before the next one.
+  useEffect(() => {
+    if (given) passFocus(`approvals.open.${taskId}`, null)
+  }, [given, taskId])
 
   const { value: stuck } = useRequest(() => window.tavik.workflows.whyStuck(taskId), [taskId])
 
