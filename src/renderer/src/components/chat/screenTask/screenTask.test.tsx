@@ -140,7 +140,8 @@ test('what a task tells before its start is answered counts', async () => {
   const { page } = await render(<Reply />)
   expect(page.textContent).toContain('starting…')
   const detail = 'Task failed to start: no companion program'
-  await hear('cu:taskEnded', { taskId: 't2', state: 'HALTED', detail, expectationResult: null, cost: null })
+  const cost = { iterations: 0, tokensIn: 0, tokensOut: 0, cacheRead: 0, cacheCreation: 0 }
+  await hear('cu:taskEnded', { taskId: 't2', state: 'HALTED', detail, expectationResult: null, cost })
   expect(page.textContent).not.toContain(detail)
   await act(async () => answer.resolve({ ok: true, taskId: 't2', model: 'Sonnet' }))
   expect(page.textContent).toContain(`HALTED — ${detail}`)
