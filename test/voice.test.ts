@@ -246,8 +246,8 @@ story('a conversation needs no hands, and a long answer can be cut short', async
 
   const open = main.control('chief.mic-off')
   const sentences = Array.from({ length: 60 }, (_, index) => `Lamp number ${index} is lit.`)
-  serveTranscripts(openai, 'Tell me of all lamps.', '', 'And the first one?')
-  ollama.next(sentences.join(' '), 'It is lit.')
+  serveTranscripts(openai, 'Tell me of all lamps.', '', 'And the first one?', 'Stop!', ...Array(20).fill(''))
+  ollama.next(sentences.join(' '), `It is lit. ${sentences.join(' ')}`)
   await main.click('chief.talk')
   await open.waitFor({ timeout: 20_000 })
   await talk(main).getByText('Tell me of all lamps.').waitFor({ timeout: 20_000 })
@@ -255,8 +255,9 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   // The recording is heard again during the answer, which would go on for a minute.
   await talk(main).getByText('And the first one?').waitFor({ timeout: 40_000 })
   await expect.poll(spoken, { timeout: 10_000 }).toContain('It is lit.')
-  // It is heard at once, not after what was left of the long one.
-  await main.control('chief.stop').waitFor({ state: 'detached', timeout: 5000 })
+  // It is heard at once, not after what was left of the long one. "Stop!" ends it, and isn't answered.
+  await main.control('chief.stop').waitFor({ state: 'detached', timeout: 20_000 })
+  expect(await talk(main).getByText('Stop!').count()).toBe(0)
 
   await main.page.keyboard.press('Escape')
   await open.waitFor({ state: 'detached' })

@@ -146,8 +146,8 @@ export interface VoicePushes {
   'conversation:discardCapture': () => void
   /** `isUnheard`: it has ended a reply of which nothing was heard yet. */
   'conversation:say': (speech: { text: string; isUnheard: boolean }) => void
-  /** The user has called out that it should stop. */
-  'conversation:stop': () => void
+  /** The user has called out that it should stop, before this was sent. */
+  'conversation:stop': (said: string) => void
   /** Whether the user can't be heard, since the chief speaks. */
   'conversation:deaf': (isDeaf: boolean) => void
   'conversation:opened': () => void

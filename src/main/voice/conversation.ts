@@ -149,9 +149,12 @@ const tellDeaf = () => push(getMainWindow(), 'conversation:deaf', isDeaf())
 
 function perform(effect: ConversationEffect): void {
   const window = getMainWindow()
-  if (effect.kind === 'cancelSpeech' || effect.kind === 'stop') silence()
-  if (effect.kind === 'cancelSpeech') return
-  if (effect.kind === 'say') push(window, 'conversation:say', { text: effect.text, isUnheard: giveWay() })
+  if (effect.kind === 'cancelSpeech') silence()
+  else if (effect.kind === 'stop') {
+    silence()
+    push(window, 'conversation:stop', effect.said)
+  } else if (effect.kind === 'say')
+    push(window, 'conversation:say', { text: effect.text, isUnheard: giveWay() })
   else if (effect.kind === 'announce') announce(effect.reason)
   else push(window, `conversation:${effect.kind}`)
 }

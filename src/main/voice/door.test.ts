@@ -48,12 +48,6 @@ test.each<readonly [what: string, steps: readonly Step[], phase: string, last: r
     [],
   ],
   [
-    'or what was just said',
-    ['doorOpen', 'speechStart', said(500), 'speechStart', said(300), heard('Delete it'), heard('No, stop!')],
-    'open',
-    ['stop'],
-  ],
-  [
     'with nothing to stop, it is a message',
     ['doorOpen', 'speechStart', said(300), heard('Stop!')],
     'thinking',
@@ -107,6 +101,15 @@ test.each<readonly [how: string, end: ConversationEvent]>([
     for (const effect of effects) if (effect.kind === 'say') told.push(effect.text)
   }
   expect(told).toEqual([end.type === 'transcript' ? 'Buy a lamp and paint it red.' : 'Buy a lamp'])
+})
+
+test('what was said before "Stop!" isn’t sent, and isn’t lost', () => {
+  const events = [{ type: 'doorOpen' }, { type: 'speechStart' }, said(500), { type: 'speechStart' }] as const
+  let state = initialState
+  let effects: readonly object[] = []
+  for (const event of [...events, said(300), heard('Delete it'), heard('No, stop!')])
+    [state, ...effects] = reduce(state, event)
+  expect(effects).toEqual([{ kind: 'stop', said: 'Delete it' }])
 })
 
 test.each([

@@ -34,8 +34,10 @@ export type ConversationEvent =
   | { readonly type: 'transcript'; readonly text: string; readonly selfEcho: boolean }
 
 export type ConversationEffect =
-  | { readonly kind: 'startCapture' | 'stopCapture' | 'discardCapture' | 'cancelSpeech' | 'stop' }
+  | { readonly kind: 'startCapture' | 'stopCapture' | 'discardCapture' | 'cancelSpeech' }
   | { readonly kind: 'say'; readonly text: string }
+  /** `said`: what was to be sent. */
+  | { readonly kind: 'stop'; readonly said: string }
   | { readonly kind: 'announce'; readonly reason: string }
 
 type Next = readonly [ConversationState, ...ConversationEffect[]]
@@ -85,8 +87,9 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
       if (unread === 0) return [state]
       const words = event.selfEcho ? '' : event.text.trim()
       if ((said || isReplyDue || isInterrupted) && asksToStop(words)) {
-        const stopped = { phase, isReplyDue, unread: unread - 1 }
-        return phase === 'capturing' ? [stopped, { kind: 'stop' }] : quiet(stopped, { kind: 'stop' })
+        const next = { phase, isReplyDue, unread: unread - 1 }
+        const stop = { kind: 'stop', said: said ?? '' } as const
+        return phase === 'capturing' ? [next, stop] : quiet(next, stop)
       }
       const next = {
         ...state,

@@ -54,7 +54,7 @@ export function Chat({ lying }: { lying: boolean }) {
     window.tavik.voice.activeSession(active)
     hearFor({
       say: (text, isUnheard) => hear(active, text, isUnheard),
-      stop: () => void callOff(active),
+      stop: said => void callOff(active, said),
       tell: notice => conversations.change(active, last => ({ ...last, notice })),
     })
   }, [active])

@@ -154,5 +154,5 @@ export function followConversation(): void {
   conversation.onDiscardCapture(take)
   conversation.onStopCapture(send)
   conversation.onSay(({ text, isUnheard }) => currentEars().say(text, isUnheard))
-  conversation.onStop(() => currentEars().stop())
+  conversation.onStop(said => currentEars().stop(said))
 }

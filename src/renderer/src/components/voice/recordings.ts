@@ -8,8 +8,8 @@ const SLOW =
 export interface Ears {
   /** Sends what the user has said, who can have gone on before they heard anything of the last reply. */
   say(text: string, isUnheard?: boolean): void
-  /** Ends what is under way, as the user has called out. */
-  stop(): void
+  /** Ends what is under way, as the user has called out before this was sent. */
+  stop(said: string): void
   /** Tells the user why nothing was sent. */
   tell(notice: string | null): void
 }

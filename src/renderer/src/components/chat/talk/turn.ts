@@ -143,9 +143,10 @@ export async function stop(id: string): Promise<void> {
   await endTurns(id)
 }
 
-/** The same, as the user has called out. What they go on to say is heard. */
-export async function callOff(id: string): Promise<void> {
+/** The same, as the user has called out. What they had said is in the field, and what they go on to say is heard. */
+export async function callOff(id: string, said = ''): Promise<void> {
   takeBackNext(id)
+  if (said) drafts.set(id, joined(drafts.get(id), said))
   await endTurns(id)
 }
 
