@@ -59,6 +59,22 @@ story(
   },
 )
 
+story('what is half written is there again at the next start', async ({ home, start }) => {
+  const request = 'app.dispatch-a-task-to-your-agents-shi'
+  const first = await start({ home })
+  const before = await first.window()
+  await before.type(request, 'Half a task')
+  await before.show('memory')
+  await before.click('app.new-note')
+  await before.type('app.note-body', 'Half a note')
+  await first.quit()
+
+  const main = await (await start({ home })).window()
+  await expect.poll(() => main.read(request)).toBe('Half a task')
+  await main.show('memory')
+  await expect.poll(() => main.read('app.note-body')).toBe('Half a note')
+})
+
 story('what a task leaves is opened from the workspace, and its events lead to it', async ({ app }) => {
   vendors.ollama.always('The <b>otters</b> sleep.')
   const main = await app.window()

@@ -9,6 +9,7 @@ export function createValue<T>(initial: T) {
     return () => followers.delete(tell)
   }
   return {
+    follow,
     get: (): T => value,
     set(next: T): void {
       value = next

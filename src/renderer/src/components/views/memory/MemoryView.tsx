@@ -3,13 +3,14 @@ import type { NoteSummary } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { onControlWanted, RegButton, RegField, useAction, useLatest } from '../../../../shared/index.ts'
 import { fileManagerLabel } from '../../../lib/platform.ts'
+import { useBegun } from '../../../lib/useBegun.ts'
 import { counted, grouped } from '../../../lib/wording.ts'
 import { passFocus } from '../../controls/passFocus.ts'
 import { Older, PIECE } from '../Older.tsx'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { Composer } from './Composer.tsx'
-import { beginDraft, isBlank, leaveDrafts, useDraft } from './drafts.ts'
+import { beginDraft, begunNote, isBlank, leaveDrafts, useDraft } from './drafts.ts'
 import { EmptyMemory } from './EmptyMemory.tsx'
 import { NoteRow } from './NoteRow.tsx'
 import { NoteSheet, type OpenNote } from './NoteSheet.tsx'
@@ -21,6 +22,7 @@ const NONE: readonly NoteSummary[] = []
 export function MemoryView() {
   const { value, error, again } = useNotes()
   const draft = useDraft()
+  useBegun(begunNote)
   const composer = useRef<HTMLDivElement>(null)
   useEffect(() => leaveDrafts, [])
   const [query, setQuery] = useState('')

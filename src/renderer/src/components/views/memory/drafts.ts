@@ -18,6 +18,14 @@ export const useDraft = () => drafts.useValue().at(-1)
 
 const users = () => drafts.get().filter(({ isChiefs }) => !isChiefs)
 
+/** The user's note, for the next start. */
+export const begunNote = {
+  name: 'note',
+  now: () => users().find(draft => !isBlank(draft)) ?? null,
+  resume: (draft: Draft) => drafts.set([draft, ...drafts.get().filter(({ isChiefs }) => isChiefs)]),
+  follow: drafts.follow,
+}
+
 /** The chief begins with an empty one; the user goes on with theirs. */
 export function beginDraft(projectId: string | null, isChiefs: boolean): void {
   if (!isChiefs && drafts.get().length > 0) return

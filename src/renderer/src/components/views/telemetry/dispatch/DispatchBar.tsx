@@ -3,6 +3,7 @@ import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { isDriven, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
 import { keepLongPasteOut, tooLongFor } from '../../../../lib/longText.ts'
+import { useBegun } from '../../../../lib/useBegun.ts'
 import { shortTitle } from '../../../../lib/wording.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import { Choices } from './Choices.tsx'
@@ -10,6 +11,7 @@ import styles from './DispatchBar.module.css'
 import {
   afterSending,
   bar,
+  begunRequest,
   changedByChief,
   changedByUser,
   EMPTY,
@@ -31,6 +33,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const projectId = useRecords().context.value?.projectId ?? null
   const field = useRef<HTMLTextAreaElement>(null)
   const order = useOrder()
+  useBegun(begunRequest)
   const change = (part: Partial<Order>) =>
     bar.set((isDriven() ? changedByChief : changedByUser)(bar.get(), part))
 

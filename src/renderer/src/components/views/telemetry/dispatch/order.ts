@@ -26,6 +26,14 @@ export const EMPTY: Bar = { own: NO_ORDER, chiefs: {}, recent: {} }
 /** Outlives a look at another view, as far as it is the user's. */
 export const bar = createValue(EMPTY)
 
+/** The user's request, for the next start. */
+export const begunRequest = {
+  name: 'request',
+  now: () => bar.get().own.text || null,
+  resume: (text: string) => bar.set({ ...bar.get(), own: { ...bar.get().own, text } }),
+  follow: bar.follow,
+}
+
 /** The user's choices hold for a request of the chief as little as the chief's hold for the user's next one. */
 export const shownIn = ({ own, chiefs }: Bar): Order =>
   chiefs.text === undefined ? { ...own, ...chiefs } : { ...NO_ORDER, ...chiefs }
