@@ -1,5 +1,7 @@
 import type { OkResult } from './results.ts'
 import type { ShortText } from './texts.ts'
+import { RUN_CANCELLED } from './workflows.ts'
+
 /** What a notification is about; the same fields come back when it is clicked. */
 export interface NotificationTarget {
   readonly workflowId?: string
@@ -35,9 +37,14 @@ const EVENT_TITLES = {
 
 export type AppEventType = keyof typeof EVENT_TITLES
 
-/** What a person calls it. Connected services are stored as providers, too. */
-export const eventTitle = ({ type, payload }: Pick<AppEvent, 'type' | 'payload'>): string =>
-  type === 'ProviderAdded' && payload.platform ? 'Service connected' : (EVENT_TITLES[type] ?? type)
+/** What a person calls it. Connected services are stored as providers, and what the user cancels as failed. */
+export function eventTitle({ type, payload }: Pick<AppEvent, 'type' | 'payload'>): string {
+  if (type === 'ProviderAdded' && payload.platform) return 'Service connected'
+  return isCancelledRun({ type, payload }) ? 'Workflow cancelled' : (EVENT_TITLES[type] ?? type)
+}
+
+export const isCancelledRun = ({ type, payload }: Pick<AppEvent, 'type' | 'payload'>): boolean =>
+  type === 'runFailed' && payload.error === RUN_CANCELLED
 
 /** One entry of the application's event log. */
 export interface AppEvent {

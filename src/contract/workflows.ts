@@ -113,6 +113,9 @@ export interface StepEdge {
 export type EdgePatch = Partial<Pick<StepEdge, 'toStepId' | 'toWorkflowId' | 'branchLabel'>>
 export type NewEdgeInput = Pick<StepEdge, 'fromStepId'> & EdgePatch
 
+/** The remark on a run that its user has cancelled. It is stored as failed. */
+export const RUN_CANCELLED = 'Run cancelled by operator'
+
 export interface WorkflowRun {
   readonly id: string
   readonly workflowId: string

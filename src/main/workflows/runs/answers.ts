@@ -1,9 +1,10 @@
+import { RUN_CANCELLED } from '../../../contract/workflows.ts'
 import { ExplainedError } from '../../errors/index.ts'
 
 /** By the user's own word, so nothing has gone wrong. */
 export class RunCancelled extends ExplainedError {
   constructor() {
-    super('Run cancelled by operator')
+    super(RUN_CANCELLED)
   }
 }
 

@@ -60,9 +60,7 @@ export function ApprovalsView() {
       <ErrorLine className={rows.error}>{list.error ?? all.error}</ErrorLine>
       {list.value && all.value && shown.length === 0 && (
         <p className={`empty ${rows.empty}`}>
-          {showsResolved
-            ? 'Nothing has waited for you yet.'
-            : 'Nothing waits for you: steps of workflows and skills that need your decision come here.'}
+          Nothing waits for you: steps of workflows and skills that need your decision come here.
         </p>
       )}
       {shown.length > 0 && (
@@ -87,6 +85,11 @@ export function ApprovalsView() {
             </Older>
           )}
         </ul>
+      )}
+      {showsResolved && (
+        <p className={`empty ${rows.empty}`}>
+          Steps of workflows aren’t listed once they are decided: the history of their workflow has them.
+        </p>
       )}
     </>
   )

@@ -1,4 +1,5 @@
-import { type AppEvent, type AppEventType, eventTitle } from '../../../../../contract/app.ts'
+import { type AppEvent, type AppEventType, eventTitle, isCancelledRun } from '../../../../../contract/app.ts'
+import { RUN_CANCELLED } from '../../../../../contract/workflows.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
 import { shortTitle } from '../../../lib/wording.ts'
 
@@ -18,11 +19,12 @@ export function describeEvent(event: AppEvent) {
   // Ids say nothing to a person.
   const told = Object.entries(payload)
     .filter(([name, value]) => !name.endsWith('Id') && ['string', 'number'].includes(typeof value))
+    .filter(([, value]) => value !== RUN_CANCELLED)
     .map(([, value]) => String(value))
   const { taskId } = payload
   return {
     title: eventTitle(event),
-    state: STATES[type],
+    state: isCancelledRun(event) ? ('cancelled' as const) : STATES[type],
     details: [request && shortTitle(request), ...told],
     taskId: typeof taskId === 'string' ? taskId : null,
   }

@@ -16,7 +16,21 @@ const news = createValue<Readonly<Record<string, WorkflowNews>>>({})
 
 /** For the view in which they are shown: what stops them is mended elsewhere, such as in the settings. */
 export function useStoppedWorkflows(): void {
-  useEffect(() => void look(), [])
+  useEffect(() => {
+    void look()
+    let timer: ReturnType<typeof setTimeout> | undefined
+    // What has begun to wait, or has ended, is told here as soon as in the title bar.
+    const stop = window.tavik.workflows.onEvent(() => {
+      timer ??= setTimeout(() => {
+        timer = undefined
+        void look()
+      }, 300)
+    })
+    return () => {
+      clearTimeout(timer)
+      stop()
+    }
+  }, [])
   useRefresh(look, 3)
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { WorkflowRun, WorkflowStep } from '../../../../../../contract/index.ts'
 import { subjectOf } from '../../../../../../contract/naming.ts'
+import { RUN_CANCELLED } from '../../../../../../contract/workflows.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegClickable, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
@@ -92,7 +93,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
         {runs?.map(({ id, status, startedAt, triggerContext, remark, repeatedBy }) => {
           const shown = waits.has(id) ? 'waiting' : stateOf(status, remark)
           return (
-            <li key={id} className={styles.entry}>
+            <li key={id} className={styles.entry} data-failed={status === 'failed' || undefined}>
               <RegClickable
                 as="button"
                 regId={`workflows.run-result.${id}`}
@@ -120,7 +121,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
                   Run again
                 </Btn>
               )}
-              {remark && (
+              {remark && remark !== RUN_CANCELLED && (
                 <p className={`second ${styles.remark}`} dir="auto">
                   {remark}
                 </p>
@@ -155,7 +156,8 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
 /** One that has left a step out hasn't done all that its user wanted, and one that has been answered goes on. */
 function stateOf(status: WorkflowRun['status'], remark: string | null): string {
   if (status === 'completed') return remark ? 'done in part' : status
-  return status === 'failed' ? status : 'running'
+  if (status !== 'failed') return 'running'
+  return remark === RUN_CANCELLED ? 'cancelled' : status
 }
 
 /** The sheet of the step at which a run has failed, or else of the last one that it has done. */

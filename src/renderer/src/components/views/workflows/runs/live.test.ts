@@ -53,6 +53,9 @@ test('a failed run shows where it stood until the next one begins', () => {
   expect(shown(after(...failed))).toEqual({ 1: 'done', 2: 'failed' })
   expect(after(...failed).message).toBe('Run failed.')
   expect(after(...failed, event('b', 'runStarted'))).toMatchObject({ runs: [{ id: 'b' }], message: null })
+
+  const cancelled = event('a', 'runFailed', 0, { error: '', reason: 'cancelled' })
+  expect(after(...failed.slice(0, -1), cancelled)).toMatchObject({ runs: [], message: 'Cancelled.' })
 })
 
 test('an answered step stays until the run has gone on, one that was answered elsewhere goes at once', () => {

@@ -73,12 +73,9 @@ export function follow(live: Live, change: LiveChange): Live {
       return { ...live, runs: [...others, run], message: null }
     }
     case 'runCompleted':
-      return {
-        runs: live.runs.filter(run => run.id !== change.runId),
-        message: change.unreached ? 'Done in part.' : 'Completed.',
-        ended: live.ended + 1,
-      }
+      return ended(live, change.runId, change.unreached ? 'Done in part.' : 'Completed.')
     case 'runFailed':
+      if (change.reason === 'cancelled') return ended(live, change.runId, 'Cancelled.')
       return {
         runs: live.runs.map(run => (run.id === change.runId ? failed(run) : run)),
         message: 'Run failed.',
@@ -94,6 +91,13 @@ export function follow(live: Live, change: LiveChange): Live {
       }
   }
 }
+
+/** Nothing of it is left to look at but its entry in the history. */
+const ended = (live: Live, runId: string, message: string): Live => ({
+  runs: live.runs.filter(({ id }) => id !== runId),
+  message,
+  ended: live.ended + 1,
+})
 
 type Settlement = Extract<LiveChange, { type: 'answered' | 'refused' | 'gone' }>
 

@@ -48,6 +48,7 @@ export function useRunNotices(): void {
 function noticeOf(event: WorkflowEvent): NotificationRequest | undefined {
   const { type, workflowId, runId } = event
   if (type === 'runFailed') {
+    if (event.reason === 'cancelled') return undefined
     const body = event.error.slice(0, 80) || 'A workflow step encountered an error'
     return { title: 'Workflow run failed', body, workflowId, runId }
   }
