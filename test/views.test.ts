@@ -73,6 +73,14 @@ story('what is half written is there again at the next start', async ({ home, st
   await expect.poll(() => main.read(request)).toBe('Half a task')
   await main.show('memory')
   await expect.poll(() => main.read('app.note-body')).toBe('Half a note')
+  // Nor does one press beside "Save" throw it away.
+  await main.click('app.note-cancel')
+  await main.click('app.note-discard.cancel')
+  expect(await main.read('app.note-body')).toBe('Half a note')
+  await main.click('app.note-cancel')
+  await main.click('app.note-discard.confirm')
+  await main.control('app.note-body').waitFor({ state: 'detached' })
+  expect(await main.page.evaluate(() => document.activeElement?.textContent)).toBe('New note')
 })
 
 story('what a task leaves is opened from the workspace, and its events lead to it', async ({ app }) => {

@@ -1,8 +1,9 @@
-import { type KeyboardEvent, type RefObject, useContext } from 'react'
+import { type KeyboardEvent, type RefObject, useContext, useState } from 'react'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, RegField, useAction } from '../../../../shared/index.ts'
 import { currentPlatform } from '../../../lib/platform.ts'
 import { passFocus } from '../../controls/passFocus.ts'
+import { Confirmation } from '../../layers/Confirmation.tsx'
 import { OperatorName } from '../../signIn/operatorName.ts'
 import rows from '../rows.module.css'
 import { changeDraft, type Draft, endDraft, isBlank } from './drafts.ts'
@@ -19,6 +20,7 @@ interface ComposerProps {
 export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
   const { title, body, projectId, isChiefs } = draft
   const agentName = useContext(OperatorName)
+  const [asking, setAsking] = useState(false)
 
   const { run, error, underWay } = useAction(async () => {
     const text = [title, body]
@@ -78,7 +80,12 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
       </p>
       <ErrorLine className={rows.error}>{error === EMPTY && !isBlank(draft) ? null : error}</ErrorLine>
       <div className={styles.buttons}>
-        <RegButton regId="app.note-cancel" surface="memory" className="button" onClick={close}>
+        <RegButton
+          regId="app.note-cancel"
+          surface="memory"
+          className="button"
+          onClick={() => (isBlank(draft) ? close() : setAsking(true))}
+        >
           Cancel
         </RegButton>
         <RegButton
@@ -92,6 +99,16 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
           Save
         </RegButton>
       </div>
+      <Confirmation
+        open={asking}
+        regId="app.note-discard"
+        title="Discard this note?"
+        action="Discard"
+        onConfirm={close}
+        onClose={() => setAsking(false)}
+      >
+        <strong>What you have written is lost.</strong>
+      </Confirmation>
     </div>
   )
 }
