@@ -129,7 +129,7 @@ export function ExternalEvent({ workflow, onUpdated }: ExternalEventProps) {
           {accountsError ?? 'No connected accounts. Add one in Settings → Connections.'}
         </p>
       )}
-      {credId && accounts.length > 0 && (
+      {account && (
         <>
           <Label>Trigger Tool{isResolving && ' …'}</Label>
           {candidates.length > 0 && (

@@ -64,5 +64,7 @@ export function isResolvedTriggerCandidate(capability: ResolvedCapability): bool
   const { name, description, readOnly, destructive, source } = capability
   if (source === 'hybrid') return true
   if (destructive || WRITES.test(name)) return false
+  // A single record, by its id, has nothing new in it.
+  if (source === 'rest' && name.endsWith('.get')) return false
   return readOnly || name.search(READS) === 0 || READS.test(description)
 }

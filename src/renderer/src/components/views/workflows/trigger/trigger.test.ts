@@ -19,6 +19,7 @@ test.for([
   [capability('search_issues'), true],
   [capability('recent', { description: 'Reads the newest threads' }), true],
   [capability('recent', { description: 'What is new' }), false],
+  [capability('me.messages.get', { readOnly: true, source: 'rest' }), false],
 ] as const)('%j can start a workflow: %s', ([given, expected]) => {
   expect(isResolvedTriggerCandidate(given)).toBe(expected)
 })
