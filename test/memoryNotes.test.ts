@@ -1,4 +1,4 @@
-import { expect, vi } from 'vitest'
+import { expect } from 'vitest'
 import { story } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 
@@ -32,10 +32,7 @@ story(
 
     const again = await (await start({ home, addresses })).window()
     const recall = () => again.page.evaluate(() => window.tavik.memoryVault.recall('otters'))
-    await vi.waitFor(
-      async () => expect(await recall()).toMatchObject([{ title: 'Look after the animals', score: 1 }]),
-      { timeout: 10_000 },
-    )
+    await expect.poll(recall).toMatchObject([{ title: 'Look after the animals', score: 1 }])
   },
 )
 

@@ -50,7 +50,7 @@ test('what waits when the application ends is known afterwards, and is written d
   runs.mockReturnValueOnce(never)
   const ended = listen('b')
   for (const offset of [2000, 1000]) ended.say(offset, 20_000)
-  await vi.waitFor(() => expect(runs).toHaveBeenCalled())
+  await expect.poll(() => runs).toHaveBeenCalled()
 
   const left = speechLeft().get('b') ?? []
   expect(left.map(({ startOffsetMs, ms, voice }) => [startOffsetMs, ms, voice])).toEqual([

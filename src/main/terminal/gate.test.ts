@@ -1,6 +1,6 @@
 import '../storage/testing.ts'
 
-import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -70,12 +70,13 @@ test('what only reads runs at once, privileges are refused, and the rest waits',
 })
 
 test('an approved command runs once, as it was asked for, and its approval is kept before it begins', async () => {
-  const { auditId } = await ask('echo x >> done; sleep 0.5')
+  const { auditId } = await ask('echo x >> done; until [ -e end ]; do sleep 0.1; done')
   const first = approve(auditId)
   const second = await approve(auditId)
   expect(second.outcome).toBe('blocked')
   const begun = { outcome: 'approved_and_executed', approved_by_user: 1, exit_code: null }
-  await vi.waitFor(async () => expect(await audited(auditId)).toMatchObject(begun))
+  await expect.poll(() => audited(auditId)).toMatchObject(begun)
+  writeFileSync(join(cwd, 'end'), '')
   expect(await first).toMatchObject({ outcome: 'executed', exitCode: 0 })
   await request('terminal:decline', auditId)
   expect(await audited(auditId)).toMatchObject({ outcome: 'approved_and_executed', exit_code: 0 })

@@ -145,8 +145,8 @@ test('a vendor that takes no more is waited for as long as it wants, unless that
   const next = () => adapter.nextAction(SEEN, why => told.push(why))
   anthropic.allow(1, 3000)
   anthropic.nextOnScreen({ acts: [click] }, { acts: [click] })
-  await next()
   const began = performance.now()
+  await next()
   await next()
   expect(performance.now() - began).toBeGreaterThan(2500)
   expect(told.filter(why => why !== null)).toEqual([

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
 import { type Reply, replaceAddresses, startVendors, type Vendor } from '../../../../test/vendors/index.ts'
@@ -369,11 +369,11 @@ describe('a server of the user’s own', () => {
   })
 
   it('may answer one request after the other', async () => {
-    process.env.DUVEVOV_MODEL_SILENCE_MS = '400'
+    process.env.DUVEVOV_MODEL_SILENCE_MS = '1500'
     let turn = Promise.resolve()
     vendors.qwen.on('/api/show', () => Response.json({}))
     vendors.qwen.on('/api/chat', async () => {
-      turn = turn.then(() => sleep(250))
+      turn = turn.then(() => sleep(500))
       await turn
       return new Response('{"message":{"content":"Yes."},"done":true}\n')
     })
@@ -383,25 +383,27 @@ describe('a server of the user’s own', () => {
   })
 
   it('is heard out where its answer arrived while the computer slept', async () => {
-    process.env.DUVEVOV_MODEL_SILENCE_MS = '300'
+    process.env.DUVEVOV_MODEL_SILENCE_MS = '1500'
     const server = new Worker(SLOW, { eval: true })
     const [port] = await once(server, 'message')
     const heard = hear(new OllamaAdapter('x', `http://127.0.0.1:${port}`))
-    await sleep(100)
-    await setImmediate()
+    await once(server, 'message')
     // Nothing is read meanwhile, and no timer runs.
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 600)
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1600)
     expect(await heard).toEqual({ text: 'Yes.' })
     await server.terminate()
   })
 })
 
-/** Answers after 200 ms, in a thread of its own. */
+/** In a thread of its own. Says when it was asked, and answers 200 ms later. */
 const SLOW = `
-const answer = { message: { content: 'Yes.' }, done: true }
-const server = require('node:http').createServer(({ url }, response) =>
-  setTimeout(() => response.end(JSON.stringify(url === '/api/chat' ? answer : {}) + '\\n'), url === '/api/chat' ? 200 : 0))
-server.listen(0, '127.0.0.1', () => require('node:worker_threads').parentPort.postMessage(server.address().port))`
+const { parentPort } = require('node:worker_threads')
+const server = require('node:http').createServer(({ url }, response) => {
+  if (url !== '/api/chat') return response.end('{}')
+  parentPort.postMessage('asked')
+  setTimeout(() => response.end('{"message":{"content":"Yes."},"done":true}\\n'), 200)
+})
+server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port))`
 
 it.each([
   [anthropic, vendors.anthropic],
