@@ -12,12 +12,18 @@ interface ActionLineProps {
 }
 
 /** What isn't simply done. What was opened is seen. */
-export const HOW_IT_ENDED: Partial<Record<ActionEnding, string>> = {
+const HOW_IT_ENDED: Partial<Record<ActionEnding, string>> = {
   started: 'started',
   handoff: 'left to you',
   failed: 'failed',
   stopped: 'stopped',
   error: 'failed',
+}
+
+/** What was done, as the user reads and hears it. */
+export function deedInWords({ deed, ending = 'done' }: Pick<ChiefActionRecord, 'deed' | 'ending'>): string {
+  const how = HOW_IT_ENDED[ending]
+  return [deed, how].filter(Boolean).join(' – ')
 }
 
 /** One thing that the chief is doing, or has read or opened. */

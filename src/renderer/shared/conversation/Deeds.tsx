@@ -1,4 +1,4 @@
-import { Glyph, HOW_IT_ENDED, stateOf } from './ActionLine.tsx'
+import { deedInWords, Glyph, stateOf } from './ActionLine.tsx'
 import styles from './Conversation.module.css'
 import type { Said } from './entry.ts'
 
@@ -8,16 +8,12 @@ export function Deeds({ actions = [], undone }: Pick<Said, 'actions' | 'undone'>
     <>
       {actions.map((action, index) => {
         const state = stateOf(action)
-        const ending = HOW_IT_ENDED[action.ending ?? 'done']
         return (
           action.deed && (
             // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
             <p key={index} className={`second ${styles.below}`} data-state={state} title={action.message}>
               <Glyph state={state} />
-              <span dir="auto">
-                {action.deed}
-                {ending && ` – ${ending}`}
-              </span>
+              <span dir="auto">{deedInWords(action)}</span>
             </p>
           )
         )

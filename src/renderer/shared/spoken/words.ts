@@ -1,4 +1,4 @@
-import { HOW_IT_ENDED } from '../conversation/ActionLine.tsx'
+import { deedInWords } from '../conversation/ActionLine.tsx'
 import { type Entry, isWaiting, type Said } from '../conversation/entry.ts'
 import { wholeHtml } from '../markdown/wholeHtml.tsx'
 import { announce } from './Announcements.tsx'
@@ -16,16 +16,11 @@ export function announceEntry(entry: Entry, isElsewhere = false): void {
 async function wordsOf(entry: Entry): Promise<string> {
   if (entry.by === null) return entry.action ? `${entry.action}: ${entry.text}` : entry.text
   const { text, brief, cutOff, failure, undone } = entry
-  const parts = [text && (await heard(text)), brief, cutOff?.why, failure, ...deedsOf(entry), undone]
+  const deeds = (entry.actions ?? []).flatMap(action => (action.deed ? deedInWords(action) : []))
+  const parts = [text && (await heard(text)), brief, cutOff?.why, failure, ...deeds, undone]
   const said = [...parts, ...questionOf(entry)].filter(Boolean).join('\n')
   return said && `Kaelo: ${said}`
 }
-
-const deedsOf = ({ actions = [] }: Said) =>
-  actions.flatMap(({ deed, ending = 'done' }) => {
-    const how = HOW_IT_ENDED[ending]
-    return deed ? `${deed}${how ? ` – ${how}` : ''}` : []
-  })
 
 function questionOf(entry: Said): string[] {
   if (!isWaiting(entry)) return []

@@ -1,18 +1,19 @@
 import type { CuMode } from '../../../../../contract/index.ts'
 import type { ProposedTask } from '../../../../shared/conversation/entry.ts'
 import { RegButton } from '../../../../shared/index.ts'
+import { isMac } from '../../../lib/platform.ts'
 import styles from './CuTaskCard.module.css'
 import { changeTask, startTask } from './start.ts'
 
 /** Only macOS tells whether a dialog is open. */
 const ASKS_BEFORE = {
-  darwin: 'It asks before keys that close or delete, and while a dialog is open. Other clicks go unasked.',
+  mac: 'It asks before keys that close or delete, and while a dialog is open. Other clicks go unasked.',
   others: 'It asks before keys that close or delete. Clicks go unasked, whatever they do.',
 }
 
 const modes = (): Readonly<Record<CuMode, string>> => ({
   supervised: 'You approve every step, beside the application.',
-  'semi-auto': ASKS_BEFORE[window.tavik.platform === 'darwin' ? 'darwin' : 'others'],
+  'semi-auto': ASKS_BEFORE[isMac() ? 'mac' : 'others'],
   auto: 'It asks only before it goes beyond what stands here.',
 })
 

@@ -58,7 +58,7 @@ export function Stopped({ workflowId, explained, className = '' }: StoppedProps)
   if (!reason) return null
   return (
     <span className={`${styles.stopped} ${className}`} title={explained ? undefined : reason}>
-      <span className={styles.word}>
+      <span className={`caption ${styles.word}`}>
         <Icon name="warning" size={12} />
         Stopped
       </span>
@@ -70,7 +70,7 @@ export function Stopped({ workflowId, explained, className = '' }: StoppedProps)
 const ENDED = { failed: 'Last run failed', 'in part': 'Last run done in part' } as const
 
 /** What its user should look at in the runs of a workflow, if there is anything. */
-export function News({ workflowId }: { workflowId: string }) {
+export function RunNews({ workflowId }: { workflowId: string }) {
   const { waiting = 0, ended } = news.useValue()[workflowId] ?? {}
   if (waiting === 0 && !ended) return null
   return (

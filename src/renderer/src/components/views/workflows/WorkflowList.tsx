@@ -1,7 +1,7 @@
 import type { Workflow } from '../../../../../contract/index.ts'
 import { workflowTitle } from '../../../../../contract/naming.ts'
 import { RegClickable } from '../../../../shared/index.ts'
-import { News, Stopped } from './Stopped.tsx'
+import { RunNews, Stopped } from './Stopped.tsx'
 import styles from './WorkflowList.module.css'
 
 interface WorkflowListProps {
@@ -27,10 +27,10 @@ export function WorkflowList({ workflows, openId, onOpen }: WorkflowListProps) {
               onClick={() => onOpen(id)}
             >
               <span className={styles.name}>{workflowTitle(workflow)}</span>
-              {status === 'draft' && <span className={styles.draft}>Draft</span>}
+              {status === 'draft' && <span className={`caption ${styles.draft}`}>Draft</span>}
               {scheduleCron && <span className="value">{scheduleCron}</span>}
               <Stopped workflowId={id} />
-              <News workflowId={id} />
+              <RunNews workflowId={id} />
             </RegClickable>
           </li>
         )

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { NewEdgeInput, StepEdge, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
 import { messageOf } from '../../../../../shared/index.ts'
 import { nearestPlace, type Place, placeOf, TRIGGER_PLACE, withPlaces } from '../canvas/layout.ts'
-import { meetingsOf } from './meetings.ts'
+import { branchJoins } from './branchJoins.ts'
 
 interface Drawing {
   readonly steps: readonly WorkflowStep[]
@@ -141,14 +141,14 @@ export function useDrawing(workflowId: string) {
         stored.push((id && (await workflows.updateEdge(id, edge))) || (await workflows.addEdge(edge)))
       }
       const gone = old.filter(edge => !stored.some(({ id }) => id === edge.id))
-      const known = meetingsOf(drawn.current.edges)
+      const known = branchJoins(drawn.current.edges)
       show(({ steps, edges }) => ({
         steps,
         edges: [...edges.filter(edge => !old.includes(edge)), ...stored],
       }))
       for (const edge of gone) await workflows.deleteEdge(edge.id)
       // Of the answers to a decision only one comes: who waits for all of them waits in vain.
-      const met = [...meetingsOf(drawn.current.edges)].filter(id => !known.has(id))
+      const met = [...branchJoins(drawn.current.edges)].filter(id => !known.has(id))
       const joinMode = { joinMode: 'any' } as const
       show(({ steps, edges }) => ({
         steps: steps.map(step => (met.includes(step.id) ? { ...step, ...joinMode } : step)),

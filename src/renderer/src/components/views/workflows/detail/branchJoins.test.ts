@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { meetingsOf } from './meetings.ts'
+import { branchJoins } from './branchJoins.ts'
 
 const drawn = (...ways: readonly string[]) =>
   ways.map(way => {
@@ -17,6 +17,6 @@ test.each([
   ],
   ['only one answer leads there', ['D > A: Yes', 'D > B: No', 'A > Z', 'C > Z'], []],
   ['nothing is decided', ['R > A', 'R > B', 'A > Z', 'B > Z'], []],
-])('where %s', (_case, ways, meetings) => {
-  expect([...meetingsOf(drawn(...ways))]).toEqual(meetings)
+])('where %s', (_case, ways, joins) => {
+  expect([...branchJoins(drawn(...ways))]).toEqual(joins)
 })
