@@ -2,8 +2,8 @@ import { useEffect, useRef } from 'react'
 import { useReadingPlace } from '../../../shared/conversation/useReadingPlace.ts'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { RegButton } from '../../../shared/index.ts'
+import { HrOffer } from '../onboardingDialogs/HrOffer.tsx'
 import styles from './ChiefPanel.module.css'
-import { HrOffer } from './HrOffer.tsx'
 import { EntryRow } from './said/EntryRow.tsx'
 import { GoOn } from './said/GoOn.tsx'
 import { NextRow } from './said/NextRow.tsx'
@@ -57,7 +57,11 @@ export function ChiefPanel({ conversation: id, isActive }: ChiefPanelProps) {
           {entries.length === 0 && !isReading && !error && (
             <div className={styles.aside}>
               <p className="empty">Ask Kaelo anything about your work, or say what should be done.</p>
-              {isActive && <HrOffer />}
+              {isActive && (
+                <HrOffer surface="chief" className={styles.hr}>
+                  There is no HR agent yet. It looks after the others and reports through Kaelo.
+                </HrOffer>
+              )}
             </div>
           )}
           <ol className={styles.entries}>

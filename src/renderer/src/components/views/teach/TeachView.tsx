@@ -5,6 +5,7 @@ import { StateGlyph, type WorkState } from '../../../../shared/icons.tsx'
 import { getControl, onControlWanted, RegButton, toggled } from '../../../../shared/index.ts'
 import { when } from '../../../lib/wording.ts'
 import { Facts } from '../../controls/Facts.tsx'
+import { HrOffer } from '../../onboardingDialogs/HrOffer.tsx'
 import { useNames } from '../../records/useNames.ts'
 import { useRecords } from '../../records/useRecords.ts'
 import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
@@ -55,6 +56,9 @@ export function TeachView() {
     <>
       <ViewHead title="Teach" />
       <SourceForm />
+      <HrOffer surface="teach" className={styles.hr}>
+        Whoever learns is asked and graded by the HR agent. There is none yet.
+      </HrOffer>
       <ErrorLine className={rows.error}>{error}</ErrorLine>
       {value && curricula.length + sourcing.length === 0 && (
         <p className={`empty ${rows.empty}`}>

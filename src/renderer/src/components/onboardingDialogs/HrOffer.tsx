@@ -1,15 +1,22 @@
 import { useState } from 'react'
 import { createPortal } from 'react-dom'
 import { RegButton, useRequest } from '../../../shared/index.ts'
-import { HrOnboarding } from '../onboardingDialogs/HrOnboarding.tsx'
-import { Introduction } from '../onboardingDialogs/Introduction.tsx'
 import { useRecords } from '../records/useRecords.ts'
-import styles from './ChiefOffer.module.css'
+import { HrOnboarding } from './HrOnboarding.tsx'
+import { Introduction } from './Introduction.tsx'
 
-/** Stands in an empty conversation as long as the HR agent, which reports through the chief, isn't set up. */
-export function HrOffer() {
+interface HrOfferProps {
+  surface: 'chief' | 'teach'
+  className: string | undefined
+  /** What is missing without it. */
+  children: string
+}
+
+/** Stands where the HR agent is needed, as long as it isn't set up. */
+export function HrOffer({ surface, className, children }: HrOfferProps) {
   const { agents } = useRecords()
-  const config = useRequest(() => window.tavik.hr.getConfig())
+  // It can be set up elsewhere, too.
+  const config = useRequest(() => window.tavik.hr.getConfig(), [agents.value?.length])
   const [isOpen, setOpen] = useState(false)
   const complete = () => {
     setOpen(false)
@@ -20,13 +27,11 @@ export function HrOffer() {
   return (
     <>
       {isMissing && (
-        <div className={styles.hr}>
-          <p className="second">
-            There is no HR agent yet. It looks after the others and reports through Kaelo.
-          </p>
+        <div className={className}>
+          <p className="second">{children}</p>
           <RegButton
-            regId="chief.set-up-hr"
-            surface="chief"
+            regId={`${surface}.set-up-hr`}
+            surface={surface}
             className="button small"
             onClick={() => setOpen(true)}
           >
@@ -34,7 +39,7 @@ export function HrOffer() {
           </RegButton>
         </div>
       )}
-      {/* Inside the conversation it could not lie over the whole page. */}
+      {/* Inside a pane it could not lie over the whole page. */}
       {createPortal(
         <Introduction open={isOpen} label="Meet your HR Agent" onClose={() => setOpen(false)}>
           <HrOnboarding onComplete={complete} />
