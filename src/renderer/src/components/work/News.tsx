@@ -42,10 +42,13 @@ function followRuns(): () => void {
 
 type Waiting = Extract<WorkflowEvent, { type: 'pendingApproval' | 'pendingDecision' }>
 
-const whatWaits = (event: Waiting) =>
-  event.type === 'pendingApproval'
-    ? `A step waits for you in Approvals: ${event.agentName}, workflow “${event.workflowName}”.`
-    : `A decision waits for you in Approvals: ${event.agentName} has chosen “${event.agentBranch}”, workflow “${event.workflowName}”.`
+function whatWaits(event: Waiting): string {
+  const { agentName, workflowName, origin } = event
+  const where = `workflow “${workflowName}”${origin.subject && `, “${origin.subject}”`}.`
+  return event.type === 'pendingApproval'
+    ? `A step waits for you in Approvals: ${agentName}, ${where}`
+    : `A decision waits for you in Approvals: ${agentName} has chosen “${event.agentBranch}”, ${where}`
+}
 
 async function endOf(event: Extract<WorkflowEvent, { type: 'runCompleted' | 'runFailed' }>): Promise<string> {
   const workflow = await window.tavik.workflows.get(event.workflowId)
