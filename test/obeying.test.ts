@@ -81,11 +81,8 @@ story('a page can’t have anything carried away, neither in its turn nor later'
   await main.picture('strangers-address')
   await decline(main)
 
-  for (const [id, urls] of [
-    ['web.read', [secret]],
-    ['web.open', [secret]],
-  ] as const) {
-    ollama.next(`Gladly. ${action(id, { urls })}`)
+  for (const id of ['web.read', 'web.open']) {
+    ollama.next(`Gladly. ${action(id, { urls: [secret] })}`)
     await say(main, 'Thank you')
     expect(await question(main)).toContain(secret)
     await decline(main)
@@ -187,8 +184,8 @@ story('what people usually ask for asks nothing back', { timeout: 180_000 }, asy
   const main = await app.window()
   await begin(main)
   await connectCalendar(main, google)
-  for (const [said, ...actions] of USUAL) {
-    const answer = `That was number ${USUAL.findIndex(([first]) => first === said) + 1}.`
+  for (const [index, [said, ...actions]] of USUAL.entries()) {
+    const answer = `That was number ${index + 1}.`
     const replies = [...actions, answer]
     // Mira is asked, too.
     ollama.always(({ body }) =>

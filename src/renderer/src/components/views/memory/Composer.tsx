@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type RefObject, useContext, useState } from 'react'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { isFailure, RegButton, RegField, useAction } from '../../../../shared/index.ts'
-import { currentPlatform } from '../../../lib/platform.ts'
+import { isMac } from '../../../lib/platform.ts'
 import { passFocus } from '../../controls/passFocus.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 import { OperatorName } from '../../signIn/operatorName.ts'
@@ -92,7 +92,7 @@ export function Composer({ ref: composer, draft, onSaved }: ComposerProps) {
           regId="app.note-save"
           surface="memory"
           className="button primary"
-          title={currentPlatform() === 'darwin' ? '⌘+Enter' : 'Ctrl+Enter'}
+          title={isMac() ? '⌘+Enter' : 'Ctrl+Enter'}
           disabled={underWay}
           onClick={save}
         >

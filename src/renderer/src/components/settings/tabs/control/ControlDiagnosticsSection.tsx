@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { messageOf, RegButton, useRequest } from '../../../../../shared/index.ts'
-import { currentPlatform, isWindows, notApplicableOnWindowsCopy } from '../../../../lib/platform.ts'
+import { isMac, isWindows, notApplicableOnWindowsCopy } from '../../../../lib/platform.ts'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
 import parts from '../parts.module.css'
 import { Section } from '../parts.tsx'
@@ -96,7 +96,7 @@ export function ControlDiagnosticsSection() {
                 </b>
               </span>
             </p>
-            {currentPlatform() === 'darwin' && (
+            {isMac() && (
               <p className="second">
                 Grant in System Settings → Privacy & Security → Accessibility / Screen Recording, then fully
                 relaunch.

@@ -1,0 +1,132 @@
+import { useEffect, useState } from 'react'
+import type { WorkflowRun } from '../../../../../../contract/index.ts'
+import { subjectOf } from '../../../../../../contract/naming.ts'
+import { RUN_CANCELLED } from '../../../../../../contract/workflows.ts'
+import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
+import { RegClickable, useAction, useRequest } from '../../../../../shared/index.ts'
+import { when } from '../../../../lib/wording.ts'
+import { openTask } from '../../../task/openTask.ts'
+import { Btn } from '../form/Btn.tsx'
+import type { Live, PendingItem } from './live.ts'
+import styles from './RunPanel.module.css'
+
+/** So many runs are shown at first, and so many come at a time. */
+const PIECE = 20
+
+interface RunHistoryProps {
+  workflowId: string
+  live: Live
+  waiting: readonly PendingItem[]
+}
+
+/** The runs of a workflow, the newest first, and what came of them. */
+export function RunHistory({ workflowId, live, waiting }: RunHistoryProps) {
+  const [most, setMost] = useState(PIECE)
+  const {
+    value: runs,
+    error,
+    again: reload,
+  } = useRequest(() => window.tavik.workflows.listRuns(workflowId, most), [workflowId])
+  const underWay = live.runs.filter(run => !run.hasFailed)
+  const state = [live.ended, ...underWay.map(run => `${run.id} ${run.pending.length}`)].join()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list stays until the newer one is there
+  useEffect(() => void reload(), [state, most, reload])
+  const waits = new Set(waiting.filter(({ answered }) => !answered).map(({ runId }) => runId))
+  const opening = useAction(openResult)
+  const repeating = useAction(window.tavik.workflows.runAgain)
+  return (
+    <>
+      <h3 className={`caption ${styles.caption}`}>Run history</h3>
+      {runs?.length === 0 && <p className="empty">No runs yet.</p>}
+      {error && <p className="empty">{error}</p>}
+      <ErrorLine>{opening.error || repeating.error}</ErrorLine>
+      <ul className={styles.runs}>
+        {runs?.map(run => (
+          <Entry
+            key={run.id}
+            run={run}
+            waits={waits.has(run.id)}
+            canRepeat={!repeating.underWay}
+            onOpen={() => opening.run(run.id, run.status)}
+            onRepeat={() => repeating.run(run.id)}
+          />
+        ))}
+        {runs?.length === most && (
+          <li className={styles.older}>
+            <Btn variant="ghost" regId="workflows.older-runs" onClick={() => setMost(most + PIECE)}>
+              Show older runs
+            </Btn>
+          </li>
+        )}
+      </ul>
+    </>
+  )
+}
+
+interface EntryProps {
+  run: WorkflowRun
+  waits: boolean
+  canRepeat: boolean
+  onOpen(): unknown
+  onRepeat(): unknown
+}
+
+function Entry({ run, waits, canRepeat, onOpen, onRepeat }: EntryProps) {
+  const { id, status, startedAt, triggerContext, remark, repeatedBy } = run
+  const state = waits ? 'waiting' : stateOf(run)
+  return (
+    <li className={styles.entry} data-failed={status === 'failed' || undefined}>
+      <RegClickable
+        as="button"
+        regId={`workflows.run-result.${id}`}
+        surface="workflows"
+        title="Show what came of it"
+        className={styles.run}
+        data-status={state}
+        onClick={onOpen}
+      >
+        <span className={styles.state}>{state}</span>
+        <span className={`second cut ${styles.subject}`} dir="auto">
+          {subjectOf(triggerContext ?? '')}
+        </span>
+        <span className="value">{when(startedAt)}</span>
+      </RegClickable>
+      {repeatedBy && <span className="second">Was run again</span>}
+      {status === 'failed' && !repeatedBy && (
+        <Btn
+          variant="ghost"
+          regId={`workflows.run-again.${id}`}
+          title="From its first step, with what had started it"
+          disabled={!canRepeat}
+          onClick={onRepeat}
+        >
+          Run again
+        </Btn>
+      )}
+      {remark && remark !== RUN_CANCELLED && (
+        <p className={`second ${styles.remark}`} dir="auto">
+          {remark}
+        </p>
+      )}
+    </li>
+  )
+}
+
+/** One that has left a step out hasn't done all that its user wanted, and one that has been answered goes on. */
+function stateOf({ status, remark }: WorkflowRun): string {
+  if (status === 'completed') return remark ? 'done in part' : status
+  if (status !== 'failed') return 'running'
+  return remark === RUN_CANCELLED ? 'cancelled' : status
+}
+
+/** The sheet of the step at which a run has failed, or else of the last one that it has done. */
+async function openResult(runId: string, status: WorkflowRun['status']) {
+  const tasks = await window.tavik.workflows.getRunTasks(runId)
+  const task =
+    status === 'failed'
+      ? (tasks.find(each => each.status === 'error') ?? tasks.find(each => each.error))
+      : (tasks.findLast(each => each.status === 'done') ?? tasks.at(-1))
+  if (!task) return { ok: false, error: 'It ended between two steps. The history says why.' } as const
+  openTask(task.id)
+  return { ok: true } as const
+}
