@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { Agent, Task } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
@@ -7,6 +7,8 @@ import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { Group, Next, Skip, Step, Text } from '../Step.tsx'
 import { createFirstAgent, findAgent, runFirstTask } from './firstTask.ts'
 import styles from './steps.module.css'
+
+const TITLE = 'PUT A REAL AGENT TO WORK'
 
 interface TeachStepProps {
   /** What the steps before could not save, a sentence each. */
@@ -18,57 +20,11 @@ interface TeachStepProps {
 
 /** A first agent does a first task, on the provider that the user has just connected. */
 export function TeachStep({ unsaved, providerId, onComplete }: TeachStepProps) {
-  const [phase, setPhase] = useState<'task' | 'running' | 'done'>('task')
-  const [agentName, setAgentName] = useState('Researcher')
-  const [purpose, setPurpose] = useState('Find, synthesize, and summarize information accurately.')
-  const [taskText, setTaskText] = useState(
-    'In three short bullet points: what kinds of work can I delegate to agents like you in this app?',
-  )
   const present = useRequest(findAgent)
   const order = useRequest(() => whoIsAsked(providerId), [providerId])
   const [created, setCreated] = useState<Agent>()
-  const agent = created ?? present.value
   const [finished, setFinished] = useState<Task>()
-  const [waitsFor, setWaitsFor] = useState<string>()
-  const [err, setErr] = useState('')
-  const watching = useRef(new AbortController())
-  const atWork = useRef(false)
-  useEffect(() => () => watching.current.abort(), [])
-
-  async function attempt(act: () => Promise<void>) {
-    if (atWork.current) return
-    atWork.current = true
-    setErr('')
-    try {
-      await act()
-    } catch (error) {
-      setErr(messageOf(error))
-      setPhase('task')
-      return { ok: false, error: messageOf(error) }
-    } finally {
-      atWork.current = false
-    }
-  }
-
-  const create = () =>
-    attempt(async () => setCreated(await createFirstAgent(agentName.trim(), purpose.trim())))
-
-  const run = () =>
-    attempt(async () => {
-      if (!agent || !taskText.trim()) return
-      setPhase('running')
-      watching.current = new AbortController()
-      try {
-        const { signal } = watching.current
-        const task = { agent, text: taskText.trim(), providerId, signal, onWait: setWaitsFor }
-        setFinished(await runFirstTask(task).catch(withWayOut))
-        setPhase('done')
-      } finally {
-        watching.current.abort()
-      }
-    })
-
-  const title = 'PUT A REAL AGENT TO WORK'
+  const agent = created ?? present.value
   const problems = (
     <>
       {unsaved.map(sentence => (
@@ -79,127 +35,200 @@ export function TeachStep({ unsaved, providerId, onComplete }: TeachStepProps) {
       {order.value && <Text>{order.value}</Text>}
     </>
   )
-  const skip = (
-    <Skip regId="onboarding.skip-enter-empty-cockpit" onClick={onComplete}>
-      SKIP — ENTER EMPTY COCKPIT
-    </Skip>
-  )
 
   if (present.underWay) return null
-  if (!agent) {
+  if (finished) {
     return (
-      <>
-        <Step
-          key="agent"
-          title={title}
-          error={err}
-          actions={
-            <Next regId="onboarding.create-agent" onClick={create}>
-              CREATE AGENT →
-            </Next>
-          }
-        >
-          {problems}
-          <Text>
-            This creates a real agent in your workspace — the same kind you will build later, not a tutorial
-            prop.
-          </Text>
-          <Group caption="Name">
-            <RegField
-              regId="onboarding.agent-name"
-              surface="onboarding"
-              label="Name"
-              placeholder="agent name"
-              className="field"
-              autoComplete="off"
-              value={agentName}
-              onChange={event => setAgentName(event.target.value)}
-            />
-          </Group>
-          <Group caption="Purpose">
-            <RegField
-              regId="onboarding.what-should-it-do"
-              surface="onboarding"
-              label="Purpose"
-              placeholder="what should it do?"
-              className="field"
-              autoComplete="off"
-              value={purpose}
-              onChange={event => setPurpose(event.target.value)}
-            />
-          </Group>
-        </Step>
-        {skip}
-      </>
-    )
-  }
-
-  if (phase === 'done' && finished) {
-    const { result, meta } = finished
-    return (
-      <Step
-        key="done"
-        title={title}
-        actions={
-          <Next regId="onboarding.enter-cockpit" good onClick={onComplete}>
-            ENTER COCKPIT →
-          </Next>
-        }
-      >
+      <Finished task={finished} onComplete={onComplete}>
         {problems}
-        {!meta.cutOff && <p className={`caption ${styles.complete}`}>TASK COMPLETE — REAL MODEL OUTPUT:</p>}
-        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by the keyboard, too */}
-        <div className={styles.result} tabIndex={0}>
-          <Markdown text={result} />
-        </div>
-        {meta.cutOff && <p className={`second ${styles.cutOff}`}>{meta.cutOff}</p>}
-      </Step>
+      </Finished>
     )
   }
-
-  const running = phase === 'running'
   return (
     <>
-      <Step
-        key="task"
-        title={title}
-        error={err}
-        actions={
-          <>
-            {running && (
-              <p className={`second ${styles.working}`} role="status">
-                <StateGlyph state="running" />
-                {agent.name} is at work
-              </p>
-            )}
-            <Next regId="onboarding.ctrl-3" disabled={running} onClick={run}>
-              {running ? 'RUNNING (REAL DISPATCH)…' : 'RUN TASK →'}
-            </Next>
-          </>
-        }
-      >
-        {problems}
-        <Text>
-          {created
-            ? 'Agent created. Give it its first real task:'
-            : `${agent.name} is in your workspace already. Give it a real task:`}
-        </Text>
-        {running && waitsFor && <Text>{waitsFor}</Text>}
-        <RegField
-          multiline
-          regId="onboarding.task-text"
-          surface="onboarding"
-          label="First task"
-          className={`field ${styles.task}`}
-          rows={3}
-          value={taskText}
-          onChange={event => setTaskText(event.target.value)}
-        />
-      </Step>
-      {skip}
+      {agent ? (
+        <FirstTask
+          agent={agent}
+          isNew={created !== undefined}
+          providerId={providerId}
+          onFinished={setFinished}
+        >
+          {problems}
+        </FirstTask>
+      ) : (
+        <NewAgent onCreated={setCreated}>{problems}</NewAgent>
+      )}
+      <Skip regId="onboarding.skip-enter-empty-cockpit" onClick={onComplete}>
+        SKIP — ENTER EMPTY COCKPIT
+      </Skip>
     </>
   )
 }
+
+/** One at a time, however often its button is pressed: there is to be one agent, and one task. */
+function useAttempt() {
+  const [error, setError] = useState('')
+  const atWork = useRef(false)
+  async function attempt(act: () => Promise<void>) {
+    if (atWork.current) return
+    atWork.current = true
+    setError('')
+    try {
+      await act()
+    } catch (failure) {
+      setError(messageOf(failure))
+      return { ok: false, error: messageOf(failure) }
+    } finally {
+      atWork.current = false
+    }
+  }
+  return { error, attempt }
+}
+
+function NewAgent({ onCreated, children }: { onCreated(agent: Agent): void; children: ReactNode }) {
+  const [name, setName] = useState('Researcher')
+  const [purpose, setPurpose] = useState('Find, synthesize, and summarize information accurately.')
+  const { error, attempt } = useAttempt()
+  const create = () => attempt(async () => onCreated(await createFirstAgent(name.trim(), purpose.trim())))
+  return (
+    <Step
+      title={TITLE}
+      error={error}
+      actions={
+        <Next regId="onboarding.create-agent" onClick={create}>
+          CREATE AGENT →
+        </Next>
+      }
+    >
+      {children}
+      <Text>
+        This creates a real agent in your workspace — the same kind you will build later, not a tutorial prop.
+      </Text>
+      <Group caption="Name">
+        <RegField
+          regId="onboarding.agent-name"
+          surface="onboarding"
+          label="Name"
+          placeholder="agent name"
+          className="field"
+          autoComplete="off"
+          value={name}
+          onChange={event => setName(event.target.value)}
+        />
+      </Group>
+      <Group caption="Purpose">
+        <RegField
+          regId="onboarding.what-should-it-do"
+          surface="onboarding"
+          label="Purpose"
+          placeholder="what should it do?"
+          className="field"
+          autoComplete="off"
+          value={purpose}
+          onChange={event => setPurpose(event.target.value)}
+        />
+      </Group>
+    </Step>
+  )
+}
+
+interface FirstTaskProps {
+  agent: Agent
+  /** It was made in this step. */
+  isNew: boolean
+  providerId: string | undefined
+  onFinished(task: Task): void
+  children: ReactNode
+}
+
+function FirstTask({ agent, isNew, providerId, onFinished, children }: FirstTaskProps) {
+  const [text, setText] = useState(
+    'In three short bullet points: what kinds of work can I delegate to agents like you in this app?',
+  )
+  const [isRunning, setRunning] = useState(false)
+  const [waitsFor, setWaitsFor] = useState<string>()
+  const { error, attempt } = useAttempt()
+  const watching = useRef(new AbortController())
+  useEffect(() => () => watching.current.abort(), [])
+
+  const run = () =>
+    attempt(async () => {
+      if (!text.trim()) return
+      setRunning(true)
+      watching.current = new AbortController()
+      try {
+        const { signal } = watching.current
+        const task = { agent, text: text.trim(), providerId, signal, onWait: setWaitsFor }
+        onFinished(await runFirstTask(task).catch(withWayOut))
+      } finally {
+        watching.current.abort()
+        setRunning(false)
+      }
+    })
+
+  return (
+    <Step
+      title={TITLE}
+      error={error}
+      actions={
+        <>
+          {isRunning && (
+            <p className={`second ${styles.working}`} role="status">
+              <StateGlyph state="running" />
+              {agent.name} is at work
+            </p>
+          )}
+          <Next regId="onboarding.ctrl-3" disabled={isRunning} onClick={run}>
+            {isRunning ? 'RUNNING (REAL DISPATCH)…' : 'RUN TASK →'}
+          </Next>
+        </>
+      }
+    >
+      {children}
+      <Text>
+        {isNew
+          ? 'Agent created. Give it its first real task:'
+          : `${agent.name} is in your workspace already. Give it a real task:`}
+      </Text>
+      {isRunning && waitsFor && <Text>{waitsFor}</Text>}
+      <RegField
+        multiline
+        regId="onboarding.task-text"
+        surface="onboarding"
+        label="First task"
+        className={`field ${styles.task}`}
+        rows={3}
+        value={text}
+        onChange={event => setText(event.target.value)}
+      />
+    </Step>
+  )
+}
+
+interface FinishedProps {
+  task: Task
+  onComplete(): void
+  children: ReactNode
+}
+
+const Finished = ({ task: { result, meta }, onComplete, children }: FinishedProps) => (
+  <Step
+    title={TITLE}
+    actions={
+      <Next regId="onboarding.enter-cockpit" good onClick={onComplete}>
+        ENTER COCKPIT →
+      </Next>
+    }
+  >
+    {children}
+    {!meta.cutOff && <p className={`caption ${styles.complete}`}>TASK COMPLETE — REAL MODEL OUTPUT:</p>}
+    {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by the keyboard, too */}
+    <div className={styles.result} tabIndex={0}>
+      <Markdown text={result} />
+    </div>
+    {meta.cutOff && <p className={`second ${styles.cutOff}`}>{meta.cutOff}</p>}
+  </Step>
+)
 
 /** Who has several providers may have just connected one that isn't the first. */
 async function whoIsAsked(connectedId: string | undefined): Promise<string | null> {
