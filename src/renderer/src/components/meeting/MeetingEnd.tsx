@@ -154,8 +154,10 @@ function ActionItems({ meetingId, items, onSettle }: ActionItemsProps) {
           disabled={assigned.size === 0 || start.underWay}
           onClick={() => start.run()}
         >
-          {assigned.size > 0 ? `Start ${counted(assigned.size, 'task')}` : 'Start tasks'}
-          {project && ` in ${project}`}
+          <span className="cut" title={project || undefined}>
+            {assigned.size > 0 ? `Start ${counted(assigned.size, 'task')}` : 'Start tasks'}
+            {project && ` in ${project}`}
+          </span>
         </RegButton>
         <RegButton
           regId={`chief.meeting-dismiss.${meetingId}`}
