@@ -3,6 +3,7 @@ import { projectOf } from '../../contract/tasks.ts'
 import { getAgent } from '../agents/index.ts'
 import { forUser } from '../errors/index.ts'
 import {
+  askPatiently,
   type ChatRequest,
   chatWith,
   chooseProvider,
@@ -10,7 +11,6 @@ import {
   type ModelRequest,
   type ProviderResolution,
   patienceHere,
-  patiently,
   refusedAll,
   resolveProvider,
 } from '../models/index.ts'
@@ -125,7 +125,7 @@ function ask(work: Work, notes: Notes, signal: AbortSignal) {
   const { taskId, text, model, tools, agent, adapter } = work
   const request = { ...requestFor(agent, taskId, text), model, tools, ...notes }
   const shorten = shortener(agent, taskId, text)
-  return patiently(adapter, { patience: patienceHere(true), signal }, provider =>
+  return askPatiently(adapter, { patience: patienceHere(true), signal }, provider =>
     chatWith(provider, model, request, { shorten, signal }),
   )
 }

@@ -7,8 +7,8 @@ import {
   patienceHere,
   silenceLimit,
   type Usage,
-  untilTaken,
   VendorFailure,
+  wholeOnceTaken,
 } from '../models/index.ts'
 
 export type MediaVendor = 'openai' | 'openrouter' | 'google'
@@ -76,12 +76,7 @@ export async function fetchBytes(url: string, request: Request): Promise<Buffer>
   const { service, signal } = request
   const vendor = { id: service, name: service, type: 'cloud' } as const
   const asking = { patience: patienceHere(false), signal, passes: isUntouched }
-  const answers = untilTaken(vendor, asking, async function* () {
-    yield await fetchOnce(url, request)
-  })
-  let bytes: Buffer = Buffer.alloc(0)
-  for await (const answer of answers) bytes = answer
-  return bytes
+  return wholeOnceTaken(vendor, asking, () => fetchOnce(url, request))
 }
 
 /** Whether the vendor has begun nothing that would have to be paid. */

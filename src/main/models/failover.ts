@@ -8,7 +8,7 @@ import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
 import { chooseProvider, type ProviderResolution, resolveProvider, type WorkOptions } from './resolver.ts'
 import { vendorTool } from './vendorTool.ts'
-import { patienceHere, patiently } from './waiting.ts'
+import { askPatiently, patienceHere } from './waiting.ts'
 
 /** What a caller asks; the model comes with the provider. */
 export type ModelRequest = Omit<ChatRequest, 'model'>
@@ -96,10 +96,10 @@ async function* withFailover<T>(
   askModel: Ask<T>,
 ): AsyncGenerator<T, void, undefined> {
   const { caller = 'unknown', signal, onNewAnswer, checkMaterialChange = true } = options
-  const patience = patienceHere(checkMaterialChange || caller === 'chief', options)
+  const patience = patienceHere(checkMaterialChange || options.onWait !== undefined, options)
   const ask = ({ config, adapter, model: best }: ProviderResolution, hasOther?: () => boolean) => {
     const model = (options.prefersDefaultModel && config.defaultModel) || best
-    return patiently(adapter, { patience, signal, hasOther }, provider => {
+    return askPatiently(adapter, { patience, signal, hasOther }, provider => {
       options.onProvider?.(provider, model)
       return askModel(provider, model)
     })

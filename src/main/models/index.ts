@@ -26,4 +26,4 @@ export {
   type Whose,
   type WorkOptions,
 } from './resolver.ts'
-export { patienceHere, patiently, untilTaken } from './waiting.ts'
+export { askPatiently, type Patience, patienceHere, wholeOnceTaken } from './waiting.ts'

@@ -139,8 +139,21 @@ export async function* untilTaken<T>(
   }
 }
 
+/** The same for an answer that comes in one piece. */
+export async function wholeOnceTaken<T>(
+  provider: Provider,
+  asking: Asking,
+  ask: () => Promise<T>,
+): Promise<T> {
+  const answers = untilTaken(provider, asking, async function* () {
+    yield await ask()
+  })
+  for await (const answer of answers) return answer
+  throw new Error('No answer, and no reason for it.')
+}
+
 /** The same for a provider in the records, which the user may remove while it is waited for. */
-export const patiently = <T>(
+export const askPatiently = <T>(
   provider: ProviderAdapter,
   asking: Asking,
   ask: (provider: ProviderAdapter) => AsyncGenerator<T, void, undefined>,
@@ -187,7 +200,8 @@ function refuse(line: Line, error: unknown, sentAt: number, hasWaited: boolean):
   const wasOpen = sentAt > line.refusedAt
   line.refusal = error
   line.refusedAt = now
-  line.sent.splice(line.sent.indexOf(sentAt), 1)
+  const place = line.sent.indexOf(sentAt)
+  if (place >= 0) line.sent.splice(place, 1)
   if (!hasWaited) {
     // What the vendor takes in a minute, spread over the next ones, with some room for whoever comes first.
     const even = minutes(1.1) / Math.max(line.sent.length, 1)

@@ -5,7 +5,14 @@ import { address } from '../../addresses/index.ts'
 import { MODEL_SPACE_WIDTH } from '../../control/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { getJson, HttpError } from '../../http/index.ts'
-import { explained, failureIn, isPassing, untilTaken, VendorFailure } from '../../models/index.ts'
+import {
+  explained,
+  failureIn,
+  isPassing,
+  type Patience,
+  VendorFailure,
+  wholeOnceTaken,
+} from '../../models/index.ts'
 import { clipLine, localMinute } from '../../text/index.ts'
 import { CU_LIMITS } from '../limits.ts'
 import { CU_CAPABLE_MODELS, cuModelSpec } from '../models.ts'
@@ -22,7 +29,6 @@ import { mapAnthropicAction, mapElementAction } from './calls.ts'
 import { Conversation } from './conversation.ts'
 import { efficiencySystem } from './instructions.ts'
 
-type Patience = Parameters<typeof untilTaken>[1]['patience']
 type Answer = Anthropic.Beta.BetaMessage
 type ToolUse = Anthropic.Beta.BetaToolUseBlock
 
@@ -177,19 +183,15 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     const name = this.#vendor()
     const vendor = { id: this.#providerId, name, type: 'cloud' } as const
     const asking = { patience, signal: this.#signal, passes: canPass }
-    const send = () => this.#send(size)
-    const answers = untilTaken(vendor, asking, async function* () {
-      yield await send().catch(error => {
+    const send = () =>
+      this.#send(size).catch(error => {
         // Without an answer, the sentence is there already.
         throw error instanceof HttpError && error.status === null ? error : explained(name, error)
       })
-    })
     try {
-      for await (const answer of answers) {
-        this.#count(answer.usage)
-        return answer
-      }
-      throw new Error('No answer, and no reason for it.')
+      const answer = await wholeOnceTaken(vendor, asking, send)
+      this.#count(answer.usage)
+      return answer
     } catch (error) {
       this.#signal?.throwIfAborted()
       throw withTime(name, error)
