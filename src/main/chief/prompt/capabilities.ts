@@ -82,7 +82,7 @@ function descriptorLines(descriptor: CapabilityDescriptor): string[] {
 }
 
 /** What an action is for, and how it is called. */
-export function describe(id: string): string {
+export function describeAction(id: string): string {
   const descriptor = getDescriptor(id)
   return descriptor ? descriptorLines(descriptor).join('\n') : ''
 }

@@ -19,13 +19,17 @@ const LATEST_TASKS = 20
 
 const shortId = (id: string) => id.slice(0, 8)
 
-type Block = (
-  workspaceId: string,
-  mayTell: (agentId: string) => boolean,
-  isShort?: boolean,
-) => readonly string[]
+/** What is told depends on who reads it. */
+interface Reader {
+  readonly workspaceId: string
+  readonly mayTell: (agentId: string) => boolean
+  /** A model with little room. */
+  readonly isShort: boolean
+}
 
-/** Of more agents, a model with little room reads only the names. */
+type Block = (reader: Reader) => readonly string[]
+
+/** Of more agents, a short prompt has only the names. */
 const DESCRIBED = 20
 
 /** Each is read on its own: one that can't be read is missing, and the chief still knows the rest. */
@@ -49,11 +53,11 @@ const RULE =
   'Grounding rule: only the agents listed above exist. An agent, workflow or connection that the user names and that is not listed does not exist: say so. What you say about state comes from this block and from the capability results of this conversation, never from a memory of other sessions.'
 
 /** The workspace as it is now. */
-export function buildGroundingContext(...[workspaceId, mayTell, isShort]: Parameters<Block>): string {
+export function buildGroundingContext(reader: Reader): string {
   const blocks = BLOCKS.flatMap(block => {
     try {
       // A line break in a name would begin a line of its own, such as a heading.
-      return block(workspaceId, mayTell, isShort).map(line => line.replace(/[\r\n\u2028\u2029]+/g, ' '))
+      return block(reader).map(line => line.replace(/[\r\n\u2028\u2029]+/g, ' '))
     } catch (error) {
       console.warn(`[Chief] the prompt goes without its ${block.name} block:`, error)
       return []
@@ -65,7 +69,7 @@ export function buildGroundingContext(...[workspaceId, mayTell, isShort]: Parame
 
 const orElse = (lines: readonly string[], none: string) => (lines.length > 0 ? lines : [none])
 
-function roster(...[workspaceId, , isShort]: Parameters<Block>): readonly string[] {
+function roster({ workspaceId, isShort }: Reader): readonly string[] {
   try {
     const all = listAgents(workspaceId)
     const agents =
@@ -126,7 +130,7 @@ function workflows(): readonly string[] {
   return ['### Workflows', ...orElse(lines, '(none)')]
 }
 
-function connections(workspaceId: string): readonly string[] {
+function connections({ workspaceId }: Reader): readonly string[] {
   const lines = listNamedConnections(workspaceId).map(
     ({ name, hasCredentials, isValid }) =>
       `- ${name}${hasCredentials ? '' : ' (no credentials)'}${isValid === false ? ' (connection failed)' : ''}`,
@@ -134,7 +138,7 @@ function connections(workspaceId: string): readonly string[] {
   return ['### Platform connections', ...orElse(lines, '(none)')]
 }
 
-function skills(...[, , isShort]: Parameters<Block>): readonly string[] {
+function skills({ isShort }: Reader): readonly string[] {
   const installed = listInstalledSkills()
   const lines =
     isShort && installed.length > DESCRIBED
@@ -143,7 +147,7 @@ function skills(...[, , isShort]: Parameters<Block>): readonly string[] {
   return lines.length > 0 ? ['### Installed skills', ...lines] : []
 }
 
-function asked(task: Task, mayTell: (agentId: string) => boolean): string {
+function asked(task: Task, mayTell: Reader['mayTell']): string {
   if (!mayTell(task.agentId)) return KEPT_FROM_MODEL
   const { step } = task.meta
   return step?.study
@@ -151,14 +155,14 @@ function asked(task: Task, mayTell: (agentId: string) => boolean): string {
     : firstWords(requestOf(task), 80)
 }
 
-function runningTasks(...[workspaceId, mayTell]: Parameters<Block>): readonly string[] {
+function runningTasks({ workspaceId, mayTell }: Reader): readonly string[] {
   const lines = listTasks(workspaceId, { status: 'running', limit: SHOWN_TASKS }).map(
     task => `- ${shortId(task.id)}: ${asked(task, mayTell)}`,
   )
   return lines.length > 0 ? ['### Currently running tasks', ...lines] : []
 }
 
-function waitingTasks(...[workspaceId, mayTell]: Parameters<Block>): readonly string[] {
+function waitingTasks({ workspaceId, mayTell }: Reader): readonly string[] {
   const lines = (['paused_approval', 'paused_decision'] as const)
     .flatMap(status => listTasks(workspaceId, { status, limit: SHOWN_TASKS }))
     .map(task => `- ${shortId(task.id)}: ${asked(task, mayTell)} (${task.agentName})`)
@@ -166,7 +170,7 @@ function waitingTasks(...[workspaceId, mayTell]: Parameters<Block>): readonly st
 }
 
 /** The user speaks of a result as soon as it is there. */
-function endedTasks(...[workspaceId, mayTell]: Parameters<Block>): readonly string[] {
+function endedTasks({ workspaceId, mayTell }: Reader): readonly string[] {
   const lines = listTasks(workspaceId, { limit: LATEST_TASKS, brief: true })
     // A study is told of while it lasts, and its end is an event.
     .filter(({ status, meta }) => (status === 'done' || status === 'error') && !meta.step?.study)

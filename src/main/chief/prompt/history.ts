@@ -2,8 +2,8 @@ import type { ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
 import { quotesOthers } from '../../capabilities/index.ts'
 import type { ChatMessage } from '../../models/index.ts'
 import { asOutsideText, ended } from '../../text/index.ts'
+import { endingInCapitals } from '../endings.ts'
 import { asData } from '../screening/index.ts'
-import { endingInCapitals } from '../turn/actionRecord.ts'
 
 /** Stored messages as the model reads them: what an action returned stands before the reply that was written from it. */
 export function historyForModel(stored: readonly ChiefMessage[]): ChatMessage[] {

@@ -1,5 +1,5 @@
 export { getAwarenessFeed } from './awareness.ts'
-export { describe } from './capabilities.ts'
+export { describeAction } from './capabilities.ts'
 export { historyForModel } from './history.ts'
 export { beforeSeen } from './instructions.ts'
 export { buildChiefSystemPrompt } from './systemPrompt.ts'

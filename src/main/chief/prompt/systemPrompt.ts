@@ -42,7 +42,7 @@ export const buildChiefSystemPrompt = (
     '',
     ...[
       ...aboutUser(userProfile),
-      buildGroundingContext(DEFAULT_WS_ID, mayTell, isShort),
+      buildGroundingContext({ workspaceId: DEFAULT_WS_ID, mayTell, isShort }),
       '',
       ...globalMemory(memoryOfAll),
       '',

@@ -1,4 +1,4 @@
-import type { ActionEnding, ChiefActionRecord } from '../../../contract/index.ts'
+import type { ChiefActionRecord } from '../../../contract/index.ts'
 import {
   addressesByStrangers,
   getDescriptor,
@@ -7,6 +7,7 @@ import {
   type SettledOutcome,
 } from '../../capabilities/index.ts'
 import { asOutsideText, ended, firstPart } from '../../text/index.ts'
+import { endingInCapitals, meaningOf } from '../endings.ts'
 import { asData } from '../screening/index.ts'
 import { titleOf } from '../titles.ts'
 
@@ -74,22 +75,9 @@ export const resultMessage = (outcome: SettledOutcome): string =>
 
 export const isRepeated = (outcome: SettledOutcome): boolean => 'isRepeated' in outcome
 
-/** What hasn't come to its end must not read as if it had. */
-const UNFINISHED: Partial<Record<ActionEnding, readonly [word: string, meaning: string]>> = {
-  started: ['STARTED', 'it is under way, not complete'],
-  opened: ['OPENED', 'it is on the screen, and nothing was changed'],
-  handoff: [
-    'LEFT TO THE USER',
-    'nothing has changed yet: the last step is theirs, on their screen. Tell them so',
-  ],
-}
-
-export const endingInCapitals = ({ status, ending }: Pick<ChiefActionRecord, 'status' | 'ending'>): string =>
-  (ending && UNFINISHED[ending]?.[0]) ?? status.toUpperCase()
-
 function resultOf(outcome: SettledOutcome): string {
   if (outcome.status === 'done') {
-    const meaning = UNFINISHED[outcome.ending]?.[1]
+    const meaning = meaningOf(outcome.ending)
     const told = `${meaning ? `${meaning}. ` : ''}${outcome.evidence}`
     const body =
       contentOf(outcome) ?? (isPlayed(outcome.result) ? '' : JSON.stringify(outcome.result ?? null))

@@ -1,6 +1,6 @@
 import type { ChiefActionRecord } from '../../../contract/index.ts'
+import { endingInCapitals } from '../endings.ts'
 import { asksBack, type Wish } from '../wish/index.ts'
-import { endingInCapitals } from './actionRecord.ts'
 
 const NOTHING_DONE = 'Nothing was done beyond this answer.'
 const NOTHING_CHANGED = 'Nothing was changed.'

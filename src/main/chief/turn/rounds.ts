@@ -15,7 +15,7 @@ import {
 import { tell } from '../../conversations/index.ts'
 import type { ChatMessage, ModelRequest, ProviderAdapter } from '../../models/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
-import { beforeSeen, describe } from '../prompt/index.ts'
+import { beforeSeen, describeAction } from '../prompt/index.ts'
 import {
   beforeCalls,
   type FoundAction,
@@ -160,7 +160,7 @@ async function carryOut(
   if (outcome.status === 'proposal') return askedTooSoon(turn, outcome) ?? proposed(turn, outcome)
   const ending = handedOver(turn, outcome)
   if (ending) return ending
-  const help = turn.isShort && outcome.status === 'error' ? `\n${describe(id)}` : ''
+  const help = turn.isShort && outcome.status === 'error' ? `\n${describeAction(id)}` : ''
   const result = resultMessage(outcome) + help
   if (isRepeated(outcome)) return { result, isRepeated: true }
   const record = recordOf(outcome)
