@@ -30,7 +30,7 @@ const OVERWRITES =
   /^(archive|clear|close|delete|edit|empty|merge|modify|move|overwrite|patch|put|remove|rename|replace|reset|set|trash|update|write)$/
 
 /** The words of which a name is made, such as `createIssue` and `events.insert`. */
-export const wordsOf = (name: string): string[] =>
+export const wordsInName = (name: string): string[] =>
   name
     .replace(/([a-z])([A-Z])/g, '$1 $2')
     .toLowerCase()
@@ -38,7 +38,7 @@ export const wordsOf = (name: string): string[] =>
 
 /** By the words of its name. The worst of them counts. */
 export function effectOf(name: string): Effect {
-  const words = wordsOf(name)
+  const words = wordsInName(name)
   const has = (pattern: RegExp) => words.some(word => pattern.test(word))
   if (has(OVERWRITES)) return 'overwrites'
   if (has(ACTS)) return 'acts'

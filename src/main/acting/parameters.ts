@@ -1,6 +1,6 @@
 import { addressesBehind } from '../../contract/texts.ts'
 import { firstPart } from '../text/index.ts'
-import { type Input, wordsOf } from './action.ts'
+import { type Input, wordsInName } from './action.ts'
 
 interface Field {
   /** Its own name, behind those of the fields around it. */
@@ -56,7 +56,7 @@ function isWeighty({ path, value }: Field): boolean {
   const values = [value].flat()
   if (values.length > 0 && values.every(each => IS_ADDRESS.test(String(each)))) return true
   const isText = CONTENT.test(path) && written(value).length > LONGEST_SHOWN
-  return !isText && wordsOf(path).some(word => WEIGHTY.test(word))
+  return !isText && wordsInName(path).some(word => WEIGHTY.test(word))
 }
 
 /** As JSON, so that no value can pass for a line of the question. */

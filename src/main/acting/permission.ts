@@ -13,7 +13,7 @@ import { clipLine } from '../text/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { inLine } from '../work/index.ts'
-import { type Action, wordsOf } from './action.ts'
+import { type Action, wordsInName } from './action.ts'
 import type { Job } from './job.ts'
 import { fieldsIn, parametersOf } from './parameters.ts'
 
@@ -102,8 +102,8 @@ const MONEY_ELSEWHERE =
 const canBeSpared = (action: Action) =>
   action.effect !== 'overwrites' &&
   !isAtBank(action) &&
-  !wordsOf(action.name).some(word => PAYS.test(word)) &&
-  !fieldsIn(action.input).some(({ path }) => wordsOf(path).some(word => MONEY.test(word))) &&
+  !wordsInName(action.name).some(word => PAYS.test(word)) &&
+  !fieldsIn(action.input).some(({ path }) => wordsInName(path).some(word => MONEY.test(word))) &&
   ![action.name, ...fieldsIn(action.input).map(({ path }) => path)].some(name => MONEY_ELSEWHERE.test(name))
 
 function isAutomatic(action: Action, actor: Actor): boolean {

@@ -15,12 +15,13 @@ export interface Timed {
 }
 
 const HOUR_MS = 3_600_000
+const OFFSET = /(Z|[+-]\d\d:\d\d)$/
 const DAY = /^\d{4}-\d\d-\d\d$/
 
 /** Times without an offset are UTC where the event says so; Microsoft leaves the sign out. */
 export function momentOf({ dateTime = '', date, timeZone }: Time = {}): Date {
   if (date) return new Date(`${date}T00:00`)
-  const isWithout = timeZone === 'UTC' && !/(Z|[+-]\d\d:\d\d)$/.test(dateTime)
+  const isWithout = timeZone === 'UTC' && !OFFSET.test(dateTime)
   return new Date(isWithout ? `${dateTime}Z` : dateTime)
 }
 
@@ -64,7 +65,7 @@ function after(start: Time, { start: from, end: to }: Timed): Time {
   }
   const { dateTime = '', timeZone } = start
   // Any zone will do for a distance in it.
-  const isWithout = !/(Z|[+-]\d\d:\d\d)$/.test(dateTime)
+  const isWithout = !OFFSET.test(dateTime)
   const end = new Date(Date.parse(isWithout ? `${dateTime}Z` : dateTime) + (length || HOUR_MS)).toISOString()
   return { dateTime: isWithout ? end.replace('Z', '') : end, timeZone }
 }

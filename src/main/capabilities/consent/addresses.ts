@@ -1,5 +1,6 @@
 import { domainToUnicode } from 'node:url'
 import { asAddress } from '../../browser/index.ts'
+import { lettersOf } from './words.ts'
 
 const QUOTES = '\\s<>"“”«»`'
 const WRITTEN = new RegExp(
@@ -146,8 +147,6 @@ const isPublic = (site: string) =>
   /\.[^.\d][^.]*$/.test(site) && !/\.(?:local|lan|home|internal|localdomain|arpa)$|^fritz\.box$/.test(site)
 
 const SHORTEST_NAME = 5
-
-const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '')
 
 /** A short name is a part of many words. But hardly any text has "bit dot ly" by chance. */
 const isSpelt = (text: string, parts: readonly string[]): boolean =>

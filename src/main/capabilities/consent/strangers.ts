@@ -4,6 +4,7 @@ import { db } from '../../storage/index.ts'
 import { getDescriptor } from '../catalogue/index.ts'
 import { quotesOthers } from '../envelope.ts'
 import { isFromStrangers } from './risks.ts'
+import { lettersOf } from './words.ts'
 
 /** Whether strangers wrote some of what an action brought back, which the model reads as this text. */
 export function isByStrangers(
@@ -48,9 +49,6 @@ function showsTheirWork(screen: string): boolean {
 
 /** Of a note, what a model has written from the result. The rest is the user's request. */
 const summaryIn = (note: string) => /## summary(.*?)(?:## tags|$)/s.exec(note)?.[1] ?? ''
-
-/** What is left of a text however it is laid out. */
-const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '')
 
 function piecesOf(text: string): readonly string[] {
   const letters = lettersOf(text)

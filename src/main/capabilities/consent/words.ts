@@ -1,12 +1,15 @@
 import { fold, isMentioned } from '../../text/index.ts'
 
+/** What is left of a text however it is laid out. */
+export const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '')
+
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 
 /** Four letters, each with its marks. */
 const BEGINNING = /^(?:\P{M}\p{M}*){1,4}/u
 
 /** Numbers count whole, and words by their beginnings, so that "lives" is "live". */
-const wordsOf = (text: string): string[] =>
+const stemsIn = (text: string): string[] =>
   [...segmenter.segment(fold(text))].flatMap(({ segment, isWordLike }) => {
     if (!isWordLike) return []
     return (
@@ -30,7 +33,7 @@ const SAYS_NOTHING = new Set(
 
 /** What models add when they put somebody's words in the third person. */
 const ADDED = new Set(
-  wordsOf(
+  stemsIn(
     `the and for has have his her their that this with from are was who user my lives works called name born wants likes prefers
      der die das den dem des ein eine einen und hat mag will von ist lebt wohnt arbeitet heißt nutzer benutzer anwender
      los las una del que con por son sus vive trabaja llama usuario quiere gusta prefiere
@@ -38,24 +41,24 @@ const ADDED = new Set(
   ),
 )
 
-const tellingIn = (text: string) => wordsOf(text).filter(word => !SAYS_NOTHING.has(word) && !ADDED.has(word))
+const tellingIn = (text: string) => stemsIn(text).filter(word => !SAYS_NOTHING.has(word) && !ADDED.has(word))
 
 /** Whether a text says nothing that the user hasn't said. */
 export function isSaidIn(text: string, said: readonly string[]): boolean {
-  const words = new Set(said.flatMap(wordsOf))
+  const words = new Set(said.flatMap(stemsIn))
   return tellingIn(text).every(word => words.has(word))
 }
 
 /** Whether it says something that the user hasn't, and that stands in others' texts. Numbers are the same in any language. */
 export function isTakenFrom(theirs: readonly string[], text: string, said: readonly string[]): boolean {
-  const [own, foreign] = [said, theirs].map(texts => new Set(texts.flatMap(wordsOf)))
+  const [own, foreign] = [said, theirs].map(texts => new Set(texts.flatMap(stemsIn)))
   return tellingIn(text).some(word => !own?.has(word) && (foreign?.has(word) || /\p{N}/u.test(word)))
 }
 
 /** Whether somebody speaks of a thing: hardly anybody repeats a longer name whole. */
 export function isNamedIn(name: string, said: string): boolean {
   if (isMentioned(fold(name), fold(said))) return true
-  const words = new Set(wordsOf(said))
+  const words = new Set(stemsIn(said))
   const parts = tellingIn(name)
   return parts.length > 0 && parts.filter(word => words.has(word)).length * 2 >= parts.length
 }
