@@ -2,34 +2,9 @@ const MODIFIERS = /^(Command|Cmd|Control|Ctrl|CommandOrControl|CmdOrCtrl|Alt|Opt
 
 const KEYS = new RegExp(
   `^(${[
-    ...[
-      '[!-~]',
-      'Plus',
-      'Space',
-      'Tab',
-      'Capslock',
-      'Numlock',
-      'Scrolllock',
-      'Backspace',
-      'Delete',
-      'Insert',
-    ],
-    ...[
-      'Return',
-      'Enter',
-      'Up',
-      'Down',
-      'Left',
-      'Right',
-      'Home',
-      'End',
-      'PageUp',
-      'PageDown',
-      'Escape',
-      'Esc',
-    ],
-    ...['VolumeUp', 'VolumeDown', 'VolumeMute', 'MediaNextTrack', 'MediaPreviousTrack', 'MediaStop'],
-    ...['MediaPlayPause', 'PrintScreen', 'F([1-9]|1\\d|2[0-4])', 'num(\\d|dec|add|sub|mult|div)'],
+    '[!-~]|Plus|Space|Tab|Capslock|Numlock|Scrolllock|Backspace|Delete|Insert|Return|Enter|Up|Down|Left|Right',
+    'Home|End|PageUp|PageDown|Escape|Esc|VolumeUp|VolumeDown|VolumeMute|MediaNextTrack|MediaPreviousTrack',
+    'MediaStop|MediaPlayPause|PrintScreen|F([1-9]|1\\d|2[0-4])|num(\\d|dec|add|sub|mult|div)',
   ].join('|')})$`,
   'i',
 )

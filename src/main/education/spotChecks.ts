@@ -199,9 +199,9 @@ function settled(): void {
   educationChanged()
 }
 
-/** Of all runs of a curriculum, the oldest first. */
 export const getCheck = (id: string): SpotCheck | null => checks.get(id)
 
+/** Of all runs of a curriculum, the oldest first. */
 export const listSpotChecks = (curriculumId: string): SpotCheck[] =>
   checks.all(
     `WHERE module_run_id IN (SELECT id FROM curriculum_module_runs WHERE curriculum_id = ?)

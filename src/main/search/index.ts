@@ -1,2 +1,2 @@
 export { registerSearchHandlers } from './channels.ts'
-export { canSearchWeb, webSearch } from './webSearch.ts'
+export { webSearch } from './webSearch.ts'

@@ -80,12 +80,6 @@ export function searchStatus(): Awaited<ReturnType<Requests['websearch:status']>
   }
 }
 
-/** Whether there is a provider to ask, with a key that can be read here. */
-export function canSearchWeb(): boolean {
-  const provider = selectedProvider()
-  return provider !== undefined && getApiKey(provider.keyId) !== null
-}
-
 const selectedProvider = () => getSearchProvider(getSearchConfig().searchProviderId)
 
 const failed = (error: string) => ({ success: false, error }) as const

@@ -133,8 +133,11 @@ export function copyDatabase(path: string, copy: string): void {
     patiently(() => rmSync(copy, { force: true }))
     source.prepare('VACUUM INTO ?').run(copy)
     const file = openSync(copy, 'r+')
-    fsyncSync(file)
-    closeSync(file)
+    try {
+      fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
   } catch (error) {
     throw databaseError(error as Error, path)
   } finally {

@@ -81,19 +81,6 @@ const LINE_OF_WINDOWS = /^(?!.*[\\/]"*[\\/])[\p{L}\p{M}\p{N} _.:\\/*+"|-]+$/u
 
 const LONGEST = 2000
 
-/** A repository can name programs that git starts while it only reads, and nobody was asked about them. */
-export const WITHOUT_PROGRAMS_OF_GIT = Object.fromEntries(
-  [
-    ['core.fsmonitor', 'false'],
-    ['core.hooksPath', '/dev/null'],
-    ['log.showSignature', 'false'],
-  ].flatMap(([key, value], index, { length }) => [
-    ['GIT_CONFIG_COUNT', String(length)],
-    [`GIT_CONFIG_KEY_${index}`, key],
-    [`GIT_CONFIG_VALUE_${index}`, value],
-  ]),
-)
-
 /** Whether a command line can do nothing but read. */
 export function isHarmless(line: string): boolean {
   if (line.length > LONGEST) return false

@@ -1,5 +1,17 @@
-import { WITHOUT_PROGRAMS_OF_GIT } from './harmless.ts'
 import { runCommand } from './runCommand.ts'
+
+/** A repository can name programs that git starts while it only reads, and nobody was asked about them. */
+export const WITHOUT_PROGRAMS_OF_GIT = Object.fromEntries(
+  [
+    ['core.fsmonitor', 'false'],
+    ['core.hooksPath', '/dev/null'],
+    ['log.showSignature', 'false'],
+  ].flatMap(([key, value], index, { length }) => [
+    ['GIT_CONFIG_COUNT', String(length)],
+    [`GIT_CONFIG_KEY_${index}`, key],
+    [`GIT_CONFIG_VALUE_${index}`, value],
+  ]),
+)
 
 const PROGRAMS =
   '"^(diff|filter)[.].*[.](command|textconv|clean|smudge|process)$|^diff[.]external$|partialclone$|promisor$"'

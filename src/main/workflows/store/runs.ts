@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { WorkflowNews, WorkflowRun } from '../../../contract/index.ts'
 import { workflowTitle } from '../../../contract/naming.ts'
+import { RUN_CANCELLED } from '../../../contract/workflows.ts'
 import { db, table, value } from '../../storage/index.ts'
-import { RunCancelled } from '../runs/answers.ts'
 import { getWorkflow } from './workflows.ts'
 
 type StoredRun = Omit<WorkflowRun, 'workflowName'>
@@ -79,7 +79,7 @@ export function listNews(): Record<string, WorkflowNews> {
      LEFT JOIN workflow_runs AS last ON last.id =
        (SELECT id FROM workflow_runs WHERE workflow_id = workflows.id ORDER BY started_at DESC, rowid DESC LIMIT 1)
      WHERE steps > 0 OR ended IS NOT NULL`,
-    [new RunCancelled().sentence],
+    [RUN_CANCELLED],
   )
   return Object.fromEntries(rows.map(({ id, waiting, ended }) => [id, { waiting, ended }]))
 }
