@@ -14,7 +14,8 @@ interface Rule {
 const TO_SUBSYSTEMS = ['src/contract/', 'src/main/[^/]+/index.ts', 'resources/']
 
 /** The parts of storage that open no workspace when they load. */
-const WITHOUT_WORKSPACE = 'src/main/storage/(databaseFailure|patiently|pointer|replaceFile|sqlite).ts'
+const WITHOUT_WORKSPACE =
+  'src/main/storage/(databaseFailure|firstBytes|patiently|pointer|replaceFile|sqlite).ts'
 
 const RULES: readonly Rule[] = [
   {

@@ -1,18 +1,9 @@
-import {
-  closeSync,
-  existsSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  readSync,
-  type Stats,
-  statSync,
-} from 'node:fs'
+import { existsSync, readdirSync, readFileSync, type Stats, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { z } from 'zod'
 import type { ArtifactSummary, ScopedArtifactSummary } from '../../contract/index.ts'
 import { titleOf } from '../../contract/naming.ts'
-import { db } from '../storage/index.ts'
+import { db, firstBytes } from '../storage/index.ts'
 import { mimeTypeForExtension } from '../workspaceFiles/index.ts'
 import { extractTaskText, parseFrontmatter } from './markdown.ts'
 import { ARTIFACTS_DIR, isStamped, resolveArtifactScopeDir, sidecarOf } from './paths.ts'
@@ -121,7 +112,7 @@ function filesIn(folder: string, limit: number, isWanted: (name: string) => bool
 }
 
 function textSummary(file: File): ArtifactSummary {
-  const text = headOf(file.path)
+  const text = firstBytes(file.path, HEAD_BYTES).toString()
   const { agent, createdAt, taskId } = parseFrontmatter(text)
   return summary(file, { agentName: agent, taskText: extractTaskText(text), createdAt, taskId })
 }
@@ -148,16 +139,6 @@ function readSidecar({ path }: File): z.infer<typeof Sidecar> {
     return Sidecar.parse(JSON.parse(readFileSync(sidecarOf(path), 'utf8')))
   } catch {
     return {}
-  }
-}
-
-function headOf(path: string): string {
-  const file = openSync(path, 'r')
-  try {
-    const head = Buffer.alloc(HEAD_BYTES)
-    return head.toString('utf8', 0, readSync(file, head))
-  } finally {
-    closeSync(file)
   }
 }
 

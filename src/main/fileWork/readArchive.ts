@@ -1,4 +1,4 @@
-import { closeSync, createWriteStream, mkdirSync, openSync, readSync, utimesSync } from 'node:fs'
+import { createWriteStream, mkdirSync, utimesSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { Transform } from 'node:stream'
 import { json } from 'node:stream/consumers'
@@ -7,6 +7,7 @@ import { crc32 } from 'node:zlib'
 import { type Entry, openPromise, type ZipFile } from 'yauzl'
 import type { BackupManifest } from '../../contract/index.ts'
 import { ExplainedError, messageOf } from '../errors/index.ts'
+import { firstBytes } from '../storage/firstBytes.ts'
 
 export const MANIFEST = 'backup-manifest.json'
 export const MARKER = 'duvevov-backup-v1'
@@ -35,14 +36,8 @@ export async function readManifest(archive: string): Promise<BackupManifest | nu
 
 /** Its list of files comes last, and is missing first. A copy can have its whole size before it has any content. */
 function beginsAsArchive(path: string): boolean {
-  const file = openSync(path, 'r')
-  try {
-    const begin = Buffer.alloc(4)
-    readSync(file, begin)
-    return ['PK\x03\x04', '\0\0\0\0'].includes(begin.toString('latin1'))
-  } finally {
-    closeSync(file)
-  }
+  const begin = firstBytes(path, 4).toString('latin1')
+  return begin === 'PK\x03\x04' || begin.replaceAll('\0', '') === ''
 }
 
 /**

@@ -1,18 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import {
-  closeSync,
-  existsSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  readSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { forUser } from '../errors/index.ts'
-import { patiently } from '../storage/index.ts'
+import { firstBytes, patiently } from '../storage/index.ts'
 import { inLine } from '../work/index.ts'
 import { msOf, samplesIn, silence, wavOf } from './sound.ts'
 import { whisperModelDir } from './speechModel.ts'
@@ -186,13 +177,7 @@ const soundIn = ({ path }: Segment): Buffer => {
 const LABEL_BYTES = 4096
 
 function labelIn(path: string): Label | null {
-  const start = Buffer.alloc(LABEL_BYTES)
-  const file = openSync(path, 'r')
-  try {
-    readSync(file, start)
-  } finally {
-    closeSync(file)
-  }
+  const start = firstBytes(path, LABEL_BYTES)
   try {
     return JSON.parse(start.toString('utf8', 0, start.indexOf('\n')))
   } catch {

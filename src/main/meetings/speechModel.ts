@@ -1,4 +1,4 @@
-import { closeSync, existsSync, openSync, readSync, statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { app } from 'electron'
@@ -7,7 +7,7 @@ import { address } from '../addresses/index.ts'
 import { companionPath } from '../control/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { send } from '../http/index.ts'
-import { withPatience } from '../storage/index.ts'
+import { firstBytes, withPatience } from '../storage/index.ts'
 import { doWork } from '../work/index.ts'
 
 export const WHISPER_MODEL_FILE = 'ggml-small.bin'
@@ -34,14 +34,7 @@ export function localSttStatus(): SpeechModelStatus {
 export function validateGgmlModel(path: string): boolean {
   try {
     if (statSync(path).size < MODEL_MIN_BYTES) return false
-    const file = openSync(path, 'r')
-    try {
-      const start = Buffer.alloc(4)
-      readSync(file, start)
-      return start.readUInt32LE() === GGML_FILE_MAGIC
-    } finally {
-      closeSync(file)
-    }
+    return firstBytes(path, 4).readUInt32LE() === GGML_FILE_MAGIC
   } catch {
     return false
   }
