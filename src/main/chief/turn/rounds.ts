@@ -33,11 +33,11 @@ import { act, showWaits } from './act.ts'
 import { isRepeated, recordOf, resultMessage } from './actionRecord.ts'
 import { corrections, isStanding } from './corrections.ts'
 import { askedTooSoon, type Hearing, hear } from './heard.ts'
-import { isOwed, nothingDone } from './line.ts'
 import { callChiefModel, type Reply } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
 import type { Speech } from './speech.ts'
+import { isOwed, nothingDone } from './undone.ts'
 
 const MAX_ACTIONS_PER_TURN = 4
 
