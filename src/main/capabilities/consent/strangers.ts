@@ -1,5 +1,5 @@
 import { pendingCount } from '../../approvals/index.ts'
-import { searchNotes } from '../../memory/index.ts'
+import { toldOfTasks } from '../../memory/index.ts'
 import { db } from '../../storage/index.ts'
 import { getDescriptor } from '../catalogue/index.ts'
 import { quotesOthers } from '../envelope.ts'
@@ -43,12 +43,8 @@ function showsTheirWork(screen: string): boolean {
   )
   const isShown = (text: string | null) => piecesOf(text ?? '').some(piece => shown.includes(piece))
   if (tasks.some(({ result, error, input }) => [result, error, input].some(isShown))) return true
-  const ids = new Set(tasks.map(({ id }) => id))
-  return searchNotes().some(({ taskId, text }) => taskId && ids.has(taskId) && isShown(summaryIn(text)))
+  return toldOfTasks(tasks.map(({ id }) => id)).some(isShown)
 }
-
-/** Of a note, what a model has written from the result. The rest is the user's request. */
-const summaryIn = (note: string) => /## summary(.*?)(?:## tags|$)/s.exec(note)?.[1] ?? ''
 
 function piecesOf(text: string): readonly string[] {
   const letters = lettersOf(text)

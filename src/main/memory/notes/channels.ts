@@ -27,7 +27,7 @@ export function registerMemoryNoteHandlers(): void {
     () => [],
     (limit, scope) => listVaultNotes(limit ?? undefined, scope ?? undefined),
   )
-  handle('memory:listNotes', () => searchNotes().map(({ text, taskId, ...note }) => note))
+  handle('memory:listNotes', () => searchNotes().map(({ text, ...note }) => note))
   handle('memory:findNotes', query => {
     const found = searchNotes(query)
     const isNear = found.length === 0

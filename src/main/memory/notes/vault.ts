@@ -5,6 +5,7 @@ import { ExplainedError } from '../../errors/index.ts'
 import { patiently, replaceFile } from '../../storage/index.ts'
 import { wordsIn, wordsWithin } from '../../text/index.ts'
 import { ensureMemoryDirs, makeVaultDir, noteFolders, resolveVaultDir, VAULT_DIR } from './folders.ts'
+import { toldIn } from './frontmatter.ts'
 import { notesIn, readNote } from './knownNotes.ts'
 import { writeNewFile } from './newFile.ts'
 import { type CorrectionNote, correctionNoteText, type VaultNote, vaultNoteText } from './noteText.ts'
@@ -62,7 +63,6 @@ export function titlesOf(scope: MemoryScope, isWanted: (taskId: string) => boole
 
 /** A note of any scope, with all that a search reads of it, folded. */
 export interface SearchedNote extends NoteSummary {
-  readonly taskId: string | undefined
   readonly text: string
 }
 
@@ -88,10 +88,10 @@ export function searchNearNotes(query: string): SearchedNote[] {
 
 function allNotes(): SearchedNote[] {
   const notes = noteFolders().flatMap(({ folder, projectId }) =>
-    notesIn(folder).map(({ summary: { preview, ...summary }, taskId, text }) => {
+    notesIn(folder).map(({ summary: { preview, ...summary }, text }) => {
       // Two folders can hold the same file name, but an id has to name one note.
       const id = folder === VAULT_DIR ? summary.id : `${basename(folder)}/${summary.id}`
-      return { ...summary, id, projectId, taskId, text }
+      return { ...summary, id, projectId, text }
     }),
   )
   return newestFirst(notes)
@@ -99,6 +99,13 @@ function allNotes(): SearchedNote[] {
 
 const newestFirst = <Note extends { readonly createdAt: string }>(notes: Note[]) =>
   notes.sort(({ createdAt: a }, { createdAt: b }) => (a < b ? 1 : a > b ? -1 : 0))
+
+/** What models have noted of the results of these tasks, in words of their own. */
+export const toldOfTasks = (ids: readonly string[]): string[] =>
+  noteFolders()
+    .flatMap(({ folder }) => notesIn(folder))
+    .filter(({ taskId, isCorrection }) => taskId && ids.includes(taskId) && !isCorrection)
+    .map(({ summary }) => toldIn(readNote(summary.filePath)))
 
 /** The note of the task's result, not one that corrects it. */
 export function findVaultNoteForTask(taskId: string, scope = DEFAULT): string | null {
