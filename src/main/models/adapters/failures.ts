@@ -156,7 +156,7 @@ const SENTENCES: Readonly<
   busy: (name, why) =>
     `${name} takes no more requests for now${why}. Wait a while, or check your plan there.`,
   length: (name, why) => `This is too long for ${name}${why}. Shorten it, or choose a model that holds more.`,
-  absent: name => `${name} can't be reached. Is it running?`,
+  absent: name => `${name} can't be reached. Is it running? Start it, then try again.`,
   unreachable: name => `${name} can't be reached. Check the connection and the provider's address.`,
   other: (name, why, status) =>
     `${name} answered ${status}${why}. Try again later, or choose another model or provider.`,
