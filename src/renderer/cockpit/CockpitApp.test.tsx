@@ -133,6 +133,7 @@ test('a reply is shown while it is written, and then as it is stored; of other c
   await write(' already.')
   await write('Elsewhere', 'another')
   expect(transcript()).toBe('KAELOIt was under way already.')
+  expect(page.querySelectorAll('div[data-live]')).toHaveLength(1)
 
   turn = null
   const proposal = {
@@ -154,6 +155,7 @@ test('a reply is shown while it is written, and then as it is stored; of other c
   ]
   await push('stored', { sessionId: 'a-conversation' })
   expect(transcript()).toBe('KAELOI can.Delete a projectProject: Lamps')
+  expect(page.querySelector('[data-live]')).toBeNull()
 
   messages = []
   await push('session', { sessionId: 'another', userName: '' })

@@ -43,7 +43,9 @@ export function ChiefWords({ said, live, isFresh = live !== undefined }: ChiefWo
             />
           ),
       )}
-      {(live || text) && <Markdown text={live ? live.text : text} live={isFresh} />}
+      {(live || text) && (
+        <Markdown text={live ? live.text : text} live={live !== undefined} isWhole={isFresh} />
+      )}
       {cutOff && <p className={`second ${styles.note} ${styles.cutOff}`}>{cutOff.why}</p>}
       <ErrorLine quiet>{failure}</ErrorLine>
       <Deeds actions={actions} undone={undone} />

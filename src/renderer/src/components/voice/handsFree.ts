@@ -2,7 +2,7 @@ import { messageOf } from '../../../shared/index.ts'
 import { heard } from './aloud.ts'
 import { LOST, listen, showOpen, tellLevels, whenLost } from './microphone.ts'
 import { currentEars, isTalking } from './pushToTalk.ts'
-import { type Ears, keepUnsent, whileWanted, wordsOf } from './recordings.ts'
+import { type Ears, keepUnsent, tellCockpit, whileWanted, wordsOf } from './recordings.ts'
 import { followSpeech, WORD_SCORE } from './utterance.ts'
 
 /** Whoever thinks for a moment has not ended yet. */
@@ -143,6 +143,7 @@ export function followConversation(): void {
       // The conversation closes in the middle of what is being said.
       if (isCapturing) send()
       fail(messageOf(error))
+      tellCockpit(messageOf(error))
     }
   }
 

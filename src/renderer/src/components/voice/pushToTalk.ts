@@ -1,7 +1,15 @@
 import { messageOf } from '../../../shared/index.ts'
 import { countClicks } from '../../../shared/orb/clicks.ts'
 import { LOST, listen, release, showOpen, tellLevels, voiceMode, whenLost } from './microphone.ts'
-import { dropRecordings, type Ears, keepUnsent, unlessDropped, whileWanted, wordsOf } from './recordings.ts'
+import {
+  dropRecordings,
+  type Ears,
+  keepUnsent,
+  tellCockpit,
+  unlessDropped,
+  whileWanted,
+  wordsOf,
+} from './recordings.ts'
 import { followSpeech, WORD_SCORE } from './utterance.ts'
 
 /** Whoever lets go earlier has clicked. */
@@ -36,7 +44,7 @@ export function currentEars(): Ears {
     stop,
     tell(notice) {
       tell(notice)
-      window.tavik.voice.notice(notice)
+      tellCockpit(notice)
     },
   }
 }

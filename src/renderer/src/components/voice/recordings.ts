@@ -2,7 +2,7 @@ import { createValue } from '../../lib/value.ts'
 
 const SLOW_MS = 10_000
 const SLOW =
-  'It takes long to turn what you said into text. Nothing is lost, and it goes on. To send nothing, press Stop.'
+  'It takes long to turn what you said into text. Nothing is lost, and it goes on. To send nothing, press Stop beside the message field.'
 
 /** Who gets the words of a recording. */
 export interface Ears {
@@ -26,6 +26,12 @@ interface Unsent {
 export const unsent = createValue<readonly Unsent[]>([])
 
 export const keepUnsent = (...more: readonly Unsent[]): void => unsent.set([...unsent.get(), ...more])
+
+/** Says it in the cockpit, too, which has no buttons to send them again. */
+export const tellCockpit = (notice: string | null): void =>
+  window.tavik.voice.notice(
+    notice && unsent.get().length > 0 ? `${notice} What you said waits in the main window.` : notice,
+  )
 
 let wanted = new AbortController()
 
