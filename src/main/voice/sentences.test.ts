@@ -7,6 +7,7 @@ test.each([
   ['Run ```sh\nrm -rf *\n``` now', 'Run now'],
   ['- 2 * 3 * 4 is 24 🎉', '2 * 3 * 4 is 24'],
   ['It is version 1.2.3.', 'It is version 1.2.3.'],
+  ['3*4*5 is 60, and 2**3**2 is 512.', '3*4*5 is 60, and 2**3**2 is 512.'],
   ['→ …', ''],
   ['| Name | Price |\n|---|--:|\n| Lamp | 3 |', 'Name, Price Lamp, 3'],
 ])('%j is heard as %j', async (written, heard) => expect(await sanitizeForSpeech(written)).toBe(heard))
@@ -30,6 +31,7 @@ test.each([
 
 test.each([
   ['Wait... Really?! Yes.', ['Wait... Really?!', 'Yes.']],
+  ['See Fig. 2. Siehe Abb. 3 unten. 4 Lampen.', ['See Fig. 2. Siehe Abb. 3 unten.', '4 Lampen.']],
   [
     'It is in notes.v2.pdf now. See a.example/b?c=d. ',
     ['It is in notes.v2.pdf now.', 'See a.example/b?c=d.'],

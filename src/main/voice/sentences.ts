@@ -6,8 +6,9 @@ const CODE = /```[\s\S]*?```/g
 const MARKS: readonly (readonly [written: RegExp, heard: string])[] = [
   [CODE, ' '],
   [/`/g, ''],
-  [/\*\*([\s\S]+?)\*\*/g, '$1'],
-  [/\*(\S(?:[^*]*\S)?)\*/g, '$1'],
+  // Between figures and letters, a star multiplies.
+  [/(?<![a-z\d)])\*\*([\s\S]+?)\*\*/gi, '$1'],
+  [/(?<![a-z\d)*])\*(\S(?:[^*]*\S)?)\*/gi, '$1'],
   [/^#{1,6}\s+/gm, ''],
   // The rule below a table's head, the edges of its rows, and what divides their cells.
   [/^\s*\|[\s:|-]+\|\s*$/gm, ' '],
@@ -41,9 +42,12 @@ const SHORTENED = 'Mrs|Prof|Abs|Tel|Str|bzw|evtl|ggf|inkl|vgl'
 /** What a full stop ends no sentence after: two others, a number as in "3. Januar", "z. B.", "Dr. Lamp". */
 const GOES_ON = `\\.\\.|(?<![\\p{L}\\p{M}\\p{N}])(?:\\p{N}+|(?:\\p{L}\\p{M}*){1,2}|${SHORTENED})`
 
+/** "Fig. 2", "Abb. 3" */
+const NUMBERED = '(?<=(?<!\\p{L})\\p{Lu}\\p{Ll}{1,3}\\.\\s+)\\p{N}'
+
 const BREAKS = [
   /(?<=[!?।؟])\s+/,
-  new RegExp(`(?<=(?<!${GOES_ON})\\.)\\s+(?=[^\\s\\p{Ll}])`, 'u'),
+  new RegExp(`(?<=(?<!${GOES_ON})\\.)\\s+(?=[^\\s\\p{Ll}])(?!${NUMBERED})`, 'u'),
   // Some scripts write no white space there; a closing mark still belongs to the sentence.
   /(?<=[。！？][」』”’）]*)(?=[^。！？」』”’）])/,
   // An empty line, and the next item of a list.
