@@ -17,7 +17,7 @@ import { type NodeCommand, type NodeTools, WorkflowLiveContext } from './context
 import { useNodeControls } from './controls.ts'
 import { type CanvasNode, type Graph, workflowOfNode } from './graph.ts'
 import { NODE_TYPES } from './nodes.tsx'
-import { FIT, Toolbar } from './Toolbar.tsx'
+import { FIT, MIN_ZOOM, Toolbar } from './Toolbar.tsx'
 import { useShownGraph } from './useShownGraph.ts'
 
 interface CanvasProps extends Graph, Pick<DrawingTools, 'addStep' | 'updateSteps' | 'replaceEdges'> {
@@ -148,7 +148,7 @@ export function Canvas(props: CanvasProps) {
           selectionKeyCode={null}
           multiSelectionKeyCode={null}
           deleteKeyCode="Delete"
-          minZoom={0.1}
+          minZoom={MIN_ZOOM}
           fitView
           fitViewOptions={FIT}
           ariaLabelConfig={SPOKEN}

@@ -9,6 +9,7 @@ import { computeLayeredLayout, type Place } from './layout.ts'
 
 /** Nothing lies under the buttons for the zoom. */
 export const FIT = { padding: { x: 24, y: 24, left: 56 }, maxZoom: 1 }
+export const MIN_ZOOM = 0.1
 
 interface ToolbarProps extends Pick<Graph, 'steps' | 'edges'>, Pick<DrawingTools, 'addStep' | 'updateSteps'> {
   agentId: string | undefined
@@ -49,6 +50,17 @@ function DrawnToolbar({ steps, edges, agentId, arranged, addStep, updateSteps }:
 
   const arrangeAtFirst = useLatest(() => void (arranged && arrange()))
   useEffect(() => arrangeAtFirst.current(), [arrangeAtFirst])
+
+  // With large text the panel leaves hardly any room. What was fitted into that is fitted anew once there is more.
+  useEffect(() => {
+    const canvas = tools.current?.closest('.react-flow')
+    if (!canvas) return
+    const observer = new ResizeObserver(() => {
+      if (view.getZoom() <= MIN_ZOOM) setTimeout(() => view.fitView(FIT), 50)
+    })
+    observer.observe(canvas)
+    return () => observer.disconnect()
+  }, [view])
 
   const tool = { surface: 'workflows', className: `button small bare ${styles.tool}` }
   const looks = { surface: 'workflows', className: 'icon-button' }
