@@ -17,7 +17,8 @@ const plan = [1, 2, 3, 4, 0, 6].map(page => [`http://school.example/${page}`])
 
 async function setUp(main: AppWindow) {
   await meetKaelo(main)
-  await main.click('chief.set-up-hr')
+  await main.show('teach')
+  await main.click('teach.set-up-hr')
   await main.type('hrOnboarding.name', 'Ansel')
   await main.click('onboarding.hr.complete')
   await main.page.getByText('There is no HR agent yet').waitFor({ state: 'detached' })
