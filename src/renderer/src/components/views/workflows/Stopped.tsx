@@ -9,8 +9,6 @@ import styles from './Stopped.module.css'
 /** Why workflows that are switched on can't start now, by their ids. */
 const reasons = createValue<Readonly<Record<string, string>>>({})
 
-export const useWhyStopped = (workflowId: string): string | undefined => reasons.useValue()[workflowId]
-
 /** What came of runs while nobody looked, by the same ids. */
 const news = createValue<Readonly<Record<string, WorkflowNews>>>({})
 
@@ -54,7 +52,7 @@ interface StoppedProps {
 
 /** The one sign of a workflow that can't start, wherever it stands; nothing for the others. */
 export function Stopped({ workflowId, explained, className = '' }: StoppedProps) {
-  const reason = useWhyStopped(workflowId)
+  const reason = reasons.useValue()[workflowId]
   if (!reason) return null
   return (
     <span className={`${styles.stopped} ${className}`} title={explained ? undefined : reason}>

@@ -67,6 +67,13 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
     passFocus(`workflows.${isShown ? 'close' : 'open'}-panel`, null)
   }
   const isAlone = isNarrow && isPanelClosed && !selectedId
+  const closePanel = () => {
+    if (selectedId) leave()
+    showPanel(false)
+  }
+  const closing = isNarrow
+    ? { regId: 'workflows.close-panel', label: 'Show only the canvas', onClick: closePanel }
+    : { regId: 'workflows.close-settings', label: 'Back to the runs', onClick: leave }
   const handleKey = ({ key }: KeyboardEvent) => {
     if (key === 'Escape' && selectedId) leave()
   }
@@ -158,33 +165,16 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
                 say={say}
               />
             )}
-            {isNarrow ? (
+            {(isNarrow || selectedId) && (
               <RegButton
-                regId="workflows.close-panel"
+                key={closing.regId}
+                {...closing}
                 surface="workflows"
-                label="Show only the canvas"
-                title="Show only the canvas"
+                title={closing.label}
                 className={`icon-button ${styles.close}`}
-                onClick={() => {
-                  if (selectedId) leave()
-                  showPanel(false)
-                }}
               >
                 <Icon name="cross" size={16} />
               </RegButton>
-            ) : (
-              selectedId && (
-                <RegButton
-                  regId="workflows.close-settings"
-                  surface="workflows"
-                  label="Back to the runs"
-                  title="Back to the runs"
-                  className={`icon-button ${styles.close}`}
-                  onClick={leave}
-                >
-                  <Icon name="cross" size={16} />
-                </RegButton>
-              )
             )}
           </aside>
         )}
