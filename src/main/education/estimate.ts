@@ -1,5 +1,6 @@
 import type { CostEstimate, CurriculumModule, PathEstimate } from '../../contract/index.ts'
 import { db } from '../storage/index.ts'
+import { hasPassed } from './moduleRuns.ts'
 
 /** The digest, six steps of study and quiz, the scenarios, and for each of the four an answer and its grading. */
 const CALLS_PER_MODULE = 16
@@ -87,8 +88,7 @@ function finishedModules(): { count: number; perModule: number } | null {
     `SELECT count(*) AS count, avg(steps + others) AS perModule FROM (
        SELECT sum((SELECT sum(${TOKENS}) FROM tasks WHERE workflow_run_id = runs.run_id)) AS steps,
          sum((SELECT sum(tokens_in + tokens_out) FROM education_usage WHERE module_run_id = runs.id)) AS others,
-         max(status GLOB 'scenarios-passed*' OR status GLOB 'remediated-passed*' OR status GLOB 'failed (*'
-           OR status GLOB 'graduated-narrowed*') AS isFinished
+         max(${hasPassed('runs')} OR status GLOB 'failed (*' OR status GLOB 'graduated-narrowed*') AS isFinished
        FROM curriculum_module_runs AS runs GROUP BY module_id
      ) WHERE isFinished AND steps > 0 AND others > 0`,
   )

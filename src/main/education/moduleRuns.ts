@@ -54,13 +54,17 @@ export function setRunStatus(id: string, status: string, narrow_scope_json?: str
   educationChanged()
 }
 
+/** In SQL: whether the agent has passed the module with a run. */
+export const hasPassed = (run: string): string =>
+  `(${run}.status GLOB 'scenarios-passed*' OR ${run}.status GLOB 'remediated-passed*')`
+
 /** For a run after which its module is studied anew: earlier ones that weren't passed would ask again in its place. */
 export function supersedeEarlier(id: string): void {
   db.run(
     `UPDATE curriculum_module_runs AS earlier SET status = 'superseded (with a later run; was: ' || earlier.status || ')'
      FROM curriculum_module_runs AS run
      WHERE run.id = ? AND earlier.module_id = run.module_id AND earlier.rowid < run.rowid
-       AND earlier.status NOT LIKE 'superseded%' AND earlier.status NOT GLOB 'scenarios-passed*' AND earlier.status NOT GLOB 'remediated-passed*'`,
+       AND earlier.status NOT LIKE 'superseded%' AND NOT ${hasPassed('earlier')}`,
     [id],
   )
 }
