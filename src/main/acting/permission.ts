@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { BrowserWindow, dialog } from 'electron'
 import { ALWAYS_ASKED, NO_QUESTIONS } from '../../contract/governance.ts'
 import type { Agent } from '../../contract/index.ts'
 import { STARTED } from '../../contract/naming.ts'
@@ -11,7 +10,7 @@ import { broadcastToRenderer } from '../messages/index.ts'
 import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../storage/index.ts'
 import { clipLine } from '../text/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
-import { getMainWindow } from '../window/index.ts'
+import { askUser } from '../window/index.ts'
 import { inLine } from '../work/index.ts'
 import { type Action, wordsInName } from './action.ts'
 import type { Job } from './job.ts'
@@ -164,13 +163,9 @@ async function ask(action: Action, { agent, request, run }: Actor, signal: Abort
     ...(canBeSpared(action) && { checkboxLabel: "Don't show this again for any agent" }),
     signal,
   }
-  const window = BrowserWindow.getFocusedWindow() ?? getMainWindow()
   const entry = randomUUID()
   registerEphemeral(entry, 'service-action', [options.message, run?.workflowName].filter(Boolean).join(' — '))
-  const { response, checkboxChecked } = await (window
-    ? dialog.showMessageBox(window, options)
-    : dialog.showMessageBox(options)
-  ).finally(() => removeEphemeral(entry))
+  const { response, checkboxChecked } = await askUser(options).finally(() => removeEphemeral(entry))
   const isAgreed = response === PROCEED
   if (isAgreed && checkboxChecked && canBeSpared(action)) setAppPref(NO_QUESTIONS, '1')
   return isAgreed

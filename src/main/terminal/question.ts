@@ -1,6 +1,6 @@
-import { BrowserWindow, dialog } from 'electron'
 import type { CommandAuditRow } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
+import { askUser } from '../window/index.ts'
 import { explainDanger } from './dangers.ts'
 
 const RUN = 0
@@ -39,9 +39,6 @@ export async function isAllowedByUser(row: CommandAuditRow): Promise<boolean> {
     cancelId: DECLINE,
     noLink: true,
   }
-  const window = BrowserWindow.getFocusedWindow()
-  const { response } = await (window
-    ? dialog.showMessageBox(window, options)
-    : dialog.showMessageBox(options))
+  const { response } = await askUser(options)
   return response === RUN
 }

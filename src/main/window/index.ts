@@ -1,3 +1,4 @@
+export { askUser } from './askUser.ts'
 export { markPendingClose } from './closeReasons.ts'
 export { attachWindowDiagnostics } from './diagnostics.ts'
 export { endWithMessage } from './endWithMessage.ts'

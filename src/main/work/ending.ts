@@ -1,4 +1,5 @@
-import { app, BrowserWindow, dialog, type Event, type MessageBoxOptions, powerMonitor } from 'electron'
+import { app, BrowserWindow, type Event, type MessageBoxOptions, powerMonitor } from 'electron'
+import { askUser } from '../window/index.ts'
 import { isAppBusy, workUnderWay } from './underWay.ts'
 
 const QUESTIONS = {
@@ -46,10 +47,7 @@ async function ask(reason: keyof typeof QUESTIONS): Promise<boolean> {
     cancelId: CANCEL,
     noLink: true,
   }
-  const window = BrowserWindow.getFocusedWindow() ?? shownWindows()[0]
-  const { response } = await (window
-    ? dialog.showMessageBox(window, options)
-    : dialog.showMessageBox(options))
+  const { response } = await askUser(options, shownWindows()[0] ?? null)
   return response === GO_ON
 }
 
