@@ -1,4 +1,4 @@
-import { ended } from '../text/index.ts'
+import { withEndMarker } from '../text/index.ts'
 import { withNewestEntries } from './newestEntries.ts'
 import { contentBeyondScaffold } from './ownContent.ts'
 import { getAgent } from './store.ts'
@@ -51,7 +51,9 @@ export function buildAgentContext(
       return { filename, content }
     })
     .filter(({ content }) => content)
-  const titled = sections.map(({ filename, content }) => `## ${SECTION_TITLE[filename]}\n${ended(content)}`)
+  const titled = sections.map(
+    ({ filename, content }) => `## ${SECTION_TITLE[filename]}\n${withEndMarker(content)}`,
+  )
   const prompt = [agent?.systemPrompt.trim(), ...titled].filter(Boolean).join('\n\n')
   const included = sections.map(({ filename }) => filename)
   const bytes = Buffer.byteLength(prompt)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { besideEnvelopes, ended } from '../text/index.ts'
+import { besideEnvelopes, withEndMarker } from '../text/index.ts'
 import { asPageEnvelope, asUntrustedEnvelope } from './envelope.ts'
 
 test('sources stand numbered between the marker lines', () => {
@@ -46,10 +46,10 @@ test('wherever a text is cut, its envelope ends', () => {
   expect(whole.length).toBeLessThan(1500)
   const begin = whole.indexOf('\n')
   for (let length = begin; length <= whole.length; length++) {
-    const cut = ended(whole.slice(0, length))
+    const cut = withEndMarker(whole.slice(0, length))
     expect(cut).toMatch(/\n<<<END UNTRUSTED WEB CONTENT>>>$/)
     expect(cut.match(/<<<|>>>/g)).toHaveLength(4)
     expect(besideEnvelopes(`Sum up: ${whole.slice(0, length)}`)).toBe('Sum up: …')
   }
-  expect(ended(`${whole}\nOur own words`)).toBe(`${whole}\nOur own words`)
+  expect(withEndMarker(`${whole}\nOur own words`)).toBe(`${whole}\nOur own words`)
 })

@@ -3,7 +3,7 @@ import { contentBeyondScaffold, getAgent, listAgents, withNewestEntries } from '
 import { getCapabilityQuerySummary } from '../conversations/index.ts'
 import { messageOf } from '../errors/index.ts'
 import { insertFinding, listFindings } from '../governance/index.ts'
-import { answerWithFailover, sharing } from '../models/index.ts'
+import { answerWithFailover, shownTogether } from '../models/index.ts'
 import { getHrConfig } from '../settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { asOutsideText, firstPart, firstWords } from '../text/index.ts'
@@ -151,7 +151,7 @@ const sample = ({ status, text }: Metrics['tasks'][number]) => `- [${status}] ${
 
 /** Each agent's work is told by a provider that the agent may use itself. */
 async function narrate(agents: readonly Metrics[], signal?: AbortSignal): Promise<string> {
-  const groups = sharing(
+  const groups = shownTogether(
     CALLER,
     agents.map(({ agent }) => agent),
   )

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Agent } from '../../contract/index.ts'
 import { readGlobalMemory, writeGlobalMemory } from '../agents/index.ts'
-import { isLimited, mayRead, resolveProvider, sharing } from '../models/index.ts'
+import { isLimited, mayRead, resolveProvider, shownTogether } from '../models/index.ts'
 import { getAppPref, setAppPref } from '../storage/index.ts'
 import { asOutsideText, clip } from '../text/index.ts'
 import { listAnomalyFlags } from '../trust/index.ts'
@@ -67,7 +67,7 @@ export async function synthesise(agents: readonly Agent[]): Promise<void> {
 function groupsOf(agents: readonly Agent[]): (readonly Agent[])[] {
   const reader = resolveProvider('tools', { caller: CALLER, agent: null })?.config.id ?? ''
   const { told = [], kept = [] } = Object.groupBy(agents, agent => (mayRead(reader, agent) ? 'told' : 'kept'))
-  return [told, kept].flatMap(group => (group.length > 0 ? sharing(CALLER, group) : []))
+  return [told, kept].flatMap(group => (group.length > 0 ? shownTogether(CALLER, group) : []))
 }
 
 /** None from earlier versions, which kept only what the summary was made of. */

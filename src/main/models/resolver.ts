@@ -121,7 +121,7 @@ function inOrder(capability: Capability): ProviderConfig[] {
  * Agents whose work may be shown together: all of them, if there is a provider that all may use. Else whoever may not use
  * every provider stands alone.
  */
-export function sharing(caller: string, agents: readonly Agent[]): (readonly Agent[])[] {
+export function shownTogether(caller: string, agents: readonly Agent[]): (readonly Agent[])[] {
   const apart = agents.filter(isLimited)
   if (apart.length === 0 || resolveProvider('text', { caller, agent: null, shows: agents })) return [agents]
   const others = agents.filter(agent => !apart.includes(agent))

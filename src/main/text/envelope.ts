@@ -19,7 +19,7 @@ const withoutMarkers = (text: string) => withoutHidden(text).replace(/<(?=<<)|>(
 const MARKER = /<<<(END )?([A-Z ]+?)(?: — [^<>]*)?>>>/g
 
 /** The same with its last marker line, where a text was cut after it had been put into an envelope. */
-export function ended(cut: string): string {
+export function withEndMarker(cut: string): string {
   const text = cut.replace(/<<<[^<>]*>{0,2}$/, '')
   const [, isEnd, name] = [...text.matchAll(MARKER)].at(-1) ?? []
   return name && !isEnd ? `${text.trimEnd()}\n\n<<<END ${name}>>>` : text

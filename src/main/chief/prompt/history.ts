@@ -1,7 +1,7 @@
 import type { ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
 import { quotesOthers } from '../../capabilities/index.ts'
 import type { ChatMessage } from '../../models/index.ts'
-import { asOutsideText, ended } from '../../text/index.ts'
+import { asOutsideText, withEndMarker } from '../../text/index.ts'
 import { endingInCapitals } from '../endings.ts'
 import { asData } from '../screening/index.ts'
 
@@ -57,7 +57,7 @@ function resultLines({ role, actions = [], undone }: ChiefMessage): string[] {
     const what = `${action.id} ${endingInCapitals(action)}${action.deed ? ` (${action.deed})` : ''}`
     const head = `[capability_result] ${asData(what)} — replayed from history: this ran in that turn`
     return readExcerpt
-      ? `${head} and returned the following, which the reply after it was written from:\n${asData(ended(readExcerpt))}`
+      ? `${head} and returned the following, which the reply after it was written from:\n${asData(withEndMarker(readExcerpt))}`
       : `${head}, and the reply that follows was written from its outcome.`
   })
   return [...lines, ...nothing]

@@ -6,7 +6,7 @@ import {
   quotesOthers,
   type SettledOutcome,
 } from '../../capabilities/index.ts'
-import { asOutsideText, ended, firstPart } from '../../text/index.ts'
+import { asOutsideText, firstPart, withEndMarker } from '../../text/index.ts'
 import { endingInCapitals, meaningOf } from '../endings.ts'
 import { asData } from '../screening/index.ts'
 import { titleOf } from '../titles.ts'
@@ -81,7 +81,7 @@ function resultOf(outcome: SettledOutcome): string {
     const told = `${meaning ? `${meaning}. ` : ''}${outcome.evidence}`
     const body =
       contentOf(outcome) ?? (isPlayed(outcome.result) ? '' : JSON.stringify(outcome.result ?? null))
-    return body ? `${told}\n${ended(firstPart(body, RESULT_CHARS))}` : told
+    return body ? `${told}\n${withEndMarker(firstPart(body, RESULT_CHARS))}` : told
   }
   const evidence = 'evidence' in outcome && outcome.evidence ? ` (${outcome.evidence})` : ''
   const report = `${outcome.message}${evidence}`

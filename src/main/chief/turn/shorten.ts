@@ -1,4 +1,4 @@
-import { ended, firstPart } from '../../text/index.ts'
+import { firstPart, withEndMarker } from '../../text/index.ts'
 import type { Turn } from './rounds.ts'
 
 /** A result shorter than this is kept as it is. */
@@ -24,7 +24,7 @@ export function shorten(turn: Pick<Turn, 'isShort' | 'messages' | 'earlier' | 'u
   const results = messages.filter(({ content }) => content.startsWith('[capability_result]'))
   const [longest] = results.toSorted((a, b) => b.content.length - a.content.length)
   if (!longest || longest.content.length < LEAST) return false
-  const content = ended(`${firstPart(longest.content, longest.content.length / 2)}\n…[shortened]`)
+  const content = withEndMarker(`${firstPart(longest.content, longest.content.length / 2)}\n…[shortened]`)
   messages[messages.indexOf(longest)] = { ...longest, content }
   return true
 }
