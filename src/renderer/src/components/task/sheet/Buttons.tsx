@@ -1,5 +1,7 @@
+import { useEffect, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { RegButton, toggled } from '../../../../shared/index.ts'
+import { announce } from '../../../../shared/spoken/Announcements.tsx'
 import { copyPicture, copyText } from '../../../lib/copyText.ts'
 import { classifyArtifactPath } from '../../artifact/artifactPath.ts'
 import { serviceOf } from './Marks.tsx'
@@ -24,9 +26,7 @@ export function Buttons({ task, liveText, flagging, act, onFlagging, ...on }: Bu
   }
   return (
     <>
-      <RegButton regId="taskDetail.copy-output" surface="taskDetail" className="button" onClick={copy}>
-        COPY OUTPUT
-      </RegButton>
+      <CopyButton copy={copy} />
       {(status === 'running' || (status === 'draft' && !result)) && (
         <RegButton
           regId="taskDetail.abort-task"
@@ -59,5 +59,30 @@ export function Buttons({ task, liveText, flagging, act, onFlagging, ...on }: Bu
         </RegButton>
       )}
     </>
+  )
+}
+
+/** Says when the clipboard has it: with a long result, that takes a while. */
+function CopyButton({ copy }: { copy(): Promise<void> }) {
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!isCopied) return
+    const timer = setTimeout(setCopied, 2000, false)
+    return () => clearTimeout(timer)
+  }, [isCopied])
+  const handleClick = async () => {
+    await copy()
+    setCopied(true)
+    announce('Copied.')
+  }
+  return (
+    <RegButton
+      regId="taskDetail.copy-output"
+      surface="taskDetail"
+      className={`button ${styles.copy}`}
+      onClick={handleClick}
+    >
+      {isCopied ? '✓ COPIED' : 'COPY OUTPUT'}
+    </RegButton>
   )
 }
