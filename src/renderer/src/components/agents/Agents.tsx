@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
+import { InPieces } from '../controls/InPieces.tsx'
 import { roster } from '../records/roster.ts'
 import { useRecords } from '../records/useRecords.ts'
 import { useWork } from '../work/work.ts'
@@ -18,7 +19,7 @@ interface AgentsProps {
 }
 
 /** The workforce at the left edge. */
-export function Agents({ folded, onHire }: AgentsProps) {
+export const Agents = memo(function Agents({ folded, onHire }: AgentsProps) {
   const { agents } = useRecords()
   const work = useWork()
   const { peeked, peek, leave } = usePeek()
@@ -53,20 +54,22 @@ export function Agents({ folded, onHire }: AgentsProps) {
         </p>
       )}
       <ul className={`${styles.list} ${folded ? cardStyles.folded : ''}`}>
-        {[...hired, ...system].map(agent => (
-          <AgentCard
-            key={agent.id}
-            agent={agent}
-            {...work.of(agent.id)}
-            peeked={folded && agent.id === peeked}
-            edited={agent.id === editedId}
-            onPeek={peek}
-            onLeave={leave}
-            onEdit={edit}
-          />
-        ))}
+        <InPieces className={cardStyles.piece}>
+          {[...hired, ...system].map(agent => (
+            <AgentCard
+              key={agent.id}
+              agent={agent}
+              {...work.of(agent.id)}
+              peeked={folded && agent.id === peeked}
+              edited={agent.id === editedId}
+              onPeek={peek}
+              onLeave={leave}
+              onEdit={edit}
+            />
+          ))}
+        </InPieces>
       </ul>
       {edited && <AgentEditor key={edited.id} agent={edited} onClose={() => edit(null)} />}
     </>
   )
-}
+})

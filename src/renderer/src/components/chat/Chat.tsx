@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { memo, useEffect, useRef } from 'react'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../shared/icons.tsx'
 import { RegButton } from '../../../shared/index.ts'
@@ -30,7 +30,7 @@ import { useLog } from './useLog.ts'
 import { useRefusals } from './useRefusals.ts'
 
 /** The conversations with the chief; lying, they are one line along the foot of the window. */
-export function Chat({ lying }: { lying: boolean }) {
+export const Chat = memo(function Chat({ lying }: { lying: boolean }) {
   const { all, active, openings, error, open, begin, close, forget } = useTabs()
   const chief = useChief()
   const { titles, again: readTitles } = useTitles(active)
@@ -184,4 +184,4 @@ export function Chat({ lying }: { lying: boolean }) {
       )}
     </div>
   )
-}
+})

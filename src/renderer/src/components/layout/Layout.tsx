@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { isByKey } from '../../lib/keyboard.ts'
 import { useMedia } from '../../lib/useMedia.ts'
@@ -6,7 +6,7 @@ import { Agents } from '../agents/Agents.tsx'
 import { Chat } from '../chat/Chat.tsx'
 import { Modal } from '../layers/Modal.tsx'
 import { followMeeting } from '../meeting/meeting.ts'
-import { RecordsContext, useSharedRecords } from '../records/useRecords.ts'
+import { RecordsProvider } from '../records/RecordsProvider.tsx'
 import { SettingsPanel } from '../settings/SettingsPanel.tsx'
 import { Slot } from '../slots.tsx'
 import { TitleBar } from '../titlebar/TitleBar.tsx'
@@ -22,7 +22,16 @@ import { enterPane, usePaneKeys } from './panes.ts'
 
 /** The working layout: agents, chat, the chosen view and the navigation under the title bar. */
 export function Layout() {
-  const records = useSharedRecords()
+  return (
+    <RecordsProvider>
+      <WorkProvider>
+        <Panes />
+      </WorkProvider>
+    </RecordsProvider>
+  )
+}
+
+function Panes() {
   const [shown, setShown] = useState<ViewName>('telemetry')
   const [settingsOpen, setSettingsOpen] = useState(false)
   const [settingsTab, setSettingsTab] = useState('')
@@ -38,10 +47,10 @@ export function Layout() {
   // The workflow canvas needs the width: the agents fold, and the chat lies down along the foot.
   const wide = shown === 'workflows'
   const openSettings = () => setSettingsOpen(true)
-  const openAgentSettings = () => {
+  const openAgentSettings = useCallback(() => {
     setSettingsTab('settings:agents')
-    openSettings()
-  }
+    setSettingsOpen(true)
+  }, [])
   const closeSettings = () => {
     setSettingsOpen(false)
     setSettingsTab('')
@@ -58,37 +67,35 @@ export function Layout() {
   }
 
   return (
-    <RecordsContext value={records}>
-      <WorkProvider>
-        <div ref={layout} className={styles.layout} data-wide-view={wide || undefined}>
-          <TitleBar onOpenSettings={openSettings} />
-          <aside className={styles.agents} aria-label="Agents">
-            <Boundary part="The agents">
-              <Agents folded={narrow || wide} onHire={openAgentSettings} />
-            </Boundary>
-          </aside>
-          <main className={styles.chat} aria-label="Chat" data-tvk-read-surface="chat">
-            <Boundary part="The chat">
-              <Chat lying={wide} />
-            </Boundary>
-          </main>
-          <section
-            ref={pane}
-            className={styles.view}
-            aria-label={views[shown].label}
-            data-tvk-read-surface="secondary"
-          >
-            <Boundary key={shown} part="This view">
-              <View />
-            </Boundary>
-            <Boundary part="This sheet">
-              <Slot name="overView" />
-            </Boundary>
-          </section>
-          <Navigation shown={shown} onShow={show} onOpenSettings={openSettings} />
-        </div>
-        <News />
-      </WorkProvider>
+    <>
+      <div ref={layout} className={styles.layout} data-wide-view={wide || undefined}>
+        <TitleBar onOpenSettings={openSettings} />
+        <aside className={styles.agents} aria-label="Agents">
+          <Boundary part="The agents">
+            <Agents folded={narrow || wide} onHire={openAgentSettings} />
+          </Boundary>
+        </aside>
+        <main className={styles.chat} aria-label="Chat" data-tvk-read-surface="chat">
+          <Boundary part="The chat">
+            <Chat lying={wide} />
+          </Boundary>
+        </main>
+        <section
+          ref={pane}
+          className={styles.view}
+          aria-label={views[shown].label}
+          data-tvk-read-surface="secondary"
+        >
+          <Boundary key={shown} part="This view">
+            <View />
+          </Boundary>
+          <Boundary part="This sheet">
+            <Slot name="overView" />
+          </Boundary>
+        </section>
+        <Navigation shown={shown} onShow={show} onOpenSettings={openSettings} />
+      </div>
+      <News />
       <Modal
         open={settingsOpen}
         label="System config"
@@ -103,6 +110,6 @@ export function Layout() {
         </Boundary>
       </Modal>
       <Slot name="dialogs" />
-    </RecordsContext>
+    </>
   )
 }

@@ -6,6 +6,7 @@ import { Icon } from '../../../../shared/icons.tsx'
 import { RegButton, useRequest } from '../../../../shared/index.ts'
 import { useRefresh } from '../../../lib/useRefresh.ts'
 import { counted, when } from '../../../lib/wording.ts'
+import { InPieces } from '../../controls/InPieces.tsx'
 import rows from '../rows.module.css'
 import { ViewHead } from '../ViewHead.tsx'
 import { ConsoleMenu } from './ConsoleMenu.tsx'
@@ -57,18 +58,20 @@ export function DashboardView() {
           <p className="empty">Add an agent with the plus at the left, and its work is counted here.</p>
         )}
         <ul className={styles.list}>
-          {agents.value?.map(({ id, name, meta }) => (
-            <li key={id} className={`${rows.row} ${styles.row}`}>
-              <span className={rows.name} dir="auto">
-                {name}
-              </span>
-              <span className={rows.word}>{counted(meta.tasksCompleted, 'task')}</span>
-              <span className={`${rows.line} ${styles.details}`}>
-                {describeTokens(meta) +
-                  (meta.lastActiveAt ? `last at work ${when(meta.lastActiveAt)}` : 'not at work yet')}
-              </span>
-            </li>
-          ))}
+          <InPieces className={styles.piece}>
+            {(agents.value ?? []).map(({ id, name, meta }) => (
+              <li key={id} className={`${rows.row} ${styles.row}`}>
+                <span className={rows.name} dir="auto">
+                  {name}
+                </span>
+                <span className={rows.word}>{counted(meta.tasksCompleted, 'task')}</span>
+                <span className={`${rows.line} ${styles.details}`}>
+                  {describeTokens(meta) +
+                    (meta.lastActiveAt ? `last at work ${when(meta.lastActiveAt)}` : 'not at work yet')}
+                </span>
+              </li>
+            ))}
+          </InPieces>
           {others.value && (
             <li className={`${rows.row} ${styles.row}`}>
               <span className={rows.name}>Others</span>

@@ -1,3 +1,5 @@
+import { useMemo } from 'react'
+import type { Agent } from '../../../../../../contract/index.ts'
 import { useRequest } from '../../../../../shared/index.ts'
 import { HudSelect } from '../../../controls/HudSelect.tsx'
 import { roster } from '../../../records/roster.ts'
@@ -18,17 +20,22 @@ const OUTPUT_TYPES = [
   { value: 'video', label: 'Video' },
 ]
 
+const NONE: readonly Agent[] = []
+
 /** Who does it, what comes out, and which model is asked. */
 export function Choices({ order, onChange }: ChoicesProps) {
   const records = useRecords()
-  const agents = records.agents.value ?? []
+  const agents = records.agents.value ?? NONE
   const { hired, system } = roster(agents)
   const chosenAgent = agents.find(({ id }) => id === order.agentId)
   const usable = useRequest(usableProviders, [records.providers.value]).value ?? []
 
   // Media have models of their own.
   const isText = order.outputType === 'text'
-  const provider = isText ? providerFor(order, agentFor(order, agents), usable) : undefined
+  const { agentId, text } = order
+  // It compares the request with every agent.
+  const agent = useMemo(() => agentFor({ agentId, text }, agents), [agentId, text, agents])
+  const provider = isText ? providerFor(order, agent, usable) : undefined
   const models = useRequest(
     () => (provider ? window.tavik.providers.listModels(provider.id) : []),
     [provider?.id],

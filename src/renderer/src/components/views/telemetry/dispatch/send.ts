@@ -34,7 +34,10 @@ export async function send(order: Order, projectId: string | null, asDraft = fal
 }
 
 /** Without a choice the agent of the workforce that fits best; system agents have work of their own. */
-export const agentFor = ({ agentId, text }: Order, agents: readonly Agent[]): Agent | undefined =>
+export const agentFor = (
+  { agentId, text }: Pick<Order, 'agentId' | 'text'>,
+  agents: readonly Agent[],
+): Agent | undefined =>
   agentId
     ? agents.find(({ id }) => id === agentId)
     : matchAgent(
