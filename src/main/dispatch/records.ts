@@ -5,7 +5,7 @@ import { writeArtifact } from '../artifacts/index.ts'
 import { addEvent } from '../events/index.ts'
 import { rememberTask } from '../memory/index.ts'
 import type { EarlyEnd, ProviderAdapter, Usage } from '../models/index.ts'
-import { db, sessionLog } from '../storage/index.ts'
+import { db, sessionLog, writeWhenRoom } from '../storage/index.ts'
 import { endTask, getTask, updateTask } from '../tasks/index.ts'
 import { recordTaskOutcome } from '../trust/index.ts'
 import { isRefusalResponse } from './refusal.ts'
@@ -45,10 +45,12 @@ export function recordUsage(taskId: string, { inputTokens, outputTokens }: Usage
   }
 }
 
-/** What strangers wrote went into the answer. */
+/** What strangers wrote went into the answer, which isn't lost because there is no room to note that yet. */
 export function recordSearch(taskId: string): void {
-  const meta = getTask(taskId)?.meta
-  if (meta) updateTask(taskId, { meta: { ...meta, webSearchUsed: true } })
+  writeWhenRoom(`the search for task ${taskId}`, () => {
+    const meta = getTask(taskId)?.meta
+    if (meta) updateTask(taskId, { meta: { ...meta, webSearchUsed: true } })
+  })
 }
 
 export const NOT_STORED =
