@@ -49,7 +49,7 @@ test.each([
   'https://a.example/3*4*5',
   'x**2 + y**2, x**(y+1) + z**(w+1)',
   '(a+b)**n + (c+d)**n',
-  'src/**/*.ts and **/*.md',
+  'src/**/*.ts, **/*.md and __init__.py',
   '*In C:\\Users\\Ada\\.config, D:\\_old\\*.txt',
 ])('%s reads as it was written', async text => {
   expect((await shown(text)).textContent).toBe(text)

@@ -21,6 +21,9 @@ const BETWEEN_WORDS = /((?<![\p{L}\p{N}*])\*[^\s*][^*\n]*\*)|(?<=[a-z])\*(?=[a-z
 /** Any file in any folder: "src/**" and "*.ts" with a slash between them. */
 const ANY_FILE = /(?<=\/)\*{1,2}(?=[./])|\*\*(?=\/\*)/g
 
+/** A name in code, such as "__init__.py" or "__enter__()". */
+const CODE_NAME = /(?<!\w)__\w{1,100}__(?=\.[a-z]|\()/g
+
 /** In a path of Windows, a backslash before a point or a line belongs to the name: "C:\\Users\\Ada\\.config". */
 const BACKSLASH = /(?<=(?<![\p{L}\p{N}])[a-z]:(?:\\[^\s\\`*]{1,100}){0,20})\\(?:[*_]|(?=[.([{$%&+#~@!-]))/giu
 
@@ -36,7 +39,7 @@ const GAP = String.fromCodePoint(VEILED + 0x80)
 
 /** Hides from Markdown what is to be read letter for letter: formulas, and products such as "3*4*5". */
 export const veil = (text: string): string =>
-  [...FORMULAS, TIMES, ANY_FILE, BACKSLASH]
+  [...FORMULAS, TIMES, ANY_FILE, CODE_NAME, BACKSLASH]
     .reduce((rest, pattern) => rest.replace(pattern, hidden), text)
     .replace(BESIDE_SIGN, GAP)
     .replace(BETWEEN_WORDS, (found, emphasis) => (emphasis ? found : hidden(found)))
