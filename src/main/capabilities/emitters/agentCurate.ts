@@ -42,7 +42,7 @@ export async function agentCurate(params: CapabilityParams, { workspaceId }: Dis
 
 function namedAgent(name: string, workspaceId: string): Agent {
   const agents = listAgents(workspaceId).map(({ id, name, role }) => ({ id, name, about: role.jobTitle }))
-  // Ana, राम and たいき have no longer ones.
+  // Some people's whole name is as short: Ana, राम, たいき.
   const isWhole = agents.some(agent => fold(agent.name) === fold(name))
   if (name.length < MIN_NAME && !isWhole) {
     throw new ExplainedError(

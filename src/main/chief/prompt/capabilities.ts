@@ -88,9 +88,11 @@ export function describeAction(id: string): string {
 }
 
 const shortCall = ({ id, params }: CapabilityDescriptor): string =>
-  `${id}(${params.map(param => (PLAIN.includes(param.type) || param.type.endsWith('Ref') ? named(param) : typed(param))).join(', ')})`
+  `${id}(${params.map(param => (isPlain(param) ? named(param) : typed(param))).join(', ')})`
 
-const PLAIN: readonly DescriptorParam['type'][] = ['string', 'number']
+/** Whether a model finds out by itself what to write there. */
+const isPlain = ({ type }: DescriptorParam): boolean =>
+  type === 'string' || type === 'number' || type.endsWith('Ref')
 
 const named = (param: DescriptorParam): string =>
   `${param.name}${param.required ? '' : '?'}${choiceOf(param)}`

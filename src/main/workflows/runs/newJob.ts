@@ -67,7 +67,12 @@ export const recordOf = (
   { id, name, instructionTemplate }: WorkflowStep,
   isFromOutside = false,
 ): TaskStep => ({
-  ...{ id, request: instructionTemplate, workflowName, projectId, isFromOutside, subject },
+  id,
+  request: instructionTemplate,
+  workflowName,
+  projectId,
+  isFromOutside,
+  subject,
   ...(learner !== undefined && { study: { learner, part: partOfStudy(name) } }),
 })
 
