@@ -45,12 +45,16 @@ export async function synthesise(agents: readonly Agent[]): Promise<void> {
       .map(({ text }) => text)
       .join('\n\n')
     const source = createHash('sha256').update(material).digest('hex')
+    const limited = shows.filter(isLimited).map(({ id }) => id)
     try {
       const text =
         known[source]?.text ?? (await askModel(synthesisPrompt(material), 2000, { agent: null, shows }))
-      parts[source] = { text, limited: shows.filter(isLimited).map(({ id }) => id) }
+      parts[source] = { text, limited }
     } catch (error) {
       failures.push(error)
+      // What was summed up of them before holds until their model answers again.
+      const former = Object.entries(known).find(([, part]) => part.limited.join() === limited.join())
+      if (former) parts[former[0]] = former[1]
     }
   }
   if (JSON.stringify(parts) !== JSON.stringify(known) && Object.keys(parts).length > 0) {
