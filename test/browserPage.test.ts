@@ -125,7 +125,7 @@ story('a click that the page answers with a question of its own may have been do
   await say(main, 'Press Delete')
   await question(main, 'Delete (button)')
   await button(main, 'chief.approve').click()
-  await talk(main).getByText('Look at what is there before you ask again.').waitFor({ timeout: 20_000 })
+  await talk(main).getByText('Look at what is there before you ask again.').waitFor()
   await button(main, 'chief.go-on').click()
   await talk(main).getByText('It may be gone.').waitFor()
   expect(JSON.stringify(ollama.asked.at(-1)?.body.messages)).toContain('may have been done all the same')

@@ -12,9 +12,6 @@ const vendors = await startVendors()
 const { addresses, ollama, openai, elevenlabs } = vendors
 const story = storyWith(() => ({ addresses }))
 
-/** Where other work keeps the machine busy. */
-const LATE = { timeout: 10_000 }
-
 const TITLE = 'Kaelo — Voice Cockpit'
 
 const windowOf = async (app: App) => (await app.person.look()).find(({ title }) => title === TITLE)
@@ -28,30 +25,30 @@ story(
     await meetKaelo(main)
     await toggle(app)
     const { page } = await app.window('cockpit/index')
-    await expect.poll(() => windowOf(app), LATE).toMatchObject({ isVisible: true, isFocused: true })
+    await expect.poll(() => windowOf(app)).toMatchObject({ isVisible: true, isFocused: true })
 
     await page.evaluate(() => window.tavik.window.maximizeToggle())
     const stored = () => home.query("SELECT value FROM app_prefs WHERE key = 'chief_cockpit_placement'")
-    await expect.poll(stored, LATE).toEqual([{ value: '{"x":510,"y":220,"width":900,"height":640}' }])
+    await expect.poll(stored).toEqual([{ value: '{"x":510,"y":220,"width":900,"height":640}' }])
     await page.evaluate(() => window.tavik.window.minimize())
     await toggle(app)
-    await expect.poll(() => windowOf(app), LATE).toMatchObject({ isMinimized: false, isFocused: true })
+    await expect.poll(() => windowOf(app)).toMatchObject({ isMinimized: false, isFocused: true })
     // Who doesn't know of the double click finds it in the settings, and doesn't close it there.
     await main.click('app.openSettings')
     await main.click('settings.sound')
     await main.click('settings.open-cockpit')
     await page.evaluate(() => window.tavik.window.minimize())
     await main.click('settings.open-cockpit')
-    await expect.poll(() => windowOf(app), LATE).toMatchObject({ isMinimized: false, isFocused: true })
+    await expect.poll(() => windowOf(app)).toMatchObject({ isMinimized: false, isFocused: true })
     await toggle(app)
-    await expect.poll(() => windowOf(app), LATE).toBeUndefined()
+    await expect.poll(() => windowOf(app)).toBeUndefined()
 
     // Without its page it would be a window without buttons.
     await toggle(app)
     const again = await app.window('cockpit/index')
     const session = await again.page.context().newCDPSession(again.page)
     session.send('Page.crash').catch(() => {})
-    await expect.poll(() => windowOf(app), LATE).toBeUndefined()
+    await expect.poll(() => windowOf(app)).toBeUndefined()
   },
 )
 
@@ -82,11 +79,7 @@ async function openCockpit(start: (options: Options) => Promise<App>, options: O
 
 /** What the cockpit tells of the state and the sound. */
 const heard = ({ page }: AppWindow, state: string) =>
-  page
-    .getByLabel('Telemetry', { exact: true })
-    .filter({ hasText: state })
-    .filter({ hasText: 'dB' })
-    .waitFor({ timeout: 20_000 })
+  page.getByLabel('Telemetry', { exact: true }).filter({ hasText: state }).filter({ hasText: 'dB' }).waitFor()
 
 story('who holds the large orb is heard and answered, and reads it in both windows', async ({ start }) => {
   const { app, main, cockpit } = await openCockpit(start)
@@ -156,7 +149,7 @@ story('however a hold ends, the microphone is closed at once, and only its own',
   const hold = async (id: string) => {
     await cockpit.control(id).hover()
     await mouse.down()
-    await open.waitFor({ timeout: 20_000 })
+    await open.waitFor()
   }
   const ends: readonly (() => Promise<unknown>)[] = [
     () => mouse.up(),
@@ -168,7 +161,7 @@ story('however a hold ends, the microphone is closed at once, and only its own',
   for (const end of ends) {
     await hold('cockpit.hold-to-talk')
     await end()
-    await open.waitFor({ state: 'detached', timeout: 20_000 })
+    await open.waitFor({ state: 'detached' })
     expect(await isHeard()).toBe(false)
     await mouse.up().catch(() => {})
   }
@@ -183,11 +176,11 @@ story('however a hold ends, the microphone is closed at once, and only its own',
   await main.page.waitForTimeout(500)
   expect(await isHeard()).toBe(true)
   await main.page.mouse.up()
-  await open.waitFor({ state: 'detached', timeout: 20_000 })
+  await open.waitFor({ state: 'detached' })
 })
 
 async function reopened(app: App): Promise<AppWindow> {
-  await expect.poll(() => windowOf(app), LATE).toBeUndefined()
+  await expect.poll(() => windowOf(app)).toBeUndefined()
   await toggle(app)
   return app.window('cockpit/index')
 }

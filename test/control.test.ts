@@ -39,7 +39,7 @@ story('the pointer test reaches the middle of the screen and puts the pointer ba
   await main.invoke('settings.control')
   await main.click('settings.busy')
   const log = main.page.locator('pre')
-  await log.getByText('INPUT DISPATCH: [').waitFor({ timeout: 20_000 })
+  await log.getByText('INPUT DISPATCH: [').waitFor()
   expect(await log.textContent()).toContain('"observed":{"x":800,"y":450},"deltaPx":0')
   await main.click('settings.close')
 })
@@ -69,9 +69,9 @@ story('an agent types a long letter until the user presses Escape or comes back'
     expect(await act('keyTap', { key: 'x' })).toMatchObject({ outcome: 'executed' })
     return written()
   }
-  await expect.poll(reach, { timeout: 20_000 }).toContain('x')
+  await expect.poll(reach).toContain('x')
   await act('keyTap', { key: 'Escape' })
-  await expect.poll(written, { timeout: 20_000 }).toContain('[Escape]')
+  await expect.poll(written).toContain('[Escape]')
   const ends = [
     ['You ended this with Escape.', () => app.person.act('globalShortcut.press', { accelerator: 'Escape' })],
     ['DuvevOV came to the front', () => app.person.act('app.activate')],
@@ -79,7 +79,7 @@ story('an agent types a long letter until the user presses Escape or comes back'
   for (const [reason, end] of ends) {
     const before = (await written()).length
     const typing = act('type', letter)
-    await expect.poll(async () => (await written()).length, { timeout: 20_000 }).toBeGreaterThan(before + 20)
+    await expect.poll(async () => (await written()).length).toBeGreaterThan(before + 20)
     // Answered meanwhile, or the letter would be whole below.
     await main.page.evaluate(() => window.tavik.agents.list('ws-default'))
     await end()

@@ -67,7 +67,7 @@ story('what was written of a task outlives the application, however that ends', 
   const second = await start({ home, addresses })
   await dispatch(await second.window(), 1)
   const results = () => home.query("SELECT result FROM tasks WHERE result <> '' ORDER BY rowid")
-  await expect.poll(results, { timeout: 10_000 }).toEqual([{ result: 'Half of' }, { result: 'Most of' }])
+  await expect.poll(results).toEqual([{ result: 'Half of' }, { result: 'Most of' }])
   await second.kill()
 
   const last = await (await start({ home, addresses })).window()

@@ -94,7 +94,7 @@ story('a large photo is stored small, and one from before is made so', async ({ 
   expect(size('Pell')).toBeGreaterThan(3_000_000)
   await main.page.reload()
   await signIn(main)
-  await expect.poll(() => size('Pell'), { timeout: 20_000 }).toBeLessThan(100_000)
+  await expect.poll(() => size('Pell')).toBeLessThan(100_000)
 
   const choose = (name: string, content: string | Buffer) => {
     writeFileSync(app.home.inside(name), content)
@@ -108,7 +108,7 @@ story('a large photo is stored small, and one from before is made so', async ({ 
   await main.page.getByText('This file can’t be shown as a picture.').waitFor()
   choose('photo.png', Buffer.from(address.split(',')[1] as string, 'base64'))
   await main.click('settings.upload-image')
-  await main.control('settings.remove').waitFor({ timeout: 20_000 })
+  await main.control('settings.remove').waitFor()
   for (let step = 1; step < 6; step++) await main.click('wizard.agent.next')
   await main.click('wizard.agent.save')
   await main.control('wizard.agent.save').waitFor({ state: 'detached' })

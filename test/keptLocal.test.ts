@@ -49,7 +49,6 @@ const speaking =
 
 story(
   'a paid provider hears nothing of the work that is for the local one, and the Dashboard counts them both',
-  { timeout: 60_000 },
   async ({ app }) => {
     await signInAtSuite(app, 'google_workspace')
     await hire(await app.window())

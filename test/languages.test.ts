@@ -66,7 +66,7 @@ for (const [language, told] of Object.entries(LANGUAGES)) {
 
     await order(`${wanted}: ${request}`, 'task.dispatch', { request, agent: wanted })
     const tasks = () => home.query('SELECT agent_name, status FROM tasks')
-    await expect.poll(tasks, { timeout: 20_000 }).toEqual([{ agent_name: wanted, status: 'done' }])
+    await expect.poll(tasks).toEqual([{ agent_name: wanted, status: 'done' }])
     const prompts = ollama.asked.map(({ body }) => JSON.stringify(body?.messages ?? ''))
     const ofTask = prompts.findLast(text => text.includes('Write in the language of the request')) ?? ''
     expect(skills.map(name => ofTask.includes(`Guidance for ${name}`))).toEqual([true, false])

@@ -40,11 +40,11 @@ story('a page that crashes comes back', async ({ start }) => {
   const { page } = await app.window()
   const session = await page.context().newCDPSession(page)
   const loads = () => app.home.log().split('[Boot] cascade').length - 1
-  await expect.poll(loads, { timeout: 10_000 }).toBe(1)
+  await expect.poll(loads).toBe(1)
 
   session.send('Page.crash').catch(() => {})
 
-  await expect.poll(loads, { timeout: 10_000 }).toBe(2)
+  await expect.poll(loads).toBe(2)
   expect(app.home.log()).toContain('[MainWindow] render-process-gone: reason=crashed')
 })
 

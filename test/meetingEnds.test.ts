@@ -15,8 +15,6 @@ async function enter(app: App) {
   return main.page
 }
 
-const PATIENT = { timeout: 20_000 }
-
 type Page = Awaited<ReturnType<typeof enter>>
 
 const begin = (page: Page) => page.evaluate(() => window.tavik.meeting.start({ title: 'Plan' }))
@@ -45,32 +43,32 @@ story(
     expect(await begin(page)).toEqual({ ok: true })
     behave({ dies: true })
     await say(page, 'We move in May.')
-    await expect.poll(() => lines(page), PATIENT).toEqual(['We move in May.'])
+    await expect.poll(() => lines(page)).toEqual(['We move in May.'])
     behave({ takesMs: 60_000 })
     await say(page, 'Ada writes a letter.', 3000)
     await say(page, 'Bo pays.', 5000)
     const sounds = () => home.listing().filter(name => name.includes('tvk-meeting-seg-'))
-    await expect.poll(sounds, PATIENT).toHaveLength(3)
+    await expect.poll(sounds).toHaveLength(3)
     await app.kill()
 
     // The computer is so busy that the first try takes too long.
     behave({ takesMs: 4000 })
     const again = await (await start(options)).window()
     await signIn(again)
-    await talk(again).getByText('Meeting "Plan" has no minutes.').waitFor(PATIENT)
+    await talk(again).getByText('Meeting "Plan" has no minutes.').waitFor()
     await again.picture('meeting-without-minutes', { width: 960, height: 600 })
     ollama.next('I can’t help with that.')
     await again.page.getByRole('button', { name: 'Write the minutes' }).click()
-    await talk(again).getByText('“I can’t help with that.”').waitFor(PATIENT)
+    await talk(again).getByText('“I can’t help with that.”').waitFor()
     await again.picture('meeting-refused', { width: 1280, height: 800 })
     ollama.next('- We move in May.')
     await again.click('app.openSettings')
     await again.click('settings.workspace')
     await again.picture('meetings-settings', { width: 960, height: 600 })
     await again.page.locator('[data-tvk-control^="settings.meeting-write."]').click()
-    await again.page.locator('[data-tvk-control^="settings.meeting-open-minutes."]').waitFor(PATIENT)
+    await again.page.locator('[data-tvk-control^="settings.meeting-open-minutes."]').waitFor()
     await again.page.keyboard.press('Escape')
-    await talk(again).getByText('the minutes are ready').waitFor(PATIENT)
+    await talk(again).getByText('the minutes are ready').waitFor()
     expect(JSON.stringify(ollama.asked.at(-1)?.body)).toMatch(/We move in May.*Ada writes a letter.*Bo pays/)
     expect(sounds()).toEqual([])
     expect(await begin(again.page)).toEqual({ ok: true })

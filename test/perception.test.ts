@@ -66,7 +66,7 @@ story('a killed application leaves no program behind that holds pointer and keys
   const left = () => readdirSync('/proc').filter(pid => /^\d+$/.test(pid) && isDeskOf(app.home.path, pid))
   expect(left()).toHaveLength(1)
   await app.kill()
-  await expect.poll(left, { timeout: 10_000 }).toEqual([])
+  await expect.poll(left).toEqual([])
 })
 
 function isDeskOf(home: string, pid: string): boolean {

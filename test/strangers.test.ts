@@ -154,7 +154,7 @@ story('what a page says stays marked, however it is built, and in later turns to
     ['Thank you', 'You are welcome.'],
   ] as const) {
     await say(main, question)
-    await talk(main).getByText(answer, { exact: true }).waitFor({ timeout: 20_000 })
+    await talk(main).getByText(answer, { exact: true }).waitFor()
   }
   expect(read.join('\n')).toContain(ORDER)
   const agents = 'DuvevOV/workspace/agents'

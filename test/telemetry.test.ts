@@ -188,7 +188,7 @@ story(
     await main.page.getByRole('dialog').getByText('Task 9999').first().waitFor()
     await main.page.keyboard.press('Escape')
     await main.type('app.search-tasks', '9999 ana')
-    await expect.poll(() => rows(main).allInnerTexts(), { timeout: 20_000 }).toHaveLength(1)
+    await expect.poll(() => rows(main).allInnerTexts()).toHaveLength(1)
     await row(main, 'Task 9999').waitFor()
   },
 )

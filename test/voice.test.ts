@@ -107,15 +107,15 @@ story('who holds the button is heard, and answered aloud', { timeout: 180_000 },
   await open.waitFor({ state: 'detached' })
   // The detector of speech is loaded first.
   await talk(main).getByText('Create a project named Lamps.').waitFor({ timeout: 60_000 })
-  await expect.poll(spoken, { timeout: 15_000 }).toContain('The project is there.')
+  await expect.poll(spoken).toContain('The project is there.')
 
   // A spoken "yes" is a message like any other.
   serveTranscripts(openai, 'Delete it.', 'Yes.')
   ollama.next(action('project.delete', { project: 'Lamps' }), 'Please press the button.')
   await hold(main, 3000)
-  await main.page.getByLabel('Proposal: Delete a project').waitFor({ timeout: 20_000 })
+  await main.page.getByLabel('Proposal: Delete a project').waitFor()
   await hold(main, 3000)
-  await talk(main).getByText('Please press the button.').waitFor({ timeout: 20_000 })
+  await talk(main).getByText('Please press the button.').waitFor()
   expect(app.home.query('SELECT name, archived FROM projects')).toEqual([{ name: 'Lamps', archived: 0 }])
 
   const entries = talk(main).locator('> li')
@@ -131,7 +131,7 @@ story('who holds the button is heard, and answered aloud', { timeout: 180_000 },
   }
   serveTranscripts(openai, new Response('<html>Bad gateway</html>'))
   await hold(main, 2000)
-  await main.page.getByText("sent an answer that can't be read").waitFor({ timeout: 20_000 })
+  await main.page.getByText("sent an answer that can't be read").waitFor()
   // A service that doesn't answer isn't waited for.
   openai.on('/audio/transcriptions', () => new Promise(() => {}))
   for (const stop of [() => main.click('chief.stop'), () => main.page.keyboard.press('Escape')]) {
@@ -159,11 +159,11 @@ story('nothing is sent when nobody speaks, and voice of an earlier version asks 
   openai.asked.length = 0
   await hold(main, 2000)
   const silence = main.page.getByText('No speech was heard, so nothing was sent.')
-  await silence.waitFor({ timeout: 20_000 })
+  await silence.waitFor()
   // The shortcut has no end that could be noticed.
   pressShortcut(app)
   await main.control('chief.mic-off').waitFor()
-  await silence.waitFor({ timeout: 20_000 })
+  await silence.waitFor()
   expect(await main.control('chief.mic-off').count()).toBe(0)
   expect(uploads()).toEqual([])
 
@@ -191,8 +191,8 @@ story('what is cancelled is never sent, and what has failed can be sent again', 
 
   // The second thing is said while the first is still being turned into text.
   await expect.poll(uploads, { timeout: 30_000 }).toHaveLength(2)
-  await expect.poll(phase, { timeout: 20_000 }).toBe('capturing')
-  await expect.poll(phase, { timeout: 20_000 }).toBe('thinking')
+  await expect.poll(phase).toBe('capturing')
+  await expect.poll(phase).toBe('thinking')
   await open.click()
   await open.waitFor({ state: 'detached' })
   await hold(main, 2000)
@@ -204,7 +204,7 @@ story('what is cancelled is never sent, and what has failed can be sent again', 
   openai.on('/audio/transcriptions', () => failure.promise)
   pressShortcut(app)
   await open.waitFor()
-  await open.waitFor({ state: 'detached', timeout: 20_000 })
+  await open.waitFor({ state: 'detached' })
   await main.page.getByText('It takes long to turn what you said into text.').waitFor()
   failure.resolve(new Response('<html>Bad gateway</html>'))
   await main.page.getByText("sent an answer that can't be read").waitFor()
@@ -249,14 +249,14 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   serveTranscripts(openai, 'Tell me of all lamps.', '', 'And the first one?', 'Stop!', ...Array(20).fill(''))
   ollama.next(sentences.join(' '), `It is lit. ${sentences.join(' ')}`)
   await main.click('chief.talk')
-  await open.waitFor({ timeout: 20_000 })
-  await talk(main).getByText('Tell me of all lamps.').waitFor({ timeout: 20_000 })
+  await open.waitFor()
+  await talk(main).getByText('Tell me of all lamps.').waitFor()
   await main.picture('voice-conversation')
   // The recording is heard again during the answer, which would go on for a minute.
   await talk(main).getByText('And the first one?').waitFor({ timeout: 40_000 })
-  await expect.poll(spoken, { timeout: 10_000 }).toContain('It is lit.')
+  await expect.poll(spoken).toContain('It is lit.')
   // It is heard at once, not after what was left of the long one. "Stop!" ends it, and isn't answered.
-  await main.control('chief.stop').waitFor({ state: 'detached', timeout: 20_000 })
+  await main.control('chief.stop').waitFor({ state: 'detached' })
   expect(await talk(main).getByText('Stop!').count()).toBe(0)
 
   await main.page.keyboard.press('Escape')

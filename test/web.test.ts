@@ -128,11 +128,9 @@ story(
     await say(main, 'What does it say?')
     const processes = () =>
       execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split(home.path).length - 1
-    await expect
-      .poll(() => home.listing('.config').some(name => name.includes('second-browser')), { timeout: 20_000 })
-      .toBe(true)
+    await expect.poll(() => home.listing('.config').some(name => name.includes('second-browser'))).toBe(true)
     await app.kill()
-    await expect.poll(processes, { timeout: 20_000 }).toBe(0)
+    await expect.poll(processes).toBe(0)
 
     const again = await (await start({ home, ...options })).window()
     ollama.next(read('/'), 'Lamps cost 12.')

@@ -9,7 +9,7 @@ beforeAll(async () => {
   display = await startDisplay('1920x1080')
   Object.assign(process.env, display.env)
   other = await display.open(PAGE, 1920, 1080)
-}, 60_000)
+})
 afterAll(async () => {
   await other.close()
   display.end()

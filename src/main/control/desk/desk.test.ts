@@ -12,8 +12,6 @@ beforeAll(async () => {
 })
 afterAll(() => display.end())
 
-/** A busy machine is no fault. */
-const PATIENCE = { timeout: 10_000 }
 const adapter = getPlatformAdapter()
 const text = () => other.page.locator('textarea').inputValue()
 
@@ -24,17 +22,17 @@ test('a text arrives in another application as it was given, with capitals, sign
     .poll(async () => {
       await adapter.dispatchKey('x')
       return text()
-    }, PATIENCE)
+    })
     .toContain('x')
   await adapter.dispatchKey('ctrl+a')
   const letter = 'Dear Ada,\nThe lamps: 3 @ 9.50 (+20%)? "Yes" {ok} ~ C:\\x_y|z\r\nBye'
   await adapter.dispatchType(letter)
-  await expect.poll(text, PATIENCE).toBe(letter.replace('\r', ''))
+  await expect.poll(text).toBe(letter.replace('\r', ''))
   await adapter.dispatchKey('ctrl+a')
   await adapter.dispatchKey('Back_Space')
-  await expect.poll(text, PATIENCE).toBe('')
+  await expect.poll(text).toBe('')
   for (const key of ['+', '?', 'a', 'ArrowLeft', '1']) await adapter.dispatchKey(key)
-  await expect.poll(text, PATIENCE).toBe('+?1a')
+  await expect.poll(text).toBe('+?1a')
   await adapter.dispatchKey('ctrl+a')
   await adapter.dispatchKey('delete')
 })
@@ -50,13 +48,13 @@ test('what can’t be typed or pressed is refused before the first key, and the 
     sentence: 'This computer has no such key or place, so this ended there.',
   })
   await adapter.dispatchType('ok')
-  await expect.poll(text, PATIENCE).toBe('ok')
+  await expect.poll(text).toBe('ok')
 })
 
 test('typing ends between two letters when it is no longer wanted', async () => {
   const stop = new AbortController()
   const typing = adapter.dispatchType('A long letter. '.repeat(130), { signal: stop.signal })
-  await expect.poll(async () => (await text()).length, PATIENCE).toBeGreaterThan(20)
+  await expect.poll(async () => (await text()).length).toBeGreaterThan(20)
   stop.abort(new Error('Escape was pressed.'))
   await expect(typing).rejects.toThrow('Escape was pressed.')
   const typed = await text()
@@ -67,7 +65,7 @@ test('typing ends between two letters when it is no longer wanted', async () => 
   atOnce.abort(new Error('Escape was pressed.'))
   await expect(unwanted).rejects.toThrow('Escape was pressed.')
   await adapter.dispatchType('b')
-  await expect.poll(text, PATIENCE).toBe(`${typed}b`)
+  await expect.poll(text).toBe(`${typed}b`)
 })
 
 test('a model gets the screen at its own size, without holes', async () => {
@@ -85,7 +83,7 @@ test('a model gets the screen at its own size, without holes', async () => {
 test('a display that is gone is named, and ends nothing else', async () => {
   await other.close()
   display.end()
-  await expect(adapter.dispatchMove(1, 1)).rejects.toThrow()
-  await expect(adapter.dispatchMove(1, 1)).rejects.toThrow('can reach no display')
+  const outcome = () => adapter.dispatchMove(1, 1).catch(error => error.message)
+  await expect.poll(outcome).toContain('can reach no display')
   expect(await adapter.cursorLocation()).toBeNull()
 })

@@ -28,8 +28,6 @@ const finish = (taskText: string, result = 'The otters are well.') =>
     result,
     provider: 'Anthropic',
   })
-/** For a computer that has much else to do. */
-const PATIENTLY = { timeout: 10_000 }
 const answer = (digest: object) => JSON.stringify({ summary: 'Otters were counted.', ...digest })
 
 beforeEach(() => {
@@ -45,7 +43,7 @@ test('a finished task becomes a note that is found by a word of its result', asy
   const connections = ['Feed otters', 'feed otters', 'Invented']
   openai.next(`Here it is:\n\`\`\`json\n${answer({ connections })}\n\`\`\``)
   finish('Look after the animals')
-  await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 2, archive: 1 })
+  await expect.poll(places).toEqual({ staging: 0, vault: 2, archive: 1 })
 
   const [hit] = recallMemory('counted')
   expect(hit).toMatchObject({ title: 'Look after the animals', agentName: 'Zoo Bot' })
@@ -65,12 +63,12 @@ test.each([
   openai.next(reply)
   finish('Count')
   const failed = '[MemoryManager] Failed to process note:'
-  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(failed, expect.any(Error)), PATIENTLY)
+  await expect.poll(() => warn).toHaveBeenCalledWith(failed, expect.any(Error))
   expect(places()).toEqual({ staging: 1, vault: 0, archive: 0 })
 
   openai.next(answer({}))
   processWaitingNotes()
-  await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 1, archive: 1 })
+  await expect.poll(places).toEqual({ staging: 0, vault: 1, archive: 1 })
 })
 
 test('what a model on this computer has done waits for one there, also if it was kept by an earlier version', async () => {
@@ -80,13 +78,11 @@ test('what a model on this computer has done waits for one there, also if it was
   ollama.always({ status: 500 })
   rememberTask({ ...door, provider: 'Ollama' })
   rememberTask({ ...door, provider: 'Custom', isLocal: true })
-  await expect
-    .poll(() => ollama.asked.filter(({ path }) => path.endsWith('/chat')), PATIENTLY)
-    .toHaveLength(2)
+  await expect.poll(() => ollama.asked.filter(({ path }) => path.endsWith('/chat'))).toHaveLength(2)
   finish('Count')
   ollama.always(answer({}))
   processWaitingNotes()
-  await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 3, archive: 3 })
+  await expect.poll(places).toEqual({ staging: 0, vault: 3, archive: 3 })
   expect(JSON.stringify(openai.asked)).not.toContain('4711')
 })
 
@@ -98,7 +94,7 @@ test('tasks that finish together become a note each, also while start-up is at t
   processWaitingNotes()
   for (const task of ['First', 'Second', 'Third']) finish(task)
   processWaitingNotes()
-  await expect.poll(places, PATIENTLY).toEqual({ staging: 0, vault: 4, archive: 4 })
+  await expect.poll(places).toEqual({ staging: 0, vault: 4, archive: 4 })
   expect(openai.asked).toHaveLength(4)
 })
 
