@@ -103,3 +103,14 @@ describe('the room that a model on this computer has for a conversation', () => 
     },
   )
 })
+
+it('doesn’t take a busy server on this computer for one without models', async () => {
+  vendors.ollama.offer('llama3.2:latest')
+  let isBusy = true
+  vendors.ollama.on('/api/tags', () => {
+    if (!isBusy) return Response.json({ models: [{ name: 'llama3.2:latest' }] })
+    isBusy = false
+    return new Response('', { status: 503 })
+  })
+  expect(await ask(provider('ollama'))).toMatchObject({ text: 'Hello from ollama.' })
+})

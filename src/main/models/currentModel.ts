@@ -1,3 +1,4 @@
+import type { ModelInfo } from '../../contract/index.ts'
 import { noModel, VendorFailure } from './adapters/failures.ts'
 import { type ChatRequest, getKnownModels, type ProviderAdapter } from './adapters/index.ts'
 
@@ -15,12 +16,18 @@ export function withCurrentModel(provider: ProviderAdapter, defaultModel: string
   async function* modelsFor(wanted: string): AsyncGenerator<string, void, undefined> {
     const named = new Set([chosen.get(wanted) ?? wanted, defaultModel].filter(Boolean))
     yield* named
-    const listed = (await provider.listModels()).map(({ id }) => id).filter(id => !named.has(id))
+    const listed = (await listModels()).map(({ id }) => id).filter(id => !named.has(id))
     // Long lists begin with anything; the vendor's usual models are the better choice.
     const usual = getKnownModels(provider.vendor).map(({ id }) => id)
     yield* listed
       .toSorted((a, b) => Number(usual.includes(b)) - Number(usual.includes(a)))
       .slice(0, MOST_TRIED)
+  }
+
+  /** Whoever is too busy to list them in time may have models all the same. */
+  async function listModels(): Promise<ModelInfo[]> {
+    const models = await provider.listModels()
+    return models.length > 0 || !(await provider.probe()).available ? models : provider.listModels()
   }
 
   /** Only a refusal of the model itself has the next one asked. */
