@@ -148,6 +148,8 @@ export interface AgentRequests {
   'agent:create': (input: NewAgentInput) => { ok: true; agent: Agent }
   'agent:get': (id: string) => Agent | null
   'agent:list': (workspaceId: string) => Agent[]
+  /** What each agent has done, without its picture and prompt. */
+  'agent:listUse': (workspaceId: string) => Pick<Agent, 'id' | 'name' | 'meta'>[]
   'agent:update': (id: string, input: AgentPatch) => Agent | null
   'agent:delete': (id: string) => boolean
   'agent:updateStatus': (id: string, status: string) => true

@@ -26,6 +26,9 @@ function registerRecords(): void {
   )
   handle('agent:get', getAgent)
   handle('agent:list', listAgents)
+  handle('agent:listUse', workspaceId =>
+    listAgents(workspaceId).map(({ id, name, meta }) => ({ id, name, meta })),
+  )
   handle('agent:update', (id, patch) =>
     db.transaction(() => {
       const agent = updateAgent(id, patch)

@@ -17,7 +17,7 @@ import { UsageRow } from './UsageRow.tsx'
 /** How much the models have been used, and what each agent has done with them. */
 export function DashboardView() {
   const usage = useRequest(() => window.tavik.dashboard.getUsage())
-  const agents = useRequest(() => window.tavik.agents.list(DEFAULT_WS_ID))
+  const agents = useRequest(() => window.tavik.agents.listUse(DEFAULT_WS_ID))
   const others = useRequest(usedByOthers)
   useRefresh(agents.again, 5)
   useRefresh(others.again, 5)
