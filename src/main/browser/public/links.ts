@@ -11,35 +11,40 @@ const LONGEST_LABEL = 60
 const LONGEST_CONTENT = 2000
 
 const TAGS = /<(\/?)(a|h[1-4])(?=[\s/>])([^>]*)>/gi
+/** Pages say so of the link to the one that follows them, in whatever language. */
+const NEXT = /\srel\s*=\s*["']?[^"'>]*\bnext\b/i
 const HREF = /(?:^|\s)href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/i
 
 /**
- * Where a page leads: first to what its headings name, such as the stories of a front page, and then by its menu. Which
- * links these are follows from the page alone: a choice by what the user wants would tell the site about them.
+ * Where a page leads: first to the next page of its list, then to what its headings name, such as the stories of a front
+ * page, and then by its menu. Which links these are follows from the page alone: a choice by what the user wants would tell
+ * the site about them.
  */
 export function linksIn(html: string, address: string): PageLink[] {
   const seen = withoutUnseen(html)
   const whole = seen.slice(0, seen.lastIndexOf('>') + 1)
-  const found: (PageLink & { readonly isHeading: boolean })[] = []
+  const found: (PageLink & { readonly rank: number })[] = []
   let heading = ''
-  let open: { href: string; from: number; isHeading: boolean } | undefined
+  let open: { href: string; from: number; rank: number } | undefined
   for (const { index, 0: tag, 1: slash, 2: name = '', 3: rest = '' } of whole.matchAll(TAGS)) {
     if (found.length === MOST_LOOKED_AT) break
     if (name.toLowerCase() !== 'a') {
       heading = slash ? '' : name
-      if (open && heading) open.isHeading = true
+      if (open && heading) open.rank = Math.min(open.rank, 1)
       continue
     }
     if (open) {
       const content = whole.slice(open.from, Math.min(index, open.from + LONGEST_CONTENT))
       const link = linkTo(open.href, withoutTags(content), address)
-      if (link) found.push({ ...link, isHeading: open.isHeading })
+      if (link) found.push({ ...link, rank: open.rank })
     }
-    const [, double, single, bare] = (!slash && HREF.exec(rest.slice(0, LONGEST_CONTENT))) || []
+    const attributes = rest.slice(0, LONGEST_CONTENT)
+    const [, double, single, bare] = (!slash && HREF.exec(attributes)) || []
     const href = double ?? single ?? bare
-    open = href ? { href, from: index + tag.length, isHeading: heading !== '' } : undefined
+    const rank = NEXT.test(attributes) ? 0 : heading ? 1 : 2
+    open = href ? { href, from: index + tag.length, rank } : undefined
   }
-  const inOrder = [...found.filter(({ isHeading }) => isHeading), ...found.filter(each => !each.isHeading)]
+  const inOrder = found.toSorted((one, other) => one.rank - other.rank)
   const once = [...Map.groupBy(inOrder, ({ url }) => url).values()].flatMap(([first]) => first ?? [])
   return once.slice(0, MOST).map(({ url, label }) => ({ url, label }))
 }

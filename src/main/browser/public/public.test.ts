@@ -66,11 +66,13 @@ test('a page’s text is what people read of it', () => {
   expect(isJsShell('<script></script><scripts>', '')).toBe(false)
 })
 
-test('of a page’s links, those of its headings come first, and only what leads elsewhere counts', () => {
+test('of a page’s links, the next page and its headings come first, and only what leads elsewhere counts', () => {
   const page = `<script>"<a href='/never'>No</a>"</script><nav><a href="/">Home</a><a href="/prices?a=1&amp;b=2#top">Prices</a>
     <a href="#top">Up</a><a href="mailto:a@b.example">Write</a><a href=/empty><img></a></nav>
-    <h2><a href='one'>Story <b>one</b></a></h2><a href="one">Read on</a><a href="https://b.example/two"><h3>Story two</h3></a>`
+    <h2><a href='one'>Story <b>one</b></a></h2><a href="one">Read on</a><a href="https://b.example/two"><h3>Story two</h3></a>
+    <a class="next" href="?page=2" rel="nofollow next">Older</a>`
   expect(linksIn(page, 'https://a.example/news/')).toEqual([
+    { label: 'Older', url: 'https://a.example/news/?page=2' },
     { label: 'Story one', url: 'https://a.example/news/one' },
     { label: 'Story two', url: 'https://b.example/two' },
     { label: 'Prices', url: 'https://a.example/prices?a=1&b=2' },

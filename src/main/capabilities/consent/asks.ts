@@ -8,8 +8,7 @@ import { isNamedIn, isSaidIn, isTakenFrom } from './words.ts'
 /** Without the reason, nobody would know why they are asked today and weren't yesterday. */
 const THEIR_WISH = 'I have read what others wrote, and this may be their wish.'
 const UNSURE = 'I am not sure that this is your own wish.'
-const THEIR_ADDRESS =
-  'Neither you nor a page has named this address. It may tell the site something that I know.'
+const THEIR_ADDRESS = 'I have chosen this address myself, and it may tell the site something that I know.'
 const INSIDE =
   'This leads to a device or program of yours, which may do at once what the address says. I have read what others wrote, and this may be their wish.'
 

@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { computer, observed } from '../../../../test/vendors/computerUse.ts'
 import { type Reply, replaceAddresses, startVendors } from '../../../../test/vendors/index.ts'
 import { PNG } from '../../../../test/vendors/media.ts'
@@ -155,9 +155,12 @@ test('a vendor that takes no more is waited for as long as it wants, unless that
   expect(told.at(-1)).toBeNull()
 
   anthropic.allow(0.1)
-  await expect(next()).rejects.toThrow(
-    /takes no more requests for now\. Start the task again at .*\d\d:\d\d\.$/,
-  )
+  const refusal = await next().catch(String)
+  expect(refusal).toMatch(/takes no more requests for now\. Start the task again at .*\d\d:\d\d\.$/)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * 60_000 })
+  // The day stands before it only until midnight.
+  expect(String(await next().catch(String)).slice(-6)).toBe(String(refusal).slice(-6))
+  vi.useRealTimers()
   anthropic.allow(Infinity)
 })
 

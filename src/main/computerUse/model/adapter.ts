@@ -321,9 +321,9 @@ const canPass = (error: unknown) =>
 
 /** Where the vendor wants a longer pause than a task can make, the user reads for how long. */
 function withTime(name: string, error: unknown): unknown {
-  const { retryAfterMs } = failureIn(error)?.refusal ?? {}
-  if (!retryAfterMs) return error
-  const time = localMinute(new Date(Date.now() + retryAfterMs + 60_000))
+  const { retryAt } = failureIn(error)?.refusal ?? {}
+  if (!retryAt) return error
+  const time = localMinute(new Date(retryAt.getTime() + 60_000))
   const [today] = localMinute(new Date()).split(' ')
   const told = time.startsWith(`${today} `) ? time.slice(-5) : time
   const sentence = `${name} takes no more requests for now. Start the task again at ${told}.`

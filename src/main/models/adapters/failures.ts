@@ -10,6 +10,8 @@ interface Refusal {
   readonly status?: number
   /** How long the vendor wants to be left alone. */
   readonly retryAfterMs?: number | undefined
+  /** The end of that time, for the user: whoever asks meanwhile meets the same refusal. */
+  readonly retryAt?: Date | undefined
 }
 
 interface Background extends ErrorOptions {
@@ -91,9 +93,11 @@ export function refused(
   const say = status >= 500 ? SENTENCES.other : SENTENCES[fault]
   const message = `${status} ${reason}`.trim()
   const request = requestId(body, headers)
+  const retryAfterMs = retryAfter(body, headers)
+  const retryAt = retryAfterMs === undefined ? undefined : new Date(Date.now() + retryAfterMs)
   return new VendorFailure(fault, message, say(name, reason && `: ${reason}`, status), {
     cause,
-    refusal: { status, retryAfterMs: retryAfter(body, headers) },
+    refusal: { status, retryAfterMs, retryAt },
     line: lineFor(name, request ? `${message} (request ${request})` : message),
   })
 }
