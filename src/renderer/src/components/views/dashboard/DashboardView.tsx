@@ -1,5 +1,6 @@
+import { useDeferredValue } from 'react'
 import { USED_BY_OTHERS } from '../../../../../contract/agents.ts'
-import type { TokenUse } from '../../../../../contract/index.ts'
+import type { Agent, TokenUse } from '../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../shared/icons.tsx'
@@ -58,20 +59,7 @@ export function DashboardView() {
           <p className="empty">Add an agent with the plus at the left, and its work is counted here.</p>
         )}
         <ul className={styles.list}>
-          <InPieces className={styles.piece}>
-            {(agents.value ?? []).map(({ id, name, meta }) => (
-              <li key={id} className={`${rows.row} ${styles.row}`}>
-                <span className={rows.name} dir="auto">
-                  {name}
-                </span>
-                <span className={rows.word}>{counted(meta.tasksCompleted, 'task')}</span>
-                <span className={`${rows.line} ${styles.details}`}>
-                  {describeTokens(meta) +
-                    (meta.lastActiveAt ? `last at work ${when(meta.lastActiveAt)}` : 'not at work yet')}
-                </span>
-              </li>
-            ))}
-          </InPieces>
+          {agents.value && <AgentRows agents={agents.value} />}
           {others.value && (
             <li className={`${rows.row} ${styles.row}`}>
               <span className={rows.name}>Others</span>
@@ -83,6 +71,30 @@ export function DashboardView() {
         </ul>
       </div>
     </>
+  )
+}
+
+/** About as many as a window shows. */
+const FIRST = 12
+
+/** Hundreds of them don't hold up the view: those further down are made once it stands. */
+function AgentRows({ agents }: { agents: readonly Pick<Agent, 'id' | 'name' | 'meta'>[] }) {
+  const made = useDeferredValue(agents, agents.slice(0, FIRST))
+  return (
+    <InPieces className={styles.piece}>
+      {made.map(({ id, name, meta }) => (
+        <li key={id} className={`${rows.row} ${styles.row}`}>
+          <span className={rows.name} dir="auto">
+            {name}
+          </span>
+          <span className={rows.word}>{counted(meta.tasksCompleted, 'task')}</span>
+          <span className={`${rows.line} ${styles.details}`}>
+            {describeTokens(meta) +
+              (meta.lastActiveAt ? `last at work ${when(meta.lastActiveAt)}` : 'not at work yet')}
+          </span>
+        </li>
+      ))}
+    </InPieces>
   )
 }
 
