@@ -193,7 +193,11 @@ for (const system of ['darwin', 'win32'] as const) {
 
       await main.page.reload()
       await signIn(main)
-      await main.click('cuTask.stop')
+      await main.waitForControl('cuTask.stop')
+      await main.page.locator('[data-tvk-control^="chief.tab.close."]').first().click()
+      await main.control('cuTask.stop').waitFor({ state: 'detached' })
+      ollama.next(action('cu.stop'), 'It has stopped.')
+      await say(main, 'Stop it')
       await talk(main).getByText('Stopped while action approval #2 was pending.').waitFor()
       expect(app.pages().filter(each => each.url().includes('approval.html'))).toEqual([])
     },

@@ -108,11 +108,7 @@ function studyFault(params: CapabilityParams): string | undefined {
 }
 
 function stopFault(): string | undefined {
-  const task = getActiveTaskInfo()
-  if (!task) return 'No computer-use task is running. Nothing was done.'
-  return task.isWaiting
-    ? 'The computer-use task waits for the user, who can end it with STOP on its card. Nothing was done.'
-    : undefined
+  return getActiveTaskInfo() ? undefined : 'No computer-use task is running. Nothing was done.'
 }
 
 function steerFault(): string | undefined {

@@ -1,7 +1,7 @@
 import { memo, useEffect, useRef } from 'react'
 import { ErrorLine } from '../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../shared/icons.tsx'
-import { RegButton } from '../../../shared/index.ts'
+import { onControlWanted, RegButton, useLatest } from '../../../shared/index.ts'
 import { C } from '../../palette.ts'
 import { ConversationLog } from '../conversations/ConversationLog.tsx'
 import { JoinCards, joins } from '../meeting/JoinCards.tsx'
@@ -78,6 +78,13 @@ export const Chat = memo(function Chat({ lying }: { lying: boolean }) {
   useEffect(() => {
     if (waitsIn && !drafts.get(active ?? '')?.trim()) openAndShow(waitsIn)
   }, [waitsIn])
+
+  // Kaelo is to stop the task, and its user has closed the conversation with the card.
+  const bring = useLatest((controlId: string) => {
+    const isOpen = all.some(({ conversation }) => conversation === task?.conversation)
+    if (task && !isOpen && controlId.startsWith('cuTask.')) openAndShow(task.conversation)
+  })
+  useEffect(() => onControlWanted(id => bring.current(id)), [bring])
 
   return (
     <div
