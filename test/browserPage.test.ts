@@ -67,6 +67,7 @@ story('the chief reads the page that the user has open, and fills in its form', 
   await main.picture('browser-question')
   await approveAndGoOn(main)
   await talk(main).getByText('Three lamps wait').waitFor()
+  expect(await talk(main).getByText('Nothing was done').count()).toBe(0)
   expect(JSON.stringify(ollama.asked.at(-1)?.body.messages)).toContain('Three lamps wait for an address.')
 
   const name = 'Ada "Å" O\'Neil \\ 100 %'

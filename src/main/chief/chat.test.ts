@@ -404,7 +404,9 @@ test('an answer that has grown too long says so, and the next turn knows it', as
   const response = 'One, two,\n\nThis answer reached its length limit and ends here.'
   expect(await say('Count')).toMatchObject({ response })
   expect(await contents()).toEqual(['user: Count', `assistant: ${response}`])
-  await say('Go on')
+  // Nothing but the rest was asked for.
+  expect(await say('Go on')).toMatchObject({ response: 'three.' })
+  expect((await request('chief:getHistory', SESSION)).at(-1)?.undone).toBeUndefined()
   expect(asked().at(-2)).toEqual({ role: 'assistant', content: response })
 })
 

@@ -11,7 +11,7 @@ import { prepareTurn } from './prepare.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { runRounds, type Turn } from './rounds.ts'
 import { startSpeech } from './speech.ts'
-import { aloud, isOwed, nothingDone } from './undone.ts'
+import { aloud, goesOn, isOwed, nothingDone } from './undone.ts'
 
 export { recordOfApproved, stored } from './actionRecord.ts'
 export { HISTORY } from './prepare.ts'
@@ -58,6 +58,7 @@ export async function chiefChatFull(
         earlierDeeds: history.flatMap(({ actions = [] }) => actions.flatMap(({ deed }) => deed ?? [])),
       },
       wish,
+      isGoingOn: goesOn(userMessage, history.at(-1)),
       actions: [],
       speech: startSpeech(sessionId, turnId, live),
       live,

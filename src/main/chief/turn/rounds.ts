@@ -58,6 +58,7 @@ export interface Turn {
   isShort?: boolean
   readonly inAppControl: boolean
   readonly wish: Wish
+  readonly isGoingOn: boolean
   readonly context: DispatchContext
   readonly messages: ChatMessage[]
   /** How many of them were there before this turn. */

@@ -1,4 +1,4 @@
-import type { ChiefActionRecord } from '../../../contract/index.ts'
+import type { ChiefActionRecord, ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
 import { endingInCapitals } from '../endings.ts'
 import { asksBack, type Wish } from '../wish/index.ts'
 
@@ -9,6 +9,8 @@ const ONLY_TALK = 'I only answer during a meeting. Ask me in the chat to do some
 
 interface Asked {
   readonly wish: Wish
+  /** The user only lets it go on from what they were told last. */
+  readonly isGoingOn: boolean
   readonly actions: readonly ChiefActionRecord[]
   readonly inAppControl: boolean
   readonly isOnlyTalk: boolean | undefined
@@ -16,14 +18,27 @@ interface Asked {
 
 const ENOUGH_SAID: readonly Wish[] = ['words', 'question', 'greeting']
 
+const TOLD: readonly (ChiefEvent['type'] | undefined)[] = ['approved', 'taskEnded', 'cutOff']
+
+/** “Go on”, as the button says it, after an approved action, a task or half an answer: what came of that stands there. */
+export const goesOn = (message: string, last: ChiefMessage | undefined): boolean =>
+  /^go on\W*$/i.test(message) && TOLD.includes(last?.event?.type)
+
 /** Whether the user has asked for something that hasn't been done, whatever the reply says of it. */
-export function isOwed({ wish, actions }: Pick<Asked, 'wish' | 'actions'>, reply: string): boolean {
-  if (ENOUGH_SAID.includes(wish) || actions.some(({ deed }) => deed)) return false
+export function isOwed(
+  { wish, isGoingOn, actions }: Pick<Asked, 'wish' | 'isGoingOn' | 'actions'>,
+  reply: string,
+): boolean {
+  if (isGoingOn || ENOUGH_SAID.includes(wish) || actions.some(({ deed }) => deed)) return false
   return !(wish === 'look' && actions.some(({ status }) => status === 'done')) && !asksBack(reply)
 }
 
 /** What the user then reads below the reply. */
-export function nothingDone({ actions, inAppControl, isOnlyTalk }: Omit<Asked, 'wish'>): string {
+export function nothingDone({
+  actions,
+  inAppControl,
+  isOnlyTalk,
+}: Omit<Asked, 'wish' | 'isGoingOn'>): string {
   if (isOnlyTalk) return ONLY_TALK
   if (!inAppControl) return CONTROL_OFF
   return actions.some(({ ending }) => ending === 'opened') ? NOTHING_CHANGED : NOTHING_DONE
