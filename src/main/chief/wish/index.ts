@@ -63,8 +63,10 @@ function wishOfSentence(sentence: string): Wish {
   const found = places(VERBS, sentence)
   const first = found[0]
   if (!first) return begins('greets', beginning) ? 'greeting' : isOnManner(sentence) ? 'words' : 'unclear'
+  // "Give me" isn't "give".
   const isAlsoDone = found.some(
-    ({ kind, index }) => kind === 'does' && isAlso(sentence.slice(first.index, index)),
+    ({ kind, index }, at) =>
+      kind === 'does' && found[at - 1]?.index !== index && isAlso(sentence.slice(first.index, index)),
   )
   if (first.kind === 'does' || isAlsoDone) return 'deed'
   if (first.kind === 'says' || !isForRecord(first, sentence)) return 'words'
