@@ -265,9 +265,14 @@ for (const system of ['darwin', 'win32'] as const) {
           .poll(async () => (await field.inputValue()).length, { timeout: 30_000 })
           .toBeGreaterThan(20)
         await end()
-        const { length } = await field.inputValue()
-        await sleep(1000)
-        expect((await field.inputValue()).length).toBeLessThan(length + 30)
+        // What was sent before may still arrive. The whole text would take minutes.
+        let last = ''
+        const standsStill = async () => {
+          const before = last
+          last = await field.inputValue()
+          return last === before
+        }
+        await expect.poll(standsStill, { interval: 1000 }).toBe(true)
         expect(desk.isRunning()).toBe(false)
       }
       await typeUntil(async () => {

@@ -5,6 +5,11 @@
 export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: boolean): void {
   // A page closes its window by Electron's rule, whatever opened it.
   window.close = () => tell('close')
+  // The application decides. A window that the browser opens is seen before it can be closed, and may hold up this page.
+  window.open = (address = '', name = '', features = '') => {
+    tell('open', new URL(address, document.baseURI).href, name, features)
+    return null
+  }
 
   // What is only typed isn't told: it would cost a message for every letter.
   const reportKey = (event: KeyboardEvent) => {
@@ -46,12 +51,13 @@ export function followWindow(tell: (...message: unknown[]) => void, hasDisplay: 
     event.preventDefault()
     dataTransfer.dropEffect = 'none'
   })
-  // It would do the same with a link pressed by the middle button, or while a key is held.
+  // It would do the same with a link that asks for it, or pressed by the middle button, or while a key is held.
   const openLink = (event: MouseEvent) => {
     const { target, button, ctrlKey, metaKey, shiftKey, altKey } = event
     const link = target instanceof Element && target.closest<HTMLAnchorElement>('a[href]')
-    const isSpecial = button === 1 || (button === 0 && (ctrlKey || metaKey || shiftKey || altKey))
-    if (!link || !isSpecial || event.defaultPrevented) return
+    if (!link || event.defaultPrevented) return
+    const isSpecial = link.target === '_blank' || ctrlKey || metaKey || shiftKey || altKey
+    if (button !== 1 && !(button === 0 && isSpecial)) return
     event.preventDefault()
     window.open(link.href)
   }

@@ -34,6 +34,7 @@ export type PageMessage =
   | IpcMessage
   | [kind: 'hello']
   | [kind: 'close']
+  | [kind: 'open', address: string, name: string, features: string]
   | [kind: 'title', title: string]
   | [kind: 'key', input: Pick<Input, 'type' | 'key' | 'code'>]
   | [kind: 'moved', by: 'focus' | 'blur' | 'resize']

@@ -194,6 +194,9 @@ export class WebContents extends EventEmitter implements Served {
       case 'close':
         this.emit('page-close')
         break
+      case 'open':
+        this.#open(fromPageAddress(message[1]), message[2], message[3])
+        break
       case 'title':
         this.#rename(message[1])
         break
