@@ -114,7 +114,9 @@ vi.mock(import('./actingLine.ts'), () => ({
 vi.mock(import('../window/index.ts'), async original => ({ ...(await original()), openMainWindow: () => {} }))
 
 const { runComputerUseTask } = await import('./loop.ts')
-const { initTopologyGuard, isTaskActive, signalPausedTask, stopActiveTask } = await import('./task.ts')
+const { getActiveTaskInfo, initTopologyGuard, isTaskActive, signalPausedTask, stopActiveTask } = await import(
+  './task.ts'
+)
 
 /** Everything that the model was shown. */
 let seen: CuObservation[]
@@ -384,7 +386,12 @@ test('an approved click doesn’t land on what the user has scrolled there meanw
 })
 
 test('a cap asks whether to go on, and a missing file is told once', async () => {
-  const goOn = setInterval(() => signalPausedTask({ type: 'resume' }), 10)
+  const waits: unknown[] = []
+  const goOn = setInterval(() => {
+    const { isWaiting, isAtCheckpoint } = getActiveTaskInfo() ?? {}
+    if (isWaiting) waits.push(isAtCheckpoint)
+    signalPausedTask({ type: 'resume' })
+  }, 10)
   const path = '/nowhere/offer.pdf'
   const end = await run(modelThat([type('a')]), {
     iterationCap: 1,
@@ -393,5 +400,6 @@ test('a cap asks whether to go on, and a missing file is told once', async () =>
   })
   clearInterval(goOn)
   expect(end).toEqual({ state: 'FAILED-EXPECTATION', iterations: 3 })
+  expect(waits).toEqual([true])
   expect(told()[2]).toContain(`Expected path '${path}' does not exist yet`)
 })

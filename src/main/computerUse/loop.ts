@@ -202,7 +202,9 @@ async function checkpoint(
   const { taskId, iteration: iterations } = task
   const isTime = kind === 'wallclock'
   broadcast('cu:capReached', { taskId, kind, detail, iterations, grant })
+  task.isAtCheckpoint = true
   await awaitCard(task, `Stopped at ${isTime ? 'wall-clock' : 'iteration'} checkpoint.`)
+  task.isAtCheckpoint = false
   const granted = `+${grant}${isTime ? ' minutes' : ''}`
   note(task, {
     outcome: 'continue',

@@ -57,6 +57,8 @@ export interface ActiveCuTask extends CuTaskSpec {
   /** Until the user lets it go on. */
   mayIterate: number
   mayRunUntil: number
+  /** Its steps or its time are used up. */
+  isAtCheckpoint: boolean
   /** The model was told once that the file is missing which proves it done. */
   nudgeUsed: boolean
   /** What the model had used before its latest turn. */
@@ -99,6 +101,8 @@ export interface ActiveTaskInfo {
   readonly targetApp: string
   /** For the user's word, at its card. */
   readonly isWaiting: boolean
+  /** There, only the user can grant it more steps or time. */
+  readonly isAtCheckpoint?: boolean
 }
 
 export const isTaskActive = (): boolean => active !== null
@@ -108,6 +112,7 @@ export const getActiveTaskInfo = (): ActiveTaskInfo | null =>
     goal: active.goal,
     targetApp: active.targetApp,
     isWaiting: active.hear !== null,
+    isAtCheckpoint: active.isAtCheckpoint,
   }
 
 export function setUp(spec: CuTaskSpec, model: CuModelAdapter): ActiveCuTask {
@@ -122,6 +127,7 @@ export function setUp(spec: CuTaskSpec, model: CuModelAdapter): ActiveCuTask {
     end: reason => abort.abort(reason),
     whenStopped: STOPPED,
     hear: null,
+    isAtCheckpoint: false,
     iteration: 0,
     mayIterate: spec.iterationCap,
     mayRunUntil: startedAt + CU_LIMITS.DEFAULT_WALLCLOCK_CAP_MS,

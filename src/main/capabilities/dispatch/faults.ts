@@ -112,7 +112,11 @@ function stopFault(): string | undefined {
 }
 
 function steerFault(): string | undefined {
-  return getActiveTaskInfo()?.isWaiting ? undefined : 'No computer-use task is paused. Nothing was done.'
+  const task = getActiveTaskInfo()
+  if (!task?.isWaiting) return 'No computer-use task is paused. Nothing was done.'
+  return task.isAtCheckpoint
+    ? 'The computer-use task has used up its steps or its time. Only the user can grant it more, with CONTINUE on its card. Nothing was done.'
+    : undefined
 }
 
 /** The canvas asks for a label exactly when a connection leaves a decision. So it has to be known before. */
