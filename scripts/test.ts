@@ -27,7 +27,10 @@ async function runTests(chosen: readonly string[]): Promise<number> {
   ])
   if (!existsSync(RESULTS)) throw new Error('The tests did not come to their end: the reason stands above.')
   const { passed, failed } = count(JSON.parse(readFileSync(RESULTS, 'utf8')))
-  console.log(`${passed} passed, ${failed} failed`)
+  const isBeside = status !== 0 && failed === 0
+  console.log(
+    `${passed} passed, ${failed} failed${isBeside ? ', but errors came beside the tests: see above' : ''}`,
+  )
   return status
 }
 

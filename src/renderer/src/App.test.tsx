@@ -42,7 +42,7 @@ beforeEach(() => {
       },
       restartNow,
     },
-    voice: { sessionState() {} },
+    voice: { sessionState() {}, dropSpeech() {} },
   }
   const listen = () => () => {}
   const others = {
