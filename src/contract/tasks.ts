@@ -47,6 +47,8 @@ export interface TaskMeta {
   readonly step?: TaskStep
   /** Something was sent to a service whose answer hasn't come, or never will: what that means, as a sentence. */
   readonly unanswered?: string
+  /** What it has changed in services so far, each a short sentence that names the target: nothing repeats it unasked. */
+  readonly changed?: readonly string[]
   /** Of a deleted task: what it was before. */
   readonly formerStatus?: TaskStatus
   readonly [key: string]: unknown
