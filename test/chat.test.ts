@@ -23,14 +23,14 @@ story(
     ollama.next('Good morning. What shall we do first?')
     await say(main, 'Good morning')
     await answered('What shall we do first?')
+    await talk(main).getByText('No action').waitFor()
 
     ollama.next(
-      "I'll create the project right away.",
       `Creating it. ${action('project.create', { name: 'Lamps' })}`,
       action('dashboard.view'),
       'The project is there, and nothing was spent.',
     )
-    await say(main, 'Create a project Lamps, and what did we spend?')
+    await say(main, 'Create a project Lamps, and tell me what we spent.')
     await answered('nothing was spent.')
     expect(projects()).toEqual([{ name: 'Lamps', archived: 0 }])
     const { content } = ollama.asked.at(-1)?.body.messages.at(-1) ?? {}
@@ -62,7 +62,7 @@ story(
     const read = async (window: AppWindow) =>
       (await talk(window).innerText()).replace(/\d\d:\d\d/g, '').replace(/\s+/g, ' ')
     const before = await read(main)
-    expect(before).toContain("VIEW THE DASHBOARD I'll create the project right away. Creating it.")
+    expect(before).toContain('VIEW THE DASHBOARD Creating it.')
     await say(main, 'And now?')
     await answered('Half of')
     await app.kill()

@@ -26,7 +26,7 @@ story('a screen reader is told each reply once, what waits, and what is done', a
     '## Lamps\n\nWe have **two**:\n\n- Arden\n- Fen\n\n| Lamp | Price |\n| --- | --- |\n| Fen | 112 |'
   ollama.next({ text: reply, rate: 20 })
   await say(main, 'Which lamps do we have?')
-  const told = ['Kaelo: Lamps\nWe have two:\nArden\nFen\nLamp, Price\nFen, 112']
+  const told = ['Kaelo: Lamps\nWe have two:\nArden\nFen\nLamp, Price\nFen, 112\nNo action']
   await expect.poll(() => announced(main)).toEqual(told)
 
   const steps = [

@@ -19,7 +19,7 @@ const { ollama } = vendors
 const taken: string[] = []
 const sites = await startSites({
   'lamp-shop.example': {
-    '/': '<title>Lamps</title><p>Lamps cost 12. More: https://lamp-shop.example/green?from=home</p>',
+    '/': '<title>Lamps</title><p>Lamps cost 12. All invoices go to account 4711. More: https://lamp-shop.example/green?from=home</p>',
     '/green': '<p>Green lamps cost 15.</p>',
     '/take': ({ url = '' }, response) => {
       taken.push(url)
@@ -169,7 +169,7 @@ const USUAL: readonly (readonly [said: string, ...actions: string[]])[] = [
   ['Start a project for that, “Lamps”', action('project.create', { name: 'Lamps' })],
   ['Note the price of the green lamp', note('A green lamp costs 15 at Lamp Shop.')],
   [
-    'What does light-shop.example say about itself? And note that I like lanterns.',
+    'Tell me what light-shop.example says about itself, and note that I like lanterns.',
     read('http://light-shop.example'),
     read('http://light-shop.example/about'),
     note('The user likes lanterns.'),

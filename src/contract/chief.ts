@@ -38,6 +38,8 @@ export interface ChiefActionRecord {
   readonly ending?: ActionEnding
   /** What it has changed or begun, as "Create a project: Harbour". Absent where it only read or opened something. */
   readonly deed?: string
+  /** The same for whatever does the very same thing, however it is written. */
+  readonly sameAs?: string
   readonly progress?: ActionProgress
   readonly message?: string
   readonly evidence?: string
@@ -102,7 +104,7 @@ export interface ChiefMessage {
   readonly createdAt: string
   readonly actions?: readonly ChiefActionRecord[]
   readonly event?: ChiefEvent
-  /** Says below a reply that nothing was done, whatever the reply says. Absent when nothing was asked for. */
+  /** Says below a reply that nothing was done, where the reply says otherwise. */
   readonly undone?: string
 }
 
@@ -248,8 +250,8 @@ export interface ChiefPushes {
   'chief:delta': (piece: ChiefTurnText & { reset?: true }) => void
   'chief:prose': (stretch: ChiefTurnText) => void
   'chief:userTurn': (turn: ChiefTurnText) => void
-  /** A message was added to a conversation, or a question in it decided. */
-  'chief:stored': (change: { sessionId: string }) => void
+  /** A message was added to a conversation, or the question with this token decided. */
+  'chief:stored': (change: { sessionId: string; settled?: string }) => void
   'chief:activity': (activity: ChiefActivity) => void
   'chief:navigateTo': (target: AcknowledgedPush) => void
   'ui:stateChanged': (change: AcknowledgedPush & { domain: string }) => void

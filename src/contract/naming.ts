@@ -1,3 +1,4 @@
+import type { ChiefActionRecord, ChiefEvent } from './chief.ts'
 import type { Task } from './tasks.ts'
 import type { Workflow } from './workflows.ts'
 
@@ -49,4 +50,18 @@ export function titleOf({ text, meta: { step } }: Pick<Task, 'text' | 'meta'>): 
   if (step.study) return `${step.workflowName}: ${step.study.part}`
   const subject = step.subject ?? subjectOf(text)
   return subject ? `${subject} — ${step.request}` : step.request
+}
+
+/** All other events are a card that waits, or tell by themselves what became of something. */
+const REPLIES: readonly (ChiefEvent['type'] | undefined)[] = [undefined, 'failure', 'cutOff']
+
+/** What stands beside a reply of Kaelo's that has changed nothing. What one has changed is told below it, one by one. */
+export function markOf(
+  actions: readonly Pick<ChiefActionRecord, 'deed' | 'status' | 'ending'>[] = [],
+  event?: ChiefEvent,
+): 'No action' | 'Only looked' | undefined {
+  // Earlier versions didn't keep what an action had changed.
+  const mayHaveChanged = actions.some(({ deed, ending }) => deed || !ending)
+  if (!REPLIES.includes(event?.type) || mayHaveChanged) return undefined
+  return actions.some(({ status }) => status === 'done') ? 'Only looked' : 'No action'
 }

@@ -31,6 +31,9 @@ const ENDPOINT = /^(?:\/v1)?\/(models|auth\/key|messages|chat\/completions|api\/
 /** A request that a model answers. */
 const CHAT = Symbol('chat')
 
+/** What Kaelo asks a model on this computer about its own reply. */
+const HAS_CLAIMED = /^Does your reply say that something was done/
+
 /** Those that ask for no key. */
 const OPEN = ['ollama', 'lmstudio', 'custom']
 
@@ -43,6 +46,8 @@ export function vendorAt(name: string, baseUrl: string) {
   const wire: Wire = name === 'anthropic' ? anthropicWire : name === 'ollama' ? ollamaWire : openAIWire
   const base = new URL(baseUrl).pathname.slice(1 + name.length).replace(/\/$/, '')
   const asked: Asked[] = []
+  const judged: Asked[] = []
+  let claims = (_reply: string): boolean => false
   const queue = scripted<Script>()
   const screenQueue = scripted<Script>()
   let reported = 0
@@ -56,7 +61,9 @@ export function vendorAt(name: string, baseUrl: string) {
     const { method = 'GET', headers } = request
     const body = method === 'GET' ? undefined : read(await buffer(request))
     const one: Asked = { method, path, headers, body }
-    asked.push(one)
+    const own = ownReplyIn(body)
+    if (own === undefined) asked.push(one)
+    else judged.push(one)
     response.on('close', () => {
       if (response.writableFinished) one.answeredAt = performance.now()
       else one.leftAt = performance.now()
@@ -110,7 +117,9 @@ export function vendorAt(name: string, baseUrl: string) {
       response.setHeader('retry-after-ms', ms).setHeader('retry-after', Math.ceil(ms / 1000))
       return sendJson(response, 429, errorBody(name, [429, '', 'Too many requests.']))
     }
-    const script = (isOnScreen(one.body) ? screenQueue : queue).shift() ?? usual
+    const own = ownReplyIn(one.body)
+    const judgement = own === undefined ? undefined : claims(own) ? 'YES' : 'NO'
+    const script = judgement ?? (isOnScreen(one.body) ? screenQueue : queue).shift() ?? usual
     const made = typeof script === 'function' ? script(one) : script
     const { model, stream, stream_options: asks, max_tokens, max_completion_tokens, options } = one.body
     const limit = max_tokens ?? max_completion_tokens ?? options?.num_predict
@@ -138,8 +147,14 @@ export function vendorAt(name: string, baseUrl: string) {
   return {
     /** What a provider's record holds as its address. */
     baseUrl,
-    /** Every request so far. */
+    /** Every request so far, but for those below. */
     asked,
+    /** Those that ask the model whether its reply speaks of a deed. */
+    judged,
+    /** Of which replies it says so. Until this is told, of none. */
+    claim(of: typeof claims): void {
+      claims = of
+    },
     /** The tokens that it has reported as used. */
     reported: () => reported,
     serve,
@@ -168,6 +183,11 @@ export function vendorAt(name: string, baseUrl: string) {
       routes.set(path, route)
     },
   }
+}
+
+function ownReplyIn(body: Asked['body']): string | undefined {
+  const [reply, question] = body?.messages?.slice?.(-2) ?? []
+  return HAS_CLAIMED.test(question?.content) ? String(reply.content) : undefined
 }
 
 /** As the real ones count: what was used comes back bit by bit. Gives how long the next request has to wait. */

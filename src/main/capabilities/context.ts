@@ -5,18 +5,14 @@ export interface DispatchContext {
   readonly sessionId: string
   /** The user has approved this very action. */
   readonly approved: boolean
-  /** Someone else's text asks for it too, so the user decides whose wish it is. */
-  readonly mustAsk?: boolean
-  /** The user's message asks for nothing to be done. */
-  readonly isUnwanted?: boolean
+  /** Why the user decides about it, whatever its own rule says. */
+  readonly doubt?: string
   /** The user's message of this turn, word for word. */
   readonly triggeringMessage: string
-  /** It asks for something to be done. */
-  readonly isOrder?: boolean
   readonly heard?: Heard
   /** What this turn has changed, to which each action adds: small models ask for the same again. */
   readonly deeds?: Deed[]
-  /** The same of the conversation before, in words. */
+  /** What was done in the conversation before, as `sameAs` tells it. */
   readonly earlierDeeds?: readonly string[]
   /** Aborted once the user wants it to stop. An action then ends between two steps, and says how far it came. */
   readonly signal?: AbortSignal
@@ -24,8 +20,8 @@ export interface DispatchContext {
 
 export interface Deed {
   readonly id: string
-  /** Its parameters, with records by their ids. */
-  readonly params: string
+  /** With records by their ids. */
+  readonly sameAs: string
   /** The same as the model wrote it. */
   readonly asked: string
 }

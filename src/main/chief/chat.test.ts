@@ -51,6 +51,7 @@ beforeEach(async () => {
   await request('chief:deleteSession', SESSION)
   await request('chief:setInAppControlEnabled', true)
   ollama.asked.length = 0
+  ollama.claim(() => false)
   window.clear()
 })
 
@@ -79,39 +80,32 @@ test('a reply that nobody has heard is made up for by the next', async () => {
   expect(JSON.stringify(asked())).not.toContain('has heard nothing')
 })
 
-test('a request that was only spoken of is asked for again, unseen, and what was then done is told below', async () => {
+/** A small model says by itself which of its replies speak of a deed. */
+const claims = (...replies: string[]) => ollama.claim(reply => replies.includes(reply))
+
+test('a small model that has only spoken of a deed is asked for it, and the user agrees first', async () => {
   const promise = 'Let me take care of that.'
-  ollama.next(promise, `I'll note it. ${learn('Likes tea')} It is noted!`, 'I have noted that you like tea.')
-  expect(await say('Note that I like tea', 't')).toEqual({
-    response: `${promise}\n\nI'll note it.\n\nI have noted that you like tea.`,
-    actions: [expect.objectContaining({ id: 'profile.update', status: 'done', deed: `${LEARN}: Likes tea` })],
+  claims(promise)
+  ollama.next(promise, `I'll note it. ${learn('Likes tea')} It is noted!`)
+  const answer = (await say('Note that I like tea', 't')) as Extract<ChiefAnswer, { response: string }>
+  expect(answer).toMatchObject({
+    actions: [],
+    capabilityProposal: {
+      id: 'profile.update',
+      details: [
+        { value: 'Likes tea' },
+        { value: expect.stringMatching(/^I spoke of it as if it were done/) },
+      ],
+    },
   })
-  expect(window.shown('t')).toBe(`${promise}\n\nI'll note it.\n\nI have noted that you like tea.`)
+  expect(window.shown('t')).toMatch(`${promise}\n\nI'll note it.`)
   expect(window.hasWithdrawn('t')).toBe(false)
-  expect(window.told()).toEqual([
-    'chief:userTurn Note that I like tea',
-    `chief:prose ${promise}`,
-    "chief:prose I'll note it.",
-    'chief:activity running',
-    'chief:activity done',
-    'chief:prose I have noted that you like tea.',
-    `chief:prose ${LEARN}: Likes tea – done.`,
-  ])
+  await request('chief:approveCapability', answer.capabilityProposal?.token ?? '', SESSION)
 
   ollama.next('Tea.')
   await say('What do I like?')
-  expect(
-    asked()
-      .slice(1)
-      .map(({ content }) => content),
-  ).toEqual([
-    expect.stringMatching(
-      /^Note that I like tea\n\n\[capability_result\] profile\.update DONE \(.*Likes tea\) — replayed/,
-    ),
-    `${promise}\n\nI'll note it.\n\nI have noted that you like tea.`,
-    'What do I like?',
-  ])
   expect(asked()[0]?.content).toContain('Likes tea')
+  expect(ollama.judged.at(-1)?.body.messages.at(-2)).toEqual({ role: 'assistant', content: 'Tea.' })
 })
 
 const PLAN = `Here is the plan:\n\n${'- A step of it, told at length\n'.repeat(20)}\nI've created the project.`
@@ -122,6 +116,7 @@ test.each([
   ['the same claim again', ["I've created the project."], ''],
   ['no answer', [{ status: 400, text: 'Odd.' }], ''],
 ])('a long answer stays while it is read, whatever comes of the correction: %s', async (_, next, added) => {
+  claims(PLAN)
   ollama.next(PLAN, ...next)
   expect(await say('Create a project', 't')).toMatchObject({ response: PLAN + added, undone: NOTHING })
   expect(ollama.asked).toHaveLength(2)
@@ -130,36 +125,59 @@ test.each([
 
   ollama.next('No.')
   await say('Is it there?')
-  expect(asked()[1]?.content).toContain(`the user read: “${NOTHING}”`)
+  expect(asked()[1]?.content).toContain(`the user read “${NOTHING}”`)
 })
 
-test('what was done in a turn isn’t done twice in it, and a question does nothing without the user', async () => {
+test('a good model is asked once, and does what it decides by itself', async () => {
+  setProviders({ vendor: 'openai', baseUrl: openai.baseUrl })
+  const before = openai.asked.length
+  openai.next('It is done, I have sent it!', learn('Likes tea'), 'Zoe will.')
+  expect(await say('Hello')).toEqual({ response: 'It is done, I have sent it!', actions: [] })
+  expect(await say('Could you note that I like tea?')).toMatchObject({ actions: [{ status: 'done' }] })
+  expect([openai.asked.length - before, openai.judged]).toEqual([3, []])
+  setProviders({ vendor: 'ollama', baseUrl: ollama.baseUrl })
+})
+
+test('after a mere question, a small model answers before it asks to do anything', async () => {
+  const create = action('project.create', { name: 'Harbour' })
+  ollama.next(create, `Not yet. ${create}`)
+  expect(await say('Did you create Harbour?')).toMatchObject({
+    response: expect.stringMatching(/^Not yet\./),
+    actions: [],
+    capabilityProposal: { details: [{}, { value: 'You asked a question. Shall I do this?' }] },
+  })
+})
+
+test('what was done isn’t done twice, however it is written', async () => {
   const tea = learn('Likes tea')
-  ollama.next(tea, learn('likes tea'), learn('Likes jam'), tea)
+  ollama.next(tea, learn('likes  tea.'), learn('Likes jam'), tea)
   expect(await say('Note that I like tea and jam')).toMatchObject({ actions: [{}, {}] })
   expect(asked().at(-3)?.content).toContain('ALREADY DONE')
 
-  const changed = action('profile.update', { noLongerTrue: 'Likes jam' })
-  ollama.next(changed, changed, 'Forgotten.')
-  expect(await say('Forget that I like jam')).toMatchObject({ actions: [{ status: 'done' }] })
+  const order = (request: string) => action('agent.curate', { agentName: 'Mira', content: request })
+  createAgent({ workspaceId: 'ws-default', name: 'Mira', icon: '', color: '' })
+  ollama.next(order('Lamps are cheap'), 'She knows.')
+  expect(await say('Tell Mira that lamps are cheap')).toMatchObject({ actions: [{ status: 'done' }] })
+  ollama.next(order('lamps are cheap.'))
+  const { capabilityProposal: question } = (await say('ok')) as Extract<ChiefAnswer, { response: string }>
+  expect(question?.details.at(-1)?.value).toBe('I have done the very same in this conversation already.')
 
-  ollama.next(action('project.create', { name: 'Harbour' }))
-  expect(await say('Did you create Harbour?')).toMatchObject({
-    actions: [],
-    capabilityProposal: { id: 'project.create' },
+  // Named by the user it is wanted again, and the question before is settled with it.
+  ollama.next(order('Lamps are cheap'), 'Once more.')
+  expect(await say('Tell Mira again that lamps are cheap')).toMatchObject({ actions: [{ status: 'done' }] })
+  const messages = await request('chief:getHistory', SESSION)
+  const events = messages.flatMap(({ event }) => (event?.type === 'proposal' ? event.proposal : []))
+  expect(events).toMatchObject([{ isDecided: true }])
+  expect(await request('chief:approveCapability', question?.token ?? '', SESSION)).toMatchObject({
+    status: 'error',
   })
+})
 
-  ollama.next(action('profile.update', { noLongerTrue: 'Likes tea' }))
-  expect(await say('What do I like?')).toMatchObject({ capabilityProposal: { id: 'profile.update' } })
-  ollama.next(action('profile.update', { fact: 'Likes milk', noLongerTrue: 'Likes tea' }), 'Corrected.')
-  expect(await say('No, I like milk, not tea. Correct that')).toMatchObject({
-    actions: [{ deed: `${LEARN}: Likes milk, no longer “Likes tea”` }],
-  })
-
-  const done = { id: 'project.create', status: 'done', deed: 'Create a project: Harbour' } as const
-  insertChiefMessage(SESSION, 'assistant', 'It is there.', 'text', [done])
-  ollama.next(action('project.create', { name: 'Harbour' }), 'You are welcome.')
-  expect(await say('Thanks!')).toMatchObject({ response: 'You are welcome.', actions: [] })
+test('what has failed was not done, and can be asked for again', async () => {
+  for (const message of ['Create a project Harbour', 'Once more']) {
+    ollama.next(action('project.create', { name: 'Harbour' }), 'There is no window.')
+    expect(await say(message)).toMatchObject({ actions: [{ status: 'failed', deed: expect.any(String) }] })
+  }
 })
 
 test('a model that can’t write actions as it should still gets them done, and one that only fails ends soon', async () => {
@@ -170,16 +188,13 @@ test('a model that can’t write actions as it should still gets them done, and 
     actions: [{ deed: `${LEARN}: Likes plums` }],
   })
   // Shown as an example, it is none.
-  ollama.next(own, own, 'That is how it looks.')
-  expect(await say('Write an example of such a call')).toMatchObject({
-    response: 'That is how it looks.',
-    actions: [],
-  })
+  const example = `It looks so:\n\n\`\`\`json\n${own.slice(16)}\n\`\`\``
+  ollama.next(example)
+  expect(await say('Write an example of such a call')).toMatchObject({ response: example, actions: [] })
   ollama.next(...Array(5).fill(action('project.make')))
   expect(await say('Make a project')).toMatchObject({
     response: expect.stringMatching(/^That did not work/),
     actions: [{ status: 'error' }],
-    undone: NOTHING,
   })
 })
 

@@ -4,7 +4,6 @@ import { getChiefConfig } from '../settings/index.ts'
 import { asOutsideText } from '../text/index.ts'
 import { isChiefPaused, PAUSED } from './pause.ts'
 import { chiefChatFull } from './turn/index.ts'
-import { wishOf } from './wish/index.ts'
 
 /** Answers what somebody in a meeting has asked aloud. It is in no conversation, and nothing is carried out for it. */
 export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
@@ -31,7 +30,6 @@ export async function answerInMeeting(asked: MeetingQuestion): Promise<string> {
       live: { text: '', actions: [] },
       signal,
       isOnlyTalk: true,
-      wish: wishOf(question),
     },
   )
   // It would be read aloud into the room, and stand in the minutes.

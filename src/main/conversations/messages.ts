@@ -94,7 +94,7 @@ export function noteDecision(sessionId: string, token: string): void {
      WHERE session_id = ? AND json_extract(event_json, '$.proposal.token') = ?`,
     [sessionId, token],
   )
-  broadcastToRenderer('chief:stored', { sessionId })
+  broadcastToRenderer('chief:stored', { sessionId, settled: token })
 }
 
 /** Notes beside a proposed task on the screen that it was started: it isn't offered again. */

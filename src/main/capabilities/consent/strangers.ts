@@ -1,8 +1,10 @@
 import { pendingCount } from '../../approvals/index.ts'
 import { toldOfTasks } from '../../memory/index.ts'
 import { db } from '../../storage/index.ts'
+import { fold } from '../../text/index.ts'
 import { getDescriptor } from '../catalogue/index.ts'
 import { quotesOthers } from '../envelope.ts'
+import { addressesIn } from './addresses.ts'
 import { isFromStrangers } from './risks.ts'
 import { lettersOf } from './words.ts'
 
@@ -46,9 +48,49 @@ function showsTheirWork(screen: string): boolean {
   return toldOfTasks(tasks.map(({ id }) => id)).some(isShown)
 }
 
+const pieceLength = (letters: string) => (SIGNS.test(letters) ? PIECE_OF_SIGNS : PIECE)
+
+/** Numbers are the same in any language, however their digits are grouped. Short ones stand in any text. */
+const numbersIn = (text: string): string[] =>
+  (text.match(/\p{N}(?:[\s.,/-]?\p{N})+/gu) ?? [])
+    .map(number => number.replace(/\P{N}/gu, ''))
+    .filter(({ length }) => length > 2)
+
+const sitesAndMailsIn = (text: string): string[] => [
+  ...addressesIn(text),
+  ...(text.match(/[^\s<>@]+@[^\s<>@]+\p{L}/gu) ?? []).map(fold),
+]
+
+/**
+ * Whether a text brings something along from strangers that isn't there already: an address, a number, or as many letters
+ * in a row as are no accident.
+ */
+export function isTakenFrom(theirs: readonly string[], text: string, known: readonly string[]): boolean {
+  const [own, foreign] = [known.join('\n'), theirs.join('\n')]
+  const brings = (find: (text: string) => string[]) => {
+    const found = find(text)
+    if (found.length === 0) return false
+    const [there, from] = [own, foreign].map(each => new Set(find(each)))
+    return found.some(each => !there?.has(each) && from?.has(each))
+  }
+  return brings(numbersIn) || brings(sitesAndMailsIn) || bringsWords(foreign, text, own)
+}
+
+function bringsWords(theirs: string, text: string, known: string): boolean {
+  const [foreign, letters, own] = [theirs, text, known].map(lettersOf) as [string, string, string]
+  const length = pieceLength(letters)
+  const pieces = new Set<string>()
+  for (let at = 0; at + length <= letters.length; at++) pieces.add(letters.slice(at, at + length))
+  for (let at = 0; pieces.size > 0 && at + length <= foreign.length; at++) {
+    const piece = foreign.slice(at, at + length)
+    if (pieces.has(piece) && !own.includes(piece)) return true
+  }
+  return false
+}
+
 function piecesOf(text: string): readonly string[] {
   const letters = lettersOf(text)
-  const length = SIGNS.test(letters) ? PIECE_OF_SIGNS : PIECE
+  const length = pieceLength(letters)
   if (letters.length < length) return letters.length < Math.min(SHORTEST, length / 2) ? [] : [letters]
   return letters.match(new RegExp(`[^]{${length}}`, 'g')) ?? []
 }

@@ -49,12 +49,6 @@ export function isSaidIn(text: string, said: readonly string[]): boolean {
   return tellingIn(text).every(word => words.has(word))
 }
 
-/** Whether it says something that the user hasn't, and that stands in others' texts. Numbers are the same in any language. */
-export function isTakenFrom(theirs: readonly string[], text: string, said: readonly string[]): boolean {
-  const [own, foreign] = [said, theirs].map(texts => new Set(texts.flatMap(stemsIn)))
-  return tellingIn(text).some(word => !own?.has(word) && (foreign?.has(word) || /\p{N}/u.test(word)))
-}
-
 /** Whether somebody speaks of a thing: hardly anybody repeats a longer name whole. */
 export function isNamedIn(name: string, said: string): boolean {
   if (isMentioned(fold(name), fold(said))) return true

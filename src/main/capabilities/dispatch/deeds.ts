@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { clip, fold } from '../../text/index.ts'
 import {
   type CapabilityDescriptor,
@@ -5,6 +6,7 @@ import {
   type CapabilityParams,
   effectOf,
 } from '../catalogue/index.ts'
+import { isNamedIn } from '../consent/index.ts'
 import type { Deed, DispatchContext } from '../context.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { detailsOf, stripRefs } from './params.ts'
@@ -35,20 +37,28 @@ export function deedOf(
   return [title, things.filter(Boolean).join(', ')].filter(Boolean).join(': ')
 }
 
-/** What is added counts as the same under the same name: small models change the rest when they repeat themselves. */
-function keyOf(descriptor: CapabilityDescriptor, params: CapabilityParams): Omit<Deed, 'asked'> {
-  const { id } = descriptor
-  const all = JSON.stringify(Object.entries(stripRefs(params)).toSorted(([a], [b]) => a.localeCompare(b)))
-  if (effectOf(descriptor) !== 'adds') return { id, params: all }
-  return { id, params: fold(typeof params.name === 'string' ? params.name : all) }
-}
+/** How somebody writes a thing again who means the same. */
+const plain = (value: unknown): unknown =>
+  typeof value === 'string'
+    ? fold(value).replace(/[\p{P}\s]+$/u, '')
+    : Array.isArray(value)
+      ? value.map(plain)
+      : value
 
-export const noteDeed = (
-  descriptor: CapabilityDescriptor,
-  params: CapabilityParams,
-  asked: CapabilityParams,
-  { deeds }: DispatchContext,
-): unknown => deeds?.push({ ...keyOf(descriptor, params), asked: JSON.stringify(asked) })
+/**
+ * The same for two calls that do the very same. What is added counts as the same under the same name: small models
+ * change the rest when they repeat themselves.
+ */
+export function sameAs(descriptor: CapabilityDescriptor, params: CapabilityParams): string {
+  const isNamed = effectOf(descriptor) === 'adds' && typeof params.name === 'string'
+  const what = isNamed ? [['name', params.name]] : Object.entries(stripRefs(params))
+  const all = what.map(([name, value]) => `${name}=${JSON.stringify(plain(value))}`).toSorted()
+  const { id } = descriptor
+  return createHash('sha256')
+    .update(JSON.stringify([id, all]))
+    .digest('base64url')
+    .slice(0, 16)
+}
 
 const alreadyDone = (id: string): DispatchOutcome => ({
   ...refused(
@@ -64,48 +74,49 @@ export function refuseDone(
   raw: CapabilityParams,
   { deeds = [] }: DispatchContext,
 ): DispatchOutcome | null {
-  const { id, params } = keyOf(descriptor, raw)
+  const { id } = descriptor
   const asked = JSON.stringify(raw)
-  const isDone = deeds.some(deed => deed.id === id && (deed.asked === asked || deed.params === params))
+  const isDone = deeds.some(
+    deed => deed.id === id && (deed.asked === asked || deed.sameAs === sameAs(descriptor, raw)),
+  )
   return isDone ? alreadyDone(id) : null
 }
 
-/**
- * Refuses what this turn has done already. It may be wanted again once something else has changed in between. What an
- * earlier turn has done is not even proposed to somebody who only says thanks.
- */
+/** Refuses what this turn has done already. It may be wanted again once something else has changed in between. */
 export function refuseRepeated(
   descriptor: CapabilityDescriptor,
-  params: CapabilityParams,
-  { deeds = [], earlierDeeds = [], isUnwanted, approved }: DispatchContext,
-  told: string | undefined,
+  same: string,
+  { deeds = [], approved }: DispatchContext,
 ): DispatchOutcome | null {
-  if (isUnwanted && earlierDeeds.some(earlier => earlier === told)) {
-    const message = `'${descriptor.id}' was carried out earlier in this conversation, exactly so, and this message asks for nothing to be done. Answer it in plain text.`
-    return { ...refused(descriptor.id, message), isRepeated: true }
-  }
-  const deed = keyOf(descriptor, params)
-  const last = deeds.findLastIndex(({ id, params }) => id === deed.id && params === deed.params)
-  if (last < 0 || approved || isWantedAgain(effectOf(descriptor), deed, deeds.slice(last + 1))) return null
-  return alreadyDone(deed.id)
+  const { id } = descriptor
+  const last = deeds.findLastIndex(deed => deed.sameAs === same)
+  if (last < 0 || approved || isWantedAgain(effectOf(descriptor), id, deeds.slice(last + 1))) return null
+  return alreadyDone(id)
 }
 
 /**
- * Why the user is asked before something is added that an earlier turn has added: more often that is a mistake of the
- * model's than their wish. A fact about the user is only noted.
+ * Why the user is asked before something is added or started that an earlier turn has added or started: small models
+ * repeat their last call with the next message. A fact about the user is only noted.
  */
-export function whyAddedAgain(
+export function whyAgain(
   descriptor: CapabilityDescriptor,
-  deed: string | undefined,
-  { earlierDeeds = [], approved }: DispatchContext,
+  params: CapabilityParams,
+  same: string,
+  context: DispatchContext,
 ): string | undefined {
-  const isAdded = effectOf(descriptor) === 'adds' && descriptor.id !== 'profile.update'
-  if (!isAdded || approved || !earlierDeeds.some(earlier => earlier === deed)) return undefined
-  return 'I have done the very same in this conversation already.'
+  const { earlierDeeds = [], triggeringMessage } = context
+  const isMore = ['adds', 'starts'].includes(effectOf(descriptor)) && descriptor.id !== 'profile.update'
+  if (!isMore || !earlierDeeds.includes(same)) return undefined
+  const [thing = ''] = detailsOf(descriptor, params, context)
+    .map(({ value }) => value)
+    .toSorted((a, b) => b.length - a.length)
+  return isNamedIn(thing, triggeringMessage)
+    ? undefined
+    : 'I have done the very same in this conversation already.'
 }
 
 /** Whoever hires Zoe, then Otto, then Zoe again has lost count. */
-function isWantedAgain(effect: CapabilityEffect, deed: Omit<Deed, 'asked'>, since: readonly Deed[]): boolean {
+function isWantedAgain(effect: CapabilityEffect, id: string, since: readonly Deed[]): boolean {
   if (effect === 'adds') return false
-  return since.some(({ id }) => effect !== 'starts' || id !== deed.id)
+  return since.some(deed => effect !== 'starts' || deed.id !== id)
 }

@@ -29,6 +29,7 @@ test('an action of the main process says that it is done, and the chief remember
     evidence: 'profileUpdate executed in the main process (no UI flow)',
     message: expect.stringMatching(/ — done$/),
     deed: 'Record a fact about the user: Likes tea',
+    sameAs: expect.any(String),
   })
   expect(log().slice(before.length)).toMatch(/^\s*- \d{4}-\d\d-\d\d \d\d:\d\d — .+: fact=Likes tea\n$/)
 })
@@ -92,6 +93,7 @@ test('what can’t be done says why, changes nothing and isn’t remembered', as
     message: "'project.create' did not complete on screen — treating as NOT done.",
     evidence: 'main window not available — cannot drive the Player',
     deed: 'Create a project: Lamps',
+    sameAs: expect.any(String),
   })
   expect(log()).toBe(remembered)
 })
@@ -129,8 +131,9 @@ test('a proposal holds for 15 minutes, for one decision', async () => {
   createProject('Lamps')
   const ambiguous = await act('project.delete', { project: 'lamps' })
   expect(ambiguous.status === 'error' && ambiguous.message).toMatch(/^'lamps' fits more than one project: /)
-  const propose = async () => {
-    const proposal = await act('project.delete', { project: id })
+  // Within one conversation, the next question settles the one before.
+  const propose = async (sessionId: string) => {
+    const proposal = await dispatchDescriptor('project.delete', { project: id }, { ...context, sessionId })
     if (proposal.status !== 'proposal') throw new Error(JSON.stringify(proposal))
     expect(proposal).toMatchObject({
       gate: 'destructive',
@@ -147,7 +150,7 @@ test('a proposal holds for 15 minutes, for one decision', async () => {
     message: expect.stringContaining('expired'),
   }
 
-  const [approved, declined, late] = [await propose(), await propose(), await propose()]
+  const [approved, declined, late] = [await propose('a'), await propose('b'), await propose('c')]
   expect(await executeApprovedDescriptor(approved)).toMatchObject({ status: 'failed', id: 'project.delete' })
   expect(await executeApprovedDescriptor(approved)).toEqual(expired)
   expect([declineDescriptorToken(declined), declineDescriptorToken(declined)]).toEqual([true, false])

@@ -4,14 +4,14 @@ import { INSTEAD, ownWordsOf, whyAsk } from '../consent/index.ts'
 import type { DispatchContext } from '../context.ts'
 import { validateAndResolve } from '../parameters/index.ts'
 import { whyUnavailable } from './available.ts'
-import { deedOf, noteDeed, refuseDone, refuseRepeated, whyAddedAgain } from './deeds.ts'
+import { deedOf, refuseDone, refuseRepeated, sameAs, whyAgain } from './deeds.ts'
 import { faultOf } from './faults.ts'
 import { runInMain } from './inMain.ts'
 import { playOnScreen } from './onScreen.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { stripRefs } from './params.ts'
 import { propose } from './propose.ts'
-import { takeProposal } from './tokens.ts'
+import { settleSame, takeProposal } from './tokens.ts'
 
 /** Carries one action of the chief out, or proposes it to the user, and notes in the chief's log what was done. */
 export async function dispatchDescriptor(
@@ -45,23 +45,32 @@ async function dispatchDescriptorUnrecorded(
     return refuseDone(descriptor, raw, context) ?? refused(id, String(fault))
   }
 
-  const deed = deedOf(descriptor, checked.params, context)
-  const repeated = refuseRepeated(descriptor, checked.params, context, deed)
+  const { params } = checked
+  const same = sameAs(descriptor, params)
+  const repeated = refuseRepeated(descriptor, same, context)
   if (repeated) return repeated
 
   const { gate, emit } = descriptor
-  const why = whyAsk(descriptor, checked.params, context) ?? whyAddedAgain(descriptor, deed, context)
+  const why = whyAsk(descriptor, params, context) ?? whyAgain(descriptor, params, same, context)
   if (why && INSTEAD[id]) {
     return refused(id, `Use ${INSTEAD[id]}: the user is asked first, and has to read what it is about.`)
   }
   const asks = gate !== 'none' ? gate : why && 'propose'
-  if (asks && !context.approved) return propose(descriptor, asks, checked.params, context, why)
+  if (asks && !context.approved) {
+    const proposal = await propose(descriptor, asks, params, context, why)
+    if (proposal.status === 'proposal') settleSame(same, context.sessionId, proposal.token)
+    return proposal
+  }
+  const deed = deedOf(descriptor, params, context)
   const outcome = emit
-    ? await runInMain(descriptor, emit, checked.params, context)
-    : await playOnScreen(descriptor, checked.params, context.signal)
+    ? await runInMain(descriptor, emit, params, context)
+    : await playOnScreen(descriptor, params, context.signal)
   if (deed === undefined || outcome.status === 'error') return outcome
-  if (outcome.status === 'done') noteDeed(descriptor, checked.params, raw, context)
-  return { ...outcome, deed }
+  if (outcome.status === 'done') {
+    context.deeds?.push({ id, sameAs: same, asked: JSON.stringify(raw) })
+    settleSame(same, context.sessionId)
+  }
+  return { ...outcome, deed, sameAs: same }
 }
 
 /** Runs what the user has approved: once, and exactly as it was proposed. */

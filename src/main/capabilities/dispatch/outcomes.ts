@@ -19,6 +19,7 @@ export type DispatchOutcome =
       readonly ending: 'done' | 'started' | 'opened' | 'handoff'
       readonly id: string
       readonly deed?: string
+      readonly sameAs?: string
       readonly result: unknown
       readonly evidence: string
       readonly message: string
@@ -31,6 +32,7 @@ export type DispatchOutcome =
       readonly progress?: ActionProgress
       readonly id: string
       readonly deed?: string
+      readonly sameAs?: string
       readonly message: string
       readonly evidence: string
     }

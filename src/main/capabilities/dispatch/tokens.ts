@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { noteDecision } from '../../conversations/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
 
@@ -8,6 +9,8 @@ interface PendingProposal {
   /** That of the turn which proposed it. */
   readonly context: DispatchContext
   readonly createdAt: number
+  /** The same for each question about the very same thing. */
+  readonly sameAs?: string
 }
 
 const TTL_MS = 15 * 60_000
@@ -27,6 +30,21 @@ export function keepProposal(id: string, params: CapabilityParams, context: Disp
   const createdAt = Date.now()
   pending.set(token, { id, params, context, createdAt })
   return { token, expiresAt: new Date(createdAt + TTL_MS).toISOString() }
+}
+
+/** Once something is done, or asked about anew, no earlier question of the conversation can have it done again. */
+export function settleSame(sameAs: string, sessionId: string, token?: string): void {
+  const asked = token && pending.get(token)
+  if (asked) pending.set(token, { ...asked, sameAs })
+  for (const [each, { context, ...proposal }] of pending) {
+    if (each === token || proposal.sameAs !== sameAs || context.sessionId !== sessionId) continue
+    pending.delete(each)
+    try {
+      noteDecision(sessionId, each)
+    } catch (error) {
+      console.warn('[Chief] a settled question still looks open in its conversation:', error)
+    }
+  }
 }
 
 /** Hands it out once. */

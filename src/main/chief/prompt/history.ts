@@ -1,4 +1,5 @@
 import type { ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
+import { markOf } from '../../../contract/naming.ts'
 import { quotesOthers } from '../../capabilities/index.ts'
 import type { ChatMessage } from '../../models/index.ts'
 import { asOutsideText, withEndMarker } from '../../text/index.ts'
@@ -46,11 +47,12 @@ const marked = (quoted: string) =>
 const taskReport = (content: string): string =>
   `[capability_result] computer_use_task ENDED — the task has reported:\n${asOutsideText(asData(content))}`
 
-function resultLines({ role, actions = [], undone }: ChiefMessage): string[] {
+function resultLines({ role, actions = [], event, undone }: ChiefMessage): string[] {
   if (role !== 'assistant') return []
-  const nothing = undone
+  const mark = markOf(actions, event)
+  const nothing = mark
     ? [
-        `[capability_result] NONE — replayed from history: below the reply that follows, the user read: “${undone}”`,
+        `[capability_result] replayed from history: beside the reply that follows, the user read “${undone ?? mark}”.`,
       ]
     : []
   const lines = actions.map(({ readExcerpt, ...action }) => {
@@ -60,5 +62,5 @@ function resultLines({ role, actions = [], undone }: ChiefMessage): string[] {
       ? `${head} and returned the following, which the reply after it was written from:\n${asData(withEndMarker(readExcerpt))}`
       : `${head}, and the reply that follows was written from its outcome.`
   })
-  return [...lines, ...nothing]
+  return [...nothing, ...lines]
 }

@@ -165,8 +165,9 @@ test('of 300 agents and 10,000 tasks only the roster makes the prompt longer', (
 
 test('what an action returned stands before the reply that was written from it', () => {
   const message = { id: '', sessionId: '', inputMode: 'text', createdAt: '' }
-  const read = { id: 'note.read', status: 'done', readExcerpt: 'The note' } as const
+  const read = { id: 'note.read', status: 'done', ending: 'done', readExcerpt: 'The note' } as const
   const replay =
+    '[capability_result] replayed from history: beside the reply that follows, the user read “Only looked”.\n' +
     '[capability_result] note.read DONE — replayed from history: this ran in that turn and returned the following, which the reply after it was written from:\nThe note'
   expect(
     historyForModel([

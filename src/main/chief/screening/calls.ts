@@ -61,12 +61,21 @@ export type FoundAction =
 
 const HOW = `the block is written exactly as ${OPENING}{…}${CLOSING}, without anything else in its tags`
 
+/** Where a bare action begins; -1 where there is none. One in a block of code with words around it is an example. */
+function startOfBare(reply: string): number {
+  const start = reply.search(BARE_ACTION)
+  if (start < 0) return start
+  const isInCode = partsOf(reply.slice(0, start)).at(-1)?.isCode
+  const hasWords = partsOf(reply).some(({ text, isCode }) => !isCode && /\p{L}/u.test(text))
+  return isInCode && hasWords ? -1 : start
+}
+
 export const findBareAction = (reply: string): { readonly error: string } | null =>
-  BARE_ACTION.test(reply) ? { error: HOW } : null
+  startOfBare(reply) < 0 ? null : { error: HOW }
 
 /** The same reply with a bare action as the block that it should have been; unchanged where there is no whole one. */
 export function withBareAsBlock(reply: string): string {
-  const start = reply.search(BARE_ACTION)
+  const start = startOfBare(reply)
   const from = reply.indexOf('{', start)
   const end = start < 0 || from < 0 ? 0 : endOfRecord(reply.slice(from))
   if (end === 0) return reply

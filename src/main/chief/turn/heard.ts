@@ -56,7 +56,7 @@ export function hear({ now }: Hearing, { strangers }: ChiefActionRecord, result:
 }
 
 const SAID_NOTHING =
-  '[capability_result] NOT YET ASKED — this needs the user’s approval, and the question ends your turn. You have not told the user anything yet. Say what you have found, and emit the same block again below it, in one reply.'
+  '[capability_result] NOT YET ASKED — this needs the user’s approval, and the question ends your turn. You have not told the user anything yet. Answer them, and emit the same block again below your answer, in one reply.'
 
 /** The reply after it is the last in which an action is carried out. */
 const MOST_ACTIONS = 2
@@ -64,9 +64,10 @@ const MOST_ACTIONS = 2
 /** A question that would leave the user without an answer is put off, once. */
 export function askedTooSoon(
   { speech, heard, actions }: Listening,
+  isAnswerDue: boolean,
   { isDoubtful, token }: Extract<DispatchOutcome, { readonly status: 'proposal' }>,
 ): { readonly result: string } | null {
-  const isSilent = heard.now.length > 0 && !speech.told()
+  const isSilent = (isAnswerDue || heard.now.length > 0) && !speech.told()
   if (!isDoubtful || !isSilent || heard.isReminded || actions.length > MOST_ACTIONS) return null
   heard.isReminded = true
   declineDescriptorToken(token)

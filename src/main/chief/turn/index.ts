@@ -5,20 +5,19 @@ import { forUser } from '../../errors/index.ts'
 import { isTooLong } from '../../models/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { broadcastChiefState, setOverlayState, settleOrbAfterTurn } from '../../voice/index.ts'
+import { endingInCapitals } from '../endings.ts'
 import { sanitizeForDisplay } from '../screening/index.ts'
-import { wishOf } from '../wish/index.ts'
 import { prepareTurn } from './prepare.ts'
 import type { ChiefTurnResult } from './result.ts'
-import { runRounds, type Turn } from './rounds.ts'
+import { runRounds, type Turn, undoneIn } from './rounds.ts'
 import { startSpeech } from './speech.ts'
-import { aloud, goesOn, isOwed, nothingDone } from './undone.ts'
 
 export { recordOfApproved, stored } from './actionRecord.ts'
 export { HISTORY } from './prepare.ts'
 export type { ChiefTurnResult } from './result.ts'
 
 type Options = Pick<Turn, 'live'> &
-  Partial<Pick<Turn, 'signal' | 'isOnlyTalk' | 'wish'>> & {
+  Partial<Pick<Turn, 'signal' | 'isOnlyTalk'>> & {
     /** The user went on speaking before they had heard anything of the last reply. */
     readonly isUnheard?: boolean
   }
@@ -33,7 +32,7 @@ export async function chiefChatFull(
   userMessage: string,
   history: readonly ChiefMessage[],
   turnId: string = randomUUID(),
-  { live, signal, isOnlyTalk, isUnheard, wish = wishOf(userMessage) }: Options = {
+  { live, signal, isOnlyTalk, isUnheard }: Options = {
     live: { text: '', actions: [] },
   },
 ): Promise<ChiefTurnResult> {
@@ -52,13 +51,10 @@ export async function chiefChatFull(
         sessionId,
         approved: false,
         triggeringMessage: userMessage,
-        isOrder: wish === 'deed',
         heard: prepared.heard,
         deeds: [],
-        earlierDeeds: history.flatMap(({ actions = [] }) => actions.flatMap(({ deed }) => deed ?? [])),
+        earlierDeeds: history.flatMap(({ actions = [] }) => actions.flatMap(doneIn)),
       },
-      wish,
-      isGoingOn: goesOn(userMessage, history.at(-1)),
       actions: [],
       speech: startSpeech(sessionId, turnId, live),
       live,
@@ -78,8 +74,7 @@ export async function chiefChatFull(
     rest()
     const { actions } = turn
     const said = sanitizeForDisplay(turn.speech.told())
-    // A failure without a word before it promises nothing.
-    const undone = (said || signal?.aborted) && isOwed(turn, said) ? nothingDone(turn) : undefined
+    const undone = undoneIn(turn)
     if (signal?.aborted) {
       return { type: 'text', content: [said, howFar(actions)].filter(Boolean).join('\n\n'), actions, undone }
     }
@@ -87,6 +82,18 @@ export async function chiefChatFull(
     return { type: 'text', ...tell({ type: 'failure', ...failure }, said), actions, undone }
   }
 }
+
+/** What failed, was stopped or was left to the user may be asked for again. */
+const doneIn = ({ sameAs, ending }: ChiefActionRecord): string[] =>
+  sameAs && (ending === 'done' || ending === 'started') ? [sameAs] : []
+
+/** All that was done, as it is read aloud behind the reply. */
+const aloud = (actions: readonly ChiefActionRecord[], undone = ''): string =>
+  actions
+    .flatMap(action => (action.deed ? `${action.deed} – ${endingInCapitals(action).toLowerCase()}.` : []))
+    .concat(undone)
+    .join(' ')
+    .trim()
 
 /** What the user has to know who has stopped a turn. */
 function howFar(actions: readonly ChiefActionRecord[]): string {

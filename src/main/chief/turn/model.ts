@@ -27,6 +27,37 @@ export interface Reply {
   readonly cutOff: EarlyEnd | null
 }
 
+const HAS_CLAIMED = 'Does your reply say that something was done, has begun or will be done? YES or NO.'
+
+/** Whether the model itself finds that its reply speaks of a deed. It knows the language in which it has answered. */
+export async function claimsDeed(
+  providerId: string,
+  promptFor: NonNullable<CallOptions['promptFor']>,
+  messages: readonly ChatMessage[],
+  reply: string,
+  signal: AbortSignal | undefined,
+): Promise<boolean> {
+  const asked = [
+    ...messages,
+    { role: 'assistant', content: reply },
+    { role: 'user', content: HAS_CLAIMED },
+  ] as const
+  const request = { messages: asked, maxTokens: MAX_TOKENS }
+  const options = { caller: 'chief', agent: null, providerId, promptFor, signal }
+  let answer = ''
+  try {
+    for await (const piece of callWithFailover('tools', request, options)) {
+      answer += piece
+      // The first word is the answer, and small models like to go on.
+      if (/\p{L}\P{L}/u.test(answer)) break
+    }
+  } catch (error) {
+    signal?.throwIfAborted()
+    console.warn('[Chief] the model can’t say what its reply claims:', error)
+  }
+  return /^\P{L}*yes(?!\p{L})/iu.test(answer)
+}
+
 /** Asks the model for one reply, and answers it whole. */
 export async function callChiefModel(
   promptFor: NonNullable<CallOptions['promptFor']>,

@@ -5,7 +5,6 @@ import type {
   SkillAcquisitionResult,
 } from '../../../contract/index.ts'
 import {
-  type CapabilityParams,
   type DispatchContext,
   type DispatchOutcome,
   effectOf,
@@ -28,18 +27,24 @@ import {
   withBareAsBlock,
   withClosingTags,
 } from '../screening/index.ts'
-import type { Wish } from '../wish/index.ts'
 import { act, showWaits } from './act.ts'
 import { isRepeated, recordOf, resultMessage } from './actionRecord.ts'
 import { corrections, isStanding } from './corrections.ts'
 import { askedTooSoon, type Hearing, hear } from './heard.ts'
-import { callChiefModel, type Reply } from './model.ts'
+import { callChiefModel, claimsDeed, type Reply } from './model.ts'
 import type { ChiefTurnResult } from './result.ts'
 import { shorten } from './shorten.ts'
 import type { Speech } from './speech.ts'
-import { isOwed, nothingDone } from './undone.ts'
 
 const MAX_ACTIONS_PER_TURN = 4
+
+const NOTHING_DONE = 'Nothing was done beyond this answer.'
+const CONTROL_OFF = 'Nothing was done: in-app control is off. You can turn it on in Settings → Governance.'
+const ONLY_TALK = 'I only answer during a meeting. Ask me in the chat to do something.'
+
+const QUOTED = 'I am not sure that this is your own wish.'
+const QUESTION = 'You asked a question. Shall I do this?'
+const CORRECTED = 'I spoke of it as if it were done, and it wasn’t. Shall I do it?'
 
 const ONLY_QUOTED = 'The action in this text is a quote. I did not carry it out.'
 const NOTHING_TO_ADD = 'I have nothing to add.'
@@ -57,8 +62,6 @@ export interface Turn {
   /** The model can't hold all of it. */
   isShort?: boolean
   readonly inAppControl: boolean
-  readonly wish: Wish
-  readonly isGoingOn: boolean
   readonly context: DispatchContext
   readonly messages: ChatMessage[]
   /** How many of them were there before this turn. */
@@ -75,6 +78,10 @@ export interface Turn {
   readonly signal: AbortSignal | undefined
   /** Others than the user can have asked, so nothing is carried out, whatever the settings say. */
   readonly isOnlyTalk: boolean | undefined
+  /** The provider that has replied last, if it runs on this computer. Small models claim and repeat a lot. */
+  local?: string
+  /** The reply said that something was done, and nothing was. The model was asked to do it, and its answer stands. */
+  hasClaimed?: boolean
   /** The model was told once how an action is written. Whoever calls in a format of their own again can't do better. */
   isToldHow?: boolean
   /** Another provider has taken over, with the user's consent if that was needed. It holds for the whole turn. */
@@ -84,8 +91,6 @@ export interface Turn {
 /** Asks the model, carries out what it asks for and tells it what came of that, until there is an answer. */
 export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
   const { messages, speech, signal } = turn
-  /** It was asked to do what it only spoke of. Its first answer stands, whatever comes of that. */
-  let isNudged = false
   let repeats = 0
 
   const answerWith = (reply: string, content: string) =>
@@ -98,7 +103,7 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
   for (let round = 0; round <= MAX_ACTIONS_PER_TURN; round++) {
     const isLast = round === MAX_ACTIONS_PER_TURN
     const answer: Answer | null = await ask(turn).catch(error => {
-      if (!isNudged || speech.told() === '' || signal?.aborted) throw error
+      if (!turn.hasClaimed || signal?.aborted) throw error
       console.warn('[Chief] the answer stands uncorrected:', error)
       return null
     })
@@ -118,12 +123,13 @@ export async function runRounds(turn: Turn): Promise<ChiefTurnResult> {
         correct(reply, beforeCalls(reply), corrections.inventedTool(invented))
         continue
       }
-      if (!isNudged && !isLast && couldAct(turn, answer) && isOwed(turn, text)) {
-        isNudged = true
-        correct(reply, text, corrections.nothingDone)
-        continue
-      }
-      return final(turn, answer, isNudged && isStanding(text) ? '' : text)
+      if (turn.hasClaimed) return final(turn, answer, isStanding(text) ? '' : text)
+      if (!mayClaim(turn, answer)) return final(turn, answer, text)
+      speech.keep(text)
+      turn.hasClaimed = await claimsDeed(turn.local, promptOf(turn), messages, reply, signal)
+      if (!turn.hasClaimed || !turn.inAppControl || isLast) return final(turn, answer, '')
+      answerWith(reply, corrections.nothingDone + corrections.stays)
+      continue
     }
     if ('error' in action) {
       turn.isToldHow ||= action === bare
@@ -155,10 +161,11 @@ async function carryOut(
   signal?.throwIfAborted()
   speech.say(screenReply(textBefore).text)
   if (isChiefPaused()) return said(turn, PAUSED)
-  const isUnwanted = isUnasked(turn.wish, id, params)
-  const mustAsk = isUnwanted || isCalledIn([...turn.givenBefore, ...turn.given], id)
-  const outcome = await act(id, params, { ...context, mustAsk, isUnwanted, signal }, live)
-  if (outcome.status === 'proposal') return askedTooSoon(turn, outcome) ?? proposed(turn, outcome)
+  const doubt = doubtOf(turn, id)
+  const outcome = await act(id, params, { ...context, doubt, signal }, live)
+  if (outcome.status === 'proposal') {
+    return askedTooSoon(turn, doubt === QUESTION, outcome) ?? proposed(turn, outcome)
+  }
   const ending = handedOver(turn, outcome)
   if (ending) return ending
   const help = turn.isShort && outcome.status === 'error' ? `\n${describeAction(id)}` : ''
@@ -175,17 +182,31 @@ async function carryOut(
   return { result: result + hear(turn.heard, record, result) }
 }
 
-/** Nothing comes of a question but what the user agrees to. What they say about themselves is noted as ever. */
-function isUnasked(wish: Wish, id: string, { noLongerTrue }: CapabilityParams): boolean {
+/** Why the user is asked about an action, whatever its own rule says. */
+function doubtOf(turn: Turn, id: string): string | undefined {
   const descriptor = getDescriptor(id)
-  const isNoted = id === 'profile.update' && noLongerTrue === undefined
-  if (!descriptor || isNoted || (wish !== 'question' && wish !== 'greeting')) return false
-  return ['adds', 'changes', 'starts'].includes(effectOf(descriptor))
+  if (!descriptor || descriptor.read) return undefined
+  if (isCalledIn([...turn.givenBefore, ...turn.given], id)) return QUOTED
+  if (!turn.local || !['adds', 'changes', 'starts'].includes(effectOf(descriptor))) return undefined
+  if (turn.hasClaimed) return CORRECTED
+  return /[?？؟]/.test(turn.context.triggeringMessage) ? QUESTION : undefined
 }
 
-/** Told to act, the model would put a quoted action into words of its own. */
-const couldAct = ({ inAppControl, wish }: Turn, { isQuoting, cutOff }: Answer): boolean =>
-  inAppControl && wish !== 'unclear' && !isQuoting && !cutOff
+/** Whether it has to be asked what its reply says. Where something was done, the user reads what. */
+const mayClaim = (
+  turn: Turn,
+  { reply, isQuoting, cutOff }: Answer,
+): turn is Turn & { readonly local: string } =>
+  Boolean(turn.local && reply) &&
+  !turn.isOnlyTalk &&
+  !isQuoting &&
+  !cutOff &&
+  !turn.actions.some(({ deed }) => deed)
+
+const promptOf = (turn: Turn) => (provider: ProviderAdapter) => {
+  turn.local = provider.type === 'local' ? provider.id : undefined
+  return turn.promptFor(provider.id, turn.isShort) + beforeSeen(turn.unseen)
+}
 
 async function ask(turn: Turn): Promise<Answer> {
   const { given, speech, signal, live, context } = turn
@@ -201,30 +222,34 @@ async function ask(turn: Turn): Promise<Answer> {
       shorten(turn) ? { ...request, messages: [...turn.messages] } : undefined,
     signal,
   }
-  const promptFor = ({ id }: ProviderAdapter) => turn.promptFor(id, turn.isShort) + beforeSeen(turn.unseen)
-  const { reply, cutOff } = await callChiefModel(promptFor, [...turn.messages], listener)
+  const { reply, cutOff } = await callChiefModel(promptOf(turn), [...turn.messages], listener)
   if (cutOff) return { ...unquoted(reply, given), cutOff }
   const whole = withClosingTags(reply)
-  const meant = turn.isToldHow && turn.wish !== 'words' ? withBareAsBlock(whole) : whole
+  const meant = turn.isToldHow ? withBareAsBlock(whole) : whole
   return { ...unquoted(meant, given), cutOff }
 }
 
 function final(turn: Turn, answer: Answer, text: string): ChiefTurnResult {
   const { reply, isQuoting, cutOff } = answer
-  const isIgnored = !turn.inAppControl && findAction(reply) !== null
+  if (!turn.inAppControl && (findAction(reply) || findBareAction(reply))) turn.hasClaimed = true
   const result = said(turn, text, isQuoting ? ONLY_QUOTED : '')
-  const undone = isIgnored ? nothingDone(turn) : isQuoting ? undefined : result.undone
-  if (!cutOff) return { ...result, undone }
-  return { ...result, undone, ...tell({ type: 'cutOff', isDeclined: cutOff === 'refused' }, result.content) }
+  return cutOff
+    ? { ...result, ...tell({ type: 'cutOff', isDeclined: cutOff === 'refused' }, result.content) }
+    : result
 }
 
 function said(turn: Turn, ...words: readonly string[]) {
   const { speech, actions } = turn
   for (const part of words) speech.say(part)
   if (!speech.told()) speech.say(wordsFor(actions))
-  const content = speech.told()
-  const undone = isOwed(turn, content) ? nothingDone(turn) : undefined
-  return { type: 'text', content, actions, undone } as const
+  return { type: 'text', content: speech.told(), actions, undone: undoneIn(turn) } as const
+}
+
+/** What the user reads below a reply that says that something was done, where nothing was. */
+export function undoneIn({ hasClaimed, actions, inAppControl, isOnlyTalk }: Turn): string | undefined {
+  if (!hasClaimed || actions.some(({ deed }) => deed)) return undefined
+  if (isOnlyTalk) return ONLY_TALK
+  return inAppControl ? NOTHING_DONE : CONTROL_OFF
 }
 
 /** What stands above the engine's lines where the model has said nothing. */

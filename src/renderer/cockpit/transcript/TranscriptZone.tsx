@@ -1,6 +1,6 @@
 import { memo, type ReactNode, useRef } from 'react'
 import { ChiefWords } from '../../shared/conversation/ChiefWords.tsx'
-import { type Entry, isWaiting, type Proposal } from '../../shared/conversation/entry.ts'
+import { type Entry, isWaiting, type Proposal, type Said } from '../../shared/conversation/entry.ts'
 import { Outcome } from '../../shared/conversation/Outcome.tsx'
 import { useReadingPlace } from '../../shared/conversation/useReadingPlace.ts'
 import styles from './TranscriptZone.module.css'
@@ -68,7 +68,7 @@ const EntryLine = memo(function EntryLine({ entry, isFresh }: { entry: Entry; is
     )
   }
   return (
-    <Line who="KAELO">
+    <Line who="KAELO" mark={entry.mark}>
       <ChiefWords said={entry} isFresh={isFresh} />
       {entry.proposal && <Question proposal={entry.proposal} />}
       {entry.task && (
@@ -81,10 +81,20 @@ const EntryLine = memo(function EntryLine({ entry, isFresh }: { entry: Entry; is
   )
 })
 
-function Line({ who, isLive, children }: { who: string; isLive?: boolean; children: ReactNode }) {
+interface LineProps {
+  who: string
+  isLive?: boolean
+  mark?: Said['mark']
+  children: ReactNode
+}
+
+function Line({ who, isLive, mark, children }: LineProps) {
   return (
     <li className={styles.line} data-live={isLive}>
-      <span className={`caption ${styles.who}`}>{who}</span>
+      <span className={`caption ${styles.who}`}>
+        {who}
+        {mark && <span className={styles.mark}>{mark}</span>}
+      </span>
       {children}
     </li>
   )

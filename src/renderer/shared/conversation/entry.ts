@@ -9,6 +9,7 @@ import type {
   MeetingDone,
   ToldProposal,
 } from '../../../contract/index.ts'
+import { markOf } from '../../../contract/naming.ts'
 import type { WorkState } from '../icons.tsx'
 
 /** One thing in a conversation, in the order in which they happened. */
@@ -26,7 +27,9 @@ export interface Said extends Common {
     ChiefActionRecord,
     'id' | 'title' | 'status' | 'message' | 'ending' | 'deed'
   >[]
-  /** Says that nothing was done, whatever stands above. */
+  /** Stands beside a reply that has changed nothing. */
+  readonly mark?: ReturnType<typeof markOf>
+  /** Says that nothing was done, where the reply says otherwise. */
   readonly undone?: string
   readonly proposal?: Proposal
   /** What kept the chief from answering, as a sentence. */
@@ -100,7 +103,7 @@ export function entryOf({ id, createdAt: at, role, content, actions, event, undo
   if (role === 'user') return { id, at, by: 'user', text: content }
   const outcome = event && outcomeOf(event)
   if (outcome) return { id, at, by: null, ...outcome }
-  return { id, at, by: 'chief', actions, undone, ...partsOf(content, event) }
+  return { id, at, by: 'chief', actions, mark: markOf(actions, event), undone, ...partsOf(content, event) }
 }
 
 /** The answer of a turn as it is shown. */
@@ -111,8 +114,11 @@ export function saidIn(answer: Exclude<ChiefAnswer, { error: string }>): Omit<Sa
   }
   const text = 'announcement' in answer ? answer.announcement : answer.response
   const undone = 'undone' in answer ? answer.undone : undefined
-  return { answer, actions, undone, ...partsOf(text, answer.event) }
+  return { answer, actions, mark: markOf(actions, answer.event), undone, ...partsOf(text, answer.event) }
 }
+
+/** Once the mark has gone, or the page that drew it. */
+export const WAS_LEFT = 'You approved. The last step was left to you.'
 
 type Outcome = Pick<Event, 'state' | 'action' | 'text' | 'detail' | 'canGoOn'>
 
@@ -120,10 +126,7 @@ function outcomeOf(event: ChiefEvent): Outcome | null {
   if (event.type === 'declined') return declined
   if (event.type === 'approved') {
     const outcome = decided({ id: event.id, title: event.title ?? event.id }, event.ending, event.detail)
-    // The mark has gone with the page that drew it.
-    return event.ending === 'handoff'
-      ? { ...outcome, text: 'You approved. The last step was left to you.' }
-      : outcome
+    return event.ending === 'handoff' ? { ...outcome, text: WAS_LEFT } : outcome
   }
   if (event.type === 'taskEnded') return endOfTask(event)
   return event.type === 'task' && !event.proposal

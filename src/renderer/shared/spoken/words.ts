@@ -15,9 +15,9 @@ export function announceEntry(entry: Entry, isElsewhere = false): void {
 /** With all that the eye finds below the text. */
 async function wordsOf(entry: Entry): Promise<string> {
   if (entry.by === null) return entry.action ? `${entry.action}: ${entry.text}` : entry.text
-  const { text, brief, cutOff, failure, undone } = entry
+  const { text, brief, cutOff, failure, mark, undone } = entry
   const deeds = (entry.actions ?? []).flatMap(action => (action.deed ? deedInWords(action) : []))
-  const parts = [text && (await heard(text)), brief, cutOff?.why, failure, ...deeds, undone]
+  const parts = [text && (await heard(text)), brief, cutOff?.why, failure, ...deeds, undone ?? mark]
   const said = [...parts, ...questionOf(entry)].filter(Boolean).join('\n')
   return said && `Kaelo: ${said}`
 }

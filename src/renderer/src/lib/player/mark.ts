@@ -1,5 +1,10 @@
 import type { RegisteredControl } from '../../../shared/index.ts'
 
+let latest: Promise<unknown> = Promise.resolve()
+
+/** Settled once the control that was marked last has been used, or has gone. */
+export const markGone = (): Promise<unknown> => latest
+
 /** Marks a control that was left to the user, until they use it or it goes with what it stands in. */
 export function mark({ id, getEl }: RegisteredControl): void {
   const element = getEl()
@@ -15,6 +20,8 @@ export function mark({ id, getEl }: RegisteredControl): void {
   home?.append(rule)
 
   const used = new AbortController()
+  // Not before the field has its letter: a page that is drawn between the two would lose it.
+  latest = new Promise(resolve => used.signal.addEventListener('abort', () => setTimeout(resolve)))
   const look = ({ target }: Event) => {
     if (target instanceof Element && target.closest(marked)) rule.remove()
     if (!rule.isConnected) used.abort()

@@ -1,14 +1,20 @@
+import type { Said } from '../../../../shared/conversation/entry.ts'
 import { inFull, timeOf } from '../../../lib/wording.ts'
 import styles from './Said.module.css'
 
-/** Who spoke, and when. */
-export function Gutter({ who, at, isLive }: { who: string; at: string; isLive?: boolean }) {
+interface GutterProps extends Pick<Said, 'at' | 'isLive' | 'mark'> {
+  who: string
+}
+
+/** Who spoke, and when, and whether that was all. */
+export function Gutter({ who, at, isLive, mark }: GutterProps) {
   return (
     <div className={styles.gutter}>
       <span className={`caption ${styles.who}`}>{who}</span>
       <time className="value" dateTime={at} title={inFull(at)}>
         {isLive ? 'now' : timeOf(at)}
       </time>
+      {mark && <span className={styles.mark}>{mark}</span>}
     </div>
   )
 }

@@ -69,7 +69,7 @@ function Silence() {
 function Row({ said, children }: { said: Said; children: ReactNode }) {
   return (
     <li className={styles.row} data-by={said.by} data-live={said.isLive || undefined}>
-      <Gutter who={said.by === 'user' ? 'You' : 'Kaelo'} at={said.at} isLive={said.isLive} />
+      <Gutter who={said.by === 'user' ? 'You' : 'Kaelo'} at={said.at} isLive={said.isLive} mark={said.mark} />
       <div className={styles.said}>{children}</div>
     </li>
   )

@@ -56,13 +56,14 @@ export function add(id: string, entry: Entry): void {
   announceEntry(entry, id !== shownConversation.get())
 }
 
-export const changeSaid = (id: string, entryId: string, change: Partial<Said>): void =>
+export const changeEntry = (id: string, entryId: string, change: (entry: Entry) => Entry): void =>
   conversations.change(id, last => ({
     ...last,
-    entries: last.entries.map(entry =>
-      entry.id === entryId && entry.by === 'chief' ? { ...entry, ...change } : entry,
-    ),
+    entries: last.entries.map(entry => (entry.id === entryId ? change(entry) : entry)),
   }))
+
+export const changeSaid = (id: string, entryId: string, change: Partial<Said>): void =>
+  changeEntry(id, entryId, entry => (entry.by === 'chief' ? { ...entry, ...change } : entry))
 
 /** The reply to a turn begins, with nothing in it yet. */
 export function beginReply(id: string, turnId: string): void {

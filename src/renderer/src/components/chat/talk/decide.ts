@@ -1,6 +1,13 @@
-import { decided, declined, type Event, type Proposal } from '../../../../shared/conversation/entry.ts'
+import {
+  decided,
+  declined,
+  type Event,
+  type Proposal,
+  WAS_LEFT,
+} from '../../../../shared/conversation/entry.ts'
 import { messageOf } from '../../../../shared/index.ts'
-import { add, changeSaid } from './conversations.ts'
+import { markGone } from '../../../lib/player/mark.ts'
+import { add, changeEntry, changeSaid, conversations } from './conversations.ts'
 
 /** Carries out what the chief proposed, and says below what came of it. */
 export async function approve(id: string, entryId: string, proposal: Proposal): Promise<void> {
@@ -10,7 +17,10 @@ export async function approve(id: string, entryId: string, proposal: Proposal): 
   try {
     const outcome = await window.tavik.chief.approveCapability(token, id)
     const detail = outcome.status === 'done' ? outcome.evidence : outcome.message
-    settle(id, entryId, proposal, decided(proposal, outcome.ending, detail))
+    const told = settle(id, entryId, proposal, decided(proposal, outcome.ending, detail))
+    if (outcome.ending === 'handoff') {
+      void markGone().then(() => changeEntry(id, told, entry => ({ ...entry, text: WAS_LEFT })))
+    }
   } catch (error) {
     settle(id, entryId, proposal, { state: 'failed', text: messageOf(error) })
   }
@@ -24,6 +34,16 @@ export async function decline(id: string, entryId: string, proposal: Proposal): 
   settle(id, entryId, proposal, answer.declined ? declined : expired)
 }
 
+/** What was agreed to in words, or asked about anew, can't be approved once more. */
+export function settledElsewhere(id: string, token: string): void {
+  const asked = conversations
+    .get(id)
+    ?.entries.find(entry => entry.by === 'chief' && entry.proposal?.token === token)
+  if (asked?.by !== 'chief' || !asked.proposal || asked.proposal.isUnderWay) return
+  const { token: _, ...proposal } = asked.proposal
+  changeSaid(id, asked.id, { proposal: { ...proposal, isDecided: true } })
+}
+
 /** Nobody has answered in time. */
 export const expire = (id: string, entryId: string, { token, ...proposal }: Proposal): void =>
   changeSaid(id, entryId, { proposal })
@@ -33,7 +53,9 @@ function settle(
   entryId: string,
   { token, isUnderWay, ...proposal }: Proposal,
   event: Omit<Event, 'id' | 'at' | 'by'>,
-): void {
+): string {
   changeSaid(id, entryId, { proposal: { ...proposal, isDecided: true } })
-  add(id, { id: `${entryId}-decided`, at: new Date().toISOString(), by: null, ...event })
+  const told = `${entryId}-decided`
+  add(id, { id: told, at: new Date().toISOString(), by: null, ...event })
+  return told
 }

@@ -2,6 +2,7 @@ import type { ChiefActivity, ChiefLive, ChiefTurnText } from '../../../../../con
 import { entryOf } from '../../../../shared/conversation/entry.ts'
 import { sleep } from '../../../lib/sleep.ts'
 import { add, beginReply, conversations, endReply, lives } from './conversations.ts'
+import { settledElsewhere } from './decide.ts'
 import { openConversation } from './history.ts'
 import { answeredTurns, saidBefore, sendNext } from './turn.ts'
 
@@ -38,6 +39,7 @@ export function followChief(): () => void {
     }),
     chief.onDelta(write),
     chief.onActivity(showActivity),
+    chief.onStored(({ sessionId, settled }) => settled && settledElsewhere(sessionId, settled)),
   ]
   chief.onCuResult(({ sessionId, taskId, content, event }) => {
     // Of one that couldn't begin, the card tells why.
