@@ -21,7 +21,12 @@ const message = ({ usage }: Reply, model: string, content: unknown[], stop_reaso
   stop_reason,
   stop_sequence: null,
   stop_details: stop_reason === 'refusal' ? { type: 'refusal', category: null, explanation: null } : null,
-  usage: { input_tokens: usage?.input ?? 0, output_tokens: usage?.output ?? 0 },
+  usage: {
+    input_tokens: (usage?.input ?? 0) - (usage?.cached ?? 0),
+    cache_read_input_tokens: usage?.cached ?? 0,
+    cache_creation_input_tokens: 0,
+    output_tokens: usage?.output ?? 0,
+  },
 })
 
 const reasonOf = (reply: Reply) =>

@@ -11,7 +11,8 @@ export interface Reply {
   readonly text?: string | readonly string[]
   /** Where the vendor's interface has it. */
   readonly thinking?: string
-  readonly usage?: { readonly input: number; readonly output: number }
+  /** Of the input, the vendor may have `cached` tokens from earlier requests. One of them counts these apart. */
+  readonly usage?: { readonly input: number; readonly output: number; readonly cached?: number }
   /** The tool that the model takes. */
   readonly tool?: Call
   /** All that it does in one turn of a task on the screen. */

@@ -1,5 +1,5 @@
 export { getAwarenessFeed } from './awareness.ts'
 export { describeAction } from './capabilities.ts'
 export { historyForModel } from './history.ts'
-export { beforeSeen } from './instructions.ts'
+export { beforeSeen, CHANGES_FROM } from './instructions.ts'
 export { buildChiefSystemPrompt } from './systemPrompt.ts'

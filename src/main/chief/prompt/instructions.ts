@@ -58,8 +58,11 @@ export function environment(now = new Date()): readonly string[] {
   ]
 }
 
+/** The prompt is the same to the letter each time up to here. */
+export const CHANGES_FROM = '## What you know about the user'
+
 export const aboutUser = (profile: string): readonly string[] => [
-  '## What you know about the user',
+  CHANGES_FROM,
   profile.trim() || '(No user profile yet — build it from this conversation.)',
   'When the user states a durable fact about themselves (city, preferences, how to address them), record it with profile.update in the same turn.',
 ]

@@ -1,6 +1,7 @@
 import { type CallOptions, type ChatMessage, callWithFailover, type EarlyEnd } from '../../models/index.ts'
 import { firstPart } from '../../text/index.ts'
 import { sendOverlayEvent } from '../../voice/index.ts'
+import { CHANGES_FROM } from '../prompt/index.ts'
 import { createScreen, withoutTagFragment } from '../screening/index.ts'
 
 const MAX_TOKENS = 1200
@@ -79,7 +80,7 @@ export async function callChiefModel(
     onNewAnswer?.()
   }
 
-  const request = { messages, maxTokens: MAX_TOKENS, onCutOff }
+  const request = { messages, maxTokens: MAX_TOKENS, onCutOff, changesFrom: CHANGES_FROM }
   const options = {
     caller: 'chief',
     agent: null,

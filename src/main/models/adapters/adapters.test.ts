@@ -228,7 +228,8 @@ describe('thinking', () => {
 
   it('streams apart from the answer, and the usage follows', async () => {
     const usage: unknown[] = []
-    vendors.anthropic.next({ thinking: 'Hm, so', text: 'Yes.', usage: { input: 12, output: 34 } })
+    const used = { input: 12, cached: 10, output: 34 }
+    vendors.anthropic.next({ thinking: 'Hm, so', text: 'Yes.', usage: used })
     const asked = { onThinking, maxTokens: 1200, onUsage: (used: unknown) => usage.push(used) }
     expect(await hear(anthropic, asked)).toEqual({ text: 'Yes.' })
     expect(thoughts).toEqual([

@@ -101,7 +101,7 @@ export class AnthropicAdapter implements ProviderAdapter {
       },
       signal,
     )
-    onUsage?.(usageOf(usage.input_tokens, usage.output_tokens))
+    onUsage?.(usageOf(readIn(usage), usage.output_tokens))
     // What is missing of the input would be missing in what is done.
     if (stop_reason === 'max_tokens') throw brokenChoice(this.#asked(model))
     const use = content.find(block => block.type === 'tool_use')
@@ -159,7 +159,7 @@ export class AnthropicAdapter implements ProviderAdapter {
         ...(found.length > 0 ? [{ role: 'assistant' as const, content }] : []),
       ]
       const answer = await this.#ask({ ...body, messages }, signal)
-      request.onUsage?.(usageOf(answer.usage.input_tokens, answer.usage.output_tokens))
+      request.onUsage?.(usageOf(readIn(answer.usage), answer.usage.output_tokens))
       found.push(...answer.content)
       reason = answer.stop_reason
     }
@@ -205,8 +205,43 @@ function bodyOf(request: ChatRequest, defaultTokens = 8000): Body {
     max_tokens: maxTokens,
     ...(systemPrompt && { system: systemPrompt }),
     messages: conversation(request),
+    ...reusable(request),
   }
 }
+
+const textBlock = (text: string) => ({ type: 'text', text }) as const
+/** The vendor keeps all that it has read up to here for some minutes, and reads it again for a tenth of the price. */
+const kept = (text: string) => [{ ...textBlock(text), cache_control: { type: 'ephemeral' } as const }]
+
+/** What is true only now stands behind the conversation so far, which could not be reused below it. */
+function reusable(request: ChatRequest): Pick<Body, 'system' | 'messages'> | undefined {
+  const { systemPrompt = '', changesFrom } = request
+  const end = changesFrom ? systemPrompt.indexOf(changesFrom) : -1
+  const messages = conversation(request)
+  const last = messages.pop()
+  if (end < 1 || last?.role !== 'user') return undefined
+  const now = `<current_state>\n${systemPrompt.slice(end).trim()}\n</current_state>`
+  return {
+    system: kept(systemPrompt.slice(0, end).trim()),
+    messages: [
+      ...messages.map((message, index) =>
+        index === messages.length - 1 ? { ...message, content: kept(message.content) } : message,
+      ),
+      { role: 'user', content: [textBlock(now), textBlock(last.content)] },
+    ],
+  }
+}
+
+type InputTokens = Pick<
+  Anthropic.Usage,
+  'input_tokens' | 'cache_read_input_tokens' | 'cache_creation_input_tokens'
+>
+
+/** The vendor counts apart what it has read again, and what it keeps for the next time. */
+const readIn = (usage: InputTokens | undefined): number =>
+  (usage?.input_tokens ?? 0) +
+  (usage?.cache_read_input_tokens ?? 0) +
+  (usage?.cache_creation_input_tokens ?? 0)
 
 /** From version 4.7 on, a model decides by itself how much to think, and refuses to be told. */
 function thinkingOf(model: string): Anthropic.ThinkingConfigParam {
@@ -238,7 +273,7 @@ function messageStream(name: string): Answer {
     const event = parseEvent<Anthropic.RawMessageStreamEvent>(name, line.slice(5))
     switch (event.type) {
       case 'message_start':
-        inputTokens = event.message.usage?.input_tokens ?? 0
+        inputTokens = readIn(event.message.usage)
         outputTokens = event.message.usage?.output_tokens ?? 0
         return undefined
       case 'content_block_delta':

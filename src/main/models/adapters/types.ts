@@ -24,6 +24,11 @@ export interface ChatRequest {
   /** Those of the role "system" are left out: `systemPrompt` takes their place. */
   readonly messages: readonly ChatMessage[]
   readonly systemPrompt?: string
+  /**
+   * The words with which that part of the system prompt begins that is true only now. All before them is the same to the
+   * letter each time, so that a vendor can reuse it, and the conversation so far.
+   */
+  readonly changesFrom?: string
   readonly maxTokens?: number
   /** For so much of the answer, a model on this computer has to keep room. Little when absent. */
   readonly leastTokens?: number
