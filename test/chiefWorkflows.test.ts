@@ -62,7 +62,7 @@ story('the chief does with workflows all that it says it can', { timeout: 180_00
   await main.click('workflows.delete')
   await expect.poll(() => step('Action 2')).toBeUndefined()
 
-  await perform('workflow.schedule', { mode: 'weekly', day: 'Fri', time: '08:30' })
+  await perform('workflow.schedule', { mode: 'weekly', day: 'Fri', time: '8:30' })
   expect(stored('Offer')?.schedule_cron).toBe('weekly 5 08:30')
   await perform('workflow.setExternalTrigger')
   await perform('workflow.pollNow')

@@ -30,7 +30,7 @@ export type ReferenceType =
   | 'acquisitionRef'
   | 'factRef'
 
-export type ParamType = 'string' | 'number' | 'boolean' | 'object' | 'stringArray' | ReferenceType
+export type ParamType = 'string' | 'number' | 'boolean' | 'object' | 'stringArray' | 'time' | ReferenceType
 
 /** What runs a capability inside the main process, in place of a path through the interface. */
 export type EmitKind =

@@ -40,6 +40,13 @@ test.for([
   [{ type: 'number' }, { it: [3] }, "Param 'it' must be a number."],
   [{ type: 'boolean' }, { it: 'false' }, { it: false }],
   [{ type: 'boolean' }, { it: 0 }, "Param 'it' must be a boolean."],
+  [{ type: 'time' }, { it: '9:30' }, { it: '09:30' }],
+  [{ type: 'time' }, { it: '17:30' }, { it: '17:30' }],
+  [
+    { type: 'time' },
+    { it: '9:30 pm' },
+    'Param \'it\' must be a time of day in 24 hours, such as "9:30" or "17:30".',
+  ],
   [{ type: 'stringArray' }, { it: 'https://a.example' }, { it: ['https://a.example'] }],
   [{ type: 'agentRef' }, { it: { id: 'a' } }, "Param 'it' must be a string reference."],
   [{}, { it: 'x', a__ref: 'y' }, "Unknown param 'a__ref' for 'lamp.light'."],

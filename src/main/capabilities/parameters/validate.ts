@@ -99,6 +99,8 @@ const BOOLEANS = new Map<unknown, boolean>([
   ['false', false],
 ])
 
+const TIME = /^\s*([01]?\d|2[0-3]):([0-5]\d)\s*$/
+
 const CONVERTERS: Readonly<Record<Exclude<ParamType, ReferenceType>, Converter>> = {
   string: (value, name) =>
     typeof value === 'string'
@@ -115,6 +117,12 @@ const CONVERTERS: Readonly<Record<Exclude<ParamType, ReferenceType>, Converter>>
   },
   object: (value, name) =>
     typeof value === 'object' ? { value } : { error: `Param '${name}' must be an object.` },
+  time(value, name) {
+    const [, hour, minute] = TIME.exec(String(value)) ?? []
+    return hour && minute
+      ? { value: `${hour.padStart(2, '0')}:${minute}` }
+      : { error: `Param '${name}' must be a time of day in 24 hours, such as "9:30" or "17:30".` }
+  },
   stringArray(value, name) {
     const list: unknown[] = Array.isArray(value) ? value : [value]
     if (list.every(item => typeof item === 'string')) return { value: list }

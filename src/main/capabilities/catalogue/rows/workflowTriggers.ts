@@ -13,7 +13,7 @@ export const WORKFLOW_TRIGGER_ROWS: readonly CapabilityDescriptor[] = [
     params: [
       workflow,
       choice('mode', ['daily', 'weekly'], 'how often it runs'),
-      optional(param('time', 'string', 'the time of day, always as five characters: "08:00", "17:30"')),
+      optional(param('time', 'time', 'the time of day in 24 hours, such as "9:30" or "17:30"')),
       optional(
         choice('day', ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'], 'the weekday, only if weekly'),
       ),

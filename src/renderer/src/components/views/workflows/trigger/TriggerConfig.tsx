@@ -138,5 +138,9 @@ const NOT_SAVED = 'The trigger could not be saved. Try again.'
 function scheduleOf(text: string | null) {
   const words = text?.split(' ') ?? []
   const mode: 'daily' | 'weekly' = words[0] === 'weekly' ? 'weekly' : 'daily'
-  return { mode, day: (mode === 'weekly' && words[1]) || '1', time: words.at(-1) || '09:00' }
+  return {
+    mode,
+    day: (mode === 'weekly' && words[1]) || '1',
+    time: (words.at(-1) || '09:00').padStart(5, '0'),
+  }
 }
