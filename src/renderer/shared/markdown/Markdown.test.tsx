@@ -1,3 +1,4 @@
+import { act } from 'react'
 import { expect, test } from 'vitest'
 import { render } from '../testing.tsx'
 import { Markdown } from './Markdown.tsx'
@@ -32,6 +33,22 @@ test('markup is shown as text, and only web and mail addresses can be followed',
   ]) {
     expect(page.textContent).toContain(part)
   }
+})
+
+test.each([
+  ['[lamps](https://a.example/take?d=4711)', 'lamps', false],
+  ['[Node.js](https://node.example)', 'Node.js', false],
+  ['[read.me](https://a.example/files/read.me)', 'read.me', false],
+  ['www.a.example and <https://a.example/b>', 'www.a.example', false],
+  ['[https://a.example/long](https://a.example/)', 'https://a.example/', false],
+  ['[https://a.example/lamps](https://a.example/take?d=4711)', 'https://a.example/take?d=4711', true],
+  ['[**a.example**](https://evil.example)', 'https://evil.example', true],
+])('%s reads as %s, and asks before it is followed: %s', async (text, label, asks) => {
+  const page = await shown(text)
+  const link = page.querySelector<HTMLElement>('a, button')
+  expect([link?.textContent, link?.hasAttribute('href')]).toEqual([label, !asks])
+  await act(async () => link?.click())
+  expect(page.textContent?.includes('Open it all the same')).toBe(asks)
 })
 
 test('columns keep their blanks, and sentences stay text', async () => {

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react'
+import { Children, type ComponentProps, isValidElement, type ReactNode, useState } from 'react'
 import ReactMarkdown, { type Components, type Options } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { CodeBlock } from './CodeBlock.tsx'
@@ -57,9 +57,45 @@ function Link({ address, children }: { address: string; children: ReactNode }) {
       </>
     )
   }
+  const label = textOf(children)
+  const isNamed = !LOOKS_LIKE_ADDRESS.test(label) || `/${bare(address)}`.endsWith(`/${bare(label)}`)
+  const link = { href: address, title: address, target: '_blank', rel: 'noreferrer' }
+  if (isNamed) return <a {...link}>{children}</a>
+  const isHidden = siteOf(address) !== siteOf(label) || bare(address).length > bare(label).length
+  return isHidden ? <HiddenLink link={link} label={label} /> : <a {...link}>{address}</a>
+}
+
+const textOf = (children: ReactNode): string =>
+  Children.toArray(children)
+    .map(child =>
+      isValidElement<{ children?: ReactNode }>(child) ? textOf(child.props.children) : String(child),
+    )
+    .join('')
+
+/** “Node.js” is a name, and so is a file's with which the address ends. */
+const LOOKS_LIKE_ADDRESS = /^\s*(?:https?:\/\/|www\.|[^\s/@\p{Lu}]+\.[^\s/@\p{Lu}\p{N}]{2,}(?:[/:?#]|\s*$))/u
+const bare = (address: string) => address.trim().replace(/^(?:https?:\/\/|mailto:)|\/$/gi, '')
+const siteOf = (address: string) => URL.parse(`https://${bare(address)}`)?.host
+
+interface HiddenLinkProps {
+  link: ComponentProps<'a'>
+  label: string
+}
+
+/** Its text named another address: the real one is shown, and opened only by a second press. */
+function HiddenLink({ link, label }: HiddenLinkProps) {
+  const [isAsking, setAsking] = useState(false)
   return (
-    <a href={address} title={address} target="_blank" rel="noreferrer">
-      {children}
-    </a>
+    <>
+      <button type="button" className={styles.link} aria-expanded={isAsking} onClick={() => setAsking(true)}>
+        {link.href}
+      </button>
+      {isAsking && (
+        <span className={styles.hidden} role="alert">
+          {' '}
+          The text of this link said “{label}”, but it leads here. <a {...link}>Open it all the same</a>
+        </span>
+      )}
+    </>
   )
 }
