@@ -25,6 +25,9 @@ export function withEndMarker(cut: string): string {
   return name && !isEnd ? `${text.trimEnd()}\n\n<<<END ${name}>>>` : text
 }
 
+/** Whether somebody outside of this application wrote some of it. Our own screen has an envelope of another name. */
+export const hasOutsideText = (text: string): boolean => text.includes('<<<UNTRUSTED ')
+
 /** What stands around envelopes. */
 export const besideEnvelopes = (text: string): string =>
   text.replace(/<<<[A-Z ]+ — [^<>]*>>>[\s\S]*?(?:<<<END [^<>]*>>>|$)/g, '…')

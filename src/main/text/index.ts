@@ -1,5 +1,12 @@
 export { fold, isMentioned, isTelling, isWithoutBlanks, wordsOf } from '../../contract/words.ts'
-export { asOutsideText, besideEnvelopes, envelope, withEndMarker, withoutEnvelope } from './envelope.ts'
+export {
+  asOutsideText,
+  besideEnvelopes,
+  envelope,
+  hasOutsideText,
+  withEndMarker,
+  withoutEnvelope,
+} from './envelope.ts'
 export { withoutHidden } from './hidden.ts'
 export { occurrences, wordsIn, wordsWithin } from './search.ts'
 

@@ -44,19 +44,3 @@ export function riskOf(descriptor: CapabilityDescriptor): Risk {
 
 /** Of these a question couldn't tell what they do. Others do the same, and can. */
 export const INSTEAD: Readonly<Record<string, string>> = { 'app.play-click-2': 'task.dispatch' }
-
-/** What these bring back was written by strangers: pages, search results, invitations, other applications. */
-const FROM_STRANGERS: readonly string[] = [
-  'web.read',
-  'web.search',
-  'calendar.meetings',
-  'browser.readPage',
-  'browser.snapshot',
-  'browser.interact',
-  'native.snapshot',
-  'native.interact',
-  'approvals.view',
-  'skill.read',
-]
-
-export const isFromStrangers = (id: string): boolean => FROM_STRANGERS.includes(id)

@@ -1,11 +1,10 @@
 import { pendingCount } from '../../approvals/index.ts'
 import { toldOfTasks } from '../../memory/index.ts'
 import { db } from '../../storage/index.ts'
-import { fold } from '../../text/index.ts'
+import { fold, hasOutsideText } from '../../text/index.ts'
 import { getDescriptor } from '../catalogue/index.ts'
 import { quotesOthers } from '../envelope.ts'
 import { addressesIn } from './addresses.ts'
-import { isFromStrangers } from './risks.ts'
 import { lettersOf } from './words.ts'
 
 /** Whether strangers wrote some of what an action brought back, which the model reads as this text. */
@@ -15,10 +14,10 @@ export function isByStrangers(
 ): boolean {
   if (quotesOthers(id)) return true
   if (status !== 'done') return false
-  // Where there are no results, meetings or approvals, nobody has written anything.
+  if (hasOutsideText(text)) return true
+  // Nobody has written anything where nothing waits.
   if (id === 'approvals.view') return pendingCount() > 0
-  if (isFromStrangers(id)) return text.includes('<<<')
-  return !getDescriptor(id)?.emit && showsTheirWork(text)
+  return id === 'skill.read' || (!getDescriptor(id)?.emit && showsTheirWork(text))
 }
 
 /** Hardly anything older is looked at with the chief. */

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import type { ChiefActionRecord } from '../../../contract/index.ts'
 import { clip, fold } from '../../text/index.ts'
 import {
   type CapabilityDescriptor,
@@ -26,15 +27,18 @@ export function deedOf(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
   context: DispatchContext,
-): string | undefined {
+): Pick<ChiefActionRecord, 'deed' | 'whole'> | undefined {
   const isLeft = descriptor.steps.at(-1)?.handoff
   if (!isLeft && ['reads', 'shows'].includes(effectOf(descriptor))) return undefined
-  const things = detailsOf(descriptor, params, context).map(({ label, value }) => {
+  const details = detailsOf(descriptor, params, context).filter(({ value }) => value.trim())
+  const things = details.map(({ label, value }) => {
     const thing = clip(value.replace(/\s+/g, ' ').trim(), MAX_VALUE)
     return label === 'No longer true' ? `no longer “${thing}”` : thing
   })
   const [title] = descriptor.title.split(' / ')
-  return [title, things.filter(Boolean).join(', ')].filter(Boolean).join(': ')
+  const deed = [title, things.join(', ')].filter(Boolean).join(': ')
+  const isCut = things.some(thing => thing.endsWith('…'))
+  return { deed, ...(isCut && { whole: details.map(({ label, value }) => `${label}: ${value}`).join('\n') }) }
 }
 
 /** How somebody writes a thing again who means the same. */

@@ -70,7 +70,7 @@ async function dispatchDescriptorUnrecorded(
     context.deeds?.push({ id, sameAs: same, asked: JSON.stringify(raw) })
     settleSame(same, context.sessionId)
   }
-  return { ...outcome, deed, sameAs: same }
+  return { ...outcome, ...deed, sameAs: same }
 }
 
 /** Runs what the user has approved: once, and exactly as it was proposed. */

@@ -19,6 +19,7 @@ export type DispatchOutcome =
       readonly ending: 'done' | 'started' | 'opened' | 'handoff'
       readonly id: string
       readonly deed?: string
+      readonly whole?: string
       readonly sameAs?: string
       readonly result: unknown
       readonly evidence: string
@@ -32,6 +33,7 @@ export type DispatchOutcome =
       readonly progress?: ActionProgress
       readonly id: string
       readonly deed?: string
+      readonly whole?: string
       readonly sameAs?: string
       readonly message: string
       readonly evidence: string

@@ -11,10 +11,17 @@ export function Deeds({ actions = [], undone }: Pick<Said, 'actions' | 'undone'>
         return (
           action.deed && (
             // biome-ignore lint/suspicious/noArrayIndexKey: actions only follow each other
-            <p key={index} className={`second ${styles.below}`} data-state={state} title={action.message}>
+            <div key={index} className={`second ${styles.below}`} data-state={state} title={action.message}>
               <Glyph state={state} />
-              <span dir="auto">{deedInWords(action)}</span>
-            </p>
+              {action.whole ? (
+                <details className={styles.whole}>
+                  <summary dir="auto">{deedInWords(action)}</summary>
+                  <span dir="auto">{action.whole}</span>
+                </details>
+              ) : (
+                <span dir="auto">{deedInWords(action)}</span>
+              )}
+            </div>
           )
         )
       })}

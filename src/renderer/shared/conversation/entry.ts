@@ -25,7 +25,7 @@ export interface Said extends Common {
   readonly text: string
   readonly actions?: readonly Pick<
     ChiefActionRecord,
-    'id' | 'title' | 'status' | 'message' | 'ending' | 'deed'
+    'id' | 'title' | 'status' | 'message' | 'ending' | 'deed' | 'whole'
   >[]
   /** Stands beside a reply that has changed nothing. */
   readonly mark?: ReturnType<typeof markOf>
