@@ -143,8 +143,8 @@ async function* withFailover<T>(
     yield* ask(fallback)
   } catch (error) {
     signal?.throwIfAborted()
-    const isBackSoon = !hasBegun && isPassing(failure, primary.adapter)
-    if (patience && isBackSoon && !isPassing(error, fallback.adapter)) {
+    // It would have been waited for if there had been no other one.
+    if (patience && !hasBegun && isPassing(failure, primary.adapter)) {
       onNewAnswer?.()
       yield* ask(primary)
       return

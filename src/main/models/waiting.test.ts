@@ -104,6 +104,11 @@ test('another provider takes over before anything waits; where that one can’t,
   setProviders(at('openai'), { vendor: 'ollama', baseUrl: 'http://127.0.0.1:2' })
   openai.next({ status: 429 }, 'Back again.')
   expect(await task('b')).toBe('Back again.')
+
+  setProviders(at('openai'), at('groq'))
+  openai.next({ status: 429 }, { status: 429 }, 'Back again.')
+  groq.next({ text: 'Half an', ending: 'break' })
+  expect(await task('c')).toBe('Back again.')
 })
 
 test('a busy local model is waited for where nobody agrees to a paid one', async () => {
