@@ -13,6 +13,7 @@ import { listArtifacts } from '../artifacts/index.ts'
 import { listEvents } from '../events/index.ts'
 import { MEMORY_DIR, setMemory } from '../memory/index.ts'
 import { admitPage } from '../messages/index.ts'
+import { registerProviderHandlers } from '../models/index.ts'
 import { addProviders, setProviders } from '../models/testing.ts'
 import { removeProvider, updateProvider } from '../providers/index.ts'
 import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../storage/index.ts'
@@ -23,6 +24,7 @@ import { isRefusalResponse, registerDispatchHandlers } from './index.ts'
 const vendors = await startVendors()
 afterAll(vendors.stop)
 registerDispatchHandlers()
+registerProviderHandlers()
 
 const vendor = vendors.openai
 const [provider] = setProviders({ vendor: 'openai', baseUrl: vendor.baseUrl })
@@ -148,6 +150,21 @@ test('a provider that the user left open is chosen anew, and one that they chose
   await dispatch(id, agent.id, '')
   expect(getTask(id)).toMatchObject({ result: 'Two.', meta: { askedProviderId: other?.id } })
   updateProvider(provider?.id ?? '', { enabled: true })
+})
+
+test('a task whose provider is switched off while it waits for it goes to the next', async () => {
+  vendor.always({ status: 429 })
+  const id = newTask()
+  const done = dispatch(id, agent.id, '')
+  await expect.poll(() => getTask(id)?.waitsFor).toMatch(/^OpenAI takes no more requests/)
+  const [other] = addProviders({ vendor: 'groq', baseUrl: vendors.groq.baseUrl })
+  await request('provider:update', provider?.id ?? '', { enabled: false })
+  expect(await done).toEqual({ success: true, result: 'Hello from groq.' })
+  expect(getTask(id)?.meta.askedProviderId).not.toBe(provider?.id)
+  expect(stagedNotes().find(({ taskId }) => taskId === id)).toMatchObject({ provider: 'Groq' })
+  vendor.always('Hello from openai.')
+  await request('provider:update', provider?.id ?? '', { enabled: true })
+  removeProvider(other?.id ?? '')
 })
 
 test('half an answer is called one in every place, until a whole one takes its place', async () => {

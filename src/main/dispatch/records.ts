@@ -33,6 +33,12 @@ export function recordStart(work: Work): void {
   sessionLog('TASK_STARTED', { agent: agent.name, taskId: taskId.slice(0, 8) })
 }
 
+/** Another provider does it than the one that it began with. */
+export function recordProvider({ taskId, adapter }: Work): void {
+  const meta = getTask(taskId)?.meta
+  if (meta) updateTask(taskId, { meta: { ...meta, askedProviderId: adapter.id } })
+}
+
 /** What a model used is worth knowing, and no reason to lose its answer. */
 export function recordUsage(taskId: string, { inputTokens, outputTokens }: Usage): void {
   try {

@@ -7,9 +7,10 @@ import {
   type ChatRequest,
   chatWith,
   chooseProvider,
+  choosingAnew,
+  isGone,
   isTooLong,
   type ModelRequest,
-  type ProviderResolution,
   patienceHere,
   refusedAll,
   resolveProvider,
@@ -21,6 +22,7 @@ import { atWork } from './atWork.ts'
 import {
   NOT_STORED,
   recordFailure,
+  recordProvider,
   recordResult,
   recordSearch,
   recordStart,
@@ -49,36 +51,48 @@ export async function runAiDispatch(request: AiDispatchRequest): Promise<Success
   const { taskId, agentId, text, providerId } = request
   const agent = getAgent(agentId)
   if (!agent) return failure(`Agent ${agentId} not found`)
-  let chosen: ProviderResolution
+  const assign = (): Work => {
+    const { adapter, config } = chooseProvider('text', { caller: 'ai:dispatch', agent, providerId })
+    return { ...request, agent, adapter, model: request.model || config.defaultModel }
+  }
+  let work: Work
   try {
-    chosen = chooseProvider('text', { caller: 'ai:dispatch', agent, providerId })
+    work = assign()
   } catch (error) {
     return failure(forUser(error, 'ai:dispatch'))
   }
   if (isTaskUnderWay(taskId)) return failure('This task is running already.')
   if (!isEndWritten(taskId)) return failure(NOT_STORED)
-
-  const model = request.model || chosen.config.defaultModel
-  const work = { ...request, agent, adapter: chosen.adapter, model }
-  return atWork(agent, { id: taskId, text }, signal => run(work, signal))
+  return atWork(agent, { id: taskId, text }, signal => run(work, assign, signal))
 }
 
-async function run(work: Work, signal: AbortSignal): Promise<SuccessResult<{ result: string }>> {
+async function run(
+  work: Work,
+  assign: () => Work,
+  signal: AbortSignal,
+): Promise<SuccessResult<{ result: string }>> {
   const { taskId } = work
   let result = ''
   let cutOff: string | undefined
   let answering = work
+  const begin = () => {
+    if (isGone(answering.adapter.id)) {
+      answering = assign()
+      recordProvider(answering)
+    }
+    return ask(answering, notes, signal)
+  }
   const notes: Notes = {
     onCutOff(limit, why) {
       cutOff = whyCutOff(why, limit)
     },
     onOtherModel(model) {
-      answering = { ...work, model }
+      answering = { ...answering, model }
     },
   }
   try {
     recordStart(work)
-    for await (const piece of ask(work, notes, signal)) {
+    for await (const piece of choosingAnew(begin)) {
       result += piece
       keepWritten(taskId, result)
       broadcastStreamChunk(taskId, piece, false)
@@ -87,8 +101,8 @@ async function run(work: Work, signal: AbortSignal): Promise<SuccessResult<{ res
     recordResult(answering, result, cutOff)
     return { success: true, result }
   } catch (error) {
-    const message = signal.aborted ? CANCELLED : whyFailed(error, work)
-    recordFailure(work, result, message, signal.aborted)
+    const message = signal.aborted ? CANCELLED : whyFailed(error, answering)
+    recordFailure(answering, result, message, signal.aborted)
     return failure(message)
   } finally {
     endWriting(taskId)

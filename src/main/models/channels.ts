@@ -134,6 +134,7 @@ function remove(id: string): boolean {
   deleteApiKey(id)
   forgetRefusal(id)
   const wasThere = removeProvider(id)
+  tryAgain(id)
   if (wasThere) {
     addEvent({ workspaceId: DEFAULT_WS_ID, type: 'ProviderRemoved', payload: { providerId: id } })
   }

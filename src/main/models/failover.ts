@@ -8,7 +8,7 @@ import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
 import { chooseProvider, type ProviderResolution, resolveProvider, type WorkOptions } from './resolver.ts'
 import { vendorTool } from './vendorTool.ts'
-import { askPatiently, patienceHere } from './waiting.ts'
+import { askPatiently, choosingAnew, GoneMeanwhile, patienceHere } from './waiting.ts'
 
 /** What a caller asks; the model comes with the provider. */
 export type ModelRequest = Omit<ChatRequest, 'model'>
@@ -90,7 +90,10 @@ export async function chooseTool(
 
 type Ask<T> = (adapter: ProviderAdapter, model: string) => AsyncGenerator<T, void, undefined>
 
-async function* withFailover<T>(
+const withFailover = <T>(capability: Capability, options: CallOptions, askModel: Ask<T>) =>
+  choosingAnew(() => askOneOrOther(capability, options, askModel))
+
+async function* askOneOrOther<T>(
   capability: Capability,
   options: CallOptions,
   askModel: Ask<T>,
@@ -119,7 +122,7 @@ async function* withFailover<T>(
     return
   } catch (error) {
     signal?.throwIfAborted()
-    if (options.canShorten && isTooLong(error)) throw error
+    if (error instanceof GoneMeanwhile || (options.canShorten && isTooLong(error))) throw error
     failure = error
   }
   const { vendor } = primary.config
@@ -143,6 +146,7 @@ async function* withFailover<T>(
     yield* ask(fallback)
   } catch (error) {
     signal?.throwIfAborted()
+    if (error instanceof GoneMeanwhile) throw error
     // It would have been waited for if there had been no other one.
     if (patience && !hasBegun && isPassing(failure, primary.adapter)) {
       onNewAnswer?.()

@@ -26,4 +26,11 @@ export {
   type Whose,
   type WorkOptions,
 } from './resolver.ts'
-export { askPatiently, type Patience, patienceHere, wholeOnceTaken } from './waiting.ts'
+export {
+  askPatiently,
+  choosingAnew,
+  isGone,
+  type Patience,
+  patienceHere,
+  wholeOnceTaken,
+} from './waiting.ts'

@@ -1,12 +1,12 @@
 import '../storage/testing.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeEach, expect, test } from 'vitest'
-import { report } from '../../../test/request.ts'
+import { report, request } from '../../../test/request.ts'
 import { type Reply, startVendors } from '../../../test/vendors/index.ts'
 import { forUser } from '../errors/index.ts'
 import { doWork, followWaits, waitOf } from '../work/index.ts'
-import { answerWithFailover } from './index.ts'
-import { setProviders, watchQuestions } from './testing.ts'
+import { answerWithFailover, registerProviderHandlers } from './index.ts'
+import { addProviders, setProviders, watchQuestions } from './testing.ts'
 
 const MINUTE = 6000
 process.env.DUVEVOV_MODEL_MINUTE_MS = String(MINUTE)
@@ -15,6 +15,7 @@ const vendors = await startVendors()
 const { openai, groq, ollama } = vendors
 afterAll(vendors.stop)
 
+registerProviderHandlers()
 const at = (vendor: 'ollama' | 'openai' | 'groq') => ({ vendor, baseUrl: vendors[vendor].baseUrl })
 const ask = (content: string, signal?: AbortSignal) =>
   answerWithFailover('text', { messages: [{ role: 'user', content }] }, { agent: null, signal })
@@ -117,4 +118,19 @@ test('a busy local model is waited for where nobody agrees to a paid one', async
   watchQuestions(() => report('provider:consentResponse', { approved: false }))
   expect(await task('a')).toBe('Back again.')
   expect(openai.asked).toEqual([])
+})
+
+test.each([
+  ['removed', (id: string) => request('provider:remove', id)],
+  ['switched off', (id: string) => request('provider:update', id, { enabled: false })],
+])('what waits for a provider that is %s goes to the next at once', async (_how, end) => {
+  const [busy] = setProviders(at('openai'))
+  openai.always({ status: 429 })
+  const tasks = Promise.all(['a', 'b', 'c'].map(task))
+  await expect.poll(() => waitOf('c')).toMatch(/^OpenAI takes no more requests/)
+  addProviders(at('groq'))
+  const began = performance.now()
+  await end(busy?.id ?? '')
+  expect(await tasks).toEqual(Array(3).fill('Hello from groq.'))
+  expect(performance.now() - began).toBeLessThan(MINUTE / 6)
 })

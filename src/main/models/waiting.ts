@@ -1,8 +1,8 @@
+import { getProvider } from '../providers/index.ts'
 import { tellWait, workHere } from '../work/index.ts'
 import { failureIn, isPassing } from './adapters/failures.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 import type { CallOptions } from './failover.ts'
-import { providerRegistry } from './registry.ts'
 
 /** Whoever is asked. What has another id waits by itself. */
 type Provider = Pick<ProviderAdapter, 'id' | 'name' | 'type'>
@@ -152,16 +152,33 @@ export async function wholeOnceTaken<T>(
   throw new Error('No answer, and no reason for it.')
 }
 
-/** The same for a provider in the records, which the user may remove while it is waited for. */
+/** The user has removed the provider, or switched it off. */
+export const isGone = (providerId: string): boolean => !getProvider(providerId)?.enabled
+
+export class GoneMeanwhile extends Error {}
+
+/** The same for a provider in the records. If it goes while it is waited for, `choosingAnew` has to be around it. */
 export const askPatiently = <T>(
   provider: ProviderAdapter,
   asking: Asking,
   ask: (provider: ProviderAdapter) => AsyncGenerator<T, void, undefined>,
 ): AsyncGenerator<T, void, undefined> =>
   untilTaken(provider, asking, refusal => {
-    if (refusal && !providerRegistry.get(provider.id)) throw refusal
+    if (refusal && isGone(provider.id)) throw new GoneMeanwhile(`${provider.name} is gone`)
     return ask(provider)
   })
+
+/** What waited for a provider that has gone begins again, and chooses one as new work does. */
+export async function* choosingAnew<T>(
+  begin: () => AsyncGenerator<T, void, undefined>,
+): AsyncGenerator<T, void, undefined> {
+  try {
+    yield* begin()
+  } catch (error) {
+    if (!(error instanceof GoneMeanwhile)) throw error
+    yield* choosingAnew(begin)
+  }
+}
 
 function send({ sent }: Line): number {
   const now = performance.now()
@@ -259,10 +276,11 @@ function turn(
   })
 }
 
-/** After a change by the user, what was refused may be taken. */
+/** After a change by the user, what was refused may be taken, or has to go elsewhere. */
 export function tryAgain(providerId: string): void {
   const line = lines.get(providerId)
   if (!line) return
+  if (isGone(providerId)) for (const { go } of [...line.waiters]) go()
   line.opensAt = performance.now()
   schedule(line)
 }
