@@ -6,13 +6,18 @@ export function recoverInterruptedTasks(): void {
   if (count > 0) console.log(`[App] Reset ${count} interrupted task(s) to error state`)
 }
 
-/** Running tasks and drafts half written become errors, and their agents idle. Answers the number of these tasks. */
+/**
+ * Running tasks, drafts half written and what nobody had begun yet become errors, and their agents idle. Answers the
+ * number of these tasks. A workflow's run knows itself what has to come of its steps.
+ */
 export function resetStuckTasks(workspaceId: string): number {
   const now = new Date().toISOString()
   return db.transaction(() => {
     const interrupted = db.run(
       `UPDATE tasks SET status = 'error', error = 'Task interrupted — app was closed during execution.', completed_at = ?
-       WHERE workspace_id = ? AND (status = 'running' OR (status = 'draft' AND result = ''))`,
+       WHERE workspace_id = ? AND (
+         status = 'running' OR (status = 'draft' AND result = '') OR (status = 'pending' AND workflow_run_id IS NULL)
+       )`,
       [now, workspaceId],
     )
     db.run("UPDATE agents SET status = 'idle' WHERE workspace_id = ? AND status = 'running'", [workspaceId])

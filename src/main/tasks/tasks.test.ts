@@ -137,15 +137,17 @@ test('a list in pieces has each task once, the last to have ended first, whateve
   expect(countTasks(WS)).toEqual({ pending: 5, done: 2 })
 })
 
-test('work that the last run left unfinished ends, and what waits is left alone', () => {
-  const single = create({ status: 'running' }).id
+test('work that the last run left unfinished, or had not begun, ends; what waits is left alone', () => {
+  const unfinished = (['running', 'pending'] as const).map(status => create({ status }).id)
   const waiting = create({ status: 'paused_approval' }).id
   recoverInterruptedTasks()
-  expect(getTask(single)).toMatchObject({
-    status: 'error',
-    error: 'Task interrupted — app was closed during execution.',
-    completedAt: expect.any(String),
-  })
+  for (const id of unfinished) {
+    expect(getTask(id)).toMatchObject({
+      status: 'error',
+      error: 'Task interrupted — app was closed during execution.',
+      completedAt: expect.any(String),
+    })
+  }
   expect(getTask(waiting)?.status).toBe('paused_approval')
 })
 
