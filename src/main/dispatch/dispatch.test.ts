@@ -18,6 +18,7 @@ import { addProviders, setProviders } from '../models/testing.ts'
 import { removeProvider, updateProvider } from '../providers/index.ts'
 import { db, DEFAULT_WS_ID as WS, writeWaiting } from '../storage/index.ts'
 import { createTask, getTask, listTasks, updateTask } from '../tasks/index.ts'
+import { getAgentTrustStats } from '../trust/index.ts'
 import { isAppBusy } from '../work/index.ts'
 import { isRefusalResponse, registerDispatchHandlers } from './index.ts'
 
@@ -165,6 +166,20 @@ test('a task whose provider is switched off while it waits for it goes to the ne
   vendor.always('Hello from openai.')
   await request('provider:update', provider?.id ?? '', { enabled: true })
   removeProvider(other?.id ?? '')
+})
+
+test('a model that answers nothing is asked once more, and then its task has failed', async () => {
+  const before = getAgentTrustStats(agent.id)
+  vendor.next('', 'Said.', '\n', '')
+  expect(await dispatch(newTask())).toEqual({ success: true, result: 'Said.' })
+  const id = newTask()
+  expect(await dispatch(id)).toMatchObject({
+    success: false,
+    error: expect.stringMatching(/^OpenAI gave no text/),
+  })
+  expect(getTask(id)?.status).toBe('error')
+  expect(getAgentTrustStats(agent.id).tasksApproved).toBe(before.tasksApproved + 1)
+  expect(stagedNotes().some(({ taskId }) => taskId === id)).toBe(false)
 })
 
 test('half an answer is called one in every place, until a whole one takes its place', async () => {

@@ -164,6 +164,7 @@ export function requestFor(agent: Agent, taskId: string, text: string, content =
     messages: [{ role: 'user', content }],
     systemPrompt: systemPromptFor(agent, text, projectFor(taskId)),
     maxTokens: agent.aiPermissions.maxTokensPerTask,
+    needsText: true,
     onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
     onSearched: () => recordSearch(taskId),
     // It can be asked more than once for one task.

@@ -340,7 +340,7 @@ test('a quiz that its agent has left empty is not passed', async () => {
   )
   const { moduleRunId } = await study()
   await reaches(moduleRunId, 'inconclusive')
-  expect(await runOf(moduleRunId)).toMatchObject({ problem: expect.stringContaining('came back empty') })
+  expect(await runOf(moduleRunId)).toMatchObject({ problem: expect.stringContaining('gave no text') })
 })
 
 test('a quiz is not passed if the user skips its answers', async () => {

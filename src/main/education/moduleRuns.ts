@@ -128,14 +128,11 @@ function recordQuiz(run: StoredRun, tasks: readonly Task[]): StoredRun {
 
 /** Without questions or answers a quiz shows nothing, though a lenient grader would let it pass. */
 function whyBlank(tasks: readonly Task[]): string | null {
-  const parts = tasks.filter(
-    ({ workflowStepOrder: order }) => order === STEP.questions || order === STEP.answers,
+  const isSkipped = tasks.some(
+    ({ workflowStepOrder: order, status, error }) =>
+      (order === STEP.questions || order === STEP.answers) && status === 'cancelled' && !error,
   )
-  if (parts.some(({ status, error }) => status === 'cancelled' && !error)) {
-    return 'You skipped a part of the quiz that it can’t do without. Study the module again.'
-  }
-  const isEmpty = parts.some(({ status, result }) => status === 'done' && !result.trim())
-  return isEmpty ? 'Questions or answers of the quiz came back empty. Study the module again.' : null
+  return isSkipped ? 'You skipped a part of the quiz that it can’t do without. Study the module again.' : null
 }
 
 /** The user may have decided otherwise than HR: the run went where they sent it. */

@@ -11,7 +11,10 @@ import { vendorTool } from './vendorTool.ts'
 import { askPatiently, choosingAnew, GoneMeanwhile, patienceHere } from './waiting.ts'
 
 /** What a caller asks; the model comes with the provider. */
-export type ModelRequest = Omit<ChatRequest, 'model'>
+export interface ModelRequest extends Omit<ChatRequest, 'model'> {
+  /** An answer without any is none. */
+  readonly needsText?: boolean
+}
 
 export interface CallOptions extends WorkOptions {
   /** Ends the call at once: no other provider is tried, and nobody is asked. */
@@ -61,13 +64,30 @@ export async function* chatWith(
   options: Pick<CallOptions, 'promptFor' | 'shorten' | 'signal'>,
 ): AsyncGenerator<string, void, undefined> {
   const systemPrompt = options.promptFor?.(adapter) ?? request.systemPrompt
+  const ask = () => adapter.chat({ ...request, systemPrompt, model }, options.signal)
   try {
-    yield* adapter.chat({ ...request, systemPrompt, model }, options.signal)
+    yield* request.needsText ? unlessSilent(adapter.name, ask) : ask()
   } catch (error) {
     const shorter = isTooLong(error) ? options.shorten?.(request) : undefined
     if (!shorter) throw error
     yield* chatWith(adapter, model, shorter, options)
   }
+}
+
+/** A model that answers nothing is asked once more. Then it has failed. */
+async function* unlessSilent(
+  name: string,
+  ask: () => AsyncGenerator<string, void, undefined>,
+  isLast = false,
+): AsyncGenerator<string, void, undefined> {
+  let hasText = false
+  for await (const text of ask()) {
+    hasText ||= text.trim() !== ''
+    if (hasText) yield text
+  }
+  if (hasText) return
+  if (isLast) throw new ExplainedError(`${name} gave no text. Try again, or choose another model.`)
+  yield* unlessSilent(name, ask, true)
 }
 
 /** The tool that a model takes for a task, and with what input; null when it takes none. Nothing is done with it yet. */
