@@ -21,6 +21,36 @@ const LONGEST_DOUBLE_CLICK_MS = 500
 export const beganOnControl = ({ timeStamp: at }: Pick<Event, 'timeStamp'>): boolean =>
   at - last.at < LONGEST_DOUBLE_CLICK_MS
 
+/** So long it takes to see what has come under the pointer. */
+const NOTICED_MS = 1000
+
+const pointer = { x: -1, y: -1, hasMoved: true }
+/** The button below it, and when it came there by itself. */
+let below: { readonly button: Element | null; readonly cameAt?: number } = { button: null }
+
+document.addEventListener(
+  'pointerover',
+  ({ target, clientX, clientY, timeStamp }) => {
+    const button = target instanceof Element ? target.closest('button') : null
+    if (button === below.button) return
+    const isResting = clientX === pointer.x && clientY === pointer.y
+    below = isResting ? { button, cameAt: timeStamp } : { button }
+    if (isResting) pointer.hasMoved = false
+  },
+  true,
+)
+document.addEventListener(
+  'pointermove',
+  ({ clientX: x, clientY: y }) => {
+    if (x !== pointer.x || y !== pointer.y) Object.assign(pointer, { x, y, hasMoved: true })
+  },
+  true,
+)
+
+/** Whether a click was aimed at something else: its button has just come under the pointer, or that rests since. */
+export const hasSlippedUnder = ({ detail, timeStamp }: MouseEvent): boolean =>
+  detail > 0 && below.cameAt !== undefined && (!pointer.hasMoved || timeStamp - below.cameAt < NOTICED_MS)
+
 /** Enter that is held down goes on pressing, and what has the focus by then was never read. */
 document.addEventListener(
   'keydown',

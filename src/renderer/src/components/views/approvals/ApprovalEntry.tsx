@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import type { ApprovalItem } from '../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { StateGlyph } from '../../../../shared/icons.tsx'
-import { RegButton, useAction } from '../../../../shared/index.ts'
+import { hasSlippedUnder, RegButton, useAction } from '../../../../shared/index.ts'
 import { when } from '../../../lib/wording.ts'
 import { StoredAcquisition } from '../../chat/skills/StoredAcquisition.tsx'
 import { openTask } from '../../task/openTask.ts'
@@ -46,7 +46,10 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
     <li
       className={`${styles.entry} ${pending ? 'lamp waiting' : ''}`}
       data-resolved={isResolved || undefined}
-      onClickCapture={isResolved ? undefined : onUse}
+      onClickCapture={event => {
+        if (hasSlippedUnder(event)) event.stopPropagation()
+        else if (!isResolved) onUse()
+      }}
     >
       {pending ? <StateGlyph state="waiting" /> : <span />}
       {isStep ? (

@@ -13,7 +13,7 @@ import styles from './Approvals.module.css'
 const isAmong = (entries: readonly ApprovalItem[], { id }: ApprovalItem) =>
   entries.some(entry => entry.id === id)
 
-/** Everything that waits for the user's decision, the newest first, and on demand what once did. */
+/** Everything that waits for the user's decision, what came first at the top, and on demand what once did. */
 export function ApprovalsView() {
   const [showsResolved, setShowsResolved] = useState(false)
   const list = useRequest(() => window.tavik.approvals.list(true))
@@ -21,6 +21,8 @@ export function ApprovalsView() {
   const readAgain = () => Promise.all([list.again(), all.again()])
   useApprovalChanges(readAgain)
   const [limit, setLimit] = useState(PIECE)
+  /** What has come to the page stays in its place, by its id: whatever comes later stands below, however old it is. */
+  const [places, setPlaces] = useState<ReadonlyMap<string, number>>(new Map())
   /** What the user is at stays where it is, even once it is settled. */
   const [used, setUsed] = useState<readonly ApprovalItem[]>([])
   const use = (entry: ApprovalItem) => setUsed(last => (isAmong(last, entry) ? last : [...last, entry]))
@@ -28,7 +30,15 @@ export function ApprovalsView() {
 
   const waiting = list.value ?? []
   const settled = used.filter(entry => !isAmong(waiting, entry)).map(entry => ({ ...entry, pending: false }))
-  const open = [...waiting, ...settled].toSorted((a, b) => b.created_at.localeCompare(a.created_at))
+  const placeOf = ({ id }: ApprovalItem) => places.get(id) ?? places.size
+  const open = [...waiting, ...settled].toSorted(
+    (a, b) => placeOf(a) - placeOf(b) || a.created_at.localeCompare(b.created_at),
+  )
+  if (open.some(({ id }) => !places.has(id))) {
+    setPlaces(
+      new Map([...new Set([...places.keys(), ...open.map(({ id }) => id)])].map((id, at) => [id, at])),
+    )
+  }
   const resolved = (all.value ?? []).filter(entry => !entry.pending && !isAmong(open, entry))
   const shown = [...open, ...resolved]
 
@@ -81,7 +91,7 @@ export function ApprovalsView() {
               surface="approvals"
               onMore={() => setLimit(limit + PIECE)}
             >
-              Older approvals
+              More approvals
             </Older>
           )}
         </ul>

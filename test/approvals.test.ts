@@ -1,0 +1,47 @@
+import { expect } from 'vitest'
+import { hire } from './hire.ts'
+import { storyWith } from './story.ts'
+import { startVendors } from './vendors/index.ts'
+import { draw, run } from './workflow.ts'
+
+const { ollama, addresses } = await startVendors()
+const story = storyWith(() => ({ addresses }))
+
+story('a click answers the step that it was aimed at, whatever comes and goes', async ({ app }) => {
+  await hire(await app.window(), { Otto: 'supervised' })
+  const main = await app.window()
+  const { page } = main
+  ollama.always('Done.')
+  const begin = async (name: string) => run(main, await draw(main, name, [{ name, agent: 'Otto' }]))
+  const answered = () =>
+    page.evaluate(async () => {
+      const tasks = await window.tavik.tasks.list('ws-default')
+      return tasks.filter(({ status }) => status !== 'paused_approval').map(({ text }) => text)
+    })
+  const press = async () => {
+    await page.mouse.down()
+    await page.mouse.up()
+  }
+
+  for (const name of ['Mail Ann', 'Mail Bob']) await begin(name)
+  await main.show('approvals')
+  const approve = page.getByRole('button', { name: 'Approve', exact: true })
+  await approve.nth(1).waitFor()
+  const { x, y } = (await approve.nth(1).boundingBox()) ?? { x: 0, y: 0 }
+  await page.mouse.move(x + 9, y + 9)
+  await begin('Mail Cleo')
+  await approve.nth(2).waitFor()
+  await press()
+  await expect.poll(answered).toEqual(['Mail Bob'])
+
+  // The next one takes the place of the one that is settled.
+  await main.invoke('approvals.refresh')
+  await expect.poll(async () => (await approve.nth(1).boundingBox())?.y).toBe(y)
+  await press()
+  await page.waitForTimeout(1100)
+  await press()
+  await page.mouse.move(x + 12, y + 9)
+  expect(await answered()).toEqual(['Mail Bob'])
+  await press()
+  await expect.poll(answered).toEqual(['Mail Cleo', 'Mail Bob'])
+})
