@@ -7,7 +7,7 @@ import { answerWithFailover, shownTogether } from '../models/index.ts'
 import { getHrConfig } from '../settings/index.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { asOutsideText, firstPart, firstWords } from '../text/index.ts'
-import { getAgentTrustStats } from '../trust/index.ts'
+import { countApprovals, getAgentTrustStats, percentage } from '../trust/index.ts'
 import { runHrPromotionPass, runHrSkillPass } from './promotion.ts'
 import { mayWork } from './rest.ts'
 
@@ -20,6 +20,8 @@ const CALLER = 'hrAgent'
 interface Metrics {
   readonly agent: Agent
   readonly stats: AgentTrustStats
+  /** What the user has said yes to, and not what they have said nothing about. */
+  readonly approved: number
   readonly taskCount: number
   /** The newest of them. */
   readonly tasks: readonly { readonly text: string; readonly status: string }[]
@@ -93,6 +95,7 @@ function metricsOf(agent: Agent, since: string, flagged: readonly unknown[]): Me
   return {
     agent,
     stats: getAgentTrustStats(id),
+    approved: countApprovals(id),
     taskCount:
       db.get<{ count: number }>(
         'SELECT count(*) AS count FROM tasks WHERE agent_id = ? AND created_at >= ?',
@@ -110,20 +113,19 @@ function metricsOf(agent: Agent, since: string, flagged: readonly unknown[]): Me
 
 const allMetrics = (agents: readonly Metrics[]) => agents.map(metricsBlock).join('\n\n')
 
-const metricsBlock = ({ agent, stats, taskCount, openFlags }: Metrics) =>
-  [
+function metricsBlock({ agent, stats, approved, taskCount, openFlags }: Metrics): string {
+  const judged = approved + stats.tasksRevised + stats.tasksRejectedQuality
+  return [
     `### ${agent.name}`,
     `- Trust mode: ${stats.trustMode}`,
     `- Tasks completed (all time): ${agent.meta.tasksCompleted}`,
     `- Tasks this week: ${taskCount}`,
-    `- Approval rate: ${isJudged(stats) ? `${stats.approvalRate}%` : 'not judged yet'}`,
-    `- Approved: ${stats.tasksApproved} | Revised: ${stats.tasksRevised} | Rejected: ${stats.tasksRejected}`,
+    `- Approval rate: ${judged > 0 ? `${percentage(approved, judged)}%` : 'not judged yet'}`,
+    `- Approved: ${approved} | Revised: ${stats.tasksRevised} | Rejected: ${stats.tasksRejected}`,
     `- Rejected (wrong intent): ${stats.tasksRejectedWrongIntent} | (wf skip): ${stats.tasksRejectedWorkflowSkip}`,
     `- Open anomaly flags: ${openFlags}`,
   ].join('\n')
-
-const isJudged = ({ tasksApproved, tasksRevised, tasksRejectedQuality }: AgentTrustStats) =>
-  tasksApproved + tasksRevised + tasksRejectedQuality > 0
+}
 
 /** The metrics are the system's own; what tasks and files say can come from anywhere. */
 function narrativePrompt(agents: readonly Metrics[]): string {

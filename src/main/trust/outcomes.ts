@@ -68,6 +68,20 @@ export function listAgentOutcomes(agentId: string, sinceId = ''): AgentOutcome[]
   return outcomes.all('WHERE agent_id = ? AND id > ? ORDER BY id', [agentId, sinceId])
 }
 
+/**
+ * How many pieces of an agent's work the user has approved by word. For trust, a task that nobody has objected to counts
+ * as approved as well; a step of a workflow has been asked about.
+ */
+export const countApprovals = (agentId: string): number =>
+  db.get<{ count: number }>(
+    `SELECT count(*) AS count FROM (
+       SELECT outcome, max(said.id) FROM agent_outcomes said LEFT JOIN tasks ON tasks.id = said.task_id
+       WHERE said.agent_id = ? AND (said.task_id IS NULL OR tasks.workflow_run_id IS NOT NULL)
+       GROUP BY COALESCE(said.task_id, said.id)
+     ) WHERE outcome = 'approved'`,
+    [agentId],
+  )?.count ?? 0
+
 function isApproved(agentId: string, taskId = ''): boolean {
   const [last] = outcomes.all('WHERE agent_id = ? AND task_id = ? ORDER BY id DESC LIMIT 1', [
     agentId,
