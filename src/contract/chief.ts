@@ -18,9 +18,11 @@ export interface ChiefConfig {
 
 /**
  * How an action has ended. What was started goes on by itself, what was opened changed nothing, a handoff left the last
- * step to the user, and a stopped one ended where the user said so.
+ * step to the user, and a stopped one ended where the user said so. Of an interrupted one nobody knows how far it came: the
+ * application has ended before it.
  */
-export type ActionEnding = 'done' | 'started' | 'opened' | 'handoff' | 'failed' | 'stopped' | 'error'
+export type ActionEnding =
+  'done' | 'started' | 'opened' | 'handoff' | 'failed' | 'stopped' | 'interrupted' | 'error'
 
 /** How far an action came that the user has stopped. */
 export interface ActionProgress {
@@ -90,6 +92,8 @@ export type ToldProposal = Pick<CapabilityProposal, 'id' | 'gate' | 'title' | 'p
   Partial<Pick<CapabilityProposal, 'token' | 'details' | 'expiresAt' | 'isDoubtful'>> & {
     /** The user has approved or declined it. */
     readonly isDecided?: boolean
+    /** What they have approved has begun, and not ended yet. */
+    readonly isBegun?: boolean
   }
 
 export type ChiefEvent = ChiefFact & {

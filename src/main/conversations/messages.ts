@@ -87,15 +87,20 @@ export function completeLatest(
   broadcastToRenderer('chief:stored', { sessionId })
 }
 
-/** Notes in the message with a question that the user has answered it. */
-export function noteDecision(sessionId: string, token: string): void {
+/** Notes in the message with a question that the user has answered it, and whether what they approved is being done. */
+export function noteDecision(sessionId: string, token: string, isBegun = false): void {
   db.run(
-    `UPDATE chief_conversations SET event_json = json_set(event_json, '$.proposal.isDecided', json('true'))
+    `UPDATE chief_conversations
+     SET event_json = json_set(event_json, '$.proposal.isDecided', json('true'), '$.proposal.isBegun', json(?))
      WHERE session_id = ? AND json_extract(event_json, '$.proposal.token') = ?`,
-    [sessionId, token],
+    [String(isBegun), sessionId, token],
   )
   broadcastToRenderer('chief:stored', { sessionId, settled: token })
 }
+
+/** The messages whose question was approved, and what came of that isn't known. */
+export const listBegun = (): ChiefMessage[] =>
+  messages.all(`WHERE event_json LIKE '%"isBegun":true%'`, []).map(messageOf)
 
 /** Notes beside a proposed task on the screen that it was started: it isn't offered again. */
 export function noteTaskStart(sessionId: string, proposalId: string, taskId: string): void {

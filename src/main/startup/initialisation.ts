@@ -4,7 +4,7 @@ import { registerApprovalHandlers } from '../approvals/index.ts'
 import { isNewlyRestored, tidyArrival } from '../arrival/index.ts'
 import { tidyArtifacts } from '../artifacts/index.ts'
 import { removeUnfinished } from '../backup/index.ts'
-import { answerInMeeting, registerChiefHandlers } from '../chief/index.ts'
+import { answerInMeeting, endInterruptedActions, registerChiefHandlers } from '../chief/index.ts'
 import { registerComputerUseHandlers } from '../computerUse/index.ts'
 import { registerControlHandlers } from '../controlActions/index.ts'
 import { registerEducationHandlers } from '../education/index.ts'
@@ -43,6 +43,11 @@ export const initialisation: readonly Step[] = [
     name: 'interrupted meetings',
     run: endInterruptedMeetings,
     warning: '[Meeting] Tidying up after a crash failed:',
+  },
+  {
+    name: 'interrupted actions of the chief',
+    run: endInterruptedActions,
+    warning: '[Chief] What a crash cut short could not be told:',
   },
   {
     name: 'agent folders',

@@ -4,7 +4,7 @@ import {
   declineDescriptorToken,
   executeApprovedDescriptor,
 } from '../../capabilities/index.ts'
-import { insertChiefMessage, noteDecision, tell } from '../../conversations/index.ts'
+import { insertChiefMessage, listBegun, noteDecision, tell } from '../../conversations/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { isChiefPaused } from '../pause.ts'
 import { recordOfApproved, stored } from '../turn/index.ts'
@@ -13,16 +13,33 @@ import { workFor } from './underWay.ts'
 /** Carries out what the user has approved, and tells the conversation what came of it. */
 export const approve = (token: string, sessionId: string): Promise<CapabilityOutcome> =>
   workFor(sessionId, { token }, async work => {
-    keep(() => noteDecision(sessionId, token))
-    const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
-    if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
-    const { id, ending } = outcome
-    const detail = outcome.status === 'done' ? outcome.evidence : outcome.message
-    // What was read is in the record, from which the chief's next turn knows it. An expired proposal ran nothing.
-    const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
-    if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail }, actions)
-    return outcome
+    keep(() => noteDecision(sessionId, token, true))
+    try {
+      const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
+      if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
+      const { id, ending } = outcome
+      const detail = outcome.status === 'done' ? outcome.evidence : outcome.message
+      // What was read is in the record, from which the chief's next turn knows it. An expired proposal ran nothing.
+      const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
+      if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail }, actions)
+      return outcome
+    } finally {
+      keep(() => noteDecision(sessionId, token))
+    }
   })
+
+const INTERRUPTED =
+  'The application was closed in the middle of it, so it may have been done, or a part of it. Nobody has looked yet.'
+
+/** The start-up step for approved actions that the end of the application has cut short. */
+export function endInterruptedActions(): void {
+  for (const { sessionId, event } of listBegun()) {
+    if (event?.type !== 'proposal') continue
+    const { id, token = '' } = event.proposal
+    note(sessionId, { type: 'approved', id, ending: 'interrupted', detail: INTERRUPTED })
+    keep(() => noteDecision(sessionId, token))
+  }
+}
 
 /** What was proposed before the user told the chief to rest, or to keep its hands off, isn't done either. */
 function refusal(token: string): Extract<DispatchOutcome, { status: 'error' }> | null {

@@ -158,7 +158,8 @@ export const decided = (
 ): Outcome => ({
   ...endingInWords(title, ending, detail),
   ...((isDoubtful || /^(?:browser\.|native\.|web\.read$)/.test(id)) &&
-    ending !== 'stopped' && { canGoOn: true }),
+    ending !== 'stopped' &&
+    ending !== 'interrupted' && { canGoOn: true }),
 })
 
 /** In the user's words; what the engine reports of it stays at hand. */
@@ -179,6 +180,12 @@ function endingInWords(action: string, ending: ActionEnding, detail = ''): Outco
         action,
         text: 'You approved, and then stopped it half-way. Look at what is there before you ask again.',
         detail,
+      }
+    case 'interrupted':
+      return {
+        state: 'failed',
+        action,
+        text: 'You approved, but DuvevOV was closed in the middle of it. It may have been done: look before you ask again.',
       }
     case 'handoff':
       return {
