@@ -44,4 +44,16 @@ story('a click answers the step that it was aimed at, whatever comes and goes', 
   expect(await answered()).toEqual(['Mail Bob'])
   await press()
   await expect.poll(answered).toEqual(['Mail Cleo', 'Mail Bob'])
+
+  // Whoever scrolls a button under the pointer means it.
+  await page.setViewportSize({ width: 960, height: 600 })
+  for (const name of ['1', '2', '3', '4', '5', '6']) await begin(`Mail ${name}`)
+  await approve.nth(6).waitFor()
+  const { y: top } = (await approve.nth(1).boundingBox()) ?? { y: 0 }
+  const { x: left, y: below } = (await approve.nth(3).boundingBox()) ?? { x: 0, y: 0 }
+  await page.mouse.move(left + 9, top - 30)
+  await page.mouse.wheel(0, below - top + 39)
+  await expect.poll(async () => (await approve.nth(3).boundingBox())?.y).toBeCloseTo(top - 39, 0)
+  await press()
+  await expect.poll(answered).toContain('Mail 3')
 })

@@ -24,7 +24,10 @@ export const beganOnControl = ({ timeStamp: at }: Pick<Event, 'timeStamp'>): boo
 /** So long it takes to see what has come under the pointer. */
 const NOTICED_MS = 1000
 
-const pointer = { x: -1, y: -1, hasMoved: true }
+/** After a turn of its wheel, the page goes on moving for so long. */
+const ROLLING_MS = 500
+
+const pointer = { x: -1, y: -1, hasMoved: true, wheelAt: -ROLLING_MS }
 /** The button below it, and when it came there by itself. */
 let below: { readonly button: Element | null; readonly cameAt?: number } = { button: null }
 
@@ -33,7 +36,8 @@ document.addEventListener(
   ({ target, clientX, clientY, timeStamp }) => {
     const button = target instanceof Element ? target.closest('button') : null
     if (button === below.button) return
-    const isResting = clientX === pointer.x && clientY === pointer.y
+    const isRolling = timeStamp - pointer.wheelAt < ROLLING_MS
+    const isResting = clientX === pointer.x && clientY === pointer.y && !isRolling
     below = isResting ? { button, cameAt: timeStamp } : { button }
     if (isResting) pointer.hasMoved = false
   },
@@ -45,6 +49,13 @@ document.addEventListener(
     if (x !== pointer.x || y !== pointer.y) Object.assign(pointer, { x, y, hasMoved: true })
   },
   true,
+)
+document.addEventListener(
+  'wheel',
+  ({ timeStamp }) => {
+    pointer.wheelAt = timeStamp
+  },
+  { capture: true, passive: true },
 )
 
 /** Whether a click was aimed at something else: its button has just come under the pointer, or that rests since. */
