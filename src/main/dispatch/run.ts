@@ -3,7 +3,6 @@ import { projectOf } from '../../contract/tasks.ts'
 import { getAgent } from '../agents/index.ts'
 import { forUser } from '../errors/index.ts'
 import {
-  askPatiently,
   type ChatRequest,
   chatWith,
   chooseProvider,
@@ -14,6 +13,7 @@ import {
   patienceHere,
   refusedAll,
   resolveProvider,
+  untilTaken,
 } from '../models/index.ts'
 import { isRefusing } from '../providers/index.ts'
 import { getTask, isEndWritten } from '../tasks/index.ts'
@@ -139,8 +139,8 @@ function ask(work: Work, notes: Notes, signal: AbortSignal) {
   const { taskId, text, model, tools, agent, adapter } = work
   const request = { ...requestFor(agent, taskId, text), model, tools, ...notes }
   const shorten = shortener(agent, taskId, text)
-  return askPatiently(adapter, { patience: patienceHere(true), signal }, provider =>
-    chatWith(provider, model, request, { shorten, signal }),
+  return untilTaken(adapter, { patience: patienceHere(true), providerId: adapter.id, signal }, () =>
+    chatWith(adapter, model, request, { shorten, signal }),
   )
 }
 

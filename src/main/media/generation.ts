@@ -7,7 +7,9 @@ import { getApiKey } from '../keys/index.ts'
 import {
   chooseProvider,
   countUse,
+  GoneMeanwhile,
   noteOutcome,
+  onBehalfOf,
   type ProviderResolution,
   resolveProvider,
   type Usage,
@@ -83,12 +85,17 @@ async function make(
   }
   const onProgress = (message: string) => broadcastStreamChunk(taskId, `${message}\n`, false)
   try {
-    const made = await withCurrentModel(kind.making, order, one => kind.make(one, request, onProgress))
+    const made = await onBehalfOf(config.id, () =>
+      withCurrentModel(kind.making, order, one => kind.make(one, request, onProgress)),
+    )
     countUse(agent, used)
     noteOutcome(config.id)
     signal.throwIfAborted()
     return { ...made, provider: vendor }
   } catch (error) {
+    if (error instanceof GoneMeanwhile) {
+      return make(work, chooseProvider(kind.making, workOf(kind, agent, request)), signal)
+    }
     noteOutcome(config.id, error)
     const excludeIds = [...passed, config.id]
     const next =

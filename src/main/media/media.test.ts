@@ -14,12 +14,14 @@ const { createAgent, getAgent } = await import('../agents/index.ts')
 const { registerDispatchHandlers } = await import('../dispatch/index.ts')
 const { ARTIFACTS_DIR } = await import('../artifacts/index.ts')
 const { admitPage } = await import('../messages/index.ts')
-const { setProviders } = await import('../models/testing.ts')
+const { registerProviderHandlers } = await import('../models/index.ts')
+const { addProviders, setProviders } = await import('../models/testing.ts')
 const { DEFAULT_WS_ID } = await import('../storage/index.ts')
 const { getTask, listTasks, updateTask } = await import('../tasks/index.ts')
 const { generateChiefAudio, registerMediaHandlers } = await import('./index.ts')
 registerMediaHandlers()
 registerDispatchHandlers()
+registerProviderHandlers()
 afterAll(vendors.stop)
 
 const { openai, openrouter, elevenlabs, google } = vendors
@@ -123,6 +125,17 @@ test('a picture is asked for again where the vendor has refused in passing, and 
     status: 'error',
     error: expect.stringMatching(/answered 504/),
   })
+})
+
+test('a picture that waits for a provider is made by the next once that one is removed', async () => {
+  const [busy] = has('openai')
+  openai.on('/images/generations', () => Response.json({ error: { message: 'Slow down.' } }, { status: 429 }))
+  const picture = request('agent:generateImage', { agentId, instruction: 'A red fox' })
+  await expect.poll(() => listTasks(DEFAULT_WS_ID)[0]?.waitsFor).toMatch(/^OpenAI .* takes no more requests/)
+  addProviders({ vendor: 'google' })
+  await request('provider:remove', busy?.id ?? '')
+  expect(outcome(await picture)).toMatchObject({ status: 'done' })
+  expect(google.asked).toHaveLength(1)
 })
 
 test('the chosen provider makes the picture, whatever another one does', async () => {

@@ -8,7 +8,7 @@ import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
 import { chooseProvider, type ProviderResolution, resolveProvider, type WorkOptions } from './resolver.ts'
 import { vendorTool } from './vendorTool.ts'
-import { askPatiently, choosingAnew, GoneMeanwhile, patienceHere } from './waiting.ts'
+import { choosingAnew, GoneMeanwhile, patienceHere, untilTaken } from './waiting.ts'
 
 /** What a caller asks; the model comes with the provider. */
 export interface ModelRequest extends Omit<ChatRequest, 'model'> {
@@ -122,9 +122,9 @@ async function* askOneOrOther<T>(
   const patience = patienceHere(checkMaterialChange || options.onWait !== undefined, options)
   const ask = ({ config, adapter, model: best }: ProviderResolution, hasOther?: () => boolean) => {
     const model = (options.prefersDefaultModel && config.defaultModel) || best
-    return askPatiently(adapter, { patience, signal, hasOther }, provider => {
-      options.onProvider?.(provider, model)
-      return askModel(provider, model)
+    return untilTaken(adapter, { patience, providerId: config.id, signal, hasOther }, () => {
+      options.onProvider?.(adapter, model)
+      return askModel(adapter, model)
     })
   }
   signal?.throwIfAborted()

@@ -1,3 +1,5 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { ExplainedError } from '../errors/index.ts'
 import { getProvider } from '../providers/index.ts'
 import { tellWait, workHere } from '../work/index.ts'
 import { failureIn, isPassing } from './adapters/failures.ts'
@@ -48,6 +50,8 @@ export function patienceHere(
 
 interface Waiter {
   readonly isFirst: boolean
+  /** Which of the user's providers it waits for. */
+  readonly providerId: string | undefined
   readonly go: () => void
 }
 
@@ -92,6 +96,8 @@ function lineOf({ id }: Provider): Line {
 
 interface Asking {
   readonly patience: Patience | null
+  /** Which of the user's providers is asked: it may go while it is waited for, and `choosingAnew` has to be around that. */
+  readonly providerId?: string | undefined
   readonly signal?: AbortSignal | undefined
   /** Whether another provider takes over, which comes before any waiting. */
   readonly hasOther?: () => boolean
@@ -99,14 +105,31 @@ interface Asking {
   readonly passes?: (error: unknown) => boolean
 }
 
+/** The user has removed the provider, or switched it off. */
+export const isGone = (providerId: string): boolean => !getProvider(providerId)?.enabled
+
+export class GoneMeanwhile extends ExplainedError {}
+
+const asked = new AsyncLocalStorage<string>()
+
+/** The same for whatever is asked in the meantime, however deep it is called. */
+export const onBehalfOf = <T>(providerId: string, ask: () => Promise<T>): Promise<T> =>
+  asked.run(providerId, ask)
+
 /**
  * Asks a provider, and again where it refuses in passing before it has said anything. Nothing holds up the requests to one
  * that takes them; what it has refused goes on one by one.
  */
 export async function* untilTaken<T>(
   provider: Provider,
-  { patience, signal, hasOther = () => false, passes = error => isPassing(error, provider) }: Asking,
-  ask: (refusal: unknown) => AsyncGenerator<T, void, undefined>,
+  {
+    patience,
+    providerId = asked.getStore(),
+    signal,
+    hasOther = () => false,
+    passes = error => isPassing(error, provider),
+  }: Asking,
+  ask: () => AsyncGenerator<T, void, undefined>,
 ): AsyncGenerator<T, void, undefined> {
   const line = lineOf(provider)
   let refusal = isClosed(line, patience) ? line.refusal : undefined
@@ -116,11 +139,14 @@ export async function* untilTaken<T>(
       if (refusal) {
         if (!patience || hasOther()) throw refusal
         patience.tell(whyWaiting(provider, refusal))
-        await turn(line, refusal, patience, signal)
+        await turn(line, refusal, { ...patience, providerId }, signal)
+        if (providerId && isGone(providerId)) {
+          throw new GoneMeanwhile(`${provider.name} was removed or switched off while it was waited for.`)
+        }
       }
       const sentAt = send(line)
       try {
-        for await (const piece of ask(refusal)) {
+        for await (const piece of ask()) {
           if (!hasBegun) take(line, sentAt)
           if (!hasBegun) patience?.tell(null)
           hasBegun = true
@@ -151,22 +177,6 @@ export async function wholeOnceTaken<T>(
   for await (const answer of answers) return answer
   throw new Error('No answer, and no reason for it.')
 }
-
-/** The user has removed the provider, or switched it off. */
-export const isGone = (providerId: string): boolean => !getProvider(providerId)?.enabled
-
-export class GoneMeanwhile extends Error {}
-
-/** The same for a provider in the records. If it goes while it is waited for, `choosingAnew` has to be around it. */
-export const askPatiently = <T>(
-  provider: ProviderAdapter,
-  asking: Asking,
-  ask: (provider: ProviderAdapter) => AsyncGenerator<T, void, undefined>,
-): AsyncGenerator<T, void, undefined> =>
-  untilTaken(provider, asking, refusal => {
-    if (refusal && isGone(provider.id)) throw new GoneMeanwhile(`${provider.name} is gone`)
-    return ask(provider)
-  })
 
 /** What waited for a provider that has gone begins again, and chooses one as new work does. */
 export async function* choosingAnew<T>(
@@ -253,13 +263,13 @@ function letNextGo(line: Line): void {
 function turn(
   line: Line,
   refusal: unknown,
-  { isFirst, until }: Patience,
+  { isFirst, until, providerId }: Patience & Pick<Waiter, 'providerId'>,
   signal: AbortSignal | undefined,
 ): Promise<void> {
   const now = performance.now()
   if (isFirst && line.isGuess) line.opensAt = Math.min(line.opensAt, now + minutes(SHORT_PAUSE))
   return new Promise((resolve, reject) => {
-    const waiter = { isFirst, go: () => settle(resolve) }
+    const waiter = { isFirst, providerId, go: () => settle(resolve) }
     const settle = (end: () => void) => {
       clearTimeout(late)
       signal?.removeEventListener('abort', abort)
@@ -278,9 +288,12 @@ function turn(
 
 /** After a change by the user, what was refused may be taken, or has to go elsewhere. */
 export function tryAgain(providerId: string): void {
+  if (isGone(providerId)) {
+    const all = [...lines.values()].flatMap(({ waiters }) => waiters)
+    for (const waiter of all) if (waiter.providerId === providerId) waiter.go()
+  }
   const line = lines.get(providerId)
   if (!line) return
-  if (isGone(providerId)) for (const { go } of [...line.waiters]) go()
   line.opensAt = performance.now()
   schedule(line)
 }
