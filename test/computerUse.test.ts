@@ -110,7 +110,7 @@ for (const system of ['darwin', 'win32'] as const) {
         asked => ({ text: 'The name first.', acts: [element(asked, 'Name', 'Arden S')] }),
         asked => ({ text: 'Now the price.', acts: [element(asked, 'Price', '86')] }),
         asked => ({ text: 'As you say.', acts: [element(asked, 'Price', '68')] }),
-        { text: 'I save it.', acts: [computer('left_click', save)] },
+        { text: 'I tidy up.', acts: [computer('left_click', save)] },
         'Arden S is saved with its price.',
       )
       await say(main, 'Add Arden S to the articles, please, for 68 euros')
@@ -121,7 +121,10 @@ for (const system of ['darwin', 'win32'] as const) {
       await main.type('cuTask.tell-kaelo-what-to-do-instead', 'It costs 68')
       await main.click('cuTask.steer')
       await (await question(app, '68')).click('cuApproval.approve')
-      await (await question(app, 'I save it.')).click('cuApproval.approve')
+      const last = await question(app, 'I tidy up.')
+      await last.page.getByText('click "Save"').waitFor()
+      await last.picture(`question-${system}`)
+      await last.click('cuApproval.approve')
       await talk(main).getByText('Arden S is saved with its price.').first().waitFor({ timeout: 30_000 })
       await main.picture(`task-done-${system}`)
       expect(await page.locator('output').innerText()).toBe('Arden S,68;')

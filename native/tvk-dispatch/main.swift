@@ -325,7 +325,6 @@ let ourBundleId = NSRunningApplication(processIdentifier: ours)?.bundleIdentifie
 func controls(_ bundleId: String) throws -> [Control] {
   try requireAccessibility()
   let application = AXUIElementCreateApplication(try runningApplication(bundleId).processIdentifier)
-  AXUIElementSetMessagingTimeout(AXUIElementCreateSystemWide(), 2)
   // Applications made of web pages build their controls only when asked, a moment later.
   let asked = AXUIElementSetAttributeValue(application, "AXManualAccessibility" as CFString, kCFBooleanTrue)
   var found = try list(application)
@@ -398,6 +397,21 @@ func axPerform(_ fields: Fields) throws -> Fields {
   }
 }
 
+/// What a click at a point would reach, by its name. A text or a picture in a button stands for the button.
+func axNameAt(_ fields: Fields) throws -> Fields {
+  try requireAccessibility()
+  let pid = try runningApplication(text(fields, "bundleId")).processIdentifier
+  let at = try point(fields)
+  var found: AXUIElement?
+  AXUIElementCopyElementAtPosition(AXUIElementCreateApplication(pid), Float(at.x), Float(at.y), &found)
+  while let node = found {
+    let role = words(node, kAXRoleAttribute)
+    if listed.contains(role) || role == kAXMenuItemRole { return ["name": nameOf(node, role)] }
+    found = element(attribute(node, kAXParentAttribute))
+  }
+  return [:]
+}
+
 func act(_ element: AXUIElement, _ action: String, _ value: String) -> (AXError, String) {
   switch action {
   case "press": return (AXUIElementPerformAction(element, kAXPressAction as CFString), "pressed")
@@ -434,6 +448,7 @@ func carryOut(_ fields: Fields) throws -> Fields {
   case "windows": return windows()
   case "axSnapshot": return try axSnapshot(fields)
   case "axPerform": return try axPerform(fields)
+  case "axNameAt": return try axNameAt(fields)
   case "quit": exit(0)
   default: throw Refusal("unknown command \(command)")
   }
@@ -457,6 +472,8 @@ func answer(_ line: String) {
 
 // Only an application is told of windows.
 _ = NSApplication.shared
+// One that hangs mustn't keep the others waiting.
+AXUIElementSetMessagingTimeout(AXUIElementCreateSystemWide(), 2)
 
 // What macOS tells about other applications arrives on the main thread, which therefore may not wait for lines.
 DispatchQueue.global().async {

@@ -6,6 +6,7 @@ using System;
 using System.Collections.Generic;
 using System.IO;
 using System.Linq;
+using System.Runtime.InteropServices;
 using System.Text;
 using System.Threading;
 using System.Web.Script.Serialization;
@@ -36,7 +37,13 @@ static class Program {
   static readonly UTF8Encoding Utf8 = new UTF8Encoding(false);
   static readonly StreamWriter Output = new StreamWriter(Console.OpenStandardOutput(), Utf8) { AutoFlush = true };
 
+  [DllImport("user32.dll")]
+  static extern bool SetProcessDpiAwarenessContext(IntPtr context);
+
   static void Main() {
+    // Points count in pixels, whatever the display's scale. Older systems have one scale only.
+    try { SetProcessDpiAwarenessContext(new IntPtr(-4)); }
+    catch (EntryPointNotFoundException) { }
     StreamReader input = new StreamReader(Console.OpenStandardInput(), Utf8);
     string line;
     while ((line = input.ReadLine()) != null) {
@@ -78,6 +85,7 @@ static class Program {
       string command = Text(asked, "cmd");
       if (command == "snapshot") return new Fields { { "ok", true }, { "elements", Snapshot(Text(asked, "appId")) } };
       if (command == "address") return new Fields { { "ok", true }, { "address", AddressIn(WindowOf(Text(asked, "appId"))) } };
+      if (command == "nameAt") return new Fields { { "ok", true }, { "name", NameAt(asked) } };
       if (command == "perform") return new Fields { { "ok", true }, { "performed", Perform(asked) } };
       return Failed("unknown command " + command);
     }
@@ -143,6 +151,22 @@ static class Program {
       }
       string found = AddressIn(child);
       if (found != null) return found;
+    }
+    return null;
+  }
+
+  /// <summary>
+  /// What a click at a point would reach, by its name. A text or a picture in a button stands for the button. Null where
+  /// another application's window lies.
+  /// </summary>
+  static string NameAt(Fields asked) {
+    int pid = WindowOf(Text(asked, "appId")).Current.ProcessId;
+    AutomationElement control = AutomationElement.FromPoint(
+      new System.Windows.Point(Convert.ToDouble(asked["x"]), Convert.ToDouble(asked["y"])));
+    while (control != null && control.Current.ProcessId == pid) {
+      ControlType type = control.Current.ControlType;
+      if (Listed.Contains(type) && type != ControlType.Document || type == ControlType.MenuItem) return control.Current.Name;
+      control = TreeWalker.ControlViewWalker.GetParent(control);
     }
     return null;
   }

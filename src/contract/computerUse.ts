@@ -1,3 +1,5 @@
+import type { ScreenPoint } from './control.ts'
+
 export type CuMode = 'supervised' | 'semi-auto' | 'auto'
 export type CuConsent = 'explicit' | 'inferred'
 export type CuEffect = 'read-only' | 'reversible' | 'destructive'
@@ -125,12 +127,20 @@ export type ApprovalDecision =
   /** Nobody has answered, and nobody will. */
   | 'cancelled'
 
+/** Where on the screen an action goes: one point, or both ends of a drag. */
+export interface CuAim {
+  /** The file of the picture in which they count. */
+  readonly picture: string
+  readonly points: readonly ScreenPoint[]
+}
+
 /** What the window beside the target asks. */
 export interface CuQuestion {
   readonly title: string
   /** All that is done once the user approves, in this order. */
   readonly steps: readonly string[]
   readonly reason: string
+  readonly aim?: CuAim
   readonly flags: readonly string[]
   readonly allLabel?: string
   readonly isEscalation: boolean

@@ -65,6 +65,7 @@ async function carryOut(other: Other, page: Page, asked: Asked) {
   const input = INPUT[cmd]
   if (cmd === 'cursor') return { ok: true, observed: pointer }
   if (cmd === 'address') return { ok: true, address: page.url() }
+  if (cmd === 'axNameAt' || cmd === 'nameAt') return { ok: true, name: await nameAt(page, asked) }
   if (cmd === 'windows') return { ok: true, windows: [await windowOf(page)] }
   if (!input) return carryOutOnControls(page, asked)
   if (x !== undefined) pointer = { x, y }
@@ -72,6 +73,16 @@ async function carryOut(other: Other, page: Page, asked: Asked) {
   else other.astray.push(asked)
   return { ok: true }
 }
+
+/** On Windows, the browser's own bars lie above its page. */
+const nameAt = (page: Page, { cmd, x, y }: Asked) =>
+  page.evaluate(
+    ([left, top, hasBars]) => {
+      const bars = hasBars ? outerHeight - innerHeight : 0
+      return document.elementFromPoint(left, top - bars)?.closest('button')?.textContent
+    },
+    [x, y, cmd === 'nameAt'] as const,
+  )
 
 const windowOf = async (page: Page) => ({
   ...{ ownerName: 'Google Chrome', bundleId: BROWSER, pid: 1, title: await page.title() },

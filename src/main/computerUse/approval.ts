@@ -10,9 +10,10 @@ import type { ApprovalPayload } from './types.ts'
 // The question stands beside the window that a task works on, and never takes the keys away from it.
 
 const WIDTH = 300
-/** It grows with what there is to read, up to the second height. */
+/** It grows with what there is to read, up to the second height, and with a picture. */
 const HEIGHT = 150
 const MOST_HEIGHT = 420
+const PICTURE_HEIGHT = 102
 const MARGIN = 16
 
 const SHORTCUTS = {
@@ -93,11 +94,12 @@ function releaseShortcuts(): void {
 }
 
 function questionFrom(payload: ApprovalPayload, shortcuts: CuQuestion['shortcuts']): CuQuestion {
-  const { iterationN, actionType, actions, rationale, flags, escalation } = payload
+  const { iterationN, actionType, actions, rationale, aim, flags, escalation } = payload
   return {
     title: escalation?.header ?? `APPROVE ACTION #${iterationN}`,
     steps: actions.length > 0 ? actions.map(inWords) : [actionType],
     reason: rationale || '(no rationale)',
+    aim,
     flags,
     allLabel: escalation ? escalation.allLabel : 'APPROVE ALL',
     isEscalation: escalation !== undefined,
@@ -106,11 +108,11 @@ function questionFrom(payload: ApprovalPayload, shortcuts: CuQuestion['shortcuts
 }
 
 /** Roughly what the page needs to show all of it at once. Whatever is longer scrolls there. */
-function heightOf({ steps, reason, flags }: CuQuestion): number {
+function heightOf({ steps, reason, aim, flags }: CuQuestion): number {
   const lines = (text: string, length: number) =>
     text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / length)), 0)
   const needed = lines(steps.join(' → '), 40) + Math.min(6, lines(reason, 46)) + (flags.length > 0 ? 1 : 0)
-  return Math.min(MOST_HEIGHT, Math.max(HEIGHT, 94 + 15 * needed))
+  return Math.min(MOST_HEIGHT, Math.max(HEIGHT, 94 + 15 * needed)) + (aim ? PICTURE_HEIGHT : 0)
 }
 
 /** Beside the target, or over it where the display has no room beside it. */

@@ -4,7 +4,7 @@ import { noteTurn, show, type Turn } from './audit.ts'
 import { grantClass, hasStandingGrant } from './grants.ts'
 import { CU_LIMITS } from './limits.ts'
 import { astray, pointsOf } from './place.ts'
-import { type Answer, ask, hearWhy, type Planned } from './question.ts'
+import { type Answer, askAbout, hearWhy, type Planned } from './question.ts'
 import { actionClassOf, effectViolation, flaggedClassesFor, isClassifiedAction } from './rules.ts'
 import { type ActiveCuTask, TaskEnd } from './task.ts'
 import { forbiddenTyping, isTerminal } from './terminals.ts'
@@ -109,8 +109,9 @@ async function escalate(task: ActiveCuTask, turn: Turn, planned: Planned, excess
   const { actionClass, reason, kind, exceeds } = excess
   turn.events.push(`effect-escalation:${actionClass}`)
   const rationale = `This ${kind} task attempted: ${reason}. Approve THIS action only, always allow ${actionClass} in ${task.targetName} (revocable in Governance), or decline to steer.`
-  const decision = await ask(
+  const decision = await askAbout(
     task,
+    turn.seen,
     planned,
     {
       actionType: action.type === 'key' ? `key (${action.key})` : action.type,
@@ -195,8 +196,9 @@ const flagsOf = ({ seen }: Turn, action: CuAction) =>
 
 async function askForApproval(task: ActiveCuTask, turn: Turn, planned: Planned): Promise<Verdict> {
   const [action] = planned
-  const decision = await ask(
+  const decision = await askAbout(
     task,
+    turn.seen,
     planned,
     {
       actionType: action.type,

@@ -30,7 +30,13 @@ export function inWords({
     case 'wait':
       return `wait ${durationSec}s`
     default:
-      return [PLAIN[type] ?? type.replace('_', ' '), key ?? text].filter(Boolean).join(' with ')
+      return [
+        PLAIN[type] ?? type.replace('_', ' '),
+        expect && `"${expect}"`,
+        (key ?? text) && `with ${key ?? text}`,
+      ]
+        .filter(Boolean)
+        .join(' ')
   }
 }
 

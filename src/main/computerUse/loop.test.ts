@@ -56,6 +56,7 @@ const adapter = {
     await does(`${action} ${ref} ${name} ${text}`.trim())
     return { ok: true, performed: action }
   },
+  nameAt: async () => 'Delete all',
   startDispatcher: async () => {},
   stopDispatcher: async () => {},
   dispatchClick: async (x, y) => lands('click', x, y),
@@ -238,7 +239,11 @@ test('what goes beyond the declaration is asked about, and the user says what to
   expect(await run(modelThat(turn), { effect: 'read-only' })).toMatchObject({ state: 'DONE' })
   expect(desk.done).toEqual([])
   expect(asked).toMatchObject([
-    { actions: [click(200, 200)], escalation: { header: 'ESCALATION — EXCEEDS READ-ONLY CLASS' } },
+    {
+      actions: [{ ...click(200, 200), expect: 'Delete all' }],
+      aim: { points: [{ x: 200, y: 200 }] },
+      escalation: { header: 'ESCALATION — EXCEEDS READ-ONLY CLASS' },
+    },
   ])
   expect(told()[1]).toContain('The user declined the escalated left_click and says: Only read it.')
 })

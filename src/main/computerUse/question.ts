@@ -1,22 +1,57 @@
-import type { CuAction, CuTaskPaused } from '../../contract/index.ts'
+import type { CuAction, CuTaskPaused, ScreenPoint } from '../../contract/index.ts'
+import { getPlatformAdapter } from '../control/index.ts'
+import { clip } from '../text/index.ts'
 import { awaitCard, awaitUser } from './acting.ts'
 import { closeApproval, showApproval } from './approval.ts'
 import { note, noteTurn, show, type Turn } from './audit.ts'
+import { CU_LIMITS } from './limits.ts'
 import { broadcast } from './news.ts'
-import { type ActiveCuTask, TaskEnd } from './task.ts'
+import type { Seen } from './observe.ts'
+import { pointsOf } from './place.ts'
+import { type ActiveCuTask, guard, TaskEnd } from './task.ts'
 import type { ApprovalDecision, ApprovalPayload } from './types.ts'
 
 export type Answer = Exclude<ApprovalDecision, 'cancelled'>
 /** An action, with those that follow it without another question. */
 export type Planned = readonly [CuAction, ...CuAction[]]
 
-type Question = Omit<ApprovalPayload, 'iterationN' | 'targetName' | 'actions'>
+type Question = Omit<ApprovalPayload, 'iterationN' | 'targetName' | 'actions' | 'aim'>
+
+/** Asks about what the model wants to do after it has seen the screen. */
+export async function askAbout(
+  task: ActiveCuTask,
+  seen: Seen,
+  [first, ...others]: Planned,
+  question: Question,
+  stopped: string,
+): Promise<Answer> {
+  const { x, y, x2, y2 } = first
+  const [point, end] = pointsOf(first, seen)
+  if (!point) return ask(task, [first, ...others], question, stopped)
+  const points = [{ x, y }, ...(end ? [{ x: x2, y: y2 }] : [])] as ScreenPoint[]
+  const named = { ...first, expect: await nameAt(task, point) }
+  return ask(
+    task,
+    [named, ...others],
+    { ...question, aim: { picture: seen.screenshotPath, points } },
+    stopped,
+  )
+}
+
+const LONGEST_NAME = 80
+
+/** From the system, since the model may say that it saves, and press something else. */
+async function nameAt(task: ActiveCuTask, point: ScreenPoint): Promise<string | undefined> {
+  const find = () => getPlatformAdapter().nameAt(task.targetApp, point)
+  const name = await guard(task, 'nameAt', CU_LIMITS.STARTUP_STEP_TIMEOUT_MS, find)
+  return name && clip(name, LONGEST_NAME)
+}
 
 /** Asks beside the target's window. `stopped` is what a stop is told as meanwhile. */
 export async function ask(
   task: ActiveCuTask,
   actions: Planned,
-  question: Question,
+  question: Question & Pick<ApprovalPayload, 'aim'>,
   stopped: string,
 ): Promise<Answer> {
   const { taskId, iteration: iterationN, mode, targetName, window } = task

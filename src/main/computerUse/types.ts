@@ -1,4 +1,4 @@
-import type { CuAction, CuTokens } from '../../contract/index.ts'
+import type { CuAction, CuAim, CuTokens } from '../../contract/index.ts'
 import type { AddressableElement } from '../control/index.ts'
 
 export type { ApprovalDecision } from '../../contract/index.ts'
@@ -72,6 +72,8 @@ export interface ApprovalPayload {
   /** The application as people call it. */
   readonly targetName: string
   readonly rationale: string
+  /** Of the first action, where it goes to a point. */
+  readonly aim?: CuAim | undefined
   readonly flags: readonly string[]
   /** Where the action goes beyond what the task has declared. Without a label, there is no answer for good. */
   readonly escalation?: { readonly header: string; readonly allLabel?: string }

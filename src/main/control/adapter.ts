@@ -75,6 +75,8 @@ export interface PlatformAdapter {
     action: ElementAction,
     options: ElementActionOptions,
   ): Promise<ElementActionResult>
+  /** What a click there would press in that application; undefined where the system doesn't tell within a moment. */
+  nameAt(appId: string, point: ScreenPoint): Promise<string | undefined>
   getFrontmost(): Promise<FrontmostApp | null>
   getKeyWindow(): Promise<KeyWindowInfo | null>
   getFocusedElement(): Promise<FocusedElement>

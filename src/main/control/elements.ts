@@ -11,6 +11,12 @@ export const snapshotIn = ({ ok, elements, error }: Reply, failure: string): Ele
 /** As people and models read it. */
 export const roleOf = ({ role }: AddressableElement): string => role.replace(/^AX/, '').toLowerCase()
 
+/** A question to the user waits for the name. */
+export const NAME_MS = 1000
+
+export const nameIn = ({ name }: Reply): string | undefined =>
+  typeof name === 'string' && name ? name : undefined
+
 export const actionIn = ({ ok, performed, error, mayBeDone }: Reply): ElementActionResult =>
   ok
     ? { ok, performed: String(performed ?? 'done') }

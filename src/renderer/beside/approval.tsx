@@ -3,7 +3,8 @@ import '../shared/recipes.css'
 import './beside.css'
 import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
-import type { ApprovalDecision, CuQuestion } from '../../contract/index.ts'
+import type { ApprovalDecision, CuAim, CuQuestion } from '../../contract/index.ts'
+import { toTavikFileUrl } from '../shared/fileUrl.ts'
 import { RegButton } from '../shared/index.ts'
 import styles from './approval.module.css'
 import { shownHere } from './content.ts'
@@ -11,7 +12,24 @@ import { shownHere } from './content.ts'
 /** The second half of a double click would otherwise press what lies beneath this window. */
 const CLOSING_MS = 300
 
-function Question({ title, steps, reason, flags, allLabel, isEscalation, shortcuts }: CuQuestion) {
+/** What lies around the points in the model's picture, each in the middle of its part. */
+function Aim({ picture, points }: CuAim) {
+  return (
+    <div className={styles.aim}>
+      {points.map(({ x, y }, index) => (
+        <div key={index === 0 ? 'from' : 'to'} className={styles.place}>
+          <img
+            src={toTavikFileUrl(picture)}
+            alt={index === 0 ? 'The place that it means, marked' : 'Where it drags it'}
+            style={{ translate: `${-x}px ${-y}px` }}
+          />
+        </div>
+      ))}
+    </div>
+  )
+}
+
+function Question({ title, steps, reason, aim, flags, allLabel, isEscalation, shortcuts }: CuQuestion) {
   const [answer, setAnswer] = useState<ApprovalDecision | null>(null)
   const decide = (decision: ApprovalDecision) => {
     setAnswer(decision)
@@ -33,6 +51,7 @@ function Question({ title, steps, reason, flags, allLabel, isEscalation, shortcu
   return (
     <main className={styles.question} data-escalation={isEscalation || undefined}>
       <h1 className={`caption ${styles.title}`}>{title}</h1>
+      {aim && <Aim {...aim} />}
       <div className={styles.about}>
         <ol className={styles.steps}>
           {steps.map((step, index) => (

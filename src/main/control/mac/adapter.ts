@@ -34,6 +34,7 @@ export const macAdapter: PlatformAdapter = {
   },
   snapshotElements: async appId => refusedControls() ?? dispatch.dAxSnapshot(appId),
   performOnElement: async (...action) => refusedControls() ?? dispatch.dAxPerform(...action),
+  nameAt: dispatch.dAxNameAt,
   getFrontmost: measure.measureFrontmost,
   getKeyWindow: measure.measureKeyWindow,
   getFocusedElement: measure.measureFocusedElement,

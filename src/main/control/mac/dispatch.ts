@@ -5,7 +5,7 @@ import { ExplainedError } from '../../errors/index.ts'
 import type { DispatchReadback, ElementAction, ElementActionOptions } from '../adapter.ts'
 import { type Command, companion, type Reply } from '../companion.ts'
 import type { PointerButton } from '../desk/index.ts'
-import { actionIn, snapshotIn } from '../elements.ts'
+import { actionIn, NAME_MS, nameIn, snapshotIn } from '../elements.ts'
 import { windowsPassedAt } from '../ownWindows.ts'
 import { readback } from '../readback.ts'
 
@@ -92,6 +92,10 @@ export async function dAxSnapshot(bundleId: string) {
   await dispatcher.start()
   const reply = await dispatcher.send({ cmd: 'axSnapshot', bundleId }, ELEMENTS_MS)
   return snapshotIn(reply, 'accessibility query failed')
+}
+
+export async function dAxNameAt(bundleId: string, { x, y }: ScreenPoint) {
+  return nameIn(await dispatcher.send({ cmd: 'axNameAt', bundleId, x, y }, NAME_MS))
 }
 
 export async function dAxPerform(

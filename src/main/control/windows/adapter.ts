@@ -10,7 +10,7 @@ import { readback } from '../readback.ts'
 import { activated, boundsOf, displayInfos, targetsIn } from '../targets.ts'
 import { listWindows } from '../windowList.ts'
 import { FOREGROUND_WINDOW_SCRIPT, ownerAtScript, SET_FOREGROUND_SCRIPT_TEMPLATE } from './scripts.ts'
-import { stopUia, uiaPerform, uiaSnapshot } from './uia.ts'
+import { stopUia, uiaNameAt, uiaPerform, uiaSnapshot } from './uia.ts'
 
 export const makeAppId = (processName: string, pid: number): string => `${processName}:${pid}`
 
@@ -75,6 +75,7 @@ export const windowsAdapter: PlatformAdapter = {
   },
   snapshotElements: async appId => refusedOwn(appId) ?? uiaSnapshot(appId),
   performOnElement: async (appId, ...action) => refusedOwn(appId) ?? uiaPerform(appId, ...action),
+  nameAt: (appId, point) => uiaNameAt(appId, toPixels(point)),
   getFrontmost,
   async getKeyWindow() {
     const front = await queryForegroundWindow()

@@ -1,7 +1,8 @@
 import { howToBuild } from '../../../contract/companions.ts'
+import type { ScreenPoint } from '../../../contract/index.ts'
 import type { ElementAction, ElementActionOptions, ElementActionResult, ElementSnapshot } from '../adapter.ts'
 import { type Command, companion, type Reply } from '../companion.ts'
-import { actionIn, snapshotIn } from '../elements.ts'
+import { actionIn, NAME_MS, nameIn, snapshotIn } from '../elements.ts'
 
 const helper = companion(
   'tvk-uia.exe',
@@ -18,13 +19,13 @@ const helper = companion(
 /** It is started whenever it is needed. */
 export const stopUia = helper.stop
 
-async function ask(command: Command): Promise<Reply> {
+async function ask(command: Command, waitMs?: number): Promise<Reply> {
   try {
     await helper.start()
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   }
-  return helper.send(command)
+  return helper.send(command, waitMs)
 }
 
 export const uiaSnapshot = async (appId: string): Promise<ElementSnapshot> =>
@@ -35,6 +36,10 @@ export async function addressField(appId: string): Promise<string | null> {
   const { ok, address } = await ask({ cmd: 'address', appId })
   return ok && typeof address === 'string' ? address : null
 }
+
+/** In pixels. */
+export const uiaNameAt = async (appId: string, { x, y }: ScreenPoint) =>
+  nameIn(await ask({ cmd: 'nameAt', appId, x, y }, NAME_MS))
 
 export const uiaPerform = async (
   appId: string,

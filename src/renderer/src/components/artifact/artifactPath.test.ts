@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { basename, toTavikFileUrl } from './artifactPath.ts'
+import { toTavikFileUrl } from '../../../shared/fileUrl.ts'
+import { basename } from './artifactPath.ts'
 
 test.each([
   ['/home/ada/a b#1/ü.png', 'tavik-file://home/ada/a%20b%231/%C3%BC.png', 'ü.png'],
