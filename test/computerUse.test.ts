@@ -241,9 +241,25 @@ for (const system of ['darwin', 'win32'] as const) {
     expect(await start(main, 'Read the page')).toMatchObject({ ok: true })
     await expect.poll(() => ends().slice(before), { timeout: 30_000 }).toEqual(['HALTED'])
     await page.goBack()
+
+    await main.page.evaluate(() => window.tavik.control.setConfig({ recordingMode: 'video' }))
+    let seenFrom = 0
+    anthropic.nextOnScreen(() => {
+      void page.goto('https://my-bank.example/').then(() => {
+        seenFrom = Date.now()
+      })
+      // A film has a picture a second.
+      return { acts: [computer('wait', { duration: 4 })] }
+    })
+    expect(await start(main, 'Read the page')).toMatchObject({ ok: true })
+    await expect.poll(() => ends().slice(before + 1), { timeout: 30_000 }).toEqual(['HALTED'])
+    const [film] = await main.page.evaluate(() => window.tavik.control.recordingList())
+    const moments = film?.screenshots.map(path => Number(/_(\d+)\.png/.exec(path)?.[1] ?? 0))
+    expect(moments?.filter(moment => moment > seenFrom)).toEqual([])
+    await page.goBack()
     await page.setContent(FORM)
     desk.mac.allowsScripts = true
-    expect(anthropic.asked.length).toBe(pictures)
+    expect(anthropic.asked.length).toBe(pictures + 1)
     const told = await main.page.evaluate(() => window.tavik.chief.getHistory('a-talk'))
     expect(told.at(-1)?.content).toContain('The browser shows “my-bank.example”')
   })

@@ -7,6 +7,7 @@ import { unlessAborted } from '../work/index.ts'
 import { closeActingLine, hideActingLine, showActingLine } from './actingLine.ts'
 import { broadcast } from './news.ts'
 import { saveScreenshot } from './recording.ts'
+import { refuseBannedSite } from './target.ts'
 import { type ActiveCuTask, type PauseSignal, STOPPED, stopActiveTask } from './task.ts'
 
 // A task either acts, and then Escape ends it from anywhere, or it waits for its user, whose keys are their own.
@@ -48,16 +49,24 @@ export function stopActing(): void {
   closeActingLine()
 }
 
+/** A page may still be on the screen when its browser already names the next one, so two checks have to be passed. */
 function startFilm(task: ActiveCuTask): ReturnType<typeof setInterval> {
   let isBusy = false
+  let mayBeSeen = true
   return setInterval(async () => {
     if (isBusy) return
     isBusy = true
+    const moment = Date.now()
     try {
       const { screenshotB64 } = await captureForModel(task.window)
+      await refuseBannedSite(task)
       // The task may have ended meanwhile, and its pictures may be gone.
-      if (!task.signal.aborted) saveScreenshot(task.taskId, task.iteration, screenshotB64, Date.now())
+      if (mayBeSeen && !task.signal.aborted) {
+        saveScreenshot(task.taskId, task.iteration, screenshotB64, moment)
+      }
+      mayBeSeen = true
     } catch (error) {
+      mayBeSeen = false
       console.warn('[CU:recording] A picture is missing:', error)
     }
     isBusy = false

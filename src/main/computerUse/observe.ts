@@ -1,13 +1,5 @@
-import type { ControlTarget, FrontmostApp, ScreenRect } from '../../contract/index.ts'
-import {
-  type ApprovedPage,
-  addressInFront,
-  browserForBundleId,
-  hostOf,
-  isBrowser,
-  type PageSnapshot,
-  snapshotPage,
-} from '../browser/index.ts'
+import type { FrontmostApp, ScreenRect } from '../../contract/index.ts'
+import { type ApprovedPage, browserForBundleId, type PageSnapshot, snapshotPage } from '../browser/index.ts'
 import {
   type CaptureTransform,
   captureForModel,
@@ -16,17 +8,22 @@ import {
   roleOf,
   smallPicture,
 } from '../control/index.ts'
-import { isBannedTitle, isConstitutionallyBannedTarget } from '../governance/index.ts'
 import { parkOrbForTask } from '../orb/index.ts'
 import { act } from './acting.ts'
 import { CU_LIMITS } from './limits.ts'
 import { saveScreenshot } from './recording.ts'
+import {
+  bringToFront,
+  isTarget,
+  refuseBannedAddress,
+  refuseBannedSite,
+  type TargetWindow,
+  windowsOf,
+} from './target.ts'
 import { type ActiveCuTask, guard, TaskEnd } from './task.ts'
 import type { ListedElement, MeasuredState } from './types.ts'
 
 // What a task sees before each turn.
-
-export type TargetWindow = ControlTarget['windows'][number]
 
 export interface Seen {
   /** The target's, the front one first. */
@@ -65,29 +62,10 @@ export async function observe(task: ActiveCuTask): Promise<Seen> {
   return { windows, screenshotB64, screenshotPath, thumbB64, transform, isInFront, ax, ...listed }
 }
 
-/** The target's windows on the screen, from front to back. */
-export async function windowsOf(appId: string): Promise<readonly TargetWindow[]> {
-  const targets = await getPlatformAdapter().listTargets()
-  return targets.find(target => target.appId === appId)?.windows.filter(({ isOnscreen }) => isOnscreen) ?? []
-}
-
 function followWindow(task: ActiveCuTask, window: ScreenRect): void {
   task.window = window
   parkOrbForTask(window)
   act(task)
-}
-
-export const isTarget = ({ targetApp }: ActiveCuTask, front: FrontmostApp | null): boolean =>
-  front !== null && (front.appId === targetApp || front.appName.toLowerCase() === targetApp.toLowerCase())
-
-/** Answers what is measured in front in the end: a system may refuse, and say nothing. */
-export async function bringToFront(task: ActiveCuTask): Promise<FrontmostApp | null> {
-  const adapter = getPlatformAdapter()
-  for (let tries = 0; ; tries++) {
-    const front = await guard(task, 'getFrontmost', STEP_MS, () => adapter.getFrontmost())
-    if (isTarget(task, front) || tries === CU_LIMITS.MAX_ACTIVATION_RETRIES) return front
-    await guard(task, 'activateTarget', STEP_MS, () => adapter.activateTarget(task.targetApp))
-  }
 }
 
 async function measure(task: ActiveCuTask, frontmost: FrontmostApp | null): Promise<MeasuredState> {
@@ -121,27 +99,6 @@ async function gatherElements(task: ActiveCuTask): Promise<Pick<Seen, 'elements'
   }
   console.log(`[CU:elements] ${kind} → ${listed.elements.length} element(s)`)
   if (!('url' in listed)) return { elements: listed.elements.map(each => ({ ...each, role: roleOf(each) })) }
-  refuseBanned(hostOf(listed.url) ?? '', isConstitutionallyBannedTarget)
+  refuseBannedAddress(listed.url)
   return { elements: listed.elements, page: { browser: listed.browser, url: listed.url } }
-}
-
-/** Null where a browser doesn't tell which page it shows. */
-export const learnAddress = (task: ActiveCuTask): Promise<string | null> =>
-  guard(task, 'address', STEP_MS, () => addressInFront(task.targetApp, task.signal))
-
-/** Before anything of it reaches the model. */
-export async function refuseBannedSite(task: ActiveCuTask): Promise<void> {
-  if (!isBrowser(task.targetApp)) return
-  const address = await learnAddress(task)
-  if (address !== null) return refuseBanned(hostOf(address) ?? '', isConstitutionallyBannedTarget)
-  const [front] = await windowsOf(task.targetApp)
-  refuseBanned(front?.title ?? '', isBannedTitle)
-}
-
-function refuseBanned(site: string, isBanned: (site: string) => boolean): void {
-  if (!isBanned(site)) return
-  throw new TaskEnd(
-    'HALTED',
-    `The browser shows “${site}”, which deals with money or passwords. Agents may never look into it or use it.`,
-  )
 }

@@ -1,7 +1,8 @@
 import type { CuAction, ScreenPoint, ScreenRect } from '../../contract/index.ts'
 import { modelToGlobal } from '../control/index.ts'
 import { CU_LIMITS } from './limits.ts'
-import type { Seen, TargetWindow } from './observe.ts'
+import type { Seen } from './observe.ts'
+import type { TargetWindow } from './target.ts'
 import type { CuTaskSpec } from './task.ts'
 
 // Where an action goes: only into the window that the model has seen, where it has seen it.
