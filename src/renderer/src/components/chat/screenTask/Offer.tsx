@@ -1,4 +1,4 @@
-import type { CuMode } from '../../../../../contract/index.ts'
+import type { CuMode, CuTaskProposal } from '../../../../../contract/index.ts'
 import type { ProposedTask } from '../../../../shared/conversation/entry.ts'
 import { RegButton } from '../../../../shared/index.ts'
 import { isMac } from '../../../lib/platform.ts'
@@ -7,20 +7,22 @@ import { changeTask, startTask } from './start.ts'
 
 /** Only macOS tells whether a dialog is open. */
 const ASKS_BEFORE = {
-  mac: 'It asks before keys that close or delete, and while a dialog is open. Other clicks go unasked.',
-  others: 'It asks before keys that close or delete. Clicks go unasked, whatever they do.',
+  mac: 'It asks before keys that close or delete, and while a dialog is open. Other clicks and typing go unasked, whatever they do.',
+  others: 'It asks before keys that close or delete. Clicks and typing go unasked, whatever they do.',
 }
+/** It asks in every mode before it does more than it was declared for. */
+const ONLY_READS = 'It asks before it clicks or types anything: this task should only read.'
 
-const modes = (): Readonly<Record<CuMode, string>> => ({
+const modesFor = ({ effect }: CuTaskProposal): Readonly<Record<CuMode, string>> => ({
   supervised: 'You approve every step, beside the application.',
-  'semi-auto': ASKS_BEFORE[isMac() ? 'mac' : 'others'],
-  auto: 'It asks only before it goes beyond what stands here.',
+  'semi-auto': effect === 'read-only' ? ONLY_READS : ASKS_BEFORE[isMac() ? 'mac' : 'others'],
+  auto: effect === 'read-only' ? ONLY_READS : 'Clicks and typing go unasked, whatever they do.',
 })
 
 /** How closely the user wants to watch, and the start. */
 export function Offer({ conversation, task }: { conversation: string; task: ProposedTask }) {
   const { mode = 'supervised' } = task
-  const told = modes()
+  const told = modesFor(task.proposal)
   return (
     <div className={styles.offer}>
       <div className={styles.modes}>

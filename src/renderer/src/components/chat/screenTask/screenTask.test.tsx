@@ -114,6 +114,20 @@ test.each([
   expect(page.querySelector('[data-tvk-control="cuTask.approve-start"]') !== null).toBe(isOffered)
 })
 
+test.each([
+  ['reversible', 'auto', 'Clicks and typing go unasked'],
+  ['reversible', 'semi-auto', 'It asks before keys that close or delete'],
+  ['read-only', 'auto', 'It asks before it clicks'],
+  ['read-only', 'semi-auto', 'It asks before it clicks'],
+] as const)('of a %s task, mode %s says “%s”', async (effect, mode, words) => {
+  const task: ProposedTask = {
+    proposal: { ...proposal, effect, computedGateDecision: 'would-gate' },
+    mode,
+  }
+  const { page } = await render(<CuTaskCard conversation="c" task={task} />)
+  expect(page.textContent).toContain(words)
+})
+
 test('a task that needs no approval starts once, however often its conversation is opened', async () => {
   start = async () => ({ ok: true, taskId: 't1', model: 'Sonnet' })
   await ask()
