@@ -156,10 +156,12 @@ test('a reply is shown while it is written, and then as it is stored; of other c
   await push('stored', { sessionId: 'a-conversation' })
   expect(transcript()).toBe('KAELOI can.Delete a projectProject: Lamps')
   expect(page.querySelector('[data-live]')).toBeNull()
+  const announced = () => page.querySelector('[role=log]')?.textContent
+  await vi.waitFor(() => expect(announced()).toContain('I can.'))
 
-  messages = []
-  await push('session', { sessionId: 'another', userName: '' })
-  expect(transcript()).toBe('Waiting for the next exchange…')
+  // As soon as the main window asks for the password.
+  await push('session', { sessionId: null, userName: '' })
+  expect([transcript(), announced()]).toEqual(['Waiting for the next exchange…', ''])
 })
 
 test('what can’t be stored is as it was, with a sentence that says why', async () => {

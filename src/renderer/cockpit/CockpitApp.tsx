@@ -38,7 +38,8 @@ export function CockpitApp() {
         <VoiceStrip presence={presence} voice={voice} talk={talk} />
       </main>
       <SettingsDrawer drawer={drawer} voice={voice} look={look} />
-      <Announcements />
+      {/* They repeat the transcript, which nobody may read before the user has signed in. */}
+      <Announcements key={sessionId} />
     </div>
   )
 }

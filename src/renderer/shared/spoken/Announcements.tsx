@@ -11,22 +11,23 @@ let last: Promise<void> = Promise.resolve()
  * live itself: it would be read in fragments, and again with each of its words.
  */
 export function announce(words: string | (() => Promise<string>)): void {
-  if (!log) return
+  const heardIn = log
+  if (!heardIn) return
   // One after the other, also where one has to be put into words first.
   last = last.then(async () => {
     const text =
       typeof words === 'string'
         ? words
         : await words().catch(error => console.warn('[Announcements] not said:', error))
-    if (!log || !text) return
+    if (!text) return
     const line = document.createElement('p')
     line.textContent = text
-    log.append(line)
-    while (log.childElementCount > MOST) log.firstElementChild?.remove()
+    heardIn.append(line)
+    while (heardIn.childElementCount > MOST) heardIn.firstElementChild?.remove()
   })
 }
 
-/** Where announcements are heard: once on each page. */
+/** Where announcements are heard: once on each page. What was said goes with it. */
 export const Announcements = () => (
   <div
     ref={element => {
