@@ -14,6 +14,12 @@ export const isMac = (platform = currentPlatform()) => platform === 'darwin'
 const DEVICES: Readonly<Record<string, string>> = { win32: 'this PC', darwin: 'this Mac' }
 export const thisDeviceLabel = (platform = currentPlatform()) => DEVICES[platform] ?? 'this computer'
 
+/** What its switch says where agents can't use other applications; null where they can. */
+export const whyNoComputerUse = (platform = currentPlatform()) =>
+  platform === 'linux'
+    ? 'On Linux, agents can’t see or use other applications, so this switch changes nothing. That needs macOS or Windows.'
+    : null
+
 const FILE_MANAGERS: Readonly<Record<string, string>> = { win32: 'File Explorer', darwin: 'Finder' }
 export const fileManagerName = (platform = currentPlatform()) => FILE_MANAGERS[platform] ?? 'file manager'
 

@@ -1,5 +1,6 @@
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../../shared/index.ts'
+import { whyNoComputerUse } from '../../../lib/platform.ts'
 import { Group, Text } from '../Step.tsx'
 import { Switch } from './Switch.tsx'
 import styles from './steps.module.css'
@@ -49,10 +50,8 @@ export function PermissionsAndCuBlock() {
       </Group>
       <Group caption="COMPUTER USE — HONEST CONSENT">
         <Text>
-          When enabled AND you approve a specific task, an AI model can see your screen and move your mouse
-          and keyboard to do work in your apps. Every task starts gated behind an approval popup; you can stop
-          it at any moment. Leave this OFF and everything else still works — enable it later in Settings →
-          Governance.
+          {whyNoComputerUse() ??
+            'When enabled AND you approve a specific task, an AI model can see your screen and move your mouse and keyboard to do work in your apps. Every task starts gated behind an approval popup; you can stop it at any moment. Leave this OFF and everything else still works — enable it later in Settings → Governance.'}
         </Text>
         <RegButton
           regId="onboarding.ctrl-2"

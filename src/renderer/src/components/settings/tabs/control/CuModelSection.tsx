@@ -47,9 +47,7 @@ export function CuModelSection() {
         </>
       )}
       {currentPlatform() === 'linux' && (
-        <p className="second">
-          On Linux, Kaelo can’t carry out whole tasks on the screen: that needs macOS or Windows.
-        </p>
+        <p className="second">On Linux, Kaelo can’t work on the screen: that needs macOS or Windows.</p>
       )}
       <ErrorLine>{models.error ?? chosen.error ?? choose.error}</ErrorLine>
     </Section>

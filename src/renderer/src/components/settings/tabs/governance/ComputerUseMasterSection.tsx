@@ -1,6 +1,6 @@
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
-import { currentPlatform, thisDeviceLabel } from '../../../../lib/platform.ts'
+import { thisDeviceLabel, whyNoComputerUse } from '../../../../lib/platform.ts'
 import { useGoverned } from '../../../../lib/useGoverned.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import styles from '../parts.module.css'
@@ -19,19 +19,8 @@ export function ComputerUseMasterSection() {
       <div className={styles.line}>
         <SwitchButton regId="settings.handle-toggle" isOn={isOn} flip={flip} />
         <p className="second">
-          {currentPlatform() === 'linux' ? (
-            <>
-              Agents can run terminal commands, and see and use other applications one action at a time. On
-              Linux, Kaelo can't carry out whole tasks there: that needs macOS or Windows.
-            </>
-          ) : (
-            <>
-              Chief can control applications on {thisDeviceLabel()} to carry out your instructions. While a
-              task runs, screenshots of the relevant display are sent to your configured AI provider for
-              analysis.
-            </>
-          )}{' '}
-          Everything is audit-logged locally. Kill switch stops all activity instantly.
+          {whyNoComputerUse() ??
+            `Chief can control applications on ${thisDeviceLabel()} to carry out your instructions. While a task runs, screenshots of the relevant display are sent to your configured AI provider for analysis. Everything is audit-logged locally. Kill switch stops all activity instantly.`}
         </p>
       </div>
       <ErrorLine>{flip.error ?? enabled.error}</ErrorLine>

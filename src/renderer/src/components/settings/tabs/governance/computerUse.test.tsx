@@ -49,7 +49,7 @@ test('what the system still has to allow is named only while the switch is on', 
 })
 
 test.each([
-  ['linux', /terminal commands.*one action at a time.*needs macOS or Windows/],
+  ['linux', /switch changes nothing.*needs macOS or Windows/],
   ['win32', /control applications on this PC.*screenshots.*are sent/],
 ])('on %s the switch says what it stands for there', async (platform, what) => {
   const { page } = await open(platform)
