@@ -44,6 +44,22 @@ story(
 
     await main.invoke(`app.toggle-expanded.${otto}`)
     await expect.poll(open).toEqual([false, true])
+
+    const trust = main.control(`app.trust-mode.${otto}`)
+    const stored = () => page.evaluate(id => window.tavik.agents.getTrustStats(id), otto)
+    await trust.click()
+    for (const key of ['ArrowDown', 'ArrowDown']) await page.keyboard.press(key)
+    await main.picture('trust-list')
+    await page.keyboard.press('Escape')
+    await page.keyboard.press('a')
+    await page.keyboard.press('Escape')
+    expect(await trust.inputValue()).toBe('supervised')
+    expect(await open()).toEqual([false, true])
+    expect(await stored()).toMatchObject({ trustMode: 'supervised' })
+    await trust.click()
+    for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key)
+    await expect.poll(stored).toMatchObject({ trustMode: 'semi' })
+
     await main.click(`app.edit-agent.${otto}`)
     await page.getByRole('dialog', { name: 'Otto' }).waitFor()
     await page.mouse.click(700, 500)

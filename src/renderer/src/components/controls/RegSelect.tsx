@@ -1,4 +1,10 @@
-import { type ChangeEvent, type ComponentPropsWithoutRef, useLayoutEffect, useRef } from 'react'
+import {
+  type ChangeEvent,
+  type ComponentPropsWithoutRef,
+  type KeyboardEvent,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import {
   asText,
   type ControlProps,
@@ -41,7 +47,26 @@ export function RegSelect({ regId, surface, label, onChange, ...rest }: RegSelec
   }
   useLayoutEffect(showNoneIfUnknown)
 
-  return <select aria-label={label} {...rest} ref={element} onChange={change} data-tvk-control={regId} />
+  return (
+    <select
+      aria-label={label}
+      {...rest}
+      ref={element}
+      onChange={change}
+      onKeyDown={keepKeys}
+      data-tvk-control={regId}
+    />
+  )
+}
+
+/** Nothing is chosen before Enter or a click: a letter opens the list, which then has the keys for itself. */
+function keepKeys(event: KeyboardEvent<HTMLSelectElement>): void {
+  const { key, target, currentTarget: select, ctrlKey, altKey, metaKey } = event
+  if (target !== select) event.stopPropagation()
+  else if (key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey) {
+    event.preventDefault()
+    select.showPicker()
+  }
 }
 
 /** By its value, or as the chief has read it: by what it is called. */
