@@ -132,6 +132,7 @@ story(
     expect(await cards(main).textContent()).not.toContain(token)
     expect(secretsIn(app.home.inside('DuvevOV'))).toEqual([])
     await main.click(`settings.remove-2.${id}`)
+    await main.click(`settings.remove-2.${id}.confirm`)
     await cards(main).waitFor({ state: 'detached' })
     await main.click('settings.close')
   },

@@ -1,30 +1,35 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { titleOf } from '../../../../../contract/naming.ts'
+import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { useAction } from '../../../../shared/index.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 
 interface Removal {
-  readonly kind: 'agent' | 'connection'
+  readonly kind: 'agent' | 'connection' | 'provider'
   readonly id: string
   readonly name: string
   /** The button that asks for it. */
   readonly regId: string
   /** What that button says. */
   readonly action: string
+  /** What is deleted with it, and what stays. */
+  readonly fate: ReactNode
   remove(): Promise<unknown>
 }
 
-/** Removes something at once, unless workflows need it: then its user first reads which, and agrees. */
-export function useRemoval({ kind, id, name, regId, action, remove }: Removal) {
-  const [workflows, setWorkflows] = useState<readonly string[]>([])
-  const { run, error } = useAction(async () => {
-    const needing = await window.tavik.workflows.listNeeding(id)
-    if (needing.length === 0) return remove()
-    setWorkflows(needing)
-  })
-  const areMany = workflows.length > 1
+/** What can't go on without it, by title. */
+interface Needing {
+  readonly workflows: readonly string[]
+  readonly steps: readonly string[]
+}
+
+/** Asks before something is removed for good, and names what goes with it. */
+export function useRemoval({ kind, id, name, regId, action, fate, remove }: Removal) {
+  const [needing, setNeeding] = useState<Needing | null>(null)
+  const { run, error } = useAction(async () => setNeeding(await whatNeeds(id)))
   const question =
-    workflows.length > 0 &&
+    needing &&
     // Over the drawer, not in it: the drawer moves what is fixed within it.
     createPortal(
       <Confirmation
@@ -33,16 +38,46 @@ export function useRemoval({ kind, id, name, regId, action, remove }: Removal) {
         title={`${action} ${name}?`}
         action={action}
         onConfirm={remove}
-        onClose={() => setWorkflows([])}
+        onClose={() => setNeeding(null)}
       >
-        {areMany ? 'These workflows need' : 'This workflow needs'} {name}:{' '}
-        {workflows.map(workflow => `“${workflow}”`).join(', ')}.
-        <br />
-        <strong>
-          {areMany ? 'They start' : 'It starts'} nothing until you have chosen another {kind} there.
-        </strong>
+        {fate}
+        <Halted kind={kind} name={name} {...needing} />
       </Confirmation>,
       document.body,
     )
   return { run, error, question }
 }
+
+async function whatNeeds(id: string): Promise<Needing> {
+  const { workflows, tasks } = window.tavik
+  const [needing, waiting] = await Promise.all([
+    workflows.listNeeding(id),
+    tasks.list(DEFAULT_WS_ID, { agentId: id, status: 'paused_approval', brief: true }),
+  ])
+  return { workflows: needing, steps: waiting.map(titleOf) }
+}
+
+function Halted({ kind, name, workflows, steps }: Pick<Removal, 'kind' | 'name'> & Needing) {
+  const areMany = workflows.length > 1
+  return (
+    <>
+      {steps.length > 0 && (
+        <>
+          <br />
+          What waits for your approval can’t go on without {name}: {quoted(steps)}.
+        </>
+      )}
+      {workflows.length > 0 && (
+        <>
+          <br />
+          {areMany ? 'These workflows need' : 'This workflow needs'} {name}: {quoted(workflows)}.{' '}
+          <strong>
+            {areMany ? 'They start' : 'It starts'} nothing until you have chosen another {kind} there.
+          </strong>
+        </>
+      )}
+    </>
+  )
+}
+
+const quoted = (titles: readonly string[]) => titles.map(title => `“${title}”`).join(', ')

@@ -24,6 +24,12 @@ export function AgentRow({ agent, index, selected, onFiles, onEdit }: AgentRowPr
     name,
     regId: `settings.delete.${id}`,
     action: 'Delete',
+    fate: (
+      <>
+        <strong>{name} can’t be brought back:</strong> what it is, may use and has earned in trust is deleted.
+        Its tasks and their results stay. Its files stay in the workspace’s folder, but no agent reads them.
+      </>
+    ),
     async remove() {
       await window.tavik.agents.delete(id)
       await agents.again()

@@ -36,6 +36,7 @@ export function ConnectionCard({
     name: alias,
     regId: `settings.remove-2.${id}`,
     action: 'Remove',
+    fate: 'Its keys are deleted on this computer. To use it again, you have to connect it anew.',
     async remove() {
       await window.tavik.platforms.remove(id)
       await onRemoved()

@@ -106,20 +106,25 @@ test('a connection that fails in the background says why, and when it last did',
   expect(card()).not.toContain('last failed at')
 })
 
-test('a connection that workflows need goes only once its user has read which', async () => {
+test('a connection goes only once its user has read what goes with it', async () => {
   stored = [connection('github')]
   const remove = vi.fn(async () => true)
-  const listNeeding = vi.fn(async () => ['Sort the issues'])
-  Object.assign(window.tavik, { platforms: { ...platforms, remove }, workflows: { listNeeding } })
+  Object.assign(window.tavik, {
+    platforms: { ...platforms, remove },
+    workflows: { listNeeding: async () => ['Sort the issues'] },
+    tasks: { list: async () => [{ text: 'Close the old ones', meta: {} }] },
+  })
   await open()
   await press('settings.remove-2.github')
-  expect(document.body.textContent).toContain('This workflow needs github: “Sort the issues”')
+  for (const words of [
+    'Its keys are deleted',
+    'without github: “Close the old ones”',
+    'needs github: “Sort the',
+  ])
+    expect(document.body.textContent).toContain(words)
   expect(remove).not.toHaveBeenCalled()
   await press('settings.remove-2.github.confirm')
   expect(remove).toHaveBeenCalledWith('github')
-  listNeeding.mockResolvedValue([])
-  await press('settings.remove-2.github')
-  expect(remove).toHaveBeenCalledTimes(2)
 })
 
 test('what was typed for another type of connection is not sent, and an address is not read back', async () => {

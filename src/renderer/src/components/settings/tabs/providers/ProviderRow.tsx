@@ -1,11 +1,12 @@
 import { type DragEvent, type KeyboardEvent, useState } from 'react'
-import type { ListedProvider, ProviderRefusal } from '../../../../../../contract/index.ts'
+import type { Agent, ListedProvider, ProviderRefusal } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
-import { RegButton, useAction, useRequest } from '../../../../../shared/index.ts'
+import { RegButton, useRequest } from '../../../../../shared/index.ts'
 import { WorkButton } from '../../../controls/WorkButton.tsx'
 import { asksAddress } from '../../../providers/vendors.ts'
 import { useRecords } from '../../../records/useRecords.ts'
+import { useRemoval } from '../useRemoval.tsx'
 import { EditProvider } from './EditProvider.tsx'
 import styles from './Providers.module.css'
 import type { ProviderTestState } from './useTests.ts'
@@ -16,6 +17,20 @@ const TEST_TEXTS = { idle: 'TEST', testing: 'TESTING', ok: 'ONLINE', fail: 'FAUL
 const REFUSALS: Readonly<Record<ProviderRefusal['fault'], string>> = {
   key: 'It has refused its key. Enter it again, or a new one.',
   credit: 'Your credit there is used up. Add some in your account with the vendor.',
+}
+
+/** Who can do nothing any more without this provider, as a sentence; empty for nobody. */
+function whoIsStranded(id: string, providers: readonly ListedProvider[], agents: readonly Agent[]): string {
+  const others = providers.filter(each => each.id !== id)
+  if (others.length === 0) return 'Without another provider, neither Kaelo nor your agents can do anything.'
+  const names = agents
+    .filter(({ aiPermissions: { allowedProviderIds: allowed } }) => {
+      return allowed.includes(id) && !others.some(other => allowed.includes(other.id))
+    })
+    .map(({ name }) => name)
+  return names.length > 0
+    ? `Who may use no other one can do nothing until you have chosen another there: ${names.join(', ')}.`
+    : ''
 }
 
 interface ProviderRowProps {
@@ -47,12 +62,25 @@ export function ProviderRow({
   ...drag
 }: ProviderRowProps) {
   const { id, name, type, vendor, baseUrl, defaultModel, refusal } = provider
-  const { providers } = useRecords()
+  const { agents, providers } = useRecords()
   const hasKey = useRequest(() => window.tavik.providers.hasKey(id), [id])
   const [editing, setEditing] = useState(false)
-  const remove = useAction(async () => {
-    await window.tavik.providers.remove(id)
-    await providers.again()
+  const removal = useRemoval({
+    kind: 'provider',
+    id,
+    name,
+    regId: `settings.remove-4.${id}`,
+    action: 'Remove',
+    fate: [
+      hasKey.value
+        ? 'Its key is deleted. To add it again, you need the key.'
+        : 'You can add it again at any time.',
+      whoIsStranded(id, providers.value ?? [], agents.value ?? []),
+    ].join(' '),
+    async remove() {
+      await window.tavik.providers.remove(id)
+      await providers.again()
+    },
   })
 
   const cloud = type === 'cloud'
@@ -128,7 +156,7 @@ export function ProviderRow({
           surface="settings"
           label={`REMOVE ${name}`}
           className="button small destructive bare"
-          onClick={remove.run}
+          onClick={removal.run}
         >
           REMOVE
         </RegButton>
@@ -156,11 +184,12 @@ export function ProviderRow({
           }}
         />
       )}
-      {remove.error && (
+      {removal.error && (
         <div className={styles.problem}>
-          <ErrorLine>{remove.error}</ErrorLine>
+          <ErrorLine>{removal.error}</ErrorLine>
         </div>
       )}
+      {removal.question}
     </li>
   )
 }
