@@ -302,6 +302,11 @@ for (const system of ['darwin', 'win32'] as const) {
       expect(ends().at(-1)).toBe('STOPPED')
       const [recording] = await main.page.evaluate(() => window.tavik.control.recordingList())
       expect(recording?.screenshots.length).toBeGreaterThan(1)
+      const { length: before } = ollama.asked
+      await typeUntil(() => say(main, 'Stop!'))
+      expect(ends().at(-1)).toBe('STOPPED')
+      await talk(main).getByText('Stopped: “Write to Ada”').waitFor()
+      expect(ollama.asked.length).toBe(before)
       await typeUntil(app.kill)
 
       const again = await (await startAgain(options)).window()

@@ -428,6 +428,7 @@ export const page = {
     getMostRecentSession: request('chief:getMostRecentSession'),
     chat: request('chief:chat'),
     stopTurn: request('chief:stopTurn'),
+    callOff: request('chief:callOff'),
     getTurn: request('chief:getTurn'),
     listSessions: request('chief:listSessions'),
     renameSession: request('chief:renameSession'),

@@ -80,6 +80,8 @@ export type ChiefFact =
       readonly targetApp: string
       readonly end: Omit<CuTaskEnded, 'sessionId'>
     }
+  /** The user has called out "Stop!", which ended this. */
+  | { readonly type: 'calledOff'; readonly what: readonly string[] }
   /** What kept the chief from answering. */
   | { readonly type: 'failure'; readonly reason: string; readonly isTooLong?: boolean }
   /** The answer ends in the middle, since it may not grow longer or the model declined to go on. */
@@ -213,6 +215,13 @@ export type ChiefConfigPatch = Partial<
   Pick<ChiefConfig, 'agentId' | 'agentName' | 'personality' | 'seedAnswers' | 'onboardingComplete'>
 >
 
+export interface CalledOff {
+  /** Whether anything was under way. */
+  readonly hasEnded: boolean
+  /** What the conversation has been told of it, if it doesn't show by itself. */
+  readonly told?: ChiefMessage | undefined
+}
+
 export interface ChiefRequests {
   'chief:getConfig': () => ChiefConfig
   'chief:saveConfig': (patch: ChiefConfigPatch) => ChiefConfig
@@ -225,6 +234,11 @@ export interface ChiefRequests {
    * that the user has approved is stopped by the token of its question.
    */
   'chief:stopTurn': (turnId: string) => { stopped: boolean }
+  /**
+   * Ends every answer, what is read aloud and the task on the screen. `wasHeard`: what was read aloud has been silenced
+   * already.
+   */
+  'chief:callOff': (sessionId: string, wasHeard?: boolean) => CalledOff
   /** The turn that this conversation waits for. */
   'chief:getTurn': (sessionId: string) => ({ turnId: string } & ChiefLive) | null
   'chief:listSessions': () => ChiefSessionSummary[]

@@ -132,6 +132,15 @@ export interface VoiceReports {
   'conversation:doorClose': () => void
 }
 
+/** "Stop!", and nothing besides. */
+export interface CallToStop {
+  readonly word: string
+  /** What the user had said before, and wasn't sent yet. */
+  readonly said: string
+  /** It has silenced the chief. */
+  readonly wasHeard: boolean
+}
+
 export interface VoicePushes {
   'voice:modeChanged': (change: { voiceMode: VoiceMode }) => void
   'chief:pttTrigger': () => void
@@ -146,8 +155,8 @@ export interface VoicePushes {
   'conversation:discardCapture': () => void
   /** `isUnheard`: it has ended a reply of which nothing was heard yet. */
   'conversation:say': (speech: { text: string; isUnheard: boolean }) => void
-  /** The user has called out that it should stop, before this was sent. */
-  'conversation:stop': (said: string) => void
+  /** The user has called out that it should stop. */
+  'conversation:stop': (call: CallToStop) => void
   /** Whether the user can't be heard, since the chief speaks. */
   'conversation:deaf': (isDeaf: boolean) => void
   'conversation:opened': () => void

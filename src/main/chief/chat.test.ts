@@ -478,6 +478,23 @@ test('a turn that the user stops ends with what was said; one whose conversation
   expect(await request('chief:listSessions')).toEqual([])
 })
 
+test('a call to stop ends the answer of any conversation, and names it elsewhere', async () => {
+  expect(await request('chief:callOff', SESSION)).toEqual({ hasEnded: false })
+  for (const [calledIn, told] of [
+    [SESSION, undefined],
+    ['other', { content: '[Stopped, as the user has called out: the answer in “Count”]' }],
+  ] as const) {
+    ollama.next({ text: 'One two three', ending: 'silence' })
+    const counting = say('Count', calledIn)
+    await expect.poll(() => window.shown(calledIn)).toContain('One two')
+    const { hasEnded, told: note } = await request('chief:callOff', calledIn)
+    expect(hasEnded).toBe(true)
+    if (told) expect(note).toMatchObject(told)
+    else expect(note).toBeUndefined()
+    expect(await counting).toMatchObject({ response: expect.stringContaining('I stopped here') })
+  }
+})
+
 test('a message that was left without an answer is stored once, however often it is sent', async () => {
   insertChiefMessage(SESSION, 'user', 'Hello')
   ollama.next('Hi.', 'Hi again.')

@@ -7,8 +7,8 @@ import { closeApproval, registerApprovalAnswers, showApproval } from './approval
 import { listClassGrants, revokeClassGrant } from './grants.ts'
 import { availableCuModels, DEFAULT_CU_MODEL_ID } from './models.ts'
 import { latestNews } from './news.ts'
-import { startComputerUseTask } from './start.ts'
-import { isTaskActive, signalPausedTask, stopActiveTask } from './task.ts'
+import { startComputerUseTask, stopAnyTask } from './start.ts'
+import { isTaskActive, signalPausedTask } from './task.ts'
 
 const SHOWN_MS = 1200
 const SOMEWHERE = { x: 100, y: 100, width: 600, height: 400 }
@@ -24,11 +24,9 @@ export function registerComputerUseHandlers(): void {
     return chosenModel()
   })
   handle('cu:start', startComputerUseTask)
-  handle('cu:stop', () => {
-    if (!isTaskActive()) return { ok: false, reason: 'No computer-use task is running.' }
-    stopActiveTask()
-    return { ok: true }
-  })
+  handle('cu:stop', () =>
+    stopAnyTask() ? { ok: true } : { ok: false, reason: 'No computer-use task is running.' },
+  )
   handle('cu:resume', () => ({ ok: signalPausedTask({ type: 'resume' }) }))
   handle('cu:steer', instruction => ({ ok: signalPausedTask({ type: 'steer', instruction }) }))
   handle('cu:diagApprovalFocus', testApprovalFocus)

@@ -1,5 +1,5 @@
 export { registerComputerUseHandlers } from './channels.ts'
 export { checkTasks } from './ending.ts'
 export { computeGateDecision } from './rules.ts'
-export { startComputerUseTask } from './start.ts'
+export { startComputerUseTask, stopAnyTask } from './start.ts'
 export { type ActiveTaskInfo, getActiveTaskInfo, initTopologyGuard, isTaskActive } from './task.ts'

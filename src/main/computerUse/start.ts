@@ -9,6 +9,7 @@ import { getApiKey } from '../keys/index.ts'
 import { chooseProvider } from '../models/index.ts'
 import { getCuIterationCap, getCuModelId } from '../settings/index.ts'
 import { DEFAULT_WS_ID } from '../storage/index.ts'
+import { unlessAborted } from '../work/index.ts'
 import { runComputerUseTask } from './loop.ts'
 import { AnthropicCUAdapter } from './model/adapter.ts'
 import { cuModelSpec, DEFAULT_CU_MODEL_ID } from './models.ts'
@@ -16,14 +17,20 @@ import { tellConversation } from './report.ts'
 import { computeGateDecision, isConsentClass, isEffectClass } from './rules.ts'
 import { cuUnavailableReason } from './store.ts'
 import { windowsOf } from './target.ts'
-import { type CuTaskSpec, isTaskActive } from './task.ts'
+import { type CuTaskSpec, isTaskActive, stopActiveTask } from './task.ts'
 import { isTerminal } from './terminals.ts'
 
 const UNPROVEN =
   "(Completion of this task cannot be verified on disk — no file path was established — so success rests on the model's own report.)"
 
 /** Between the request and the task. A second one would take the first one's application from the front. */
-let isStarting = false
+let starting: { readonly request: CuStartRequest; readonly stop: AbortController } | null = null
+
+/** Answers what was stopped. */
+export function stopAnyTask(): Pick<CuStartRequest, 'goal' | 'targetApp' | 'sessionId'> | null {
+  starting?.stop.abort(new ExplainedError('You have stopped it before it began.'))
+  return starting?.request ?? stopActiveTask()
+}
 
 /** Answers as soon as the task is on its way, or says why it can't begin. */
 export async function startComputerUseTask(request: CuStartRequest): Promise<CuStartResult> {
@@ -46,16 +53,17 @@ export async function startComputerUseTask(request: CuStartRequest): Promise<CuS
 async function startAlone(taskId: string, request: CuStartRequest): Promise<string> {
   const unavailable = cuUnavailableReason()
   if (unavailable) throw new ExplainedError(unavailable)
-  if (isStarting || isTaskActive()) throw new ExplainedError('A computer-use task is already running.')
-  isStarting = true
+  if (starting || isTaskActive()) throw new ExplainedError('A computer-use task is already running.')
+  const stop = new AbortController()
+  starting = { request, stop }
   try {
     const access = permission(request)
     const model = modelFor(request.agentId)
-    const target = await prepareTarget(request.targetApp)
+    const target = await unlessAborted(prepareTarget(request.targetApp), stop.signal)
     void runComputerUseTask(specOf(taskId, request, target, access), model)
     return model.capabilities().modelLabel
   } finally {
-    isStarting = false
+    starting = null
   }
 }
 

@@ -147,11 +147,13 @@ export function release(task: ActiveCuTask): void {
   if (active === task) active = null
 }
 
-/** Nothing more is clicked or typed from here on. */
-export function stopActiveTask(): void {
-  if (!active) return
+/** Nothing more is clicked or typed from here on. Answers what was stopped. */
+export function stopActiveTask() {
+  if (!active) return null
   console.log('[CU:start] STOP requested — abort signalled')
   active.end(new TaskEnd('STOPPED', active.whenStopped))
+  const { goal, targetName: targetApp, sessionId } = active
+  return { goal, targetApp, sessionId }
 }
 
 /** A display that comes, goes or changes moves everything: the task goes on once the user says that all is settled. */

@@ -35,6 +35,8 @@ function sentenceOf(fact: ChiefFact): string {
       return `[Computer-use task: ${fact.goal}]`
     case 'taskEnded':
       return reportOf(fact)
+    case 'calledOff':
+      return `[Stopped, as the user has called out: ${fact.what.join(', ')}]`
     case 'failure':
       return FAILED + fact.reason
     case 'cutOff':

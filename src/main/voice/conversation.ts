@@ -151,8 +151,8 @@ function perform(effect: ConversationEffect): void {
   const window = getMainWindow()
   if (effect.kind === 'cancelSpeech') silence()
   else if (effect.kind === 'stop') {
-    silence()
-    push(window, 'conversation:stop', effect.said)
+    const { word, said } = effect
+    push(window, 'conversation:stop', { word, said, wasHeard: silence() })
   } else if (effect.kind === 'say')
     push(window, 'conversation:say', { text: effect.text, isUnheard: giveWay() })
   else if (effect.kind === 'announce') announce(effect.reason)

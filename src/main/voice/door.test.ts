@@ -47,12 +47,7 @@ test.each<readonly [what: string, steps: readonly Step[], phase: string, last: r
     'open',
     [],
   ],
-  [
-    'with nothing to stop, it is a message',
-    ['doorOpen', 'speechStart', said(300), heard('Stop!')],
-    'thinking',
-    ['say'],
-  ],
+  ['it may mean work elsewhere', ['doorOpen', 'speechStart', said(300), heard('Stop!')], 'open', ['stop']],
   ['after an echo it goes on', [...interrupted, heard('Hello', true)], 'speaking', []],
   ['after a cough, too', [...answered, 'speechStart', said(0)], 'speaking', ['discardCapture']],
   ['the reply is silenced first', [...interrupted, 'replyEnd', heard('')], 'open', []],
@@ -109,7 +104,7 @@ test('what was said before "Stop!" isn’t sent, and isn’t lost', () => {
   let effects: readonly object[] = []
   for (const event of [...events, said(300), heard('Delete it'), heard('No, stop!')])
     [state, ...effects] = reduce(state, event)
-  expect(effects).toEqual([{ kind: 'stop', said: 'Delete it' }])
+  expect(effects).toEqual([{ kind: 'stop', word: 'No, stop!', said: 'Delete it' }])
 })
 
 test.each([

@@ -36,8 +36,8 @@ export type ConversationEvent =
 export type ConversationEffect =
   | { readonly kind: 'startCapture' | 'stopCapture' | 'discardCapture' | 'cancelSpeech' }
   | { readonly kind: 'say'; readonly text: string }
-  /** `said`: what was to be sent. */
-  | { readonly kind: 'stop'; readonly said: string }
+  /** `said`: what was to be sent. Where nothing is under way, the word itself is. */
+  | { readonly kind: 'stop'; readonly word: string; readonly said: string }
   | { readonly kind: 'announce'; readonly reason: string }
 
 type Next = readonly [ConversationState, ...ConversationEffect[]]
@@ -86,9 +86,9 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
     case 'transcript': {
       if (unread === 0) return [state]
       const words = event.selfEcho ? '' : event.text.trim()
-      if ((said || isReplyDue || isInterrupted) && asksToStop(words)) {
+      if (asksToStop(words)) {
         const next = { phase, isReplyDue, unread: unread - 1 }
-        const stop = { kind: 'stop', said: said ?? '' } as const
+        const stop = { kind: 'stop', word: words, said: said ?? '' } as const
         return phase === 'capturing' ? [next, stop] : quiet(next, stop)
       }
       const next = {

@@ -106,11 +106,12 @@ function cutOff(): number {
   return sequence
 }
 
-/** Kaelo falls silent. */
-export function silence(): void {
-  if (!current) return
+/** Kaelo falls silent. Answers whether it had said anything. */
+export function silence(): boolean {
+  if (!current) return false
   cutOff()
   settle('voice')
+  return true
 }
 
 function settle(context: string): void {

@@ -13,6 +13,7 @@ import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { declineProposal, proposeTrustPolicy } from '../policies.ts'
 import { getAwarenessFeed } from '../prompt/index.ts'
 import { asShown } from '../titles.ts'
+import { callOff } from './callOff.ts'
 import { chat } from './chat.ts'
 import { saveConfig, takeRenameNotice } from './config.ts'
 import { approve, decline } from './proposals.ts'
@@ -47,6 +48,7 @@ export function registerChiefHandlers(): void {
 
   handle('chief:chat', (sessionId, message, turnId, isUnheard) => chat(sessionId, message, turnId, isUnheard))
   handle('chief:stopTurn', turnId => ({ stopped: stopTurn(turnId) }))
+  handle('chief:callOff', callOff)
   handle('chief:getTurn', turnIn)
   handle('chief:approveCapability', (token, sessionId) => approve(token, sessionId))
   handle('chief:declineCapability', (token, sessionId) => decline(token, sessionId))

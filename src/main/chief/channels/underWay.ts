@@ -52,6 +52,12 @@ export function stopTurn(id: string): boolean {
   return found.length > 0
 }
 
+/** Answers in which conversations there was anything. */
+export function stopAll(): string[] {
+  for (const { stop } of entries) stop.abort()
+  return [...new Set([...entries].map(({ sessionId }) => sessionId))]
+}
+
 export function forgetSession(sessionId: string): void {
   for (const entry of entries) {
     if (entry.sessionId !== sessionId) continue

@@ -129,6 +129,7 @@ function outcomeOf(event: ChiefEvent): Outcome | null {
     return event.ending === 'handoff' ? { ...outcome, text: WAS_LEFT } : outcome
   }
   if (event.type === 'taskEnded') return endOfTask(event)
+  if (event.type === 'calledOff') return { state: 'cancelled', text: `Stopped: ${event.what.join(', ')}.` }
   return event.type === 'task' && !event.proposal
     ? { state: 'queued', text: `Computer-use task: ${event.goal}` }
     : null

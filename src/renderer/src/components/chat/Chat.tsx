@@ -23,7 +23,7 @@ import { useTitles } from './tabs/useTitles.ts'
 import { conversations, drafts, shownConversation } from './talk/conversations.ts'
 import { followChief } from './talk/follow.ts'
 import { useMeetingNews } from './talk/meetingNews.ts'
-import { callOff, hear } from './talk/turn.ts'
+import { hear, hearStop } from './talk/turn.ts'
 import { useChief } from './useChief.ts'
 import { useFocusKept } from './useFocusKept.ts'
 import { useLog } from './useLog.ts'
@@ -53,8 +53,8 @@ export const Chat = memo(function Chat({ lying }: { lying: boolean }) {
     if (!active) return
     window.tavik.voice.activeSession(active)
     hearFor({
-      say: (text, isUnheard) => hear(active, text, isUnheard),
-      stop: said => void callOff(active, said),
+      say: (text, isUnheard) => void hear(active, text, isUnheard),
+      stop: call => void hearStop(active, call),
       tell: notice => conversations.change(active, last => ({ ...last, notice })),
     })
   }, [active])

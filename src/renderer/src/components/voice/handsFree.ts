@@ -155,5 +155,5 @@ export function followConversation(): void {
   conversation.onDiscardCapture(take)
   conversation.onStopCapture(send)
   conversation.onSay(({ text, isUnheard }) => currentEars().say(text, isUnheard))
-  conversation.onStop(said => currentEars().stop(said))
+  conversation.onStop(call => currentEars().stop(call))
 }

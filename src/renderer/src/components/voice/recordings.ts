@@ -1,3 +1,4 @@
+import type { CallToStop } from '../../../../contract/index.ts'
 import { createValue } from '../../lib/value.ts'
 
 const SLOW_MS = 10_000
@@ -8,8 +9,8 @@ const SLOW =
 export interface Ears {
   /** Sends what the user has said, who can have gone on before they heard anything of the last reply. */
   say(text: string, isUnheard?: boolean): void
-  /** Ends what is under way, as the user has called out before this was sent. */
-  stop(said: string): void
+  /** Ends what is under way. */
+  stop(call: CallToStop): void
   /** Tells the user why nothing was sent. */
   tell(notice: string | null): void
 }

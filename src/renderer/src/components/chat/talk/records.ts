@@ -24,6 +24,7 @@ export function createRecords<T>(onChange?: (id: string) => void) {
 
   return {
     get: (id: string): T | undefined => records.get(id),
+    ids: (): readonly string[] => [...records.keys()],
     set(id: string, record: T): void {
       records.set(id, record)
       changed(id)

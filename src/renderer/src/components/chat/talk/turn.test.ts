@@ -95,6 +95,29 @@ test('what is sent during a reply goes out after it, as one message, and can be 
   expect(drafts.get('c')).toBe('')
 })
 
+test('a lone “Stop!” goes to the chief only while there is nothing to stop', async () => {
+  let isUnderWay = true
+  const callOff = vi.fn(async () => {
+    const what = ['“Add lamps” in Stockroom']
+    const told = { id: 'n', role: 'assistant', content: '', event: { type: 'calledOff', what, textEnd: 0 } }
+    return isUnderWay ? { hasEnded: true, told } : { hasEnded: false }
+  })
+  Object.assign(window.tavik.chief, { callOff })
+  answer = async () => ({ response: 'I do nothing.', actions: [] })
+  await say('Stop!')
+  expect(shown()).toEqual([[null, 'Stopped: “Add lamps” in Stockroom.']])
+  isUnderWay = false
+  await say('Stop!')
+  await say('Stop the printer')
+  expect(shown()?.slice(1)).toEqual([
+    ['user', 'Stop!'],
+    ['chief', 'I do nothing.'],
+    ['user', 'Stop the printer'],
+    ['chief', 'I do nothing.'],
+  ])
+  expect(callOff).toHaveBeenCalledTimes(2)
+})
+
 test('whatever is not sent yet is kept for the next page, and nothing else', async () => {
   const kept = () => recallUnsent('w').unsent.c
   kept()

@@ -1,6 +1,6 @@
-import type { ChiefAnswer } from '../../../../../contract/index.ts'
+import type { CallToStop, ChiefAnswer } from '../../../../../contract/index.ts'
 import { asksToStop } from '../../../../../contract/words.ts'
-import { type Said, saidIn } from '../../../../shared/conversation/entry.ts'
+import { entryOf, type Said, saidIn } from '../../../../shared/conversation/entry.ts'
 import { messageOf } from '../../../../shared/index.ts'
 import { tooLongFor } from '../../../lib/longText.ts'
 import { answerAloud, answerNothing, endReading, hush, readAloud, takeUnheard } from '../../voice/aloud.ts'
@@ -33,7 +33,7 @@ export async function send(id: string): Promise<void> {
   const draft = drafts.get(id) ?? ''
   if (!draft.trim()) return
   drafts.set(id, '')
-  await sendText(id, draft)
+  if (!(await isCallToStop(id, draft))) await sendText(id, draft)
 }
 
 /** Sends a message, at once or when the reply under way has ended; what is in the field stays there. */
@@ -43,14 +43,33 @@ export async function sendText(id: string, text: string): Promise<void> {
 }
 
 /** Takes what the user has said aloud. */
-export function hear(id: string, text: string, isUnheard?: boolean): void {
-  const isAtWork = underWayIn(conversations.get(id) ?? newConversation).length > 0
-  if (isAtWork && asksToStop(text)) {
-    void callOff(id)
-    return
-  }
+export async function hear(id: string, text: string, isUnheard?: boolean): Promise<void> {
+  if (await isCallToStop(id, text)) return
   answerAloud(id, isUnheard)
-  void sendText(id, text)
+  await sendText(id, text)
+}
+
+/** The same of an open conversation. What the user had said before is in the field. */
+export async function hearStop(id: string, { word, said, wasHeard }: CallToStop): Promise<void> {
+  if (said) drafts.set(id, joined(drafts.get(id), said))
+  if ((await callOff(id, wasHeard)) || said) return
+  answerAloud(id)
+  await sendText(id, word)
+}
+
+/** "Stop!" is for the chief only while there is nothing to stop. */
+const isCallToStop = async (id: string, text: string): Promise<boolean> => asksToStop(text) && callOff(id)
+
+/**
+ * Ends all that is under way, whichever conversation has begun it. What waits to be sent is in the field again. Answers
+ * whether there was anything.
+ */
+async function callOff(id: string, wasHeard?: boolean): Promise<boolean> {
+  const unsent = conversations.ids().filter(each => conversations.get(each)?.next)
+  for (const each of unsent) takeBackNext(each)
+  const { hasEnded, told } = await window.tavik.chief.callOff(id, wasHeard)
+  if (told) add(id, entryOf(told))
+  return hasEnded || unsent.length > 0
 }
 
 export async function sendNext(id: string): Promise<void> {
@@ -140,17 +159,6 @@ function refuse(id: string, why: string, said: { turnId: string; text: string } 
 /** Ends what is under way in a conversation, and silences Kaelo there. */
 export async function stop(id: string): Promise<void> {
   dropTalk()
-  await endTurns(id)
-}
-
-/** The same, as the user has called out. What they had said is in the field, and what they go on to say is heard. */
-export async function callOff(id: string, said = ''): Promise<void> {
-  takeBackNext(id)
-  if (said) drafts.set(id, joined(drafts.get(id), said))
-  await endTurns(id)
-}
-
-async function endTurns(id: string): Promise<void> {
   hush(id)
   for (const each of underWayIn(conversations.get(id) ?? newConversation))
     await window.tavik.chief.stopTurn(each)
