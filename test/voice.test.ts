@@ -250,7 +250,8 @@ story('a conversation needs no hands, and a long answer can be cut short', async
   ollama.next(sentences.join(' '), `It is lit. ${sentences.join(' ')}`)
   await main.click('chief.talk')
   await open.waitFor()
-  await talk(main).getByText('Tell me of all lamps.').waitFor()
+  // The detector of speech is loaded first.
+  await talk(main).getByText('Tell me of all lamps.').waitFor({ timeout: 60_000 })
   await main.picture('voice-conversation')
   // The recording is heard again during the answer, which would go on for a minute.
   await talk(main).getByText('And the first one?').waitFor({ timeout: 40_000 })
