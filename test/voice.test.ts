@@ -214,6 +214,40 @@ story('what is cancelled is never sent, and what has failed can be sent again', 
   expect(await main.control('chief.send-speech').count()).toBe(0)
 })
 
+story('a service that fails cuts nobody off in the middle of a sentence', async ({ start }) => {
+  const main = await (await start({ addresses, args: microphone('request.wav') })).window()
+  await meetKaelo(main)
+  await addOpenAI(main)
+  await main.page.evaluate(() => window.tavik.voice.setConfig({ voiceMode: 'conversational' }))
+  const phase = () => main.page.evaluate(() => window.tavik.conversation.phase())
+  const down = () => Response.json({ error: { message: 'Down.' } }, { status: 500 })
+
+  const first = Promise.withResolvers<Response>()
+  openai.asked.length = 0
+  openai.on('/audio/transcriptions', () => first.promise)
+  await main.click('chief.talk')
+  await expect.poll(uploads, { timeout: 30_000 }).toHaveLength(1)
+  await expect.poll(phase, { timeout: 30_000 }).toBe('capturing')
+  serveTranscripts(
+    openai,
+    'Delete the old list,',
+    'but keep all customers from Bergen.',
+    ...Array(20).fill(''),
+  )
+  ollama.next('I keep them.')
+  first.resolve(down())
+  await talk(main).getByText('Delete the old list, but keep all customers from Bergen.').waitFor()
+
+  // It is down for good: what was said of the next sentence is kept as one message.
+  await talk(main).getByText('I keep them.').waitFor()
+  serveTranscripts(openai, 'Buy a lamp', ...Array.from({ length: 20 }, down))
+  await expect.poll(phase, { timeout: 30_000 }).toBe('closed')
+  await main.picture('voice-unsent')
+  serveTranscripts(openai, ...Array(5).fill('and a chair'))
+  await main.click('chief.send-speech')
+  await main.control('chief.send-speech').waitFor({ state: 'detached' })
+})
+
 story('what is said while Kaelo thinks is answered next', async ({ start }) => {
   const main = await (await start({ addresses, args: microphone('request.wav') })).window()
   await meetKaelo(main)

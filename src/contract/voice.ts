@@ -126,6 +126,8 @@ export interface VoiceReports {
   'conversation:replyDue': (isDue: boolean) => void
   'conversation:replyStart': () => void
   'conversation:replyEnd': () => void
+  /** What was said could not be turned into text. */
+  'conversation:unread': (reason: string) => void
   'conversation:failed': (reason: string) => void
   'conversation:doorToggle': () => void
   /** Closes it, and never opens it. */
@@ -155,6 +157,8 @@ export interface VoicePushes {
   'conversation:discardCapture': () => void
   /** `isUnheard`: it has ended a reply of which nothing was heard yet. */
   'conversation:say': (speech: { text: string; isUnheard: boolean }) => void
+  /** It has ended before all was known that the user said; this is. */
+  'conversation:keep': (unsent: { said: string; reason: string }) => void
   /** The user has called out that it should stop. */
   'conversation:stop': (call: CallToStop) => void
   /** Whether the user can't be heard, since the chief speaks. */

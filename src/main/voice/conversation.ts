@@ -83,6 +83,7 @@ export function registerConversationIpc(): void {
     // Its text is complete; the user still hears it.
     if (!isSpeaking()) dispatch({ type: 'replyEnd' })
   })
+  onReport('conversation:unread', reason => dispatch({ type: 'unread', reason }))
   onReport('conversation:failed', reason => dispatch({ type: 'failed', reason }))
   onReport('conversation:doorClose', () => dispatch({ type: 'doorClose' }))
   followSound({
@@ -155,6 +156,8 @@ function perform(effect: ConversationEffect): void {
     push(window, 'conversation:stop', { word, said, wasHeard: silence() })
   } else if (effect.kind === 'say')
     push(window, 'conversation:say', { text: effect.text, isUnheard: giveWay() })
+  else if (effect.kind === 'keep')
+    push(window, 'conversation:keep', { said: effect.said, reason: effect.reason })
   else if (effect.kind === 'announce') announce(effect.reason)
   else push(window, `conversation:${effect.kind}`)
 }

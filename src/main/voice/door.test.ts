@@ -5,11 +5,13 @@ const due = (isDue: boolean): ConversationEvent => ({ type: 'replyDue', isDue })
 const said = (durationMs: number): ConversationEvent => ({ type: 'speechEnd', durationMs })
 const heard = (text: string, selfEcho = false): ConversationEvent => ({ type: 'transcript', text, selfEcho })
 const asked = ['doorOpen', 'speechStart', said(400), heard(' Hello ')] as const
+const unread = { type: 'unread', reason: 'The service is down.' } as const
 const answered = [...asked, 'replyStart'] as const
 const interrupted = [...answered, 'speechStart', said(300)] as const
 
 type Step =
-  ConversationEvent | Exclude<ConversationEvent['type'], 'failed' | 'replyDue' | 'speechEnd' | 'transcript'>
+  | ConversationEvent
+  | Exclude<ConversationEvent['type'], 'failed' | 'unread' | 'replyDue' | 'speechEnd' | 'transcript'>
 
 test.each<readonly [what: string, steps: readonly Step[], phase: string, last: readonly string[]]>([
   ['what is said goes to the chief', asked, 'thinking', ['say']],
@@ -70,6 +72,18 @@ test.each<readonly [what: string, steps: readonly Step[], phase: string, last: r
     ['discardCapture'],
   ],
   ['a reply that waits ends with it', [...interrupted, 'doorClose'], 'closed', ['cancelSpeech']],
+  [
+    'a service that fails cuts nobody off',
+    ['doorOpen', 'speechStart', said(500), 'speechStart', unread, said(500)],
+    'thinking',
+    ['stopCapture'],
+  ],
+  [
+    'once they pause, it is theirs to send',
+    ['doorOpen', 'speechStart', said(500), unread],
+    'closed',
+    ['announce', 'keep'],
+  ],
   ['the microphone fails', ['doorOpen', { type: 'failed', reason: 'Gone.' }], 'closed', ['announce']],
   ['closed, it hears nothing', ['speechStart', 'replyStart', 'doorClose'], 'closed', []],
 ])('%s', (_what, steps, phase, last) => {
@@ -84,7 +98,6 @@ test.each<readonly [what: string, steps: readonly Step[], phase: string, last: r
 test.each<readonly [how: string, end: ConversationEvent]>([
   ['the second half', heard('and paint it red.')],
   ['a cough', said(0)],
-  ['a failure', { type: 'failed', reason: 'Gone.' }],
 ])('a sentence with a pause reaches the chief whole, after %s', (_how, end) => {
   const halves = [{ type: 'doorOpen' }, { type: 'speechStart' }, said(500), { type: 'speechStart' }] as const
   const rest = end.type === 'transcript' ? [said(500), heard('Buy a lamp'), end] : [heard('Buy a lamp'), end]
@@ -96,6 +109,16 @@ test.each<readonly [how: string, end: ConversationEvent]>([
     for (const effect of effects) if (effect.kind === 'say') told.push(effect.text)
   }
   expect(told).toEqual([end.type === 'transcript' ? 'Buy a lamp and paint it red.' : 'Buy a lamp'])
+})
+
+test('half a sentence is never sent by itself', () => {
+  const events = [{ type: 'doorOpen' }, { type: 'speechStart' }, said(500), { type: 'speechStart' }] as const
+  let state = initialState
+  let effects: readonly object[] = []
+  for (const event of [...events, heard('Delete the list'), said(500), unread])
+    [state, ...effects] = reduce(state, event)
+  expect(effects).toContainEqual({ kind: 'keep', said: 'Delete the list', reason: unread.reason })
+  expect(effects).not.toContainEqual(expect.objectContaining({ kind: 'say' }))
 })
 
 test('what was said before "Stop!" isn’t sent, and isn’t lost', () => {

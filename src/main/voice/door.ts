@@ -29,7 +29,8 @@ export type ConversationEvent =
         | 'cancelled'
     }
   | { readonly type: 'replyDue'; readonly isDue: boolean }
-  | { readonly type: 'failed'; readonly reason: string }
+  /** `unread`: nobody could turn into text what was said. `failed`: nothing is heard any more. */
+  | { readonly type: 'unread' | 'failed'; readonly reason: string }
   | { readonly type: 'speechEnd'; readonly durationMs: number }
   | { readonly type: 'transcript'; readonly text: string; readonly selfEcho: boolean }
 
@@ -38,6 +39,8 @@ export type ConversationEffect =
   | { readonly kind: 'say'; readonly text: string }
   /** `said`: what was to be sent. Where nothing is under way, the word itself is. */
   | { readonly kind: 'stop'; readonly word: string; readonly said: string }
+  /** It ends before the user's message is whole. They decide what becomes of it; `said` is what is known of it. */
+  | { readonly kind: 'keep'; readonly said: string; readonly reason: string }
   | { readonly kind: 'announce'; readonly reason: string }
 
 type Next = readonly [ConversationState, ...ConversationEffect[]]
@@ -57,16 +60,13 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
     case 'doorOpen':
       return phase === 'closed' ? [open] : [state]
     case 'doorClose':
-    case 'failed': {
-      if (phase === 'closed') return [state]
-      const effects: ConversationEffect[] = phase === 'capturing' ? [discard] : []
-      if (phase === 'speaking' || isInterrupted) effects.push({ kind: 'cancelSpeech' })
-      if (event.type === 'failed') {
-        if (said) effects.push({ kind: 'say', text: said })
-        effects.push({ kind: 'announce', reason: event.reason })
-      }
-      return [initialState, ...effects]
-    }
+      return phase === 'capturing' ? close(state, discard) : close(state)
+    case 'unread':
+      // Whoever still speaks isn't cut off: it is tried again with the rest.
+      if (phase === 'capturing') return [state]
+      return fail(state, event.reason)
+    case 'failed':
+      return fail(state, event.reason)
     case 'cancelled':
       return said ? [{ ...state, said: '' }] : [state]
     case 'idleTimeout':
@@ -110,6 +110,19 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
         ? [{ ...state, isInterrupted: false }]
         : quiet({ ...state, isInterrupted: false })
   }
+}
+
+function close(state: ConversationState, ...effects: ConversationEffect[]): Next {
+  if (state.phase === 'closed') return [state]
+  if (state.phase === 'speaking' || state.isInterrupted) effects.push({ kind: 'cancelSpeech' })
+  return [initialState, ...effects]
+}
+
+function fail(state: ConversationState, reason: string): Next {
+  const { said = '' } = state
+  const keep = { kind: 'keep', said, reason } as const
+  const announce = { kind: 'announce', reason } as const
+  return said || isHeld(state) ? close(state, announce, keep) : close(state, announce)
 }
 
 /** Nobody speaks: what goes on then. */

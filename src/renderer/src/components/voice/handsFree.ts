@@ -12,6 +12,14 @@ interface Hearing {
   close(): Promise<void>
 }
 
+/** What was said until a pause. */
+interface Piece {
+  readonly recording: Promise<Blob>
+  /** Aborted when the user cancels it. */
+  readonly signal: AbortSignal
+  readonly ears: Ears
+}
+
 /** From the opening of the microphone until the conversation is closed. */
 let hearing: Promise<Hearing> | null = null
 
@@ -22,14 +30,12 @@ export function followConversation(): void {
   let isCapturing = false
   /** Aborted when the user cancels what is being said. */
   let wanted = whileWanted()
+  /** Those whose words aren't known yet, in the order in which they were said. */
+  let pieces: readonly Piece[] = []
   /** One after the other, or what was said later could be answered first. */
   let transcribing = Promise.resolve()
-  /** Aborted when the user closes the conversation. */
+  /** Aborted when the conversation closes. */
   let closing = new AbortController()
-  /** It closes by itself: nobody has cancelled what was said. */
-  let hasFailed = false
-  /** The service has failed: what is said later waits for what was said before. */
-  let isKept = false
 
   let isHearing = false
   /** Takes back what the title bar says of the microphone. */
@@ -48,7 +54,7 @@ export function followConversation(): void {
     let endLevels = () => {}
     const openMicrophone = async () => {
       const stream = await listen()
-      whenLost(stream, () => fail(LOST))
+      whenLost(stream, () => conversation.failed(LOST))
       // What it hears of a reply isn't the user.
       endLevels = tellLevels(stream, () => heard.get() !== null)
       return stream
@@ -80,24 +86,18 @@ export function followConversation(): void {
     }
   }
 
-  function fail(reason: string): void {
-    hasFailed = true
-    conversation.failed(reason)
-  }
-
   conversation.onOpened(() => {
     if (hearing) return
     closing = new AbortController()
-    hasFailed = false
-    isKept = false
     hearing = open()
     hearing.catch(error => {
       hearing = null
-      fail(messageOf(error))
+      conversation.failed(messageOf(error))
     })
   })
   conversation.onClosed(() => {
-    if (!hasFailed) closing.abort()
+    closing.abort()
+    pieces = []
     const closed = hearing
     hearing = null
     closed?.then(
@@ -114,37 +114,45 @@ export function followConversation(): void {
     return speech.take()
   }
 
-  function send(): void {
+  function addPiece(): void {
     const samples = take()
-    const signal = AbortSignal.any([wanted, closing.signal])
-    const ears = currentEars()
-    transcribing = transcribing.then(() => transcribe(samples, signal, ears))
+    const recording = import('./detector.ts').then(({ asWav }) => asWav(samples))
+    pieces = [...pieces, { recording, signal: wanted, ears: currentEars() }]
   }
 
-  async function transcribe(samples: Float32Array, signal: AbortSignal, ears: Ears): Promise<void> {
-    const { asWav } = await import('./detector.ts')
-    const recording = asWav(samples)
-    if (isKept && !signal.aborted) {
-      keepUnsent({ recording, ears })
-      return
-    }
-    try {
-      // Of what is cancelled nothing comes, and the conversation goes on.
-      const words = (await wordsOf(recording, signal, ears.tell)) ?? ''
-      if (hearing) conversation.transcript(words)
-      else if (words) ears.say(words)
-    } catch (error) {
-      if (signal.aborted) {
-        conversation.transcript('')
-        return
+  function transcribe(): void {
+    transcribing = transcribing.then(readPieces)
+  }
+
+  /** What has failed is tried again whenever the user pauses. */
+  async function readPieces(): Promise<void> {
+    const last = pieces.at(-1)
+    for (let piece = pieces[0]; piece; piece = pieces[0]) {
+      const { recording, ears } = piece
+      const signal = AbortSignal.any([piece.signal, closing.signal])
+      let words = ''
+      try {
+        // Of what is cancelled nothing comes, and the conversation goes on.
+        words = (await wordsOf(await recording, signal, ears.tell)) ?? ''
+      } catch (error) {
+        if (!signal.aborted) {
+          if (last === pieces.at(-1)) conversation.unread(messageOf(error))
+          return
+        }
       }
-      keepUnsent({ recording, ears })
-      isKept = true
-      // The conversation closes in the middle of what is being said.
-      if (isCapturing) send()
-      fail(messageOf(error))
-      tellCockpit(messageOf(error))
+      if (piece !== pieces[0]) return
+      pieces = pieces.slice(1)
+      conversation.transcript(words)
     }
+  }
+
+  async function keep(said: string, reason: string): Promise<void> {
+    if (isCapturing) addPiece()
+    const kept = pieces.filter(({ signal }) => !signal.aborted)
+    pieces = []
+    const recordings = await Promise.all(kept.map(({ recording }) => recording))
+    if (said || recordings.length > 0) keepUnsent({ said, recordings, ears: kept[0]?.ears ?? currentEars() })
+    tellCockpit(reason)
   }
 
   conversation.onStartCapture(() => {
@@ -152,8 +160,15 @@ export function followConversation(): void {
     wanted = whileWanted()
     speech.keep()
   })
-  conversation.onDiscardCapture(take)
-  conversation.onStopCapture(send)
+  conversation.onDiscardCapture(() => {
+    take()
+    transcribe()
+  })
+  conversation.onStopCapture(() => {
+    addPiece()
+    transcribe()
+  })
+  conversation.onKeep(({ said, reason }) => void keep(said, reason))
   conversation.onSay(({ text, isUnheard }) => currentEars().say(text, isUnheard))
   conversation.onStop(call => currentEars().stop(call))
 }

@@ -31,7 +31,7 @@ export function showOpen(word: string, isWaiting = false): () => void {
   return () => show(uses.filter(other => other !== use))
 }
 
-export const LOST = 'The microphone is gone, so nothing was sent. Connect it again and repeat what you said.'
+export const LOST = 'The microphone is gone, so nothing was sent yet. Connect it again to go on.'
 
 export function whenLost(stream: MediaStream, tell: () => void): void {
   for (const track of stream.getTracks()) track.onended = tell

@@ -49,8 +49,11 @@ export function currentEars(): Ears {
   }
 }
 
-/** `silent`: nobody seems to have spoken. `long`: it is for the user to say whether it is sent. */
-type Ending = 'wanted' | 'dropped' | 'silent' | 'long'
+/** `silent`: nobody seems to have spoken. */
+type Ending = 'wanted' | 'dropped' | 'silent' | keyof typeof CUT_OFF
+
+/** The user may have wanted to say more: it is for them to say whether it is sent. */
+const CUT_OFF = { long: LONG, lost: LOST }
 
 interface Talk {
   readonly since: number
@@ -152,7 +155,7 @@ async function record(mine: Talk, endsItself: boolean): Promise<Blob | null> {
   const hide = showOpen('Recording')
   const endLevels = tellLevels(stream)
   voice.pttState(true)
-  const lost = new Promise<never>((_, reject) => whenLost(stream, () => reject(new Error(LOST))))
+  whenLost(stream, () => mine.end('lost'))
   const pause = endsItself ? followPause(stream, mine.end) : null
   try {
     const recorder = new MediaRecorder(stream)
@@ -162,7 +165,7 @@ async function record(mine: Talk, endsItself: boolean): Promise<Blob | null> {
       recorder.onstop = resolve
     })
     recorder.start()
-    const how = await Promise.race([mine.ended, lost, ...(pause ? [pause.failed] : [])])
+    const how = await Promise.race([mine.ended, ...(pause ? [pause.failed] : [])])
     if (talk === mine) talk = null
     if (recorder.state !== 'inactive') recorder.stop()
     await stopped
@@ -211,12 +214,12 @@ async function understand(recording: Blob, how: Ending, signal: AbortSignal, hea
   const isHeard = await unlessDropped(signal, () => hasWords(recording, how === 'silent'))
   if (isHeard === null) return
   if (!isHeard) throw new Error(SILENCE)
-  if (how === 'long') {
-    keepUnsent({ recording, ears: heardBy })
-    throw new Error(LONG)
+  if (how === 'long' || how === 'lost') {
+    keepUnsent({ recordings: [recording], ears: heardBy })
+    throw new Error(CUT_OFF[how])
   }
   const words = await wordsOf(recording, signal, heardBy.tell).catch(error => {
-    if (!signal.aborted) keepUnsent({ recording, ears: heardBy })
+    if (!signal.aborted) keepUnsent({ recordings: [recording], ears: heardBy })
     throw error
   })
   if (words === '') throw new Error(SILENCE)

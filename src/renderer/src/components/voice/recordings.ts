@@ -18,15 +18,19 @@ export interface Ears {
 /** How many recordings are being turned into text. */
 export const inTranscription = createValue(0)
 
+/** One message, as it was said. */
 interface Unsent {
-  readonly recording: Blob
+  /** Its beginning, as far as it is known. */
+  readonly said?: string
+  /** The rest of it. */
+  readonly recordings: readonly Blob[]
   readonly ears: Ears
 }
 
-/** Recordings that the user can still send, or cancel: their words aren't known. */
+/** Messages that the user can still send, or cancel: not all of their words are known. */
 export const unsent = createValue<readonly Unsent[]>([])
 
-export const keepUnsent = (...more: readonly Unsent[]): void => unsent.set([...unsent.get(), ...more])
+export const keepUnsent = (message: Unsent): void => unsent.set([...unsent.get(), message])
 
 /** Says it in the cockpit, too, which has no buttons to send them again. */
 export const tellCockpit = (notice: string | null): void =>
@@ -101,11 +105,13 @@ export async function sendUnsent(): Promise<void> {
   while (!signal.aborted) {
     const [first] = unsent.get()
     if (!first) return
-    const { recording, ears } = first
-    const words = await wordsOf(recording, signal, ears.tell)
+    const { said, recordings, ears } = first
+    const words = [said]
+    for (const recording of recordings) words.push((await wordsOf(recording, signal, ears.tell)) ?? '')
     if (signal.aborted) return
     unsent.set(unsent.get().filter(each => each !== first))
-    if (words) ears.say(words)
+    const text = words.filter(Boolean).join(' ')
+    if (text) ears.say(text)
   }
 }
 
