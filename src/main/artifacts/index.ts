@@ -6,7 +6,7 @@ export {
   listArtifacts,
   listArtifactsScoped,
 } from './list.ts'
-export { frontmatterLines, parseFrontmatter } from './markdown.ts'
+export { frontmatter, frontmatterLines, parseFrontmatter, unquoted } from './markdown.ts'
 export { tidyArtifacts } from './orphans.ts'
 export { ARTIFACTS_DIR, DELETED_ARTIFACTS_DIR, stampOf } from './paths.ts'
 export { writeArtifact, writeBinaryArtifact } from './write.ts'

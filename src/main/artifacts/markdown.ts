@@ -1,16 +1,14 @@
+import { CORE_SCHEMA, dump, load } from 'js-yaml'
 import type { ArtifactMeta } from './write.ts'
 
+/** The head of a Markdown file, as other programs read it: an agent can be called “Ops: Invoices”. */
+export const frontmatter = (values: Readonly<Record<string, string | readonly string[]>>): string =>
+  `---\n${dump(values, { schema: CORE_SCHEMA, lineWidth: -1 })}---\n`
+
 export function markdownArtifact(meta: ArtifactMeta, result: string): string {
+  const { taskId, agentName: agent, agentId, createdAt, provider, model } = meta
   return [
-    '---',
-    `taskId: ${meta.taskId}`,
-    `agent: ${meta.agentName}`,
-    `agentId: ${meta.agentId}`,
-    `createdAt: ${meta.createdAt}`,
-    `provider: ${meta.provider}`,
-    `model: ${meta.model}`,
-    '---',
-    '',
+    frontmatter({ taskId, agent, agentId, createdAt, provider, model }),
     '## Task',
     '',
     meta.taskText,
@@ -25,9 +23,17 @@ export function markdownArtifact(meta: ArtifactMeta, result: string): string {
 export function parseFrontmatter(text: string): Readonly<Record<string, string>> {
   const pairs = frontmatterLines(text).flatMap(line => {
     const colon = line.indexOf(': ')
-    return colon < 0 ? [] : [[line.slice(0, colon).trim(), line.slice(colon + 2).trim()]]
+    return colon < 0 ? [] : [[line.slice(0, colon).trim(), unquoted(line.slice(colon + 2))]]
   })
   return Object.fromEntries(pairs)
+}
+
+const QUOTED = /^(?:'(?:[^']|'')*'|"(?:[^"\\]|\\.)*")$/
+
+/** Heads of earlier versions, and of other programs, hold the same text without quotes. */
+export function unquoted(written: string): string {
+  const value = written.trim()
+  return QUOTED.test(value) ? String(load(value)) : value
 }
 
 export function frontmatterLines(text: string): string[] {

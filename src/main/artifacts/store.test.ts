@@ -2,6 +2,7 @@ import '../storage/testing.ts'
 
 import { existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { load } from 'js-yaml'
 import { beforeEach, expect, test } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { listEvents } from '../events/index.ts'
@@ -55,6 +56,19 @@ test('a result is stored under a name that tells when, who and what for, and lis
     },
   ])
 })
+
+test.each(['Ops: Invoices', 'Ada #1', '- Bo', 'yes', 'O’Neill\'s "best"'])(
+  'other programs read the head of what %s has written',
+  async agentName => {
+    const path = writeArtifact({ ...META, agentName }, 'Done.')
+    const [, head = ''] = readFileSync(path, 'utf8').split('---\n')
+    expect(load(head)).toMatchObject({ agent: agentName, taskId: META.taskId })
+    expect(await list()).toMatchObject([{ agentName }])
+    // As earlier versions wrote it.
+    writeFileSync(path, `---\nagent: ${agentName}\n---\n`)
+    expect(await list()).toMatchObject([{ agentName }])
+  },
+)
 
 test('lists hold the newest first, and files that people have written or damaged too', async () => {
   writeArtifact(META, 'x'.repeat(1_000_000))

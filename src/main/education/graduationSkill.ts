@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { DigestSpan, GraduationBriefing, ModuleRun } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
+import { frontmatter } from '../artifacts/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { getHrConfig } from '../settings/index.ts'
 import { computeFileSetHash, installSkill, listInstalledSkills } from '../skills/index.ts'
@@ -122,13 +123,13 @@ function skillText(
   const runs = evidence.moduleRuns.map(
     ({ order, runId, state }) => `#${order} ${runId.slice(0, 8)} (${state.slice(0, 40)})`,
   )
-  return `---
-name: ${slugOf(domain)}
-description: Graduated competency for ${subject}. Authored on graduation from demonstrated evidence — NARROWED SCOPE, see LIMITS.
-origin: authored-on-graduation
-subject: ${JSON.stringify(subject)}
----
-
+  const head = frontmatter({
+    name: slugOf(domain),
+    description: `Graduated competency for ${subject}. Authored on graduation from demonstrated evidence — NARROWED SCOPE, see LIMITS.`,
+    origin: 'authored-on-graduation',
+    subject,
+  })
+  return `${head}
 # ${subject} — Graduated Skill (Narrowed Scope)
 
 ## Guidance (from demonstrated competency)

@@ -1,4 +1,4 @@
-import { frontmatterLines } from '../../artifacts/index.ts'
+import { frontmatterLines, unquoted } from '../../artifacts/index.ts'
 
 /** Reads the list in both of its forms, since people write notes too: in one line, or with a line for each tag. */
 export function parseTagsFromFrontmatter(text: string): string[] {
@@ -52,5 +52,3 @@ export const searchedIn = (text: string): string =>
       head.replace(/^(?:(?:taskId|processedBy|scope): .*|\w+:)/gm, ''),
     )
     .replace(FRAME, '')
-
-const unquoted = (value: string) => value.trim().replace(/^["']|["']$/g, '')

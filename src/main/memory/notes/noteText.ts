@@ -1,4 +1,5 @@
 import type { MemoryScope } from '../../../contract/index.ts'
+import { frontmatter } from '../../artifacts/index.ts'
 import { oneLine } from '../../storage/index.ts'
 
 export interface VaultNote {
@@ -30,7 +31,7 @@ export interface CorrectionNote {
 export function vaultNoteText(note: VaultNote): string {
   const { taskText, summary, keyFacts, tags, connections } = note
   return [
-    ...frontMatter(note, note.createdAt, {}, tags),
+    headOf(note, note.createdAt, {}, tags),
     ...section('Task', taskText),
     ...section('Summary', summary),
     ...section('Key Facts', ...list(keyFacts, 'none extracted')),
@@ -51,7 +52,7 @@ export function correctionNoteText(
   const isRevision = outcomeType === 'revision'
   const more = { outcomeType, supersedes: superseded ?? '(none — task was not staged)' }
   return [
-    ...frontMatter(note, createdAt, more, ['correction', isRevision ? 'revision' : 'quality-rejection']),
+    headOf(note, createdAt, more, ['correction', isRevision ? 'revision' : 'quality-rejection']),
     ...section('Original Task', taskText),
     ...section(
       'Correction Type',
@@ -64,29 +65,21 @@ export function correctionNoteText(
   ].join('\n')
 }
 
-function frontMatter(
+const headOf = (
   { taskId, agentName, managerName, scope }: VaultNote | CorrectionNote,
   createdAt: string,
   more: Readonly<Record<string, string>>,
   tags: readonly string[],
-): string[] {
-  const values = {
+): string =>
+  frontmatter({
     taskId,
-    agent: agentName,
-    processedBy: managerName,
+    agent: oneLine(agentName),
+    processedBy: oneLine(managerName),
     createdAt,
     scope: scope?.type ?? 'default',
     ...more,
-  }
-  return [
-    '---',
-    ...Object.entries(values).map(([name, value]) => `${name}: ${oneLine(value)}`),
-    'tags:',
-    ...(tags.length > 0 ? tags.map(tag => `  - ${oneLine(tag)}`) : ['']),
-    '---',
-    '',
-  ]
-}
+    tags: tags.map(oneLine),
+  })
 
 const section = (title: string, ...lines: string[]) => [`## ${title}`, '', ...lines, '']
 

@@ -49,7 +49,7 @@ test('a note is a text for people, and says on its list what it is about', async
   expect(read(path)).toBe(`---
 taskId: t1
 agent: Research Bot
-processedBy: Dadoz agent: Eve
+processedBy: 'Dadoz agent: Eve'
 createdAt: ${NOW}
 scope: default
 tags:
