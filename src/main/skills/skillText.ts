@@ -1,6 +1,6 @@
 import { FAILSAFE_SCHEMA, load } from 'js-yaml'
 import { normalizeLineEndings } from '../storage/index.ts'
-import { firstPart } from '../text/index.ts'
+import { firstPart, withoutHidden } from '../text/index.ts'
 
 export interface SkillText {
   readonly name?: string
@@ -15,7 +15,7 @@ const FRONTMATTER = /^---\n([\s\S]*?)\n---[ \t]*(?:\n|$)/
 
 /** Reads a SKILL.md, whatever program has written it. */
 export function parseFrontmatter(markdown: string): SkillText {
-  const text = normalizeLineEndings(markdown.replace(/^\uFEFF/, ''))
+  const text = normalizeLineEndings(withoutHidden(markdown).replace(/^\uFEFF/, ''))
   const [whole, header] = FRONTMATTER.exec(text) ?? []
   if (whole === undefined || header === undefined) return { body: text }
   const fields = fieldsOf(header)

@@ -4,7 +4,7 @@ import { ExplainedError } from '../../errors/index.ts'
 import { getBytes, getJson, HttpError } from '../../http/index.ts'
 import { parseFrontmatter } from '../skillText.ts'
 import { keepRecent } from './recent.ts'
-import { asPath, checkSize, computeFileSetHash, contentsOf, TIMEOUT_MS } from './source.ts'
+import { asPath, checkGuidance, checkSize, computeFileSetHash, contentsOf, TIMEOUT_MS } from './source.ts'
 
 interface TreeEntry {
   readonly path: string
@@ -57,6 +57,7 @@ export async function readFromGithub(
   for (const { path } of blobs) {
     files.push({ path: path.slice(folder.length), contents: contentsOf(await readRaw(place, path)) })
   }
+  checkGuidance(slug, files)
   const left = entries.filter(entry => !isFile(entry)).map(({ path }) => path.slice(folder.length))
   return {
     id,

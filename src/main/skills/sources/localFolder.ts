@@ -3,7 +3,7 @@ import { join, sep } from 'node:path'
 import { ExplainedError } from '../../errors/index.ts'
 import { isPlainName, WORKSPACE_DIR } from '../../storage/index.ts'
 import { fold, isWithoutBlanks, wordsOf } from '../../text/index.ts'
-import { checkSize, computeFileSetHash, contentsOf, type SkillSource } from './source.ts'
+import { checkGuidance, checkSize, computeFileSetHash, contentsOf, type SkillSource } from './source.ts'
 
 /** The user makes it, with a folder for each skill. */
 export const LOCAL_SKILLS_DIR = join(WORKSPACE_DIR, 'config', 'local-skills')
@@ -41,6 +41,7 @@ export const localFolderSource: SkillSource = {
       path: path.replaceAll(sep, '/'),
       contents: contentsOf(readFileSync(join(folder, path))),
     }))
+    checkGuidance(id, files)
     return {
       id,
       slug: id,

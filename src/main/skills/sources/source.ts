@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
 import type { SkillAudit, SkillDetail, SkillFile, SkillSearchResult } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
+import { withoutHidden } from '../../text/index.ts'
+import { parseFrontmatter } from '../skillText.ts'
 
 /** Where skills are found, read and looked up in safety reviews. */
 export interface SkillSource {
@@ -27,13 +29,30 @@ export function computeFileSetHash(files: readonly SkillFile[]): string {
   return hash.digest('hex')
 }
 
-/** Text as text, anything else as it is: a picture that is taken for text is damaged. */
+/**
+ * Text as text, with nothing in it that its reader doesn't see. Anything else as it is: a picture that is taken for text is
+ * damaged.
+ */
 export function contentsOf(bytes: Uint8Array): string | Uint8Array {
   try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
+    return withoutHidden(new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes))
   } catch {
     return bytes
   }
+}
+
+/** An agent has to follow a skill, so its SKILL.md has to be text, and to say something. */
+export function checkGuidance(id: string, files: readonly SkillFile[]): void {
+  const guidance = files.find(({ path }) => path === 'SKILL.md')?.contents
+  if (typeof guidance !== 'string' || guidance.includes('\0')) {
+    throw new ExplainedError(
+      `The skill “${id}” can’t be installed: its SKILL.md isn’t text. Save it as plain text in UTF-8.`,
+    )
+  }
+  if (parseFrontmatter(guidance).body.trim()) return
+  throw new ExplainedError(
+    `The skill “${id}” can’t be installed: its SKILL.md is empty. Write into it what an agent is to do.`,
+  )
 }
 
 const MOST_FILES = 500
