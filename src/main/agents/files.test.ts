@@ -143,6 +143,16 @@ test('the chief reads nothing of the template, and the newest facts that fit, ea
   expect(userProfile(id, 0)).toBe('# User — Kaelo\n## Mine\nCall me Rhea.')
 })
 
+test('of what was said at once, only the sentence that is no longer true goes', () => {
+  const { id } = createChiefAgent('Kaelo', 'warm')
+  appendUserFact(id, 'Priorities: The otter book comes out in April. My editor is Dr. Lamp. Call me Rhea.')
+  const [date = '', ...others] = listUserFacts(id)
+  expect(userProfile(id, 1000)).toContain('- Priorities: My editor is Dr. Lamp. (noted')
+  replaceUserFact(id, date, 'The otter book comes out in May')
+  expect(listUserFacts(id)).toEqual(['The otter book comes out in May', ...others])
+  expect(others).toEqual(['Priorities: My editor is Dr. Lamp.', 'Priorities: Call me Rhea.'])
+})
+
 test('only a noted fact is replaced or removed, wherever it stands', () => {
   const { id } = createChiefAgent('Kaelo', 'warm')
   const own = 'Lives in Hamburg (noted 2026-01-01)'

@@ -1,6 +1,6 @@
 import { ExplainedError } from '../errors/index.ts'
 import { normalizeLineEndings } from '../storage/index.ts'
-import { firstPart } from '../text/index.ts'
+import { firstPart, splitSentences } from '../text/index.ts'
 import { appendToAgentFile, readAgentFileIfThere, writeAgentFile } from './files.ts'
 import { USER_FILE } from './templates.ts'
 
@@ -8,6 +8,8 @@ const HEADING = '## Recorded facts (stated by the user, via profile.update)'
 const MAX_LENGTH = 380
 /** With the blank lines above it. */
 const RECORDED = /\n+- (.+) \(noted \d{4}-\d\d-\d\d\)(?=\n|$)/g
+/** What all sentences of an answer are about, such as "How the user works: ". */
+const TOPIC = /^[^.!?:]{1,50}: /
 
 /** Notes what the user has said about themselves in the chief's file about them, and answers what it holds now. */
 export function appendUserFact(agentId: string, fact: string): string {
@@ -88,6 +90,13 @@ function shortened(fact: string): string {
 
 const asLine = (fact: string) => `- ${fact} (noted ${new Date().toISOString().slice(0, 10)})`
 
+/** Of several sentences each is a fact of its own, or the correction of one would take the others along. */
+function eachAlone(entry: string, noted: string): string {
+  const [topic = ''] = TOPIC.exec(noted) ?? []
+  const sentences = splitSentences(noted.slice(topic.length))
+  return sentences.map(sentence => entry.replace(noted, () => topic + sentence)).join('')
+}
+
 /** The noted facts stand between their heading and the next one. */
 function partsOf(file: string) {
   const text = normalizeLineEndings(file)
@@ -95,5 +104,6 @@ function partsOf(file: string) {
   const from = heading < 0 ? text.length : heading + HEADING.length
   const next = text.indexOf('\n#', from)
   const to = next < 0 ? text.length : next
-  return { before: text.slice(0, from), facts: text.slice(from, to), after: text.slice(to) }
+  const facts = text.slice(from, to).replace(RECORDED, eachAlone)
+  return { before: text.slice(0, from), facts, after: text.slice(to) }
 }

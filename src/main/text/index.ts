@@ -9,6 +9,7 @@ export {
 } from './envelope.ts'
 export { withoutHidden } from './hidden.ts'
 export { occurrences, wordsIn, wordsWithin } from './search.ts'
+export { SENTENCE_BREAK, splitSentences } from './sentences.ts'
 
 /** The first so many characters; never half an emoji, which vendors refuse, nor a letter without its marks. */
 export function firstPart(text: string, length: number): string {

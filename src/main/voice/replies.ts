@@ -3,9 +3,10 @@ import { ExplainedError, forUser } from '../errors/index.ts'
 import { push } from '../messages/index.ts'
 import { broadcastChiefState, sendOverlayEvent, setOverlayState } from '../orb/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
+import { splitSentences } from '../text/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { buildTTSProviders, SpeechRefused, speakSentence } from './provider.ts'
-import { cutAsWritten, cutWhole, sanitizeForSpeech, splitSentences } from './sentences.ts'
+import { cutAsWritten, cutWhole, sanitizeForSpeech } from './sentences.ts'
 
 /** The same reply within this time is one that was asked for twice. */
 const SPEECH_DEDUPE_MS = 3000

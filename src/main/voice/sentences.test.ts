@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { cutAsWritten, cutWhole, sanitizeForSpeech, splitSentences } from './sentences.ts'
+import { splitSentences } from '../text/index.ts'
+import { cutAsWritten, cutWhole, sanitizeForSpeech } from './sentences.ts'
 
 test.each([
   ['**Bold**, *soft* and `code`.', 'Bold, soft and code.'],

@@ -1,4 +1,5 @@
 import { getPlatformAdapter } from '../control/index.ts'
+import { SENTENCE_BREAK, splitSentences } from '../text/index.ts'
 
 const CODE = /```[\s\S]*?```/g
 
@@ -37,31 +38,6 @@ async function withAppNames(text: string): Promise<string> {
   return text.replace(APP_ID, id => targets.find(({ appId, name }) => appId === id && name)?.name ?? id)
 }
 
-/** Shortened words before names and German nouns; before a small letter, no full stop ends a sentence. */
-const SHORTENED = 'Mrs|Prof|Abs|Tel|Str|bzw|evtl|ggf|inkl|vgl'
-/** What a full stop ends no sentence after: two others, a number as in "3. Januar", "z. B.", "Dr. Lamp". */
-const GOES_ON = `\\.\\.|(?<![\\p{L}\\p{M}\\p{N}])(?:\\p{N}+|(?:\\p{L}\\p{M}*){1,2}|${SHORTENED})`
-
-/** "Fig. 2", "Abb. 3" */
-const NUMBERED = '(?<=(?<!\\p{L})\\p{Lu}\\p{Ll}{1,3}\\.\\s+)\\p{N}'
-
-const BREAKS = [
-  /(?<=[!?।؟])\s+/,
-  new RegExp(`(?<=(?<!${GOES_ON})\\.)\\s+(?=[^\\s\\p{Ll}])(?!${NUMBERED})`, 'u'),
-  // Some scripts write no white space there; a closing mark still belongs to the sentence.
-  /(?<=[。！？][」』”’）]*)(?=[^。！？」』”’）])/,
-  // An empty line, and the next item of a list.
-  /\n\s*\n\s*/,
-  /\n\s*(?=(?:[-*•]|\d+\.)\s)/,
-]
-const BREAK = new RegExp(BREAKS.map(({ source }) => source).join('|'), 'u')
-
-export const splitSentences = (text: string): string[] =>
-  text
-    .split(BREAK)
-    .map(sentence => sentence.trim())
-    .filter(Boolean)
-
 /**
  * Cuts a text into sentences while it is being written, in the same places however it comes. What follows a full stop
  * decides whether it is one: it can stand in a number, a file's name or an address. Code is passed over.
@@ -74,7 +50,7 @@ export function cutAsWritten() {
       tail = (tail + piece).replace(CODE, ' ')
       const code = tail.search(/```|`{1,2}$/)
       const words = code < 0 ? tail : tail.slice(0, code)
-      const sentences = words.split(BREAK)
+      const sentences = words.split(SENTENCE_BREAK)
       const unfinished = sentences.pop() ?? ''
       tail = unfinished + tail.slice(words.length)
       return sentences.filter(sentence => sentence.trim())

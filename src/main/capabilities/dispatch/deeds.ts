@@ -32,8 +32,9 @@ export function deedOf(
   if (!isLeft && ['reads', 'shows'].includes(effectOf(descriptor))) return undefined
   const details = detailsOf(descriptor, params, context).filter(({ value }) => value.trim())
   const things = details.map(({ label, value }) => {
-    const thing = clip(value.replace(/\s+/g, ' ').trim(), MAX_VALUE)
-    return label === 'No longer true' ? `no longer “${thing}”` : thing
+    const thing = value.replace(/\s+/g, ' ').trim()
+    // Of what is gone, the user sees all.
+    return label === 'No longer true' ? `no longer “${thing}”` : clip(thing, MAX_VALUE)
   })
   const [title] = descriptor.title.split(' / ')
   const deed = [title, things.join(', ')].filter(Boolean).join(': ')

@@ -66,7 +66,7 @@ export const KNOWLEDGE_ROWS: readonly CapabilityDescriptor[] = [
     steps: [],
     promptNotes: notes('profile.update notes:', [
       'Record a fact in the same turn in which the user states it.',
-      'When the user corrects a recorded fact or wants it forgotten, name it as noLongerTrue. Otherwise it stays beside the new one.',
+      'When the user corrects a recorded fact or wants it forgotten, name it as noLongerTrue. Otherwise it stays beside the new one. What else it says and still holds belongs into the new fact.',
       'Never record what you only infer.',
       'Never record secrets such as passwords or keys.',
       'The user sees everything recorded under Settings → Profile, so say what you recorded.',
