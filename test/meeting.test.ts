@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { expect } from 'vitest'
 import type { App, Options } from './app.ts'
 import { meetKaelo, talk } from './chief.ts'
@@ -6,6 +5,7 @@ import { copyApplication } from './copyApplication.ts'
 import { hire } from './hire.ts'
 import type { Home } from './home.ts'
 import { signIn } from './signIn.ts'
+import { microphone } from './sound.ts'
 import { story } from './story.ts'
 import { installTranscriber } from './transcriber/index.ts'
 import { startVendors } from './vendors/index.ts'
@@ -13,18 +13,13 @@ import type { AppWindow } from './window.ts'
 
 const { addresses, ollama } = await startVendors()
 
-/** Somebody speaks in the room, again and again. */
-const ROOM = [
-  '--use-fake-device-for-media-stream',
-  `--use-file-for-fake-audio-capture=${join(import.meta.dirname, 'fixture/sound/request.wav')}`,
-]
 const PATIENT = { timeout: 40_000 }
 
 async function enter(home: Home, start: (options: Options) => Promise<App>) {
   const { main, resources } = copyApplication(home)
   const { behave } = installTranscriber(resources, home.inside('.config/DuvevOV'))
   const window = await (
-    await start({ home, main, addresses, args: ROOM, env: { TMPDIR: home.path } })
+    await start({ home, main, addresses, args: microphone('request.wav'), env: { TMPDIR: home.path } })
   ).window()
   await signIn(window)
   await meetKaelo(window)

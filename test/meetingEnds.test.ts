@@ -3,6 +3,7 @@ import type { App } from './app.ts'
 import { meetKaelo, talk } from './chief.ts'
 import { copyApplication } from './copyApplication.ts'
 import { signIn } from './signIn.ts'
+import { microphone } from './sound.ts'
 import { story } from './story.ts'
 import { installTranscriber, speech } from './transcriber/index.ts'
 import { startVendors } from './vendors/index.ts'
@@ -56,6 +57,7 @@ story(
     const again = await (await start(options)).window()
     await signIn(again)
     await talk(again).getByText('Meeting "Plan" has no minutes.').waitFor()
+    await talk(again).getByText('the last words before that may be missing').waitFor()
     await again.picture('meeting-without-minutes', { width: 960, height: 600 })
     ollama.next('I can’t help with that.')
     await again.page.getByRole('button', { name: 'Write the minutes' }).click()
@@ -76,13 +78,17 @@ story(
 )
 
 story(
-  'who closes the window is asked about the meeting, and that then ends with it',
+  'who closes the window in mid-sentence is asked about the meeting, and loses nothing of it',
+  { timeout: 120_000 },
   async ({ home, start }) => {
     const { main, resources } = copyApplication(home)
-    installTranscriber(resources, home.inside('.config/DuvevOV'))
-    const app = await start({ home, main })
+    installTranscriber(resources, home.inside('.config/DuvevOV')).behave({ takesMs: 60_000 })
+    const app = await start({ home, main, args: microphone('request.wav') })
     const page = await enter(app)
     await begin(page)
+    await page.getByText('The text follows').waitFor({ timeout: 40_000 })
+    const pieces = () => home.listing().filter(name => name.includes('tvk-meeting-seg-')).length
+    const before = pieces()
     app.person.answer('dialog.showMessageBox', { response: 0 })
     await page.evaluate(() => void window.tavik.window.close())
     expect(await app.ended).toBe(0)
@@ -91,5 +97,6 @@ story(
       { details: { detail: expect.stringContaining('The recording of “Plan”') } },
     ])
     expect(home.query('SELECT status FROM meetings')).toEqual([{ status: 'aborted' }])
+    expect(pieces()).toBeGreaterThan(before)
   },
 )

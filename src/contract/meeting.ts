@@ -177,6 +177,8 @@ export interface MeetingRequests {
   'meeting:getConfig': () => MeetingConfig
   'meeting:setConfig': (patch: Partial<MeetingConfig>) => MeetingConfig
   'meeting:list': () => MeetingRow[]
+  /** What its transcript lacks, as a sentence; null where it is whole. */
+  'meeting:gaps': (id: string) => string | null
   'meeting:delete': (id: string) => OkResult
   'meeting:reveal': (id: string) => OkResult
   'meeting:openMinutes': (id: string) => OkResult
@@ -211,6 +213,8 @@ export interface MeetingReports {
   'meeting:segment': (segment: SpokenSegment) => void
   /** The segment that somebody has begun after Kaelo was called. */
   'meeting:question': (segment: SpokenSegment) => void
+  /** The microphone is closed, and all that it has heard is sent. */
+  'meeting:captureStopped': () => void
   'meeting:called': () => void
   'meeting:speechStart': () => void
   'meeting:speechEnd': () => void

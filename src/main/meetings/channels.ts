@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, rmSync } from 'node:fs'
-import { app, shell } from 'electron'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { shell } from 'electron'
 import type {
   MeetingOptions,
   MeetingRow,
@@ -32,7 +32,8 @@ import {
 import { forgetMeeting, isAnySpeechLeft, writeMinutes } from './endings.ts'
 import { createMeetingFiles, type MeetingFiles, ownFolder } from './files.ts'
 import { checkJoins, openCall, showJoinCards } from './joins.ts'
-import { MINUTES_CALLER } from './minutes.ts'
+import { endWithWindow } from './lastWords.ts'
+import { gapsIn, MINUTES_CALLER } from './minutes.ts'
 import { type Answer, answerQuestions } from './questions.ts'
 import {
   createMeeting,
@@ -49,7 +50,7 @@ import { isLive } from './state.ts'
 export function registerMeetingIpc(answer: Answer): void {
   handle('meeting:start', start)
   handle('meeting:stop', () => {
-    stop('user')
+    dispatchMeeting({ type: 'stop', at: Date.now(), reason: 'user' })
     return { ok: true }
   })
   handle('meeting:state', snapshot)
@@ -66,6 +67,7 @@ export function registerMeetingIpc(answer: Answer): void {
     return getMeetingConfig()
   })
   handleOr('meeting:list', () => [], listMeetings)
+  handle('meeting:gaps', gapsOf)
   handleOk('meeting:delete', deleteMeeting)
   handleOk('meeting:reveal', revealTranscript)
   handleOk('meeting:openMinutes', openMinutes)
@@ -98,35 +100,13 @@ export function registerMeetingIpc(answer: Answer): void {
   })
   void checkJoins()
   setInterval(checkJoins, JOIN_SCHEDULER_TICK_MS).unref()
-  app.on('before-quit', event => {
-    // Unless the user is still asked about it.
-    if (!event.defaultPrevented) stop('quit')
-  })
-  app.on('browser-window-created', (_event, window) => {
-    let isLeaving = false
-    window.on('close', event => {
-      if (isLeaving || event.defaultPrevented || window !== getMainWindow() || !isLive(meetingPhase())) return
-      isLeaving = true
-      event.preventDefault()
-      push(window, 'meeting:captureStop')
-      // Who closes it twice doesn't wait.
-      setTimeout(() => window.isDestroyed() || window.close(), LAST_WORDS_MS)
-    })
-    window.on('closed', () => {
-      if (!getMainWindow()) stop('user')
-    })
-  })
+  endWithWindow()
 }
 
 const JOIN_SCHEDULER_TICK_MS = 30_000
 
-/** So long, a window that is closed stays to send what is being said. */
-const LAST_WORDS_MS = 500
-
 const MODEL_IN_USE =
   'The speech model is needed until all that was said is written down. Remove it afterwards.'
-
-const stop = (reason: 'user' | 'quit') => dispatchMeeting({ type: 'stop', at: Date.now(), reason })
 
 type Refusal = { readonly ok: false; readonly error: MeetingStartFailure; readonly reason?: string }
 
@@ -182,6 +162,11 @@ function deleteMeeting(id: string): void {
   forgetMeeting(id)
   patiently(() => rmSync(folder, { recursive: true, force: true }))
   deleteMeetingRow(id)
+}
+
+function gapsOf(id: string): string | null {
+  const { transcriptPath } = getMeeting(id) ?? {}
+  return transcriptPath && existsSync(transcriptPath) ? gapsIn(readFileSync(transcriptPath, 'utf8')) : null
 }
 
 function revealTranscript(id: string): void {

@@ -92,9 +92,11 @@ async function write(id: string, read?: Scribe['read']): Promise<MeetingDone | n
 export const keepEnd = (end: MeetingDone): unknown =>
   writeWhenRoom(`the end of the meeting ${end.meetingId}`, () => keepUnshown(end))
 
-/** Why a meeting has no minutes, by how it is recorded. */
+/** Why a meeting has no minutes. */
 export const CUT_OFF = {
   aborted: 'DuvevOV ended in the middle of it. What was said until then is kept in the transcript.',
+  killed:
+    'DuvevOV was ended in the middle of it. The transcript is kept, but the last words before that may be missing.',
   error: 'DuvevOV ended while they were being written. The transcript is there.',
 } as const
 

@@ -20,7 +20,9 @@ const { getTask } = await import('../tasks/index.ts')
 const { setMainWindow } = await import('../window/index.ts')
 const { createMeetingFiles } = await import('./files.ts')
 const { endInterruptedMeetings, registerMeetingIpc } = await import('./index.ts')
+const { gapsIn } = await import('./minutes.ts')
 const { createMeeting } = await import('./records.ts')
+const { MARKS } = await import('./state.ts')
 const { whisperModelDir } = await import('./speechModel.ts')
 
 const { ollama } = vendors
@@ -120,7 +122,7 @@ test('what waits for the transcriber is written down in its order, and what nobo
   say('Yes', 4000, 300)
   report('meeting:segment', { wavB64: btoa('no sound'), startOffsetMs: 5000, endOffsetMs: 0 })
   say('four', 6000)
-  const { transcript } = await stop()
+  const { meeting, transcript } = await stop()
   expect(transcript?.split('\n').slice(4, -1)).toEqual([
     '[00:00:00] One',
     '[00:00:01] two three',
@@ -128,6 +130,9 @@ test('what waits for the transcriber is written down in its order, and what nobo
     '[00:00:05] [inaudible — STT error]',
     '[00:00:06] four',
   ])
+  expect(await request('meeting:gaps', meeting.id)).toBe(
+    'What was said at 00:00:05 could not be written down.',
+  )
   expect(announced()).toEqual([
     {
       reason: expect.stringMatching(
@@ -260,6 +265,18 @@ test('on a full disk, what was understood is kept until there is room', async ()
   writeWaiting()
   const [meeting] = await request('meeting:list')
   expect(readFileSync(meeting?.minutesPath ?? '', 'utf8')).toBe('- Two things.')
+})
+
+test('what a transcript lacks is named', () => {
+  const lost = (at: string) => `[00:${at}] [You] ${MARKS.inaudible}\n`
+  const call = `[00:09:00] ${MARKS.callLost}\n`
+  const spoken = '[00:05:00] [You] Yes.\n'
+  expect(
+    gapsIn(`# Plan\n\n${lost('01:00')}${lost('01:30')}${lost('02:00')}${spoken}${lost('07:00')}${call}`),
+  ).toBe(
+    'What was said at 00:01:00–00:02:00, 00:07:00 could not be written down. From 00:09:00 on, only your side was recorded.',
+  )
+  expect(gapsIn(`# Plan\n\n${spoken}`)).toBeNull()
 })
 
 test('what a crash has interrupted ended when its transcript was last written to', async () => {

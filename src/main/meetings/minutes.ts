@@ -25,6 +25,28 @@ export const transcriptHasSpeech = (transcript: string): boolean =>
     return text !== undefined && !MARK_TEXTS.includes(text)
   })
 
+const MOST_GAPS = 5
+const TIME = /(?<=^\[)[\d:]+/gm
+/** Lines that follow each other. */
+const UNHEARD = /(?:^\[[\d:]+\] .*\[inaudible — STT error\]\n?)+/gm
+const ONE_SIDED = /^\[[\d:]+\] \[meeting audio lost.*$/gm
+
+/** What a transcript lacks, as sentences for the user; null where it is whole. */
+export function gapsIn(transcript: string): string | null {
+  const gaps = (transcript.match(UNHEARD) ?? []).map(lines => {
+    const [from, ...later] = lines.match(TIME) ?? []
+    return [from, ...later.slice(-1)].join('–')
+  })
+  const more = gaps.length - MOST_GAPS
+  const named = `${gaps.slice(0, MOST_GAPS).join(', ')}${more > 0 ? ` and ${more} more times` : ''}`
+  const [oneSided] = transcript.match(ONE_SIDED) ?? []
+  const sentences = [
+    ...(gaps.length > 0 ? [`What was said at ${named} could not be written down.`] : []),
+    ...(oneSided ? [`From ${oneSided.match(TIME)} on, only your side was recorded.`] : []),
+  ]
+  return sentences.join(' ') || null
+}
+
 export const emptyMinutes = (title: string): string => `## Summary
 
 No speech was transcribed for "${title}", so there is nothing to summarise. These minutes are empty because the transcript is empty — not because nothing was said.

@@ -12,13 +12,15 @@ export function endInterruptedMeetings(): void {
     const written = statSync(transcriptPath, { throwIfNoEntry: false })?.mtime.toISOString()
     const minutesPath = minutesBeside(transcriptPath)
     const hasMinutes = existsSync(minutesPath)
-    const ended = status === 'recording' ? 'aborted' : 'error'
+    const isKilled = status === 'recording'
+    const ended = isKilled ? 'aborted' : 'error'
     updateMeeting(id, {
       status: ended,
       endedAt: endedAt ?? written ?? startedAt,
       minutesPath: hasMinutes ? minutesPath : null,
     })
-    if (!hasMinutes) keepUnshown({ meetingId: id, status: ended, title, error: CUT_OFF[ended] })
+    if (!hasMinutes)
+      keepUnshown({ meetingId: id, status: ended, title, error: CUT_OFF[isKilled ? 'killed' : 'error'] })
   }
   writeDownLeft()
 }

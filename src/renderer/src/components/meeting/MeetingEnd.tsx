@@ -23,11 +23,13 @@ interface MeetingEndProps {
 export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
   const { meetingId } = end
   const row = useRequest(async () => (await window.tavik.meeting.list()).find(({ id }) => id === meetingId))
+  const gaps = useRequest(() => window.tavik.meeting.gaps(meetingId))
   const open = useAction((act: Promise<OkResult>) => explained(act, GONE))
   const { startedAt, endedAt, minutesPath } = row.value ?? {}
   return (
     <>
       {end.status !== 'done' && <ErrorLine quiet>{end.error}</ErrorLine>}
+      <ErrorLine quiet>{gaps.value}</ErrorLine>
       <div className={styles.files} data-wide data-unread>
         {end.status === 'done' && end.minutesPath && (
           <RegButton
@@ -45,7 +47,7 @@ export function MeetingEnd({ end, isSettled, onSettle }: MeetingEndProps) {
             surface="chief"
             className="button primary"
             known={end.error}
-            onEnd={row.again}
+            onEnd={() => Promise.all([row.again(), gaps.again()])}
           />
         )}
         <RegButton

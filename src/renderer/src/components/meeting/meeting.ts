@@ -158,7 +158,10 @@ export function followMeeting(): () => void {
   tavik.meeting.onTranscriptLine(addLine)
   tavik.meeting.onAnnounce(({ reason }) => announce(reason))
   tavik.meeting.onCaptureStart(ears.keepOpen)
-  tavik.meeting.onCaptureStop(ears.close)
+  tavik.meeting.onCaptureStop(() => {
+    ears.close()
+    tavik.meeting.captureStopped()
+  })
   tavik.meeting.onCaptureRestart(({ echoCancellation }) => ears.cancelEcho(echoCancellation))
   tavik.meeting.onWindowClosed(() => meeting.set({ ...meeting.get(), windowClosed: true }))
   tavik.meeting.onWindowRestored(() => meeting.set({ ...meeting.get(), windowClosed: false }))
