@@ -145,12 +145,22 @@ test('the chief reads nothing of the template, and the newest facts that fit, ea
 
 test('of what was said at once, only the sentence that is no longer true goes', () => {
   const { id } = createChiefAgent('Kaelo', 'warm')
-  appendUserFact(id, 'Priorities: The otter book comes out in April. My editor is Dr. Lamp. Call me Rhea.')
-  const [date = '', ...others] = listUserFacts(id)
-  expect(userProfile(id, 1000)).toContain('- Priorities: My editor is Dr. Lamp. (noted')
-  replaceUserFact(id, date, 'The otter book comes out in May')
-  expect(listUserFacts(id)).toEqual(['The otter book comes out in May', ...others])
-  expect(others).toEqual(['Priorities: My editor is Dr. Lamp.', 'Priorities: Call me Rhea.'])
+  const priorities = 'The otter book comes out in April. My editor is Dr. Lamp. Call me Rhea.'
+  appendUserFact(id, `Priorities: ${priorities}`)
+  // As earlier versions noted it.
+  appendToAgentFile(id, 'User.md', `- Work: ${priorities} (noted 2026-01-01)`)
+  for (const topic of ['Priorities', 'Work']) {
+    expect(userProfile(id, 1000)).toContain(`- ${topic}: My editor is Dr. Lamp. (noted`)
+    replaceUserFact(id, `${topic}: The otter book comes out in April.`, `It comes out in May (${topic})`)
+  }
+  expect(listUserFacts(id)).toEqual([
+    'It comes out in May (Priorities)',
+    'Priorities: My editor is Dr. Lamp.',
+    'Priorities: Call me Rhea.',
+    'It comes out in May (Work)',
+    'Work: My editor is Dr. Lamp.',
+    'Work: Call me Rhea.',
+  ])
 })
 
 test('only a noted fact is replaced or removed, wherever it stands', () => {

@@ -12,12 +12,12 @@ const RECORDED = /\n+- (.+) \(noted \d{4}-\d\d-\d\d\)(?=\n|$)/g
 const TOPIC = /^[^.!?:]{1,50}: /
 
 /** Notes what the user has said about themselves in the chief's file about them, and answers what it holds now. */
-export function appendUserFact(agentId: string, fact: string): string {
-  const kept = shortened(fact)
-  const line = asLine(kept)
+export function appendUserFact(agentId: string, said: string): string {
+  const facts = eachAlone(requireText(said)).map(shortened)
+  const lines = facts.map(asLine).join('\n\n')
   const hasHeading = readAgentFileIfThere(agentId, USER_FILE).includes(HEADING)
-  appendToAgentFile(agentId, USER_FILE, hasHeading ? line : `${HEADING}\n${line}`)
-  return kept
+  appendToAgentFile(agentId, USER_FILE, hasHeading ? lines : `${HEADING}\n${lines}`)
+  return facts.join(' ')
 }
 
 /** What has been noted so. The rest of the file is the user's and the chief's own. */
@@ -50,7 +50,7 @@ export function userProfile(agentId: string, room: number): string {
 
 /** Puts another fact in the place of a noted one, or nothing. */
 export function replaceUserFact(agentId: string, old: string, fact?: string): string | undefined {
-  const kept = fact === undefined ? undefined : shortened(fact)
+  const kept = fact === undefined ? undefined : shortened(requireText(fact))
   const text = readAgentFileIfThere(agentId, USER_FILE)
   const { before, facts, after } = partsOf(text)
   let next = kept === undefined ? '' : `\n${asLine(kept)}`
@@ -82,19 +82,20 @@ function withoutTemplate(text: string): string {
   return kept.join('\n')
 }
 
-function shortened(fact: string): string {
-  const text = fact.replace(/\s+/g, ' ').trim()
+function requireText(said: string): string {
+  const text = said.replace(/\s+/g, ' ').trim()
   if (!text) throw new ExplainedError('profile fact must not be empty')
-  return text.length > MAX_LENGTH ? `${firstPart(text, MAX_LENGTH)}…` : text
+  return text
 }
+
+const shortened = (text: string) => (text.length > MAX_LENGTH ? `${firstPart(text, MAX_LENGTH)}…` : text)
 
 const asLine = (fact: string) => `- ${fact} (noted ${new Date().toISOString().slice(0, 10)})`
 
 /** Of several sentences each is a fact of its own, or the correction of one would take the others along. */
-function eachAlone(entry: string, noted: string): string {
-  const [topic = ''] = TOPIC.exec(noted) ?? []
-  const sentences = splitSentences(noted.slice(topic.length))
-  return sentences.map(sentence => entry.replace(noted, () => topic + sentence)).join('')
+function eachAlone(said: string): string[] {
+  const [topic = ''] = TOPIC.exec(said) ?? []
+  return splitSentences(said.slice(topic.length)).map(sentence => topic + sentence)
 }
 
 /** The noted facts stand between their heading and the next one. */
@@ -104,6 +105,11 @@ function partsOf(file: string) {
   const from = heading < 0 ? text.length : heading + HEADING.length
   const next = text.indexOf('\n#', from)
   const to = next < 0 ? text.length : next
-  const facts = text.slice(from, to).replace(RECORDED, eachAlone)
+  // Earlier versions noted whole paragraphs as one.
+  const facts = text.slice(from, to).replace(RECORDED, (entry, noted) =>
+    eachAlone(noted)
+      .map(fact => entry.replace(noted, () => fact))
+      .join(''),
+  )
   return { before: text.slice(0, from), facts, after: text.slice(to) }
 }
