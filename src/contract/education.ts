@@ -432,7 +432,12 @@ export interface EducationRequests {
   'education:listWork': () => EducationWork[]
   /** Stops work that is under way, and takes one that has failed off the list. Answers whether there was any. */
   'education:endWork': (id: string) => boolean
-  'education:generate': (agentId: string, domain: ShortText) => Curriculum | { ok: false; reason: string }
+  /** From the pages that the user names, or else from those that HR finds. */
+  'education:generate': (
+    agentId: string,
+    domain: ShortText,
+    pages?: readonly string[],
+  ) => Curriculum | { ok: false; reason: string }
   'education:get': (id: string) => Curriculum | null
   'education:list': (agentId?: string) => CurriculumRow[]
   /** `amendedThresholds` are texts by "<path label>/<module title>". */

@@ -53,8 +53,8 @@ export function registerEducationHandlers(): void {
   handle('education:overview', listOverview)
   handle('education:listWork', listWork)
   handle('education:endWork', endWork)
-  handle('education:generate', (agentId, domain) =>
-    generateCurriculum(agentId, domain).catch(error => {
+  handle('education:generate', (...wish) =>
+    generateCurriculum(...wish).catch(error => {
       if (error instanceof CurriculumSourcingError) return { ok: false, reason: error.message } as const
       throw error
     }),

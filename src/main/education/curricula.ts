@@ -103,6 +103,7 @@ export function proposeCurriculum({ modules: sourced, gaps, estimate, ...row }: 
   const thresholds = Object.fromEntries(
     sourced.map(({ path_label, title, threshold }) => [`${path_label}/${title}`, threshold]),
   )
+  const ways = new Set(sourced.map(({ path_label }) => path_label)).size
   db.transaction(() => {
     curricula.insert({
       ...row,
@@ -125,7 +126,7 @@ export function proposeCurriculum({ modules: sourced, gaps, estimate, ...row }: 
       'curricula',
       row.id,
       null,
-      `Curriculum ratification: ${row.domain} (${sourced.length} modules, 2 paths)`,
+      `Curriculum ratification: ${row.domain} (${sourced.length} modules, ${ways === 1 ? 'one path' : `${ways} paths`})`,
     )
   })
   educationChanged()

@@ -144,6 +144,26 @@ test.each([
   },
 )
 
+test('where no proposed page can be read, that is said, and the user can name pages', async () => {
+  const invented = page('/invented')
+  ollama.always(lessons({ plan: all.map(() => [invented]) }))
+  const reason = expect.stringMatching(/none of the pages .* could be read.*Search again, or name pages/)
+  expect(await request('education:generate', ada, 'Lamps')).toEqual({ ok: false, reason })
+  expect(await request('education:listWork')).toMatchObject([{ domain: 'Lamps', error: reason }])
+  expect(await request('approvals:pendingCount')).toBe(0)
+
+  expect(await request('education:generate', ada, 'Lamps', [page('/1'), page('/short')])).toEqual({
+    ok: false,
+    reason: expect.stringMatching(/^http:\/\/school\.example\/short can’t be read/),
+  })
+  const found = await request('education:generate', ada, 'Lamps', [page('/1'), page('/2')])
+  if ('ok' in found) throw new Error(found.reason)
+  expect(found.modules.map(({ sources }) => sources.map(({ url }) => url))).toEqual(
+    Array(6).fill([page('/1'), page('/2')]),
+  )
+  expect(await request('education:listWork')).toEqual([])
+})
+
 test('work that waits for its model says so, and can be stopped meanwhile', async () => {
   ollama.always({ status: 503 })
   const sourcing = propose()

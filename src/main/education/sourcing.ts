@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import type { Agent, Curriculum, CurriculumGap } from '../../contract/index.ts'
 import { getAgent } from '../agents/index.ts'
+import { asAddress } from '../browser/index.ts'
 import { ExplainedError, messageOf } from '../errors/index.ts'
 import { type Given, isObject, objectIn } from '../models/index.ts'
 import { getHrConfig } from '../settings/index.ts'
@@ -30,8 +31,15 @@ export class CurriculumSourcingError extends ExplainedError {
   override readonly name = 'CurriculumSourcingError'
 }
 
-/** Finds public material for a subject, and proposes two ways to learn it. Until all of it is there, nothing is stored. */
-export async function generateCurriculum(agentId: string, named: string): Promise<Curriculum> {
+/**
+ * Finds public material for a subject, or takes the pages that the user names, and proposes two ways to learn it. Until all
+ * of it is there, nothing is stored.
+ */
+export async function generateCurriculum(
+  agentId: string,
+  named: string,
+  pages: readonly string[] = [],
+): Promise<Curriculum> {
   const learner = requireLearner(agentId)
   const domain = named.trim()
   if (!domain) throw new ExplainedError(`Say what ${learner.name} is to learn.`)
@@ -41,7 +49,7 @@ export async function generateCurriculum(agentId: string, named: string): Promis
   return teach(
     `Finding study material on “${clip(domain, LONGEST_NAME)}” (${learner.name})`,
     { kind: 'sourcing', agentId, domain, curriculumId: null, moduleOrder: null },
-    progress => source(learner, domain, hr, progress),
+    progress => source({ learner, domain, hr, pages: pages.map(asAddress) }, progress),
   )
 }
 
@@ -54,28 +62,42 @@ export function requireLearner(agentId: string): Agent {
   throw new ExplainedError('Only agents that you have hired can learn. Choose one of them.')
 }
 
-async function source(
-  learner: Agent,
-  domain: string,
-  hr: Agent | null,
-  { signal, tell }: Progress,
-): Promise<Curriculum> {
+interface Wish {
+  readonly learner: Agent
+  readonly domain: string
+  readonly hr: Agent | null
+  /** What the user wants it learnt from; none where HR is to find it. */
+  readonly pages: readonly string[]
+}
+
+async function source({ learner, domain, hr, pages }: Wish, progress: Progress): Promise<Curriculum> {
+  const { signal, tell } = progress
   const { id: agentId } = learner
   console.log(`[Edu] sourcing curriculum for agent ${agentId.slice(0, 8)} — domain "${domain}"`)
+  const read = createReader(signal)
+  if (pages.length > 0) tell('Reading your pages')
+  const contents = await Promise.all(pages.map(read))
+  const unread = pages.filter((_page, index) => !contents[index])
+  if (unread.length > 0) throw new CurriculumSourcingError(`${unread.join(', ')} can’t be read. ${READABLE}`)
   tell('Planning two ways to learn it')
   const plan = planIn(
     await llm({
       step: 'sourcing',
       agent: hr,
       learner,
-      content: planPrompt(domain),
+      content: planPrompt(domain, pages),
       maxTokens: 5000,
       signal,
     }),
     domain,
   )
 
-  const found = await readPages(plan.modules, { signal, tell })
+  const found = await readPages(
+    plan.modules.map(module => withOwn(module, pages)),
+    read,
+    progress,
+  )
+  if (found.every(({ sources }) => sources.length === 0)) throw nothingRead(domain)
 
   const id = randomUUID()
   try {
@@ -100,14 +122,31 @@ interface Found {
   readonly sources: readonly FetchedSource[]
 }
 
-/** Module by module, and the pages of each side by side. Both paths often name the same ones. */
-async function readPages(modules: Plan['modules'], { signal, tell }: Progress): Promise<Found[]> {
+type Read = (url: string) => Promise<string | null>
+
+/** Reads each page once. Both paths often name the same ones. */
+function createReader(signal: AbortSignal): Read {
   const pages = new Map<string, Promise<string | null>>()
+  return url => {
+    const page = pages.get(url) ?? fetchSource(url, signal)
+    pages.set(url, page)
+    return page
+  }
+}
+
+/** Of the user's pages, a module is learnt from those that were chosen for it, or else from all. */
+function withOwn(module: PlannedModule, pages: readonly string[]): PlannedModule {
+  if (pages.length === 0) return module
+  const chosen = module.urls.filter(url => pages.includes(url))
+  return { ...module, urls: chosen.length > 0 ? chosen : pages }
+}
+
+/** Module by module, and the pages of each side by side. */
+async function readPages(modules: Plan['modules'], read: Read, { signal, tell }: Progress): Promise<Found[]> {
   const found: Found[] = []
   for (const { urls, ...module } of modules) {
     tell(`Reading pages, module ${found.length + 1} of ${modules.length}`)
-    for (const url of urls) if (!pages.has(url)) pages.set(url, fetchSource(url, signal))
-    const contents = await Promise.all(urls.map(url => pages.get(url)))
+    const contents = await Promise.all(urls.map(read))
     signal.throwIfAborted()
     const sources = urls.flatMap((url, index) => {
       const content = contents[index]
@@ -137,9 +176,11 @@ async function keep(agentId: string, curriculumId: string, found: readonly Found
   return { modules, gaps }
 }
 
+type PlannedModule = NewModule & { readonly urls: readonly string[] }
+
 interface Plan {
   readonly given: Given
-  readonly modules: readonly (NewModule & { readonly urls: readonly string[] })[]
+  readonly modules: readonly PlannedModule[]
 }
 
 function planIn(answer: string, domain: string): Plan {
@@ -166,6 +207,14 @@ function planIn(answer: string, domain: string): Plan {
     ),
   }
 }
+
+const READABLE =
+  'Only public web pages with some text can be learnt from: no PDF, no video, and nothing behind a sign-in.'
+
+const nothingRead = (domain: string) =>
+  new CurriculumSourcingError(
+    `No study material on “${clip(domain, LONGEST_NAME)}” was found: none of the pages that the model has proposed could be read. Small models often invent addresses. Search again, or name pages yourself.`,
+  )
 
 function noPlan(domain: string, said: string): CurriculumSourcingError {
   const beginning = `No curriculum could be sourced for "${domain}".`
@@ -209,7 +258,7 @@ const recommendationsIn = ({ humanStudyRecommendations }: Given): CurriculumGap[
 const listIn = (given: unknown): readonly unknown[] => (Array.isArray(given) ? given : [])
 const textIn = (given: unknown): string => (typeof given === 'string' ? given.trim() : '')
 
-const planPrompt = (domain: string) => `\
+const planPrompt = (domain: string, pages: readonly string[]) => `\
 You are the HR (education) agent, planning a training curriculum for another AI agent.
 
 Domain to master: "${domain}"
@@ -224,4 +273,8 @@ Rules:
 - Only web pages (HTML) can be read. A PDF, a video or a download is dropped as if it didn't exist: name the web page that says the same.
 - Give only exact addresses that you are confident exist. A fabricated address is detected and dropped, and a module whose every address fails is rejected entirely.
 - An official vendor course that needs a sign-in or may not be copied, such as AWS Skill Builder, never goes into "sourceUrls". List it under the top-level "humanStudyRecommendations": it is recorded as a declared gap that recommends human study, and never ingested.
-- Objectives are concrete and testable.`
+- Objectives are concrete and testable.${
+  pages.length > 0
+    ? `\n- The user has named what is to be learnt from. Use these addresses alone:\n${pages.join('\n')}`
+    : ''
+}`

@@ -92,7 +92,13 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
       </div>
       {estimate.value && <Estimate of={estimate.value} />}
       <Gaps json={curriculum.gaps_json} />
-      {isOpen && (
+      {isOpen && curriculum.modules.length === 0 && (
+        <ErrorLine quiet>
+          None of the proposed pages could be read, so there is nothing to learn. Reject this, then search
+          again in Teach.
+        </ErrorLine>
+      )}
+      {isOpen && curriculum.modules.length > 0 && (
         <p className="second">
           A module is passed with 80 % in both scenarios that decide. Its field only says how often
           {learner ? ` ${learner}` : ' the agent'} may practise.

@@ -15,9 +15,9 @@ import { ViewHead } from '../ViewHead.tsx'
 import { CurriculumDetail } from './CurriculumDetail.tsx'
 import { GraduatedDetail } from './GraduatedDetail.tsx'
 import { SourceForm } from './SourceForm.tsx'
+import { Sourcing } from './Sourcing.tsx'
 import { workOn } from './standing.ts'
 import styles from './TeachView.module.css'
-import { UnderWay } from './UnderWay.tsx'
 import { useTeaching } from './useTeaching.ts'
 
 /** Whose agent is gone goes on no more. */
@@ -68,14 +68,7 @@ export function TeachView() {
       )}
       <ul className={`${rows.list} ${styles.list}`} aria-label="Curricula">
         {sourcing.map(each => (
-          <li key={each.id} className={`${each.error ? '' : 'lamp'} ${styles.entry}`}>
-            <StateGlyph state={each.error ? 'failed' : 'running'} />
-            <div>
-              <h3 className="title">{each.domain}</h3>
-              <p className="value">{nameOf(each.agentId)}</p>
-              <UnderWay work={each} />
-            </div>
-          </li>
+          <Sourcing key={`${each.agentId} ${each.domain}`} work={each} learner={nameOf(each.agentId)} />
         ))}
         {curricula.slice(0, limit).map(curriculum => (
           <Entry
@@ -159,11 +152,13 @@ function Detail({ curriculum, learner, work }: Pick<EntryProps, 'curriculum' | '
 
 const LAMPS: Partial<Record<WorkState, string>> = { waiting: 'lamp waiting', running: 'lamp' }
 
+const WAITING = ['none of its pages could be read', 'one path to agree to']
+
 function lookOf(
-  { status, chosen_path: path, terminal, modules, graduated_at: since, at }: EducationOverview,
+  { status, paths, chosen_path: path, terminal, modules, graduated_at: since, at }: EducationOverview,
   work: EducationWork | undefined,
 ): readonly [glyph: WorkState, word: string, line: string] {
-  if (status === 'proposed') return ['waiting', 'Waiting', 'two paths to choose from']
+  if (status === 'proposed') return ['waiting', 'Waiting', WAITING[paths] ?? 'two paths to choose from']
   if (status === 'rejected') return ['cancelled', 'Rejected', 'its material is kept']
   if (status === 'ratified') {
     const come = `${terminal} of ${modules}`

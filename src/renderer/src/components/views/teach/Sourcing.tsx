@@ -1,0 +1,56 @@
+import type { EducationWork } from '../../../../../contract/index.ts'
+import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
+import { StateGlyph } from '../../../../shared/icons.tsx'
+import { RegButton, RegField, useAction } from '../../../../shared/index.ts'
+import { createValue } from '../../../lib/value.ts'
+import styles from './TeachView.module.css'
+import { UnderWay } from './UnderWay.tsx'
+import { begun } from './useTeaching.ts'
+
+/** The pages that the user has begun to name, by subject. */
+const drafts = createValue<Readonly<Record<string, string>>>({})
+
+/** Study material is being looked for, or there is none: then the user can name it. */
+export function Sourcing({ work, learner }: { work: EducationWork; learner: string }) {
+  const { id, agentId, domain, error } = work
+  const named = drafts.useValue()[domain] ?? ''
+  const write = (text: string) => drafts.set({ ...drafts.get(), [domain]: text })
+  const search = useAction((pages: readonly string[]) =>
+    begun(window.tavik.education.generate(agentId, domain, pages)),
+  )
+  const pages = named.split(/[\s,]+/).filter(Boolean)
+  return (
+    <li className={`${error ? '' : 'lamp'} ${styles.entry}`}>
+      <StateGlyph state={error ? 'failed' : 'running'} />
+      <div>
+        <h3 className="title">{domain}</h3>
+        <p className="value">{learner}</p>
+        <UnderWay work={work} />
+        {error && (
+          <form className={styles.again} onSubmit={event => event.preventDefault()}>
+            <RegField
+              regId={`teach.pages.${id}`}
+              surface="teach"
+              label={`Pages to learn “${domain}” from`}
+              className="field"
+              placeholder="Pages to learn it from"
+              value={named}
+              onChange={event => write(event.target.value)}
+            />
+            <RegButton
+              regId={`teach.search-again.${id}`}
+              surface="teach"
+              className="button"
+              type="submit"
+              disabled={search.underWay}
+              onClick={() => search.run(pages)}
+            >
+              {pages.length > 0 ? 'Use these pages' : 'Search again'}
+            </RegButton>
+          </form>
+        )}
+        <ErrorLine>{search.error}</ErrorLine>
+      </div>
+    </li>
+  )
+}
