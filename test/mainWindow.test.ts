@@ -35,6 +35,24 @@ story('the text keeps the size that its keys gave it', async ({ home, start }) =
   await expect.poll(() => next.evaluate(() => window.innerWidth)).toBe(usual)
 })
 
+story('with the largest text in the smallest window, everything still has room', async ({ start }) => {
+  const main = await (await start()).window()
+  const { page } = main
+  await page.evaluate(async () => {
+    const task = { workspaceId: 'ws-default', agentId: '', agentName: 'Ada', agentColor: '' } as const
+    for (let at = 0; at < 20; at++) await window.tavik.tasks.create({ ...task, text: `Write letter ${at}` })
+  })
+  await page.setViewportSize({ width: 480, height: 300 })
+  await main.show('events')
+  await main.show('telemetry')
+  const list = page.getByRole('list', { name: 'Tasks' })
+  await page.getByText('Write letter 19').waitFor()
+  await page.getByText('Write letter 19').scrollIntoViewIfNeeded()
+  expect((await list.boundingBox())?.height).toBeGreaterThan(150)
+  await main.click('app.openSettings')
+  await main.click('settings.close')
+})
+
 story('a page that crashes comes back', async ({ start }) => {
   const app = await start()
   const { page } = await app.window()

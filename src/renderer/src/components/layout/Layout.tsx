@@ -44,8 +44,10 @@ function Panes() {
   useEffect(followMeeting, [])
 
   const View = views[shown].component
-  // The workflow canvas needs the width: the agents fold, and the chat lies down along the foot.
-  const wide = shown === 'workflows'
+  // The workflow canvas needs the width, and so does any view with text of twice the size in a small window: the agents
+  // fold, and the chat lies down along the foot.
+  const isTight = useMedia('(width < 640px)')
+  const wide = shown === 'workflows' || isTight
   const openSettings = () => setSettingsOpen(true)
   const openAgentSettings = useCallback(() => {
     setSettingsTab('settings:agents')
