@@ -157,5 +157,9 @@ story(
     await isDeaf.waitFor({ state: 'detached', ...PATIENT })
     behave({ said: ['And now?'] })
     await page.getByText('And now?').waitFor(PATIENT)
+    await main.click('chief.meeting-stop')
+    await talk(main)
+      .getByText(/There was no microphone at 00:0\d:\d\d–00:0\d:\d\d\./)
+      .waitFor(PATIENT)
   },
 )

@@ -169,6 +169,7 @@ export const page = {
     setConfig: request('meeting:setConfig'),
     segment: packedReport('meeting:segment', 'wavB64', 'startOffsetMs', 'endOffsetMs'),
     question: packedReport('meeting:question', 'wavB64', 'startOffsetMs', 'endOffsetMs'),
+    microphone: report('meeting:microphone'),
     captureStopped: report('meeting:captureStopped'),
     called: report('meeting:called'),
     speechStart: report('meeting:speechStart'),

@@ -213,6 +213,8 @@ export interface MeetingReports {
   'meeting:segment': (segment: SpokenSegment) => void
   /** The segment that somebody has begun after Kaelo was called. */
   'meeting:question': (segment: SpokenSegment) => void
+  /** Whether there is one, when that has changed in the middle of a meeting. */
+  'meeting:microphone': (isThere: boolean) => void
   /** The microphone is closed, and all that it has heard is sent. */
   'meeting:captureStopped': () => void
   'meeting:called': () => void

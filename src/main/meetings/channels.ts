@@ -58,6 +58,7 @@ export function registerMeetingIpc(answer: Answer): void {
   onReport('meeting:segment', ({ wavB64, startOffsetMs }) => hearSegment(wavB64, startOffsetMs))
   onReport('meeting:question', ({ wavB64, startOffsetMs }) => hearSegment(wavB64, startOffsetMs, true))
   answerQuestions(answer, () => dispatchMeeting({ type: 'replyOver', at: Date.now() }))
+  onReport('meeting:microphone', isThere => dispatchMeeting({ type: 'microphone', at: Date.now(), isThere }))
   onReport('meeting:called', () => dispatchMeeting({ type: 'called', at: Date.now() }))
   onReport('meeting:speechStart', hearSpeech)
   onReport('meeting:speechEnd', () => dispatchMeeting({ type: 'speechEnd', at: Date.now() }))

@@ -268,13 +268,14 @@ test('on a full disk, what was understood is kept until there is room', async ()
 })
 
 test('what a transcript lacks is named', () => {
-  const lost = (at: string) => `[00:${at}] [You] ${MARKS.inaudible}\n`
-  const call = `[00:09:00] ${MARKS.callLost}\n`
-  const spoken = '[00:05:00] [You] Yes.\n'
-  expect(
-    gapsIn(`# Plan\n\n${lost('01:00')}${lost('01:30')}${lost('02:00')}${spoken}${lost('07:00')}${call}`),
-  ).toBe(
-    'What was said at 00:01:00–00:02:00, 00:07:00 could not be written down. From 00:09:00 on, only your side was recorded.',
+  const line = (at: string, text: string) => `[00:${at}:00] ${text}\n`
+  const lost = (at: string) => line(at, `[You] ${MARKS.inaudible}`)
+  const spoken = line('05', '[You] Yes.')
+  const gone = [line('10', MARKS.deaf), line('12', MARKS.hears), spoken, line('20', MARKS.deaf)].join('')
+  const call = line('09', MARKS.callLost)
+  const transcript = `# Plan\n\n${lost('01')}${lost('02')}${lost('03')}${spoken}${lost('07')}${call}${gone}`
+  expect(gapsIn(transcript)).toBe(
+    'What was said at 00:01:00–00:03:00, 00:07:00 could not be written down. There was no microphone at 00:10:00–00:12:00, 00:20:00. From 00:09:00 on, only your side was recorded.',
   )
   expect(gapsIn(`# Plan\n\n${spoken}`)).toBeNull()
 })

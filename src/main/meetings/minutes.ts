@@ -30,21 +30,30 @@ const TIME = /(?<=^\[)[\d:]+/gm
 /** Lines that follow each other. */
 const UNHEARD = /(?:^\[[\d:]+\] .*\[inaudible — STT error\]\n?)+/gm
 const ONE_SIDED = /^\[[\d:]+\] \[meeting audio lost.*$/gm
+/** Until there was one again, or to the end. */
+const DEAF = /^\[[\d:]+\] \[microphone gone(?:(?!\[microphone back)[\s\S])*/gm
 
 /** What a transcript lacks, as sentences for the user; null where it is whole. */
 export function gapsIn(transcript: string): string | null {
-  const gaps = (transcript.match(UNHEARD) ?? []).map(lines => {
+  const unheard = times(transcript.match(UNHEARD))
+  const deaf = times(transcript.match(DEAF))
+  const [oneSided] = transcript.match(ONE_SIDED) ?? []
+  const sentences = [
+    unheard && `What was said at ${unheard} could not be written down.`,
+    deaf && `There was no microphone at ${deaf}.`,
+    oneSided && `From ${oneSided.match(TIME)} on, only your side was recorded.`,
+  ]
+  return sentences.filter(Boolean).join(' ') || null
+}
+
+/** When some parts of a transcript were said, as far as they fit into a line. */
+function times(parts: readonly string[] | null): string {
+  const all = (parts ?? []).map(lines => {
     const [from, ...later] = lines.match(TIME) ?? []
     return [from, ...later.slice(-1)].join('–')
   })
-  const more = gaps.length - MOST_GAPS
-  const named = `${gaps.slice(0, MOST_GAPS).join(', ')}${more > 0 ? ` and ${more} more times` : ''}`
-  const [oneSided] = transcript.match(ONE_SIDED) ?? []
-  const sentences = [
-    ...(gaps.length > 0 ? [`What was said at ${named} could not be written down.`] : []),
-    ...(oneSided ? [`From ${oneSided.match(TIME)} on, only your side was recorded.`] : []),
-  ]
-  return sentences.join(' ') || null
+  const more = all.length - MOST_GAPS
+  return `${all.slice(0, MOST_GAPS).join(', ')}${more > 0 ? ` and ${more} more times` : ''}`
 }
 
 export const emptyMinutes = (title: string): string => `## Summary

@@ -40,6 +40,8 @@ export type MeetingEvent = { readonly at: number } & (
   | { readonly type: 'sttFailed'; readonly startOffsetMs: number; readonly voice: Voice }
   /** The reason is a sentence for the user, unless they know it. */
   | { readonly type: 'appAudioLost'; readonly reason: string | null }
+  /** There is no microphone, or one again. */
+  | { readonly type: 'microphone'; readonly isThere: boolean }
   | { readonly type: 'minutesFailed'; readonly error: string }
   /** Somebody wants to ask Kaelo something, by its phrase or by a click. */
   | { readonly type: 'called' }
@@ -80,6 +82,8 @@ export const MARKS = {
   warning: '[15 minutes to the 3h limit]',
   limit: '[meeting stopped — 3h limit]',
   callLost: '[meeting audio lost — your side only]',
+  deaf: '[microphone gone — nothing is heard]',
+  hears: '[microphone back]',
 } as const
 
 export const initialMeetingState: MeetingState = {
@@ -139,6 +143,11 @@ export function reduceMeeting(state: MeetingState, event: MeetingEvent): Next {
       const reason = `meeting-audio-lost: ${event.reason}` as const
       return [state, { kind: 'announce', reason }, line, broadcastState]
     }
+    case 'microphone': {
+      if (!isLive(phase)) return [state]
+      const text = event.isThere ? MARKS.hears : MARKS.deaf
+      return [state, { ...mark(state, event.at, text), inTurn: true }]
+    }
     case 'minutesReady':
       if (phase !== 'processing') return [state]
       return [initialMeetingState, { kind: 'finalize', status: 'done' }, broadcastState]
@@ -165,6 +174,7 @@ type OfQuestion = Exclude<
       | 'segment'
       | 'sttFailed'
       | 'appAudioLost'
+      | 'microphone'
       | 'minutesReady'
       | 'minutesFailed'
   }

@@ -36,6 +36,8 @@ interface Told {
   speaks(isSpeech: boolean): void
   /** Somebody has said the phrase that calls Kaelo. */
   called(): void
+  /** There is no microphone to hear with, or one again. */
+  hasMicrophone(isThere: boolean): void
   /** Kaelo speaks, and whoever cuts in shouldn't have to wait. */
   isSpeaking(): boolean
 }
@@ -51,6 +53,7 @@ export function createEars(told: Told) {
   let asksUntil = 0
   let echo: EchoCancellation = true
   let isEchoLeft = false
+  let isDeaf = false
   const speech = cutSegments(segment => {
     if (!detector) return
     const isForKaelo = Date.now() - msOf(segment) < asksUntil
@@ -120,6 +123,7 @@ export function createEars(told: Told) {
   function close(): void {
     speech.end()
     silentMs = 0
+    isDeaf = false
     tellSpeech(false)
     deafness.set(null)
     open?.then(
@@ -136,7 +140,10 @@ export function createEars(told: Told) {
       open = mine
       deafness.set(deafness.get() ?? OPENING)
       const problem = await mine.then(() => null, messageOf)
-      if (problem === null || open !== mine) return
+      if (open !== mine) return
+      if (isDeaf !== (problem !== null)) told.hasMicrophone(isDeaf)
+      isDeaf = problem !== null
+      if (problem === null) return
       deafness.set(problem.replace(', then try again.', ': the recording goes on by itself.'))
       await sleep(LOOK_MS)
       if (open !== mine) return

@@ -48,6 +48,7 @@ const ears = createEars({
     else window.tavik.meeting.speechEnd()
   },
   called: callKaelo,
+  hasMicrophone: isThere => window.tavik.meeting.microphone(isThere),
   isSpeaking: () => meeting.get().phase === 'speakingReply',
 })
 
