@@ -35,7 +35,8 @@ story(
   async ({ home, start }) => {
     const { main, resources } = copyApplication(home)
     const { behave } = installTranscriber(resources, home.inside('.config/DuvevOV'))
-    const options = { home, main, addresses, env: { TMPDIR: home.path, DUVEVOV_SPEECH_MINUTE_MS: '3000' } }
+    const env = { TMPDIR: home.path, DUVEVOV_SPEECH_MINUTE_MS: '3000' }
+    const options = { home, main, addresses, env, args: microphone('silence.wav') }
     const app = await start(options)
     const window = await app.window()
     await signIn(window)
