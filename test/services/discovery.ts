@@ -75,6 +75,7 @@ export const DISCOVERY: Readonly<Record<string, object>> = {
             path: 'calendars/{calendarId}/events',
             parameters: {
               calendarId: { location: 'path', required: true, type: 'string' },
+              maxResults: { location: 'query', type: 'integer' },
               orderBy: { location: 'query', type: 'string' },
               pageToken: { location: 'query', type: 'string' },
               q: { location: 'query', type: 'string' },

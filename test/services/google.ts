@@ -106,10 +106,15 @@ export async function startGoogle() {
       .split(/\s+/)
       .filter(word => !word.includes(':'))
     const found = mails.filter(mail => words.every(word => JSON.stringify(mail).toLowerCase().includes(word)))
-    const threads = found.map(({ id, snippet }) => ({ id: `${id}0`, snippet, historyId: '1' }))
+    const from = Number(query.get('pageToken') ?? 0)
+    const to = from + Number(query.get('maxResults') ?? 100)
+    const threads = found
+      .slice(from, to)
+      .map(({ id, snippet }) => ({ id: `${id}0`, snippet, historyId: '1' }))
     return Response.json({
       ...(threads.length > 0 && { threads }),
-      resultSizeEstimate: threads.length,
+      ...(to < found.length && { nextPageToken: String(to) }),
+      resultSizeEstimate: found.length,
       asked: Object.fromEntries(query),
     })
   }

@@ -12,7 +12,7 @@ const vendors = await startVendors()
 const google = await startGoogle()
 const microsoft = await startMicrosoft()
 const github = await serve(answerAsGitHub)
-const stripe = await serve(() => Response.json({ object: 'list', data: CHARGES }))
+const stripe = await serve(answerAsStripe)
 replaceAddresses({ ...vendors.addresses, ...google.addresses, ...microsoft.addresses, github, stripe })
 await import('../storage/testing.ts')
 const { registerActingHandlers } = await import('./index.ts')
@@ -39,6 +39,19 @@ const CHARGES = [
   { id: 'ch_1', amount: 2050, currency: 'eur' },
   { id: 'ch_2', amount: 500, currency: 'jpy', created: 1_780_000_000 },
 ]
+
+/** One for each day before today, the newest first. */
+const orders: { readonly id: string; readonly created: number }[] = []
+
+function answerAsStripe({ url }: Request): Response {
+  const { pathname, searchParams: query } = new URL(url)
+  if (pathname !== '/v1/invoices') return Response.json({ object: 'list', data: CHARGES })
+  const since = Number(query.get('created[gte]') ?? 0)
+  const found = orders.filter(({ created }) => created >= since)
+  const from = found.findIndex(({ id }) => id === query.get('starting_after')) + 1
+  const to = from + Number(query.get('limit') ?? 10)
+  return Response.json({ object: 'list', data: found.slice(from, to), has_more: to < found.length })
+}
 
 const ISSUES = [
   { number: 7, title: 'Lamp flickers' },
@@ -247,6 +260,38 @@ test('money reads as what it is', async () => {
     { id: 'ch_1', amount: '20.50 EUR', currency: 'eur' },
     { id: 'ch_2', amount: '500 JPY', currency: 'jpy', created: 1_780_000_000 },
   ])
+})
+
+test('a list says where it goes on, and is read to its end where all is wanted, or a span of time', async () => {
+  const day = (days: number) => dayOf(nine(days))
+  orders.push(
+    ...Array.from({ length: 230 }, (_, index) => ({
+      id: `in_${index}`,
+      created: nine(-index).getTime() / 1000,
+    })),
+  )
+  microsoft.calendar.splice(
+    0,
+    Infinity,
+    ...Array.from({ length: 120 }, (_, index) =>
+      event(`e${index}`, `Call ${index}`, 1 + Math.floor(index / 5)),
+    ),
+  )
+  const shop = await connect('stripe', { apiKey: 'sk_key' })
+  permit(shop, 'read')
+  for (const [platform, account, tool, input, list, count, isWhole] of [
+    ['stripe', shop, 'list_invoices', {}, 'data', 20, false],
+    ['stripe', shop, 'list_invoices', { howMany: '5' }, 'data', 5, false],
+    ['stripe', shop, 'list_invoices', { howMany: '200' }, 'data', 200, false],
+    ['stripe', shop, 'list_invoices', { from: day(-129), howMany: 20 }, 'data', 130, true],
+    ['microsoft_365', office, 'me.events.list', { startDateTime: day(0) }, 'value', 120, true],
+    ['microsoft_365', office, 'me.events.list', { $top: 3 }, 'value', 3, false],
+  ] as const) {
+    choosing([tool, input])
+    const { result } = await task(platform, 'List them', { platformCredentialId: account })
+    const { incomplete, [list]: entries } = JSON.parse(result)
+    expect([entries.length, incomplete === undefined]).toEqual([count, isWhole])
+  }
 })
 
 test('an agent acts only where it was let in, and as far as that', async () => {

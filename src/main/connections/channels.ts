@@ -73,7 +73,7 @@ export function registerConnectionHandlers(): void {
   handle('platform:debugTokenScopes', debugTokenScopes)
   handle('platform:listRestActions', listRestActions)
   handleOk('platform:listSpreadsheets', async id => ({
-    spreadsheets: await listSpreadsheets(await getValidAccessToken(id)),
+    spreadsheets: (await listSpreadsheets(await getValidAccessToken(id))).entries,
   }))
   handleOk('platform:listSheetNames', async (id, spreadsheetId) => ({
     names: await listSheetNames(await getValidAccessToken(id), spreadsheetId),

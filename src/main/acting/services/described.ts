@@ -4,13 +4,15 @@ import {
   GOOGLE_DEFAULTS,
   inputFor,
   listCapabilities,
+  readList,
   requestWith,
+  sizeFieldOf,
 } from '../../connections/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { effectOf, type Input } from '../action.ts'
 import { goesByName, withFileIds } from './byName.ts'
 import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
-import type { Operation, Service } from './operation.ts'
+import { HOW_MANY, mostIn, type Operation, type Service } from './operation.ts'
 import { withTimes } from './times.ts'
 
 /** What a service offers by its published description. */
@@ -46,9 +48,19 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       requestWith(capability, whole)
       return { input: whole, target: present && labelOf(present, whole) }
     },
-    run: (token, input) => executeCapability(capability, inputFor(capability, '', undefined, input), token),
+    run(token, given) {
+      const input = inputFor(capability, '', undefined, given)
+      const size = sizeFieldOf(capability)
+      return size
+        ? readList(capability, input, mostIn(given, size, isOfSpan(capability, given)), token)
+        : executeCapability(capability, input, token)
+    },
   }
 }
+
+/** Microsoft's events are always those of a span. */
+const isOfSpan = ({ id }: Capability, input: Input) =>
+  id === 'me.events.list' || Object.values(input).some(value => /\d{4}-\d\d-\d\d/.test(String(value)))
 
 /** What is to be changed can mostly be read, too, and then says what the user calls it. */
 async function readPresent(
@@ -74,19 +86,22 @@ const MOVING = 'The day alone, such as 2026-03-04, keeps the hour. Without an en
 /** As models are told it. Schemas that are only named there are known to them. */
 function schemaOf(capability: Capability): Operation['inputSchema'] {
   const { pathParams, queryParams, bodySchema } = capability
+  const size = sizeFieldOf(capability)
   const params = [...pathParams, ...queryParams].map(({ name, type, description, default: usual }) => [
     name,
-    {
-      type,
-      description: [
-        description,
-        usual && `Default: ${usual}`,
-        goesByName(name) && 'Its name will do',
-        hintFor(capability, name),
-      ]
-        .filter(Boolean)
-        .join('. '),
-    },
+    name === size
+      ? { type, description: HOW_MANY }
+      : {
+          type,
+          description: [
+            description,
+            usual && `Default: ${usual}`,
+            goesByName(name) && 'Its name will do',
+            hintFor(capability, name),
+          ]
+            .filter(Boolean)
+            .join('. '),
+        },
   ])
   const { start } = bodySchema?.properties ?? {}
   const isMoving = start && hintFor(capability, pathParams.at(-1)?.name ?? '')

@@ -6,11 +6,12 @@ import {
   readGmailHead,
   readGmailThread,
   readReply,
+  toldAs,
 } from '../../connections/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
-import { fields, type Operation, type Service, textIn } from './operation.ts'
+import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
 
 const FINDS = 'or else a Gmail search that finds it, such as: from:bob lunch. The newest counts'
 const THREAD = { threadId: `Id of the thread: hexadecimal digits, ${FINDS}` }
@@ -27,7 +28,7 @@ const isId = (words: string) => /^[0-9a-f]{12,}$/i.test(words)
 
 /** The mail that somebody can only describe. */
 async function find(token: string, words: string) {
-  const [mail] = (await findGmailThreads(token, words, 1)).threads
+  const [mail] = (await findGmailThreads(token, words, 1)).entries
   if (mail) return mail
   throw new ExplainedError(`No mail was found with “${words}”. Say who wrote it, or a word in it.`)
 }
@@ -73,9 +74,13 @@ const OPERATIONS: readonly Operation[] = [
         query:
           'Gmail search, with as few words as possible: words, from:, to:, subject:, after:2026/12/18, before:, has:attachment',
       },
-      { pageSize: 'How many, 20 when absent' },
+      { pageSize: HOW_MANY },
     ),
-    run: (token, input) => findGmailThreads(token, textIn(input, 'query'), Number(input.pageSize) || 20),
+    async run(token, input) {
+      const query = textIn(input, 'query')
+      const isOfSpan = /\b(after|before|newer|older|newer_than|older_than):/.test(query)
+      return toldAs('threads', await findGmailThreads(token, query, mostIn(input, 'pageSize', isOfSpan)))
+    },
   },
   {
     name: 'get_thread',

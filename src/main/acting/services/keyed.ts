@@ -1,6 +1,6 @@
-import { askWithKey } from '../../connections/index.ts'
+import { askWithKey, inUtc, readPages, toldAs } from '../../connections/index.ts'
 import type { Input } from '../action.ts'
-import { fields, type Operation, type Service, textIn } from './operation.ts'
+import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
 
 /** These interfaces are only read here. What changes something there goes through the services' MCP servers. */
 const reading = (
@@ -20,31 +20,41 @@ interface Issue {
   readonly pull_request?: object
 }
 
-/** GitHub lists pull requests among them. */
-const withoutPullRequests = async (issues: Promise<readonly Issue[]>) =>
-  (await issues).filter(issue => !issue.pull_request)
+/** GitHub counts the pages, and says only in a header whether there is one more. */
+const GITHUB_PAGE = 100
+
+/** Pull requests stand among the issues. */
+async function listOfGitHub(key: string, path: string, input: Input) {
+  const listed = await readPages(mostIn(input, 'howMany'), async (page = '1') => {
+    const where = `${path}&per_page=${GITHUB_PAGE}&page=${page}`
+    const entries = await askWithKey<readonly Issue[]>('github', key, where)
+    return {
+      entries: entries.filter(issue => !issue.pull_request),
+      next: entries.length < GITHUB_PAGE ? undefined : String(Number(page) + 1),
+    }
+  })
+  return toldAs('data', listed)
+}
 
 export const github: Service = {
   operations: [
-    reading('list_repositories', "List the user's repositories, those changed last first", key =>
-      askWithKey('github', key, '/user/repos?per_page=20&sort=updated'),
+    reading(
+      'list_repositories',
+      "List the user's repositories, those changed last first",
+      (key, input) => listOfGitHub(key, '/user/repos?sort=updated', input),
+      fields({}, { howMany: HOW_MANY }),
     ),
     reading(
       'list_issues',
       'List open issues: of one repository, or else those assigned to the user',
       (key, input) => {
         const repository = REPOSITORY.exec(textIn(input, 'repository'))?.[0]
-        return withoutPullRequests(
-          askWithKey(
-            'github',
-            key,
-            repository
-              ? `/repos/${repository}/issues?state=open&per_page=20`
-              : '/issues?filter=assigned&state=open&per_page=20',
-          ),
-        )
+        const path = repository
+          ? `/repos/${repository}/issues?state=open`
+          : '/issues?filter=assigned&state=open'
+        return listOfGitHub(key, path, input)
       },
-      fields({}, { repository: 'As owner/name' }),
+      fields({}, { repository: 'As owner/name', howMany: HOW_MANY }),
     ),
     reading('get_user', 'Tell who the signed-in user is', key => askWithKey('github', key, '/user')),
   ],
@@ -58,16 +68,29 @@ export const github: Service = {
   }),
 }
 
+interface NotionPage {
+  readonly results: readonly object[]
+  readonly next_cursor?: string | null
+}
+
+/** At Notion and Stripe. */
+const LARGEST_PAGE = 100
+
 export const notion: Service = {
   operations: [
     reading(
       'search',
       'Find pages and databases by their titles; without a query, list them',
-      (key, input) => {
-        const query = textIn(input, 'query')
-        return askWithKey('notion', key, '/v1/search', { page_size: 20, ...(query && { query }) })
+      async (key, input) => {
+        const [query, most] = [textIn(input, 'query'), mostIn(input, 'howMany')]
+        const listed = await readPages(most, async start_cursor => {
+          const asked = { page_size: Math.min(most, LARGEST_PAGE), start_cursor, ...(query && { query }) }
+          const page = await askWithKey<NotionPage>('notion', key, '/v1/search', asked)
+          return { entries: page.results, next: page.next_cursor }
+        })
+        return toldAs('results', listed)
       },
-      fields({}, { query: 'Words of the title' }),
+      fields({}, { query: 'Words of the title', howMany: HOW_MANY }),
     ),
     reading('get_user', 'Tell who is connected', key => askWithKey('notion', key, '/v1/users/me')),
   ],
@@ -100,15 +123,48 @@ function withMoney(data: unknown): unknown {
   )
 }
 
-const askStripe = async (key: string, path: string) => withMoney(await askWithKey('stripe', key, path))
+interface StripePage {
+  readonly data: readonly { readonly id: string }[]
+  readonly has_more?: boolean
+}
+
+const SPAN = { from: 'The first day, such as 2026-03-04', to: 'The last day, such as 2026-03-10' }
+
+/** Stripe counts seconds. A day that is the last is included. */
+function createdIn(input: Input): readonly string[] {
+  const [from, to] = [textIn(input, 'from'), textIn(input, 'to')]
+  const seconds = (time: string) => Math.floor(Date.parse(inUtc(time).dateTime) / 1000)
+  const end = /^\d{4}-\d\d-\d\d$/.test(to) ? `${to}T24:00` : to
+  return [...(from ? [`created[gte]=${seconds(from)}`] : []), ...(to ? [`created[lt]=${seconds(end)}`] : [])]
+}
 
 const listed = (what: string) =>
-  reading(`list_${what}`, `List the newest ${what}`, key => askStripe(key, `/v1/${what}?limit=20`))
+  reading(
+    `list_${what}`,
+    `List the newest ${what}, or those of a span of time`,
+    async (key, input) => {
+      const created = createdIn(input)
+      const most = mostIn(input, 'howMany', created.length > 0)
+      const found = await readPages(most, async last => {
+        const query = [
+          `limit=${Math.min(most, LARGEST_PAGE)}`,
+          ...created,
+          ...(last ? [`starting_after=${last}`] : []),
+        ]
+        const page = await askWithKey<StripePage>('stripe', key, `/v1/${what}?${query.join('&')}`)
+        return { entries: page.data, next: page.has_more ? page.data.at(-1)?.id : undefined }
+      })
+      return withMoney(toldAs('data', found))
+    },
+    fields({}, { ...SPAN, howMany: HOW_MANY }),
+  )
 
 export const stripe: Service = {
   operations: [
     ...['customers', 'charges', 'subscriptions', 'invoices'].map(listed),
-    reading('get_balance', 'Tell the balance of the account', key => askStripe(key, '/v1/balance')),
+    reading('get_balance', 'Tell the balance of the account', async key =>
+      withMoney(await askWithKey('stripe', key, '/v1/balance')),
+    ),
   ],
   byWords: ({ request }) => ({
     name:

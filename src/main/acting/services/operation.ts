@@ -48,3 +48,15 @@ export const idIn = (input: Input, name: string): string => {
   const given = textIn(input, name)
   return /\/d\/([\w-]+)/.exec(given)?.[1] ?? given
 }
+
+/** How many entries of a list are read where nobody says, and at most. */
+const [USUAL, MOST] = [20, 200]
+
+export const HOW_MANY = `How many, ${USUAL} when absent. ${MOST}, the most, where the task asks for all`
+
+/** A span of time is read to its end: what a model writes there from 20 on is the size of a page, and no wish of the user. */
+export function mostIn(input: Input, field: string, isOfSpan = false): number {
+  const wanted = Math.trunc(Number(input[field])) || USUAL
+  if (wanted > 0 && wanted < USUAL) return wanted
+  return isOfSpan ? MOST : Math.min(Math.max(wanted, USUAL), MOST)
+}

@@ -7,13 +7,14 @@ import {
   listSheetNames,
   listSpreadsheets,
   rangeOfSheet,
+  toldAs,
   updateSheetValues,
 } from '../../connections/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { Input } from '../action.ts'
 import type { Job } from '../job.ts'
 import { withFileIds } from './byName.ts'
-import { fields, type Operation, type Service, textIn } from './operation.ts'
+import { fields, HOW_MANY, mostIn, type Operation, type Service, textIn } from './operation.ts'
 
 const SPREADSHEET = { spreadsheetId: 'Title of the spreadsheet, its address or its id' }
 const RANGE = { range: "Such as 'Sales'!A2:C10. The whole first sheet when absent" }
@@ -98,11 +99,12 @@ const OPERATIONS: readonly Operation[] = [
     name: 'spreadsheets.get',
     description: 'Describe a spreadsheet and its sheets; without an id, list the newest spreadsheets',
     effect: 'reads',
-    inputSchema: fields({}, SPREADSHEET),
+    inputSchema: fields({}, { ...SPREADSHEET, howMany: `Of a list: ${HOW_MANY}` }),
     targetField: 'spreadsheetId',
     async run(token, input) {
       const id = textIn(await withFileIds(token, input), 'spreadsheetId')
-      return id ? getSpreadsheet(token, id) : listSpreadsheets(token)
+      if (id) return getSpreadsheet(token, id)
+      return toldAs('spreadsheets', await listSpreadsheets(token, mostIn(input, 'howMany')))
     },
   },
   {

@@ -3,6 +3,7 @@ import { address } from '../../addresses/index.ts'
 import { forUser } from '../../errors/index.ts'
 import { getJson, HttpError } from '../../http/index.ts'
 import { getValidAccessToken, withServiceToken } from '../accessToken.ts'
+import { type Listed, readPages } from '../lists.ts'
 import { carryOut, isTooFast, reasonOf } from '../refusals.ts'
 import { answering, draftMessage, encoded, type Recipients, type RepliedTo, withHeaders } from './compose.ts'
 import { type GmailMessage, headersOf } from './message.ts'
@@ -90,17 +91,24 @@ const PAUSE_MS = 15_000
 /** Gmail counts by the minute. */
 const PAUSES = 5
 
-/** Null for one that was deleted in the meantime. */
-async function readMessage(token: string, id: string): Promise<GmailMessage | null> {
+async function patiently<T>(request: () => Promise<T>): Promise<T> {
   for (let pauses = 0; ; pauses++) {
     try {
-      return await ask<GmailMessage>(token, mailbox(['messages', id], { format: 'full' }))
+      return await request()
     } catch (error) {
-      if (!(error instanceof HttpError)) throw error
-      if (error.status === 404) return null
-      if (!isTooFast(error) || pauses === PAUSES) throw error
+      if (!(error instanceof HttpError) || !isTooFast(error) || pauses === PAUSES) throw error
       await sleep(PAUSE_MS)
     }
+  }
+}
+
+/** Null for one that was deleted in the meantime. */
+async function readMessage(token: string, id: string): Promise<GmailMessage | null> {
+  try {
+    return await patiently(() => ask<GmailMessage>(token, mailbox(['messages', id], { format: 'full' })))
+  } catch (error) {
+    if (error instanceof HttpError && error.status === 404) return null
+    throw error
   }
 }
 
@@ -161,12 +169,16 @@ async function readRepliedTo(token: string, id: string): Promise<RepliedTo | und
   }
 }
 
-export const searchGmailThreads = (token: string, query: string, maxResults = 20): Promise<unknown> =>
-  carryOut('searchGmailThreads', ask(token, mailbox(['threads'], { q: query, maxResults })))
-
 interface Threads {
   readonly threads?: readonly { readonly id: string }[]
+  readonly nextPageToken?: string
 }
+
+export const searchGmailThreads = (token: string, q: string, maxResults = 20, from = ''): Promise<Threads> =>
+  carryOut(
+    'searchGmailThreads',
+    ask(token, mailbox(['threads'], { q, maxResults, ...(from && { pageToken: from }) })),
+  )
 
 interface Thread {
   readonly messages?: readonly GmailMessage[]
@@ -184,19 +196,22 @@ interface FoundThread {
 
 const ASKED_AT_ONCE = 5
 
-/** The threads that a search finds, each with what its newest message says of itself. */
+/** The threads that a search finds, up to so many, each with what its newest message says of itself. */
 export async function findGmailThreads(
   token: string,
   query: string,
-  maxResults?: number,
-): Promise<{ readonly threads: readonly FoundThread[] }> {
-  const { threads = [] } = (await searchGmailThreads(token, query, maxResults)) as Threads
-  const found: FoundThread[] = []
-  for (let at = 0; at < threads.length; at += ASKED_AT_ONCE) {
-    const some = threads.slice(at, at + ASKED_AT_ONCE).map(({ id }) => readGmailHead(token, id))
-    found.push(...(await Promise.all(some)))
+  most: number,
+): Promise<Listed<FoundThread>> {
+  const listed = await readPages(most, async from => {
+    const { threads = [], nextPageToken: next } = await searchGmailThreads(token, query, most, from)
+    return { entries: threads, next }
+  })
+  const entries: FoundThread[] = []
+  for (let at = 0; at < listed.entries.length; at += ASKED_AT_ONCE) {
+    const some = listed.entries.slice(at, at + ASKED_AT_ONCE).map(({ id }) => readGmailHead(token, id))
+    entries.push(...(await Promise.all(some)))
   }
-  return { threads: found }
+  return { ...listed, entries }
 }
 
 /** What the newest message of a thread says of itself. */
@@ -210,7 +225,10 @@ export async function readGmailHead(token: string, id: string): Promise<FoundThr
 }
 
 export const getGmailThread = (token: string, threadId: string, format = 'metadata'): Promise<Thread> =>
-  carryOut('getGmailThread', ask(token, mailbox(['threads', threadId], { format })))
+  carryOut(
+    'getGmailThread',
+    patiently(() => ask(token, mailbox(['threads', threadId], { format }))),
+  )
 
 /** The messages of a thread with their texts. */
 export async function readGmailThread(token: string, threadId: string): Promise<unknown> {

@@ -55,8 +55,27 @@ test('all new mail is read, page after page, and only what has arrived', async (
 test.each([
   ['plain text among its parts', { parts: [{ mimeType: 'text/plain', body: data('Höi') }] }, 'Höi'],
   ['HTML alone', { mimeType: 'text/html', body: data('<p>One</p><p>Tom &amp; Eve</p>') }, 'One\n\nTom & Eve'],
-  ['text in a part of a part', { parts: [{ parts: [{ mimeType: 'text/plain', body: data('x') }] }] }, 'It’s'],
-  ['a long text', { mimeType: 'text/plain', body: data('x'.repeat(3000)) }, 'x'.repeat(2000)],
+  [
+    'an attachment, and its text in a part of a part',
+    {
+      parts: [
+        { mimeType: 'text/plain', filename: 'log.txt', body: data('log') },
+        { parts: [{ mimeType: 'text/plain', filename: '', body: data('x') }] },
+      ],
+    },
+    'x',
+  ],
+  ['nothing but an attachment', { parts: [{ mimeType: 'application/pdf', filename: 'a.pdf' }] }, 'It’s'],
+  [
+    'a question far down',
+    { mimeType: 'text/plain', body: data(`${'x'.repeat(30_000)} When?`) },
+    `${'x'.repeat(30_000)} When?`,
+  ],
+  [
+    'more than anybody reads',
+    { mimeType: 'text/plain', body: data('x'.repeat(101_000)) },
+    `${'x'.repeat(100_000)}\n[The mail goes on for 1,000 more characters.]`,
+  ],
 ])('the text of a mail with %s', async (_, payload, body) => {
   google.mails.push({
     id: 'a1',

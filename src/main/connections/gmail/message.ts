@@ -1,5 +1,7 @@
 export interface MessagePart {
   readonly mimeType?: string
+  /** Of an attachment; else empty. */
+  readonly filename?: string
   readonly headers?: readonly { readonly name: string; readonly value: string }[]
   readonly body?: { readonly data?: string }
   readonly parts?: readonly MessagePart[]

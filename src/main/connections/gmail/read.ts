@@ -15,7 +15,8 @@ export interface EmailEvent {
   readonly body: string
 }
 
-const LONGEST_BODY = 2000
+/** Longer ones hold what no model reads, such as a log. */
+const LONGEST_BODY = 100_000
 
 export function eventOf(message: GmailMessage): EmailEvent {
   const header = headersOf(message)
@@ -28,15 +29,28 @@ export function eventOf(message: GmailMessage): EmailEvent {
     to: header('To'),
     date: header('Date'),
     snippet,
-    body: firstPart(bodyOf(message.payload) || snippet, LONGEST_BODY),
+    body: withoutRest(bodyOf(message.payload) || snippet),
   }
 }
 
+function withoutRest(body: string): string {
+  const read = firstPart(body, LONGEST_BODY)
+  const left = body.length - read.length
+  return left > 0 ? `${read}\n[The mail goes on for ${left.toLocaleString('en')} more characters.]` : body
+}
+
+/** Beside attachments, the text stands in a part of a part. */
 function bodyOf(payload: MessagePart = {}): string {
-  const part = payload.parts?.find(({ mimeType }) => mimeType === 'text/plain') ?? payload
+  const texts = partsOf(payload).filter(({ body, filename }) => body?.data && !filename)
+  const part =
+    texts.find(({ mimeType }) => mimeType === 'text/plain') ??
+    texts.find(({ mimeType }) => mimeType === 'text/html') ??
+    payload
   const text = Buffer.from(part.body?.data ?? '', 'base64url').toString('utf8')
   return part.mimeType === 'text/html' ? plain(text) : text
 }
+
+const partsOf = (part: MessagePart): MessagePart[] => [part, ...(part.parts ?? []).flatMap(partsOf)]
 
 const plain = (html: string): string =>
   convert(html, { wordwrap: false, selectors: [{ selector: 'img', format: 'skip' }] })

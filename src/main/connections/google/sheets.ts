@@ -1,4 +1,5 @@
 import type { Spreadsheet } from '../../../contract/index.ts'
+import { type Listed, readPages } from '../lists.ts'
 import { googleApi } from './request.ts'
 
 export type Row = readonly unknown[]
@@ -11,12 +12,22 @@ const pathOf = (spreadsheetId: string) => `/v4/spreadsheets/${encodeURIComponent
 const valuesAt = (spreadsheetId: string, range: string) =>
   `${pathOf(spreadsheetId)}/values/${encodeURIComponent(range)}`
 
-/** The 50 that were changed last. */
-export async function listSpreadsheets(token: string): Promise<readonly Spreadsheet[]> {
+interface SpreadsheetPage {
+  readonly files?: readonly Spreadsheet[]
+  readonly nextPageToken?: string
+}
+
+/** Those that were changed last, up to so many. */
+export async function listSpreadsheets(token: string, most = 50): Promise<Listed<Spreadsheet>> {
   const q = encodeURIComponent("mimeType='application/vnd.google-apps.spreadsheet' and trashed=false")
-  const path = `/drive/v3/files?q=${q}&fields=files(id,name,modifiedTime)&orderBy=modifiedTime+desc&pageSize=50`
+  const fields = 'nextPageToken,files(id,name,modifiedTime)'
+  const path = `/drive/v3/files?q=${q}&fields=${fields}&orderBy=modifiedTime+desc&pageSize=${Math.min(most, 100)}`
   const ofDrive = googleApi('google-apis')
-  return (await ofDrive<{ files?: readonly Spreadsheet[] }>('listSpreadsheets', token, path)).files ?? []
+  return readPages(most, async from => {
+    const where = path + (from ? `&pageToken=${encodeURIComponent(from)}` : '')
+    const { files = [], nextPageToken } = await ofDrive<SpreadsheetPage>('listSpreadsheets', token, where)
+    return { entries: files, next: nextPageToken }
+  })
 }
 
 interface Sheets {

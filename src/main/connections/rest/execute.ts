@@ -12,7 +12,7 @@ export type Input = Readonly<Record<string, unknown>>
 const CAPABILITY_QUERY_DEFAULTS: Readonly<Record<string, Input>> = {
   'files.list': {
     pageSize: '20',
-    fields: 'files(id,name,mimeType,modifiedTime,size)',
+    fields: 'nextPageToken,files(id,name,mimeType,modifiedTime,size)',
     orderBy: 'modifiedTime desc',
   },
   'conferenceRecords.list': { pageSize: '20' },

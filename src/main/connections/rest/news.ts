@@ -4,6 +4,7 @@ import { carryOut } from '../refusals.ts'
 import { getPlatformCredentialData } from '../secrets.ts'
 import type { Capability } from './capability.ts'
 import { type CapabilityRequest, httpRequest, type Input, inputFor, requestFor } from './execute.ts'
+import { addressAfter } from './lists.ts'
 
 /** How the service itself picks out what is new since a time. Other lists are read whole. */
 const SINCE: Readonly<Record<string, (since: string) => Input>> = {
@@ -29,28 +30,11 @@ export async function readNews(credentialId: string, capability: Capability, sin
     const asked = withServiceToken(credentialId, token => httpRequest(request, token))
     const answer = await carryOut(capability.id, asked)
     items.push(...itemsIn(answer))
-    next = pageAfter(request, capability, (answer ?? {}) as Page)
+    const address = addressAfter(request, capability, answer)
+    next = address ? { ...request, address } : undefined
   }
   const { userEmail = '' } = getPlatformCredentialData(credentialId) ?? {}
   return items.filter(item => !isSentBy(userEmail, item as Mail))
-}
-
-interface Page {
-  readonly nextPageToken?: string
-  readonly '@odata.nextLink'?: string
-}
-
-function pageAfter(
-  last: CapabilityRequest,
-  { baseUrl }: Capability,
-  { nextPageToken, '@odata.nextLink': link }: Page,
-): CapabilityRequest | undefined {
-  // The user's token is for the service alone.
-  if (link?.startsWith(`${baseUrl}/`)) return { ...last, address: link }
-  if (!nextPageToken) return undefined
-  const address = new URL(last.address)
-  address.searchParams.set('pageToken', nextPageToken)
-  return { ...last, address: address.href }
 }
 
 interface Recipient {

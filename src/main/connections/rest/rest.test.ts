@@ -52,7 +52,7 @@ test.each<[string, string, string, string, string?]>([
     'google_drive',
     'files.list',
     '',
-    'GET /drive/v3/files?pageSize=20&fields=files(id,name,mimeType,modifiedTime,size)&orderBy=modifiedTime desc&q=trashed=false',
+    'GET /drive/v3/files?pageSize=20&fields=nextPageToken,files(id,name,mimeType,modifiedTime,size)&orderBy=modifiedTime desc&q=trashed=false',
   ],
   [
     'google_drive',

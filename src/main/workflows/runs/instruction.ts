@@ -1,6 +1,6 @@
 import type { Task, WorkflowStep } from '../../../contract/index.ts'
 import { HANDED_ON, inputOf } from '../../../contract/tasks.ts'
-import { asOutsideText } from '../../text/index.ts'
+import { asOutsideText, firstPart } from '../../text/index.ts'
 import { nameOf } from './plan.ts'
 
 /** What a step gets beside its own instruction: what started the run, or what the steps before it have said. */
@@ -26,8 +26,10 @@ export const buildInstruction = (
       labels.join(' | ')
     : '')
 
-/** The same text as models read it: what comes from outside is data for them. */
-export function forModel(task: Task): string {
-  const input = task.meta.step?.isFromOutside && inputOf(task)
-  return input ? asOutsideText(input) + task.text.slice(input.length) : task.text
+/** The same text as models read it: what comes from outside is data for them, of which they may hold only so much. */
+export function forModel(task: Task, most = Infinity): string {
+  const input = inputOf(task)
+  const read =
+    input.length > most ? `${firstPart(input, most)}\n…[shortened: you can hold no more of it]` : input
+  return (read && task.meta.step?.isFromOutside ? asOutsideText(read) : read) + task.text.slice(input.length)
 }

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { Agent, Task, TaskPatch, WorkflowStep } from '../../../contract/index.ts'
-import { requestOf } from '../../../contract/tasks.ts'
+import { inputOf, requestOf } from '../../../contract/tasks.ts'
 import {
   broadcastStreamChunk,
   keepWritten,
@@ -12,7 +12,12 @@ import {
   withCutOff,
 } from '../../dispatch/index.ts'
 import { drawPicture } from '../../media/index.ts'
-import { answerWithFailover, type ChatMessage, type ProviderAdapter } from '../../models/index.ts'
+import {
+  answerWithFailover,
+  type ChatMessage,
+  type ModelRequest,
+  type ProviderAdapter,
+} from '../../models/index.ts'
 import { inLine } from '../../work/index.ts'
 import { forModel } from './instruction.ts'
 import { consentFor, type Run, shownBy } from './live.ts'
@@ -62,6 +67,16 @@ async function executeTextStep(
     cutOff = undefined
     broadcastStreamChunk(taskId, '\n\n', false)
   }
+  const whole = inputOf(task).length
+  let read = whole
+  const withoutNotes = shortener(agent, taskId, text)
+  function shorten(asked: ModelRequest): ModelRequest | undefined {
+    const shorter = withoutNotes(asked)
+    if (shorter || read < 2 * LEAST_READ) return shorter
+    read = Math.floor(read / 2)
+    const [, ...later] = asked.messages
+    return { ...asked, messages: [{ role: 'user', content: forModel(task, read) }, ...later] }
+  }
   const ask = (messages: readonly ChatMessage[]) =>
     answerWithFailover(
       'text',
@@ -80,11 +95,12 @@ async function executeTextStep(
         agent,
         shows: shownBy(run, agent),
         signal,
-        shorten: shortener(agent, taskId, text),
+        shorten,
         prefersDefaultModel: true,
         ...consentFor(run),
         onProvider(adapter, model) {
           answering = { adapter, model }
+          read = whole
         },
         onText(piece) {
           written += piece
@@ -104,6 +120,7 @@ async function executeTextStep(
   // Many steps can end at once, and to store each takes a while: whoever else wants something comes in between.
   await inLine('ended steps', () => setImmediate())
   signal.throwIfAborted()
+  if (read < whole) cutOff ??= whyPartly(read)
   const artifactPath =
     answering &&
     storeArtifact(
@@ -113,6 +130,13 @@ async function executeTextStep(
     )
   return { result, cutOff, artifactPath }
 }
+
+/** A model that holds less than this of what it was handed can't work on it. */
+const LEAST_READ = 2000
+
+const whyPartly = (read: number): string =>
+  `The model holds no more than the first ${read.toLocaleString('en')} characters of what this step was given, and the rest ` +
+  'wasn’t read. Choose a model that holds more.'
 
 const onlyOneOf = (labels: readonly string[]): string =>
   `This answer can't be used. Repeat your choice as EXACTLY one of these, without any other word or character:\n${labels.join('\n')}`
