@@ -66,8 +66,13 @@ function answerAsGitHub({ url }: Request): Response {
     : Response.json({ message: 'Bad credentials', status: '401' }, { status: 401 })
 }
 
-async function connect(platformId: string, secrets: Readonly<Record<string, string>>, mcpServerUrl?: string) {
-  const names = { platformId, platformName: platformId, platformIcon: '', alias: `My ${platformId}` }
+async function connect(
+  platformId: string,
+  secrets: Readonly<Record<string, string>>,
+  mcpServerUrl?: string,
+  alias = `My ${platformId}`,
+) {
+  const names = { platformId, platformName: platformId, platformIcon: '', alias }
   const authType = mcpServerUrl ? ('mcp' as const) : ('api_key' as const)
   const input = { workspaceId, category: 'productivity', authType, ...names, mcpServerUrl }
   const added = await request('platform:add', input, undefined, secrets)
@@ -86,6 +91,7 @@ const office = await connect('microsoft_365', {
   expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
 })
 const hub = await connect('github', { apiKey: 'ghp_key' })
+const shop = await connect('stripe', { apiKey: 'sk_key' })
 
 const mira = createAgent({ workspaceId, name: 'Mira', icon: '', color: '' })
 const permit = (credentialId: string, accessLevel: 'read' | 'write') => {
@@ -252,7 +258,6 @@ test('a model that knows nothing of tools writes down what it takes, in whatever
 })
 
 test('money reads as what it is', async () => {
-  const shop = await connect('stripe', { apiKey: 'sk_key' })
   permit(shop, 'read')
   choosing(['list_charges'])
   const { result } = await task('stripe', 'List the payments', { platformCredentialId: shop })
@@ -277,7 +282,6 @@ test('a list says where it goes on, and is read to its end where all is wanted, 
       event(`e${index}`, `Call ${index}`, 1 + Math.floor(index / 5)),
     ),
   )
-  const shop = await connect('stripe', { apiKey: 'sk_key' })
   permit(shop, 'read')
   for (const [platform, account, tool, input, list, count, isWhole] of [
     ['stripe', shop, 'list_invoices', {}, 'data', 20, false],
@@ -292,6 +296,24 @@ test('a list says where it goes on, and is read to its end where all is wanted, 
     const { incomplete, [list]: entries } = JSON.parse(result)
     expect([entries.length, incomplete === undefined]).toEqual([count, isWhole])
   }
+})
+
+test('of several accounts at a service, the result says whose it is, also where nothing was found', async () => {
+  const secrets = {
+    accessToken: google.issue(scopes),
+    expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
+  }
+  const second = await connect('google_workspace', secrets, undefined, 'Google Workspace (ann@example.org)')
+  permit(second, 'read')
+  const inSecond = { platformCredentialId: second }
+  choosing(['search_threads', { query: 'invoice' }], ['get_thread', { threadId: 'holidays' }])
+  expect((await task('gmail', 'Find the invoice', inSecond)).result).toMatch(
+    /4711[\s\S]*\n\nAccount: Google Workspace \(ann@example.org\)$/,
+  )
+  expect((await task('gmail', 'Read the mail on holidays', inSecond)).result).toMatch(
+    /^No mail was found with .* Account: Google Workspace \(ann@example.org\)\.$/,
+  )
+  await request('platform:remove', second)
 })
 
 test('an agent acts only where it was let in, and as far as that', async () => {

@@ -1,2 +1,2 @@
-export { act } from './act.ts'
+export { act } from './account.ts'
 export { registerActingHandlers } from './channels.ts'

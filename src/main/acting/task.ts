@@ -9,7 +9,7 @@ import { resolveProvider } from '../models/index.ts'
 import { sessionLog } from '../storage/index.ts'
 import { createTask, endTask, getTask, updateTask } from '../tasks/index.ts'
 import { CANCELLED } from '../work/index.ts'
-import { act } from './act.ts'
+import { act } from './account.ts'
 import type { Job } from './job.ts'
 import { whyNoAccess } from './permission.ts'
 

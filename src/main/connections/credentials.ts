@@ -64,6 +64,13 @@ export function listNamedConnections(
   })
 }
 
+/** What tells an account from the user's others at its service; nothing for the only one. */
+export function accountAmongSeveral(id: string): string | undefined {
+  const { workspaceId = '', platformId, alias } = getPlatformCredential(id) ?? {}
+  const alike = listPlatformCredentials(workspaceId).filter(other => other.platformId === platformId)
+  return alike.length > 1 ? alias : undefined
+}
+
 export function renamePlatformCredential(id: string, alias: string): void {
   credentials.update(id, { alias })
 }

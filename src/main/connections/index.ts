@@ -1,7 +1,12 @@
 export { getValidAccessToken, withServiceToken } from './accessToken.ts'
 export { getPlatformById, nameOfService } from './catalogue.ts'
 export { registerConnectionHandlers } from './channels.ts'
-export { getPlatformCredential, listNamedConnections, updatePlatformValidity } from './credentials.ts'
+export {
+  accountAmongSeveral,
+  getPlatformCredential,
+  listNamedConnections,
+  updatePlatformValidity,
+} from './credentials.ts'
 export { getMcpEndpoint, getMcpEndpointsForCredential, setMcpTierConfirmed } from './endpoints.ts'
 export {
   applyLabelToThread,

@@ -2,7 +2,7 @@ import type { GeneratorContext, PlatformCredential } from '../../contract/index.
 import { computeGrantedProducts, serviceOfProduct } from '../../contract/platforms.ts'
 import { messageOf } from '../errors/index.ts'
 import { getPlatformById } from './catalogue.ts'
-import { listPlatformCredentials } from './credentials.ts'
+import { accountAmongSeveral, listPlatformCredentials } from './credentials.ts'
 import { getMcpEndpointsForCredential } from './endpoints.ts'
 import { isKeyed } from './keyed.ts'
 import { listTools } from './mcp/client.ts'
@@ -53,7 +53,9 @@ async function usableOf({ id, platformId, platformName }: PlatformCredential): P
   // The same action is offered once: by the connection's own server, or else by the first product that has it.
   const tools = new Map<string, Tool>()
   for (const tool of lists.flat()) if (!tools.has(tool.name)) tools.set(tool.name, tool)
-  return { credentialId: id, platformId, platformName, suiteApps, tools: [...tools.values()] }
+  // Whoever chooses among several accounts has to know whose each is.
+  const name = accountAmongSeveral(id) ?? platformName
+  return { credentialId: id, platformId, platformName: name, suiteApps, tools: [...tools.values()] }
 }
 
 /** The products of a suite that the user has let the application use, or all where that isn't known. */

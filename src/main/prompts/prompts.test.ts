@@ -56,6 +56,26 @@ test.each([
   expect(await routeTask('List the open issues', [github, second], { agent: null })).toMatchObject(decision)
 })
 
+test('an address in the request chooses the account, whatever the model says', async () => {
+  const account = (id: string, address: string) => ({
+    id,
+    platformId: 'gmail',
+    name: `Gmail of Google (${address})`,
+  })
+  const accounts = [account('ann', 'ann@x.org'), account('joann', 'joann@x.org'), github]
+  const chosen = { route: 'platform', platformId: 'gmail', platformCredentialId: 'ann' }
+  for (const [instruction, id] of [
+    ['What is new in JoAnn@x.org?', 'joann'],
+    ['What is new in my mail?', 'ann'],
+    ['Copy the mails of ann@x.org to joann@x.org.', 'ann'],
+  ] as const) {
+    openai.next(JSON.stringify(chosen))
+    expect(await routeTask(instruction, accounts, { agent: null })).toMatchObject({
+      platformCredentialId: id,
+    })
+  }
+})
+
 test.each([
   ['Merge the pr today', 'github'],
   ['PR for the new page', undefined],

@@ -1,4 +1,5 @@
 import type { RouteDecision } from '../../contract/index.ts'
+import { isAccountNamed } from '../../contract/texts.ts'
 import { answerWithFailover, objectIn, type Whose } from '../models/index.ts'
 
 /** One of the user's accounts at a connected service. */
@@ -28,12 +29,23 @@ export async function routeTask(
   if (platforms.length === 0) {
     return { route: 'ai', confidence: 'high', reason: 'No platforms connected', method: 'fallback' }
   }
+  const open = withoutUnnamed(instruction, platforms)
   try {
-    return await aiRoute(instruction, platforms, whose)
+    return await aiRoute(instruction, open, whose)
   } catch (error) {
     console.warn('[Router] AI routing failed, falling back to keywords:', error)
-    return keywordRoute(instruction, platforms)
+    return keywordRoute(instruction, open)
   }
+}
+
+/** Of several accounts at a service, an address in the instruction chooses the one it belongs to. */
+function withoutUnnamed(
+  instruction: string,
+  platforms: readonly ConnectedPlatform[],
+): readonly ConnectedPlatform[] {
+  const isNamed = ({ name }: ConnectedPlatform) => isAccountNamed(name, instruction)
+  const chosen = new Set(platforms.filter(isNamed).map(({ platformId }) => platformId))
+  return platforms.filter(platform => isNamed(platform) || !chosen.has(platform.platformId))
 }
 
 export async function aiRoute(

@@ -1,5 +1,6 @@
 import type { Agent, PlatformCatalogEntry } from '../../../../../../contract/index.ts'
 import { computeGrantedProducts, serviceOfProduct } from '../../../../../../contract/platforms.ts'
+import { isAccountNamed } from '../../../../../../contract/texts.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { isSystemAgent } from '../../../records/roster.ts'
 import { startInService } from '../../../task/startInService.ts'
@@ -27,7 +28,7 @@ export async function sendToService(
   const chosen = agents.find(({ id }) => id === agentId)
   const candidates = chosen ? [chosen] : agents.filter(agent => !isSystemAgent(agent))
   if (candidates.length === 0) return null
-  const connectedPlatforms = withoutClosed(await connectedServices(), candidates)
+  const connectedPlatforms = withoutClosed(await connectedServices(), candidates, text)
   if (connectedPlatforms.length === 0) return null
   const { route, method, platformId, platformCredentialId } = await window.tavik.trackB.routeTask({
     instruction: text,
@@ -61,11 +62,13 @@ export async function sendToService(
 const levelOf = ({ webPlatformPermissions }: Agent, id: string) =>
   webPlatformPermissions.find(({ credentialId }) => credentialId === id)?.accessLevel
 
-/** Of several accounts at a service, only those count that one of the agents may use, if there are any. */
-function withoutClosed(services: readonly Service[], agents: readonly Agent[]): Service[] {
+/** Of several accounts at a service, only those count that one of the agents may use, if there are any, or that are named. */
+function withoutClosed(services: readonly Service[], agents: readonly Agent[], text: string): Service[] {
   const isOpen = ({ id }: Service) => agents.some(agent => levelOf(agent, id))
   const open = new Set(services.filter(isOpen).map(({ platformId }) => platformId))
-  return services.filter(service => isOpen(service) || !open.has(service.platformId))
+  return services.filter(
+    service => isOpen(service) || !open.has(service.platformId) || isAccountNamed(service.name, text),
+  )
 }
 
 /** Nobody knows yet whether it will only be read, so whoever may write comes first. */

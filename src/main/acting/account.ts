@@ -1,0 +1,17 @@
+import { accountAmongSeveral } from '../connections/index.ts'
+import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
+import { act as actThere } from './act.ts'
+import type { Job } from './job.ts'
+
+/** Does what a job asks for. Where the user has several accounts at its service, what comes of it says whose: also that nothing was found. */
+export async function act(job: Job, signal: AbortSignal) {
+  const account = accountAmongSeveral(job.credentialId)
+  if (!account) return actThere(job, signal)
+  try {
+    const end = await actThere(job, signal)
+    return { ...end, result: end.result && `${end.result}\n\nAccount: ${account}` }
+  } catch (cause) {
+    signal.throwIfAborted()
+    throw new ExplainedError(messageOf(cause), `${forUser(cause, 'acting')} Account: ${account}.`, { cause })
+  }
+}
