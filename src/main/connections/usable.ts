@@ -27,14 +27,18 @@ const listWorking = (workspaceId: string) =>
     ({ hasCredentials, isValid }) => hasCredentials && isValid !== false,
   )
 
-/** The working accounts at a suite that let the application use one of its products, the earliest first. */
+/**
+ * The accounts at a suite that let the application use one of its products, the earliest first. Those whose sign-in has
+ * ended are among them: whoever leaves one out has to say so.
+ */
 export const listConnectionsTo = (
   workspaceId: string,
   suite: string,
   product: string,
 ): PlatformCredential[] =>
-  listWorking(workspaceId).filter(
-    ({ id, platformId }) => platformId === suite && productsOf(id, platformId)?.includes(product),
+  listPlatformCredentials(workspaceId).filter(
+    ({ id, platformId, hasCredentials }) =>
+      hasCredentials && platformId === suite && productsOf(id, platformId)?.includes(product),
   )
 
 const verifiedServersOf = (id: string) =>

@@ -4,7 +4,7 @@ import { DEFAULT_WS_ID, getAppPref, oneLine, setAppPref } from '../storage/index
 import { localMinute } from '../text/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { isWholeDay } from './calendar/events.ts'
-import { listCalendarMeetings, NO_CALENDAR } from './calendar/index.ts'
+import { listCalendarMeetings, NO_CALENDAR, withoutCode } from './calendar/index.ts'
 
 const LAST_SENT = 'meeting_brief_last_sent'
 const APP_LABEL = { meet: 'Meet', teams: 'Teams', zoom: 'Zoom' } as const
@@ -22,17 +22,16 @@ export async function sendMorningBrief(): Promise<void> {
     if (answer.error === NO_CALENDAR) return
     console.warn('[Meeting] morning brief fetch failed:', answer.error)
     // Without a word, it would look like a free day.
-    const reason = answer.error.replace(/^[A-Z_\d]+: /, '').replace(/\w$/, '$&.')
-    push(getMainWindow(), 'meeting:brief', {
-      text: `I couldn’t read today’s meetings from your calendar. ${reason}`,
-      meetings: [],
-    })
+    const text = `I couldn’t read today’s meetings from your calendar. ${withoutCode(answer.error)}`
+    push(getMainWindow(), 'meeting:brief', { text, meetings: [] })
     return
   }
   const meetings = [...answer.meetings]
-  if (meetings.length === 0) return
-  setAppPref(LAST_SENT, today)
-  push(getMainWindow(), 'meeting:brief', { text: composeMeetingBrief(meetings), meetings })
+  const unread = answer.unread.map(reason => `I couldn’t read the calendar of ${reason}`)
+  if (meetings.length + unread.length === 0) return
+  if (meetings.length > 0) setAppPref(LAST_SENT, today)
+  const told = meetings.length > 0 ? [composeMeetingBrief(meetings)] : []
+  push(getMainWindow(), 'meeting:brief', { text: [...told, ...unread].join('\n'), meetings })
 }
 
 export const composeMeetingBrief = (meetings: readonly CalendarMeeting[]): string =>

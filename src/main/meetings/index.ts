@@ -11,6 +11,7 @@ export {
 export { isWholeDay } from './calendar/events.ts'
 export { listCalendarMeetings, NO_CALENDAR } from './calendar/index.ts'
 export type { CalendarRange } from './calendar/range.ts'
+export { isSameMeeting } from './calendar/same.ts'
 export { registerMeetingIpc } from './channels.ts'
 export { checkJoins } from './joins.ts'
 export type { MeetingQuestion } from './questions.ts'

@@ -14,10 +14,16 @@ export async function calendarMeetings(params: CapabilityParams, { workspaceId }
     console.log(`[Calendar:meetings] when=${label} → FAILED — ${answer.error}`)
     throw new ExplainedError(answer.error === NO_CALENDAR ? NOT_CONNECTED : answer.error)
   }
-  const { provider, meetings } = answer
-  console.log(`[Calendar:meetings] when=${label} → ${meetings.length} meeting(s) from ${provider}`)
-  return { range: label, provider, content: inWords(meetings) }
+  const { calendars, meetings, unread } = answer
+  console.log(
+    `[Calendar:meetings] when=${label} → ${meetings.length} meeting(s) from ${calendars.length} calendar(s), ${unread.length} unread`,
+  )
+  const content = [...unread.map(missing), inWords(meetings)].join('\n')
+  return { range: label, calendars, content }
 }
+
+const missing = (reason: string) =>
+  `NOT READ, so meetings may be missing below. Tell the user which calendar, and why: ${reason}`
 
 const NOT_CONNECTED =
   'NO_CALENDAR_CONNECTION: no calendar is connected. The user can connect Google Workspace or Microsoft 365 under Settings → Connections, and allow the calendar there.'

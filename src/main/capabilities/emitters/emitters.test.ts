@@ -264,6 +264,10 @@ test('an event is armed once, moved, cancelled and armed again', async () => {
 
   const moved = { ...event, startsAt: '2099-03-05T10:30:00.000Z' }
   expect(await run('meetingArmJoin', moved)).toMatchObject({ startsAt: moved.startsAt, deduped: true })
+  for (const eventId of ['the same in another calendar', 'e1']) {
+    expect(await run('meetingArmJoin', { ...moved, eventId, title: 'plan' })).toMatchObject({ deduped: true })
+  }
+  await run('meetingArmJoin', moved)
   for (const [times, refusal] of [
     [{ startsAt: 'half past ten' }, 'is no time'],
     [{ endsAt: 'soon' }, 'is no time'],

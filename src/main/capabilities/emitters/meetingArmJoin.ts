@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { MeetingApp, MeetingMode } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
-import { armJoin, checkJoins, findArmedByEvent } from '../../meetings/index.ts'
+import { armJoin, checkJoins, findArmedByEvent, isSameMeeting, listArmedJoins } from '../../meetings/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { textOf } from './emitter.ts'
 
@@ -13,9 +13,7 @@ export function meetingArmJoin(params: CapabilityParams) {
   if (Date.parse(endsAt) <= Date.now()) {
     throw new ExplainedError(`“${title}” is over: it ended at ${endsAt}. Nothing was armed.`)
   }
-  const armed = findArmedByEvent(eventId).find(({ status }) => status === 'armed')
-  const { id, startsAt } = armJoin({
-    id: armed?.id ?? randomUUID(),
+  const meeting = {
     eventId,
     title,
     startsAt: String(params.startsAt),
@@ -23,7 +21,12 @@ export function meetingArmJoin(params: CapabilityParams) {
     mode: params.mode as MeetingMode,
     meetingUrl: textOf(params.meetingUrl),
     appId: textOf(params.appId) as MeetingApp | undefined,
-  })
+  }
+  const armed =
+    findArmedByEvent(eventId).find(({ status }) => status === 'armed') ??
+    // It has another id in each of the user's calendars.
+    listArmedJoins('armed').find(join => isSameMeeting(join, meeting))
+  const { id, startsAt } = armJoin({ id: armed?.id ?? randomUUID(), ...meeting })
   void checkJoins()
   console.log(`[Meeting:armJoin] ${armed ? 're-armed' : 'armed'} event '${eventId}' as ${id} for ${startsAt}`)
   return { armedJoinId: id, eventId, startsAt, deduped: Boolean(armed) }

@@ -95,6 +95,40 @@ test('Microsoft’s are read to the last page, in their order, with whole days o
   expect([meetings[0], meetings[1]]).toEqual(['04 2026 00:00 Fair', '04 2026 08:30 (untitled)'])
 })
 
+test('all calendars are read, a meeting in several stands there once, and what can’t be read is named', async () => {
+  await toGoogle('calendar')
+  await toMicrosoft()
+  const at = (start: string, end: string) => ({
+    start: { dateTime: `2026-03-04T${start}:00Z`, timeZone: 'UTC' },
+    end: { dateTime: `2026-03-04T${end}:00Z`, timeZone: 'UTC' },
+  })
+  const call = { location: 'https://acme.zoom.us/j/1' }
+  google.events.set('g1', { summary: 'Planning', ...at('05:00', '06:00') })
+  google.events.set('g2', { summary: 'Invited', iCalUID: 'uid-1', ...at('07:00', '08:00') })
+  google.events.set('g3', { summary: 'Lunch', ...at('08:00', '09:00') })
+  google.events.set('g4', { summary: 'Lunch', ...at('08:00', '09:00') })
+  microsoft.calendar.push(
+    { id: 'm1', subject: 'planning', ...call, ...at('05:00', '06:00') } as never,
+    { id: 'm2', subject: 'Changed here', iCalUId: 'uid-1', ...at('07:00', '08:00') } as never,
+    { id: 'm3', subject: 'Board meeting', ...at('08:00', '09:00') } as never,
+    { id: 'm4', subject: 'Planning', ...at('09:00', '10:00') } as never,
+  )
+  const answer = await listCalendarMeetings('ws-default')
+  const once = ['g1 virtual', 'g2 in-person', 'g3 in-person', 'g4 in-person', 'm3 in-person', 'm4 in-person']
+  expect(answer).toMatchObject({ ok: true, unread: [] })
+  expect(answer.ok && answer.meetings.map(({ eventId, mode }) => `${eventId} ${mode}`)).toEqual(once)
+
+  google.withdraw()
+  // Also where it is known by then.
+  for (let time = 0; time < 2; time++) {
+    expect(await listCalendarMeetings('ws-default')).toMatchObject({
+      calendars: ['microsoft_365'],
+      meetings: [{ eventId: 'm1' }, { eventId: 'm2' }, { eventId: 'm3' }, { eventId: 'm4' }],
+      unread: [expect.stringMatching(/^google_workspace: .*Renew the connection/)],
+    })
+  }
+})
+
 test('what keeps a calendar from being read is said', async () => {
   expect(await read()).toEqual(['NO_CALENDAR_CONNECTION'])
   await toGoogle('calendar')

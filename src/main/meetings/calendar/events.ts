@@ -14,6 +14,7 @@ interface EventPlace {
 
 export interface GoogleEvent extends EventPlace {
   readonly id: string
+  readonly iCalUID?: string
   readonly summary?: string
   readonly status?: string
   readonly start?: GoogleTime
@@ -29,6 +30,7 @@ interface GoogleTime {
 
 export interface MicrosoftEvent extends EventPlace {
   readonly id: string
+  readonly iCalUId?: string
   readonly subject?: string
   readonly isAllDay?: boolean
   readonly isCancelled?: boolean

@@ -11,6 +11,7 @@ import {
   takesPlace,
 } from './events.ts'
 import { type CalendarRange, type CalendarWindow, resolveCalendarWindow } from './range.ts'
+import { type Entry, merged } from './same.ts'
 
 export const NO_CALENDAR = 'NO_CALENDAR_CONNECTION'
 
@@ -37,7 +38,6 @@ interface Calendar {
 
 const GRAPH = `${address('microsoft-graph')}/v1.0/`
 
-/** The first that is connected is read. */
 const CALENDARS: readonly Calendar[] = [
   {
     provider: 'google',
@@ -81,37 +81,70 @@ const CALENDARS: readonly Calendar[] = [
   },
 ]
 
-/** The user's meetings of a day or of several, the earliest first. A failure is a code, then a sentence for the user. */
+/** The user's meetings as far as their calendars could be read. */
+interface Meetings {
+  /** What the calendars are called that were read. */
+  readonly calendars: readonly string[]
+  readonly meetings: readonly CalendarMeeting[]
+  /** A sentence on each that couldn't be read. */
+  readonly unread: readonly string[]
+}
+
+/**
+ * The user's meetings of a day or of several in all their calendars, the earliest first. It fails where none can be read,
+ * with a code, then a sentence for the user.
+ */
 export async function listCalendarMeetings(
   workspaceId: string,
   range: CalendarRange = { day: 'today' },
-): Promise<
-  OkResult<{
-    readonly provider: CalendarMeeting['provider']
-    readonly meetings: readonly CalendarMeeting[]
-  }>
-> {
-  const [found] = CALENDARS.flatMap(calendar =>
-    listConnectionsTo(workspaceId, calendar.platformId, 'Calendar').map(({ id }) => ({ id, calendar })),
+): Promise<OkResult<Meetings>> {
+  const accounts = CALENDARS.flatMap(calendar =>
+    listConnectionsTo(workspaceId, calendar.platformId, 'Calendar').map(({ id, alias }) => ({
+      id,
+      alias,
+      calendar,
+    })),
   )
-  if (!found) return { ok: false, error: NO_CALENDAR }
-  const { id, calendar } = found
+  if (accounts.length === 0) return { ok: false, error: NO_CALENDAR }
+  let window: CalendarWindow
   try {
-    const window = windowOf(range)
-    const events = await withServiceToken(id, token => readEvents(calendar, window, token))
-    const meetings = events.filter(takesPlace).map(calendar.meetingOf)
-    return { ok: true, provider: calendar.provider, meetings: within(meetings, window) }
+    window = resolveCalendarWindow(range)
   } catch (error) {
-    return { ok: false, error: explained(error) }
+    return { ok: false, error: `BAD_RANGE: ${forUser(error, 'calendar')}` }
   }
+  const answers = await Promise.all(
+    accounts.map(async ({ id, alias, calendar }) => {
+      try {
+        return { alias, entries: await readCalendar(id, calendar, window) }
+      } catch (error) {
+        return { alias, error: explained(error) }
+      }
+    }),
+  )
+  const read = answers.flatMap(({ alias, entries }) => (entries ? { alias, entries } : []))
+  const failed = answers.flatMap(({ alias, error }) => (error ? { alias, error } : []))
+  const unread = failed.map(({ alias, error }) => `${alias}: ${withoutCode(error)}`)
+  if (read.length === 0) {
+    return {
+      ok: false,
+      error: failed.length > 1 ? `NO_CALENDAR_READ: ${unread.join(' ')}` : String(failed[0]?.error),
+    }
+  }
+  const meetings = merged(read.map(({ entries }) => entries)).sort(
+    (a, b) => Date.parse(a.startsAt) - Date.parse(b.startsAt),
+  )
+  return { ok: true, calendars: read.map(({ alias }) => alias), meetings, unread }
 }
 
-function windowOf(range: CalendarRange): CalendarWindow {
-  try {
-    return resolveCalendarWindow(range)
-  } catch (error) {
-    throw new ExplainedError(`BAD_RANGE: ${forUser(error, 'calendar')}`)
-  }
+/** As a sentence of its own. */
+export const withoutCode = (error: string): string => error.replace(/^[A-Z_\d]+: /, '').replace(/\w$/, '$&.')
+
+async function readCalendar(id: string, calendar: Calendar, window: CalendarWindow): Promise<Entry[]> {
+  const events = await withServiceToken(id, token => readEvents(calendar, window, token))
+  return events
+    .filter(takesPlace)
+    .map(event => ({ meeting: calendar.meetingOf(event), uid: event.iCalUID ?? event.iCalUId }))
+    .filter(({ meeting }) => isWithin(meeting, window))
 }
 
 async function readEvents(calendar: Calendar, { start, end }: CalendarWindow, token: string) {
@@ -132,15 +165,9 @@ async function readEvents(calendar: Calendar, { start, end }: CalendarWindow, to
 }
 
 /** The services also list what ends as the day begins, and whole days by another clock than the user's. */
-function within(meetings: readonly CalendarMeeting[], { start, end }: CalendarWindow): CalendarMeeting[] {
-  const startOf = ({ startsAt }: CalendarMeeting) => Date.parse(startsAt)
-  return meetings
-    .filter(
-      meeting =>
-        startOf(meeting) < end.getTime() &&
-        (startOf(meeting) >= start.getTime() || Date.parse(meeting.endsAt) > start.getTime()),
-    )
-    .sort((a, b) => startOf(a) - startOf(b))
+function isWithin({ startsAt, endsAt }: CalendarMeeting, { start, end }: CalendarWindow): boolean {
+  const begins = Date.parse(startsAt)
+  return begins < end.getTime() && (begins >= start.getTime() || Date.parse(endsAt) > start.getTime())
 }
 
 function explained(error: unknown): string {

@@ -1,0 +1,47 @@
+import type { CalendarMeeting } from '../../../contract/index.ts'
+import { fold } from '../../text/index.ts'
+
+/** A meeting as one of the user's calendars has it. */
+export interface Entry {
+  readonly meeting: CalendarMeeting
+  /** What an invitation is called in every calendar. Microsoft gives each date of a series one of its own. */
+  readonly uid?: string | undefined
+}
+
+type Told = Pick<CalendarMeeting, 'title' | 'startsAt' | 'endsAt'> & {
+  readonly meetingUrl?: string | null | undefined
+}
+
+/** Whether two calendars, or two tellings of one, mean the same meeting. */
+export function isSameMeeting(one: Told, other: Told): boolean {
+  const isAt = (time: 'startsAt' | 'endsAt') => Date.parse(one[time]) === Date.parse(other[time])
+  if (!isAt('startsAt')) return false
+  const hasSameCall = Boolean(one.meetingUrl) && one.meetingUrl === other.meetingUrl
+  return hasSameCall || (isAt('endsAt') && fold(one.title) === fold(other.title))
+}
+
+/** The meetings of all calendars, each once. It keeps its first entry, with the call that only another one may know. */
+export function merged(calendars: readonly (readonly Entry[])[]): CalendarMeeting[] {
+  const found = new Map<number, (Entry & { readonly calendar: number })[]>()
+  for (const [calendar, entries] of calendars.entries()) {
+    for (const entry of entries) {
+      const { uid, meeting } = entry
+      const atThatTime = found.get(Date.parse(meeting.startsAt)) ?? []
+      const known = atThatTime.find(
+        other =>
+          other.calendar !== calendar &&
+          ((uid !== undefined && uid === other.uid) || isSameMeeting(meeting, other.meeting)),
+      )
+      if (!known) atThatTime.push({ ...entry, calendar })
+      else if (!known.meeting.meetingUrl) {
+        const { mode, appId, meetingUrl } = meeting
+        atThatTime[atThatTime.indexOf(known)] = {
+          ...known,
+          meeting: { ...known.meeting, mode, appId, meetingUrl },
+        }
+      }
+      found.set(Date.parse(meeting.startsAt), atThatTime)
+    }
+  }
+  return [...found.values()].flat().map(({ meeting }) => meeting)
+}
