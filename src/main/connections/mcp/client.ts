@@ -2,7 +2,7 @@ import type { MCPTool } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { NotTaken, Refused } from './failures.ts'
 import type { McpServer } from './server.ts'
-import type { McpToolResult } from './toolResult.ts'
+import { type McpToolResult, withoutFiles } from './toolResult.ts'
 
 /** How a server knows whose requests they are: by a token, or by what its own address carries. */
 export type McpAuth = { readonly type: 'bearer'; readonly token: string } | { readonly type: 'url-embedded' }
@@ -45,7 +45,7 @@ export function callTool(
 ): Promise<McpToolResult> {
   return ask(url, auth, async server => {
     const result = await server.request('tools/call', { name, arguments: args }, CALL_LIMIT_MS, signal)
-    const { content = [], structuredContent, isError } = result as Partial<McpToolResult>
+    const { content = [], structuredContent, isError } = withoutFiles(result as Partial<McpToolResult>)
     return { content, structuredContent, isError: Boolean(isError) }
   })
 }

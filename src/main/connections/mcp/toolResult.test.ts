@@ -1,14 +1,34 @@
+import { randomBytes } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { extractText, type McpToolResult } from './toolResult.ts'
+import { extractText, type McpToolResult, withoutFiles } from './toolResult.ts'
 
 const image = { type: 'image', data: 'iVBORw0KGgo=', mimeType: 'image/png' }
+const link = {
+  type: 'resource_link',
+  name: 'Plan',
+  uri: 'https://x.org/plan.pdf',
+  mimeType: 'application/pdf',
+}
 const file = { type: 'resource', resource: { uri: 'repo://a.md', text: '# Lamps' } }
 
 test.each<[string, Partial<McpToolResult>, string]>([
-  ['its texts', { content: [{ type: 'text', text: 'a' }, image, { type: 'text', text: 'b' }] }, 'a\nb'],
+  [
+    'its texts, and what stands between them',
+    { content: [{ type: 'text', text: 'a' }, image, link, { type: 'text', text: 'b' }] },
+    'a\n[image image/png, not kept]\nPlan: https://x.org/plan.pdf (application/pdf)\nb',
+  ],
   ['a file’s text', { content: [{ type: 'text', text: 'Found.' }, file] }, 'Found.\n# Lamps'],
   ['its data', { structuredContent: { total: 2 } }, '{\n  "total": 2\n}'],
-  ['the names of what has no text', { content: [image] }, '[image image/png]'],
+  [
+    'its data beside a picture',
+    { content: [image], structuredContent: { total: 2 } },
+    '{\n  "total": 2\n}\n[image image/png, not kept]',
+  ],
+  [
+    'the names of what has no text',
+    { content: [{ type: 'resource', resource: { uri: 'repo://a.png', mimeType: 'image/png' } }] },
+    '[resource repo://a.png image/png, not kept]',
+  ],
   ['nothing', {}, '[]'],
   [
     'an error',
@@ -18,4 +38,23 @@ test.each<[string, Partial<McpToolResult>, string]>([
   ['an error without words', { isError: true }, 'Error: MCP tool returned an error'],
 ])('of a tool’s result one reads %s', (_, result, text) => {
   expect(extractText({ content: [], isError: false, ...result })).toBe(text)
+})
+
+test('a file never enters the text, wherever its server has put it', () => {
+  const data = randomBytes(300_000).toString('base64')
+  const picture = `iVBORw0KGgo${data.slice(0, 80)}`
+  const onLines = data.match(/.{1,76}/g)?.join('\n')
+  const [cursor, dashes] = [data.slice(0, 400), '-'.repeat(2000)]
+  const told = (structuredContent: Readonly<Record<string, unknown>>) =>
+    extractText({ ...withoutFiles({ content: [], structuredContent }), isError: false })
+  for (const file of [data, picture, onLines]) {
+    const inWords = JSON.stringify({ file: `Here:\n${file}` })
+    const text = told({ name: 'a.png', mimeType: 'image/png', file, inWords })
+    expect(text).toMatch(/"name": "a.png"[\s\S]*"image\/png"[\s\S]*characters of a file, not kept/)
+    expect(text.length).toBeLessThan(300)
+    expect(JSON.parse(JSON.parse(text).inWords).file).toMatch(/^Here:\n\[[\d,]+ characters/)
+  }
+  expect(told({ cursor, dashes, uri: 'https://x.org/9j/abc' })).toBe(
+    JSON.stringify({ cursor, dashes, uri: 'https://x.org/9j/abc' }, null, 2),
+  )
 })
