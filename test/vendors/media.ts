@@ -70,7 +70,19 @@ export function serveMedia(
     Response.json({
       candidates: [{ content: { parts: [{ inlineData: { mimeType: 'image/png', data: image } }] } }],
     })
-  const filmed = () => Response.json({ output_video: { data: MP4.toString('base64') } })
+  const filmed = () =>
+    Response.json({
+      steps: [
+        { type: 'thought', summary: [] },
+        {
+          type: 'model_output',
+          content: [
+            { type: 'text', text: 'Here it is.' },
+            { type: 'video', mime_type: 'video/mp4', data: MP4.toString('base64') },
+          ],
+        },
+      ],
+    })
   google.on(
     ':generateContent',
     serve('google', drawn, ({ contents }) => contents?.[0].parts[0].text),

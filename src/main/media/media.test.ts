@@ -234,6 +234,14 @@ test('length and shape of a video are those that its words name', async () => {
   })
 })
 
+test('a video that its vendor only names is fetched', async () => {
+  const uri = new URL('/google/v1beta/files/clip:download?alt=media', google.baseUrl).href
+  google.on('/v1beta/interactions', () => Response.json({ steps: [{ content: [{ type: 'video', uri }] }] }))
+  const answer = await film('Waves')
+  expect(outcome(answer)).toMatchObject({ status: 'done' })
+  expect(answer.ok && readFileSync(answer.artifactPath)).toEqual(MP4)
+})
+
 test.each([
   ['picture', 'agent:generateImage', openai, '/images/generations'],
   ['speech', 'agent:generateAudio', openai, '/audio/speech'],

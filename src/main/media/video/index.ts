@@ -6,6 +6,7 @@ import { realPathInside } from '../../storage/index.ts'
 import { imageType, isValidVideoBuffer } from '../formats.ts'
 import { fetchRecord, googleAddress, type Order } from '../vendors.ts'
 import { filmAsJob } from './job.ts'
+import { videoAt } from './result.ts'
 
 /** What a video is made from, whoever makes it. */
 export interface Film {
@@ -40,11 +41,24 @@ function readPicture(path: string): Film['picture'] {
   return { mimeType: imageType(bytes), data: bytes.toString('base64') }
 }
 
+interface Clip {
+  readonly type?: string
+  readonly data?: string
+  readonly uri?: string
+}
+
+interface Interaction {
+  /** Some answers name it here. */
+  readonly output_video?: Clip
+  readonly steps?: readonly { readonly content?: readonly Clip[] }[]
+}
+
 async function filmAtOnce(
-  { apiKey, model, signal }: Order,
+  order: Order,
   { prompt, durationSeconds, aspectRatio, picture }: Film,
   onProgress: (message: string) => void,
 ): Promise<Buffer> {
+  const { apiKey, model, signal } = order
   onProgress(`Asking ${model} for the video. This can take some minutes...`)
   const service = `Google AI (${model})`
   // It takes the length and the shape by word.
@@ -55,11 +69,15 @@ async function filmAtOnce(
         { type: 'image', data: picture.data, mime_type: picture.mimeType },
       ]
     : text
-  const answer = await fetchRecord<{ output_video?: { data?: string } }>(
-    googleAddress('interactions', apiKey),
-    { service, signal, json: { model, input } },
-  )
-  const video = Buffer.from(answer.output_video?.data ?? '', 'base64')
+  const { steps = [], output_video } = await fetchRecord<Interaction>(googleAddress('interactions', apiKey), {
+    service,
+    signal,
+    json: { model, input },
+  })
+  const clip =
+    output_video ?? steps.flatMap(({ content = [] }) => content).findLast(({ type }) => type === 'video')
+  if (clip?.uri && !clip.data) return videoAt(clip.uri, order, onProgress)
+  const video = Buffer.from(clip?.data ?? '', 'base64')
   if (isValidVideoBuffer(video)) return video
   throw new ExplainedError(
     `${service} sent no video (${video.length} bytes). Try again, or word it differently.`,

@@ -28,16 +28,12 @@ export async function videoOf(
   order: Order,
   onProgress: (message: string) => void,
 ): Promise<Buffer> {
-  const download = (uri: string) => {
-    onProgress('Downloading video...')
-    return downloadBuffer(uri, order)
-  }
-
   const parts = response.candidates?.[0]?.content?.parts ?? []
   const part = parts.find(({ fileData, inlineData }) => fileData?.fileUri || inlineData?.data)
   if (part?.fileData?.fileUri) {
+    onProgress('Downloading video...')
     return checked(
-      await download(part.fileData.fileUri),
+      await downloadBuffer(part.fileData.fileUri, order),
       bytes => `Downloaded file is not valid video data (${bytes.length} bytes): ${beginning(bytes, 80)}`,
     )
   }
@@ -60,16 +56,24 @@ export async function videoOf(
     return video
   }
   const uri = clip?.video?.uri || clip?.uri
-  if (uri) {
-    return checked(
-      await download(uri),
-      bytes =>
-        `Downloaded video is not valid (${bytes.length} bytes). URI: ${uri.slice(0, 100)}. ` +
-        `Response: ${beginning(bytes, 120)}`,
-    )
-  }
+  if (uri) return videoAt(uri, order, onProgress)
   const keys = Object.keys(response).join(', ')
   throw new ExplainedError(`Unrecognized video data format in completed operation. Response keys: ${keys}`)
+}
+
+/** Downloads a video that has been made. Where that fails, its address is told: it has been paid for. */
+export async function videoAt(
+  uri: string,
+  order: Order,
+  onProgress: (message: string) => void,
+): Promise<Buffer> {
+  onProgress('Downloading video...')
+  return checked(
+    await downloadBuffer(uri, order),
+    bytes =>
+      `Downloaded video is not valid (${bytes.length} bytes). URI: ${uri.slice(0, 100)}. ` +
+      `Response: ${beginning(bytes, 120)}`,
+  )
 }
 
 function checked(bytes: Buffer, fault: (bytes: Buffer) => string): Buffer {
