@@ -63,6 +63,7 @@ test('only the window that asks, and the shortcuts that could be had, answer a q
   })
   vi.spyOn(globalShortcut, 'unregister').mockImplementation(keys => void held.delete(keys))
   const sender = vi.spyOn(BrowserWindow, 'fromWebContents')
+  const log = vi.spyOn(console, 'log')
 
   const first = showApproval(payload, target)
   expect(shown).toMatchObject({
@@ -71,6 +72,10 @@ test('only the window that asks, and the shortcuts that could be had, answer a q
     shortcuts: { approve: 'Ctrl+Shift+Enter' },
   })
   expect(shown.shortcuts).not.toHaveProperty('decline')
+  // What is typed can be a password.
+  const [{ summary } = { summary: '' }] = await request('approvals:list')
+  expect(summary).toBe('CU action approval — left_click (#3)')
+  expect(log.mock.calls.join('\n')).not.toContain('a "b"')
   const second = showApproval(payload, target)
   expect(await first.decision).toBe('cancelled')
 

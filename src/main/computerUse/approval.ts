@@ -73,7 +73,8 @@ export function showApproval(
   window.once('closed', () => asked.settle('cancelled'))
   const kind = payload.escalation ? 'cu-escalation' : 'cu-action-approval'
   const about = payload.escalation?.header ?? 'CU action approval'
-  registerEphemeral(entry, kind, `${about} — ${question.steps.join(' → ')} (#${payload.iterationN})`)
+  // The log and the chief read it, too, and what is typed can be a password.
+  registerEphemeral(entry, kind, `${about} — ${payload.actionType} (#${payload.iterationN})`)
   console.log(
     `[CU:approval] pending #${payload.iterationN} approve=${'approve' in shortcuts} decline=${'decline' in shortcuts}`,
   )
