@@ -99,6 +99,34 @@ story('a mail is asked for in the dispatch bar, and found by an agent who was le
   await main.picture('acting-mail-found-small', { width: 960, height: 600 })
 })
 
+story(
+  'of two accounts, an address in the request chooses one, and the result says which',
+  async ({ start }) => {
+    const app = await start({ addresses })
+    await signInAtSuite(app, 'google_workspace')
+    const { account } = google.now
+    google.now.account = { email: 'vale@firm.example', name: 'Ann Vale' }
+    await signInAtSuite(app, 'google_workspace')
+    google.now.account = account
+    await hire(await app.window(), 'Mira')
+    const main = await app.window()
+    await letIn(main, 'Mira')
+    const ask = 'What is new at vale@firm.example?'
+    vendors.openai.next(routedTo('gmail'))
+    await dispatch(main, ask)
+    const refusal = 'Gmail of Google Workspace (vale@firm.example), and no agent has access to it'
+    await main.page.getByRole('alert').filter({ hasText: refusal }).waitFor()
+
+    await letIn(main, 'Mira', 'Google Workspace \\(vale')
+    vendors.openai.next(routedTo('gmail'), taking('search_threads', { query: 'invoice' }))
+    await main.click('app.play-click-2')
+    const sheet = await openTask(main, ask)
+    await sheet.getByText('Account: Google Workspace (vale@firm.example)').waitFor()
+    await main.picture('acting-two-accounts', { width: 1280, height: 800 })
+    await main.picture('acting-two-accounts-small', { width: 960, height: 600 })
+  },
+)
+
 story('what is sent while another request is still being handed over follows it, once', async ({ start }) => {
   const app = await start({ addresses })
   await signInAtSuite(app, 'google_workspace')
@@ -129,7 +157,10 @@ async function letIn(main: AppWindow, name: string, service = 'Google Workspace'
   const row = main.page.getByRole('tabpanel').getByRole('listitem').filter({ hasText: name })
   await row.getByRole('button', { name: /edit/i }).click()
   for (let step = 1; step < 6; step++) await main.click('wizard.agent.next')
-  await main.page.getByLabel(new RegExp(`^Access to ${service}`)).selectOption('write')
+  await main.page
+    .getByLabel(new RegExp(`^Access to ${service}`))
+    .first()
+    .selectOption('write')
   await main.click('wizard.agent.save')
   await main.control('wizard.agent.save').waitFor({ state: 'detached' })
   await main.click('settings.close')

@@ -1,28 +1,34 @@
 import type { AppWindow } from '../window.ts'
 import { CLIENT } from './accounts.ts'
-import type { startGoogle } from './google.ts'
 
-/** The user's calendar, without the way through the browser. */
-export const connectCalendar = ({ page }: AppWindow, google: Awaited<ReturnType<typeof startGoogle>>) =>
+/** One of the user's calendars, without the way through the browser. */
+export const connectCalendar = (
+  { page }: AppWindow,
+  service: { issue(scopes: string[]): string },
+  platformId = 'google_workspace',
+  alias = 'Google',
+) =>
   page.evaluate(
-    ([secrets]) =>
+    ([platformId, alias, secrets]) =>
       window.tavik.platforms.add(
         {
           workspaceId: 'ws-default',
-          platformId: 'google_workspace',
-          platformName: 'Google',
+          platformId,
+          platformName: alias,
           platformIcon: '',
           category: 'productivity',
           authType: 'oauth2',
-          alias: 'Google',
+          alias,
         },
         '',
         secrets,
       ),
     [
+      platformId,
+      alias,
       {
-        accessToken: google.issue(['calendar']),
-        grantedScopes: 'calendar',
+        accessToken: service.issue(['calendar']),
+        grantedScopes: 'calendar Calendars.Read',
         expiresAt: new Date(Date.now() + 86_400_000).toISOString(),
         clientId: CLIENT.id,
       },
