@@ -128,6 +128,7 @@ for (const system of ['darwin', 'win32'] as const) {
       await talk(main).getByText('Arden S is saved with its price.').first().waitFor({ timeout: 30_000 })
       await main.picture(`task-done-${system}`)
       expect(await page.locator('output').innerText()).toBe('Arden S,68;')
+      expect(app.home.log()).not.toContain('Arden S')
 
       ollama.next('I have added Arden S.')
       await say(main, 'What have you done?')

@@ -14,7 +14,8 @@ export function finish(task: ActiveCuTask, error: unknown): void {
   const { state, message: detail, expectationResult } = end
   const cost = { iterations, ...task.model.usage() }
   const hasBegun = iterations > 0 || error instanceof TaskEnd
-  console.log(`[CU:start] terminal: ${state} (${detail})`)
+  // Why, the conversation has: the model's own words can repeat what it has typed.
+  console.log(`[CU:start] terminal: ${state} after ${iterations} step(s)`)
   const steps = [
     // Whatever is still under way for it ends here.
     () => task.end(end),

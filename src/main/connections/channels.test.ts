@@ -140,6 +140,8 @@ test('workflows are offered what works and what the user has allowed', async () 
     { platformId: 'custom_mcp', suiteApps: null, tools: [{ name: 'find_page', product: null }] },
     { platformId: 'github', tools: [] },
   ])
+  await request('platform:add', { ...input('github', 'api_key'), alias: 'GitHub of the firm' }, 'key')
+  expect((await listUsableConnections('ws-default')).at(-1)?.platformName).toBe('GitHub of the firm')
 })
 
 test('a sign-in with a wrong secret, or refused by the user, adds nothing and can be tried again', async () => {
