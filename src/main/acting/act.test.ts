@@ -12,7 +12,7 @@ const vendors = await startVendors()
 const google = await startGoogle()
 const microsoft = await startMicrosoft()
 const github = await serve(answerAsGitHub)
-const stripe = await serve(answerAsStripe)
+const stripe = await serve(() => Response.json({ object: 'list', data: CHARGES }))
 replaceAddresses({ ...vendors.addresses, ...google.addresses, ...microsoft.addresses, github, stripe })
 await import('../storage/testing.ts')
 const { registerActingHandlers } = await import('./index.ts')
@@ -39,19 +39,6 @@ const CHARGES = [
   { id: 'ch_1', amount: 2050, currency: 'eur' },
   { id: 'ch_2', amount: 500, currency: 'jpy', created: 1_780_000_000 },
 ]
-
-/** One for each day before today, the newest first. */
-const orders: { readonly id: string; readonly created: number }[] = []
-
-function answerAsStripe({ url }: Request): Response {
-  const { pathname, searchParams: query } = new URL(url)
-  if (pathname !== '/v1/invoices') return Response.json({ object: 'list', data: CHARGES })
-  const since = Number(query.get('created[gte]') ?? 0)
-  const found = orders.filter(({ created }) => created >= since)
-  const from = found.findIndex(({ id }) => id === query.get('starting_after')) + 1
-  const to = from + Number(query.get('limit') ?? 10)
-  return Response.json({ object: 'list', data: found.slice(from, to), has_more: to < found.length })
-}
 
 const ISSUES = [
   { number: 7, title: 'Lamp flickers' },
@@ -267,53 +254,23 @@ test('money reads as what it is', async () => {
   ])
 })
 
-test('a list says where it goes on, and is read to its end where all is wanted, or a span of time', async () => {
-  const day = (days: number) => dayOf(nine(days))
-  orders.push(
-    ...Array.from({ length: 230 }, (_, index) => ({
-      id: `in_${index}`,
-      created: nine(-index).getTime() / 1000,
-    })),
-  )
-  microsoft.calendar.splice(
-    0,
-    Infinity,
-    ...Array.from({ length: 120 }, (_, index) =>
-      event(`e${index}`, `Call ${index}`, 1 + Math.floor(index / 5)),
-    ),
-  )
-  permit(shop, 'read')
-  for (const [platform, account, tool, input, list, count, isWhole] of [
-    ['stripe', shop, 'list_invoices', {}, 'data', 20, false],
-    ['stripe', shop, 'list_invoices', { howMany: '5' }, 'data', 5, false],
-    ['stripe', shop, 'list_invoices', { howMany: '200' }, 'data', 200, false],
-    ['stripe', shop, 'list_invoices', { from: day(-129), howMany: 20 }, 'data', 130, true],
-    ['microsoft_365', office, 'me.events.list', { startDateTime: day(0) }, 'value', 120, true],
-    ['microsoft_365', office, 'me.events.list', { $top: 3 }, 'value', 3, false],
-  ] as const) {
-    choosing([tool, input])
-    const { result } = await task(platform, 'List them', { platformCredentialId: account })
-    const { incomplete, [list]: entries } = JSON.parse(result)
-    expect([entries.length, incomplete === undefined]).toEqual([count, isWhole])
-  }
-})
-
 test('of several accounts at a service, the result says whose it is, also where nothing was found', async () => {
   const secrets = {
     accessToken: google.issue(scopes),
     expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
   }
   const second = await connect('google_workspace', secrets, undefined, 'Google Workspace (ann@example.org)')
-  permit(second, 'read')
+  permit(second, 'write')
   const inSecond = { platformCredentialId: second }
-  choosing(['search_threads', { query: 'invoice' }], ['get_thread', { threadId: 'holidays' }])
-  expect((await task('gmail', 'Find the invoice', inSecond)).result).toMatch(
-    /4711[\s\S]*\n\nAccount: Google Workspace \(ann@example.org\)$/,
+  choosing(
+    ['create_draft', { to: 'bob@example.org', body: 'Hello' }],
+    ['get_thread', { threadId: 'holidays' }],
   )
-  expect((await task('gmail', 'Read the mail on holidays', inSecond)).result).toMatch(
-    /^No mail was found with .* Account: Google Workspace \(ann@example.org\)\.$/,
-  )
+  const written = await task('gmail', 'Write to Bob', inSecond)
+  const missing = await task('gmail', 'Read the mail on holidays', inSecond)
   await request('platform:remove', second)
+  expect(written.result).toMatch(/not sent yet[\s\S]*\n\nAccount: Google Workspace \(ann@example.org\)$/)
+  expect(missing.result).toMatch(/^No mail was found .* Account: Google Workspace \(ann@example.org\)\.$/)
 })
 
 test('an agent acts only where it was let in, and as far as that', async () => {

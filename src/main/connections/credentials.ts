@@ -59,16 +59,19 @@ export function listNamedConnections(
   return all.map(credential => {
     const { platformId, alias } = credential
     const alike = all.filter(other => other.platformId === platformId)
-    const isClear = alike.length === 1 && !platformId.startsWith('custom_')
+    const isClear = alike.length === 1 && !isOwn(platformId)
     return { ...credential, name: isClear ? platformId : alias }
   })
 }
 
+/** Each of the user's own servers is a service for itself. */
+const isOwn = (platformId: string) => platformId.startsWith('custom_')
+
 /** What tells an account from the user's others at its service; nothing for the only one. */
 export function accountAmongSeveral(id: string): string | undefined {
-  const { workspaceId = '', platformId, alias } = getPlatformCredential(id) ?? {}
+  const { workspaceId = '', platformId = '', alias } = getPlatformCredential(id) ?? {}
   const alike = listPlatformCredentials(workspaceId).filter(other => other.platformId === platformId)
-  return alike.length > 1 ? alias : undefined
+  return alike.length > 1 && !isOwn(platformId) ? alias : undefined
 }
 
 export function renamePlatformCredential(id: string, alias: string): void {

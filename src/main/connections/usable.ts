@@ -2,7 +2,7 @@ import type { GeneratorContext, PlatformCredential } from '../../contract/index.
 import { computeGrantedProducts, serviceOfProduct } from '../../contract/platforms.ts'
 import { messageOf } from '../errors/index.ts'
 import { getPlatformById } from './catalogue.ts'
-import { accountAmongSeveral, listPlatformCredentials } from './credentials.ts'
+import { listNamedConnections, listPlatformCredentials } from './credentials.ts'
 import { getMcpEndpointsForCredential } from './endpoints.ts'
 import { isKeyed } from './keyed.ts'
 import { listTools } from './mcp/client.ts'
@@ -12,6 +12,7 @@ import { getPlatformCredentialData } from './secrets.ts'
 
 type Usable = GeneratorContext['platforms'][number]
 type Tool = Usable['tools'][number]
+type NamedConnection = ReturnType<typeof listNamedConnections>[number]
 
 /** What workflows can do with each connection that works, if anything. */
 export async function listUsableConnections(workspaceId: string): Promise<Usable[]> {
@@ -23,7 +24,7 @@ export async function listUsableConnections(workspaceId: string): Promise<Usable
 }
 
 const listWorking = (workspaceId: string) =>
-  listPlatformCredentials(workspaceId).filter(
+  listNamedConnections(workspaceId).filter(
     ({ hasCredentials, isValid }) => hasCredentials && isValid !== false,
   )
 
@@ -44,7 +45,9 @@ export const listConnectionsTo = (
 const verifiedServersOf = (id: string) =>
   getMcpEndpointsForCredential(id).filter(({ mcpVerified }) => mcpVerified)
 
-async function usableOf({ id, platformId, platformName }: PlatformCredential): Promise<Usable> {
+async function usableOf({ id, platformId, platformName: usual, name }: NamedConnection): Promise<Usable> {
+  // Whoever chooses among several accounts has to know whose each is.
+  const platformName = name === platformId ? usual : name
   const suiteApps = productsOf(id, platformId)
   const services = suiteApps?.map(product => ({
     product,
@@ -57,9 +60,7 @@ async function usableOf({ id, platformId, platformName }: PlatformCredential): P
   // The same action is offered once: by the connection's own server, or else by the first product that has it.
   const tools = new Map<string, Tool>()
   for (const tool of lists.flat()) if (!tools.has(tool.name)) tools.set(tool.name, tool)
-  // Whoever chooses among several accounts has to know whose each is.
-  const name = accountAmongSeveral(id) ?? platformName
-  return { credentialId: id, platformId, platformName: name, suiteApps, tools: [...tools.values()] }
+  return { credentialId: id, platformId, platformName, suiteApps, tools: [...tools.values()] }
 }
 
 /** The products of a suite that the user has let the application use, or all where that isn't known. */
