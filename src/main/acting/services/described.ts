@@ -19,7 +19,10 @@ import { withTimes } from './times.ts'
 export async function described(platformId: string): Promise<Service> {
   const capabilities = await listCapabilities(platformId)
   return {
-    operations: capabilities.map(capability => operationOf(capability, capabilities)),
+    operations: capabilities.map(capability => ({
+      ...operationOf(capability, capabilities),
+      ...readingOn(capability),
+    })),
     byWords({ request, capabilityId = GOOGLE_DEFAULTS[platformId], targetResourceId }) {
       if (!capabilityId) {
         throw new ExplainedError(`No capability selected and no default for ${platformId}`)
@@ -48,12 +51,18 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       requestWith(capability, whole)
       return { input: whole, target: present && labelOf(present, whole) }
     },
-    run(token, given) {
-      const input = inputFor(capability, '', undefined, given)
-      const size = sizeFieldOf(capability)
-      return size
-        ? readList(capability, input, mostIn(given, size, isOfSpan(capability, given)), token)
-        : executeCapability(capability, input, token)
+    run: (token, input) => executeCapability(capability, inputFor(capability, '', undefined, input), token),
+  }
+}
+
+/** How a list is read: up to as many entries as are wanted. Nothing for what is no list. */
+function readingOn(capability: Capability): Pick<Operation, 'run'> | undefined {
+  const size = sizeFieldOf(capability)
+  if (!size) return undefined
+  return {
+    run(token, input) {
+      const most = mostIn(input, size, isOfSpan(capability, input))
+      return readList(capability, inputFor(capability, '', undefined, input), most, token)
     },
   }
 }
