@@ -15,7 +15,7 @@ const TO_SUBSYSTEMS = ['src/contract/', 'src/main/[^/]+/index.ts', 'resources/']
 
 /** The parts of storage that open no workspace when they load. */
 const WITHOUT_WORKSPACE =
-  'src/main/storage/(databaseFailure|firstBytes|patiently|pointer|replaceFile|sqlite).ts'
+  'src/main/storage/(databaseFailure|firstBytes|patiently|pointer|program|replaceFile|sqlite).ts'
 
 const RULES: readonly Rule[] = [
   {

@@ -1,7 +1,8 @@
-import { mkdirSync, renameSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect } from 'vitest'
 import { runToEnd } from './app.ts'
+import { copyApplication } from './copyApplication.ts'
 import { story } from './story.ts'
 
 const CHECKS = [
@@ -114,6 +115,34 @@ story('a missing workspace is asked for, and no other takes its place by itself'
   const { checks } = await page.evaluate(() => window.tavik.boot.getState())
   expect(checks[0]).toMatchObject({ ok: false, detail: `${root} (db bound to ${home.inside('DuvevOV')}!)` })
 })
+
+story(
+  'a program in the workspace’s own folder says how to part them, and touches nothing',
+  async ({ home, start }) => {
+    const { main } = copyApplication(home)
+    // One folder by two names, as where letter case doesn’t count.
+    symlinkSync(home.inside('app'), home.inside('DuvevOV'))
+    const refuse = async () => {
+      const before = home.listing('app')
+      const { status, notices } = await runToEnd({ home, main })
+      expect(status).toBe(1)
+      expect(home.listing('app')).toEqual(before)
+      return JSON.stringify(notices)
+    }
+    const apart = home.inside('DuvevOV-program')
+    expect(await refuse()).toContain(`Rename that folder to ${apart}.`)
+    home.write('app/workspace/duvevov.db', '')
+    home.write('app/memory/vault/note.md', 'Mine')
+    expect(await refuse()).toContain('from the first into the second: workspace, memory.')
+
+    rmSync(home.inside('DuvevOV'))
+    renameSync(home.inside('app'), apart)
+    mkdirSync(home.inside('DuvevOV'))
+    for (const name of ['workspace', 'memory']) renameSync(`${apart}/${name}`, home.inside(`DuvevOV/${name}`))
+    const { page } = await (await start({ home, main: `${apart}/out/main/index.js` })).window()
+    expect(await page.evaluate(() => window.tavik.system.ping())).toMatchObject({ ok: true })
+  },
+)
 
 for (const platform of ['darwin', 'win32'] as const) {
   story(`starts as if on ${platform}`, async ({ start }) => {

@@ -3,9 +3,8 @@ import { dialog } from 'electron'
 import type { BackupResult, Dismissed } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { broadcastToRenderer, handleWithWindow } from '../messages/index.ts'
-import { WORKSPACE_DIR } from '../storage/index.ts'
+import { isInside, WORKSPACE_DIR } from '../storage/index.ts'
 import { doAlone, expectAlone } from '../work/index.ts'
-import { isInside } from '../workspaces/index.ts'
 import { archiveName, createBackup } from './create.ts'
 
 export function registerBackupHandlers(): void {

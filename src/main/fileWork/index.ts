@@ -5,7 +5,7 @@ export { ChangedMeanwhile, hashOf, overwrite } from './mirror/files.ts'
 export type { Arrival, Conflict } from './mirror/mirrorFile.ts'
 export type { MirrorState } from './mirror/mirrorVault.ts'
 export { VAULT_SUBFOLDER } from './mirror/naming.ts'
-export { ARRIVAL } from './tree.ts'
+export { ARRIVAL, DATABASE_FILE } from './tree.ts'
 
 /** Where something is written that gets its real name at the end. */
 export const draftOf = (path: string): string => `${path}.part`

@@ -5,8 +5,8 @@ import { fmtBytes, type MigrationPreFlight } from '../../contract/workspace.ts'
 import { clearDraft } from '../backup/index.ts'
 import { forUser } from '../errors/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
-import { WORKSPACE_DIR, withPatience } from '../storage/index.ts'
-import { isEmptyFolder, isInside, refusalInside } from '../workspaces/index.ts'
+import { isInside, WORKSPACE_DIR, withPatience } from '../storage/index.ts'
+import { isEmptyFolder, refusalInside } from '../workspaces/index.ts'
 
 /** Why the workspace can't move there, if it can't. Through a link, deleting the old folder would delete both. */
 export function refusalOf(newPath: string): string | undefined {

@@ -10,7 +10,7 @@ import {
   placeMoved,
   placeRestored,
 } from '../arrival/index.ts'
-import { forUser, isHeld } from '../errors/index.ts'
+import { ExplainedError, forUser, isHeld } from '../errors/index.ts'
 import {
   activeRoot,
   DEFAULT_ROOT,
@@ -19,6 +19,7 @@ import {
   resolveWorkspaceDir,
 } from '../storage/pointer.ts'
 import { localMinute } from '../text/index.ts'
+import { partFromProgram } from './partFromProgram.ts'
 
 const TRY_AGAIN = 'Try again'
 const QUIT = 'Quit'
@@ -39,6 +40,8 @@ interface Obstacle {
 export async function findWorkspace(goOn: () => Promise<void>): Promise<void> {
   if (!(await isOvercome(arrive))) return
   const root = resolveWorkspaceDir()
+  const refusal = partFromProgram(root)
+  if (refusal) throw new ExplainedError(refusal)
   if (!(await isOvercome(() => finishRestore(root)))) return
   await goOn()
 }

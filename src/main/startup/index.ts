@@ -1,4 +1,5 @@
 import { app, dialog, Menu, protocol } from 'electron'
+import { ExplainedError } from '../errors/index.ts'
 import { findWorkspace } from './findWorkspace.ts'
 
 /**
@@ -26,16 +27,15 @@ export function start(): void {
   }
   protocol.registerSchemesAsPrivileged([{ scheme: 'tavik-file', privileges }])
 
-  void findWorkspace(async () => {
-    const { run } = await import('./run.ts').catch(endUnloaded)
+  findWorkspace(async () => {
+    const { run } = await import('./run.ts')
     run()
-  })
+  }).catch(endUnloaded)
 }
 
 /** What fails while it loads does so before anything else could tell the user. */
-function endUnloaded(error: Error): Promise<never> {
-  console.error('[CRASH] Start-up ended:', error)
+function endUnloaded(error: Error): void {
+  if (!(error instanceof ExplainedError)) console.error('[CRASH] Start-up ended:', error)
   dialog.showErrorBox('DuvevOV could not start', error.message)
   app.exit(1)
-  return new Promise(() => {})
 }

@@ -16,7 +16,8 @@ export {
   readPointer,
 } from './pointer.ts'
 export { getAppPref, setAppPref } from './prefs.ts'
-export { realPath, realPathInside } from './realPathInside.ts'
+export { holdsProgram, isInProgram } from './program.ts'
+export { isInside, realPath, realPathInside } from './realPathInside.ts'
 export { createFile, replaceFile } from './replaceFile.ts'
 export * from './root.ts'
 export { addColumns } from './schema/columns.ts'

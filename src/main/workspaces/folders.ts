@@ -1,11 +1,14 @@
 import { existsSync, readdirSync, rmdirSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { basename, join, resolve, sep } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import type { OkResult, WorkspaceRegistryEntry } from '../../contract/index.ts'
 import { ExplainedError, forUser, isHeld } from '../errors/index.ts'
 import { ARRIVAL } from '../fileWork/index.ts'
 import {
   databaseUnder,
+  holdsProgram,
+  isInProgram,
+  isInside,
   isPlainName,
   makeFolder,
   normalizeWorkspaceRoot,
@@ -102,8 +105,14 @@ export async function deleteWorkspaceFolder(root: string): Promise<void> {
   }
 }
 
-/** Fails while another workspace lies in this one's folder, and would be deleted with it. */
+/** Fails while another workspace, or the program, lies in this one's folder, and would be deleted with it. */
 export function expectNoneInside(root: string): void {
+  if (holdsProgram(root)) {
+    throw new ExplainedError(
+      `DuvevOV’s own program lies in ${root} and would be deleted, too. Close DuvevOV, move the program to a folder ` +
+        'outside of it and start it there. Then try again.',
+    )
+  }
   const inner = loadRegistry().find(other => isFolder(other.root) && isBelow(other.root, root))
   if (!inner) return
   throw new ExplainedError(
@@ -114,6 +123,9 @@ export function expectNoneInside(root: string): void {
 
 /** Why no workspace may begin in this folder, if none may. */
 export function refusalInside(path: string): string | undefined {
+  if (isInProgram(path)) {
+    return 'This is inside the folder of DuvevOV’s own program, which a new version replaces. Choose a folder outside of it.'
+  }
   const around = loadRegistry().find(({ root }) => isFolder(root) && isBelow(path, root))
   return (
     around && `This is inside the workspace “${around.name}” (${around.root}). Choose a folder outside of it.`
@@ -131,12 +143,6 @@ export const isEmptyFolder = (path: string) => isFolder(path) && readdirSync(pat
 /** Whether one of the two folders is the other or lies in it. */
 function shareFiles(one: string, other: string): boolean {
   return isInside(one, other) || isInside(other, one)
-}
-
-/** Also for the folder itself. Links are followed, and letter case is ignored: most disks don't tell it apart. */
-export function isInside(path: string, folder: string): boolean {
-  const [a = '', b = ''] = [path, folder].map(each => join(realPath(each), sep).toLowerCase())
-  return a.startsWith(b)
 }
 
 const isBelow = (path: string, folder: string) => isInside(path, folder) && !isInside(folder, path)

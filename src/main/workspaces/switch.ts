@@ -1,5 +1,6 @@
 import type { OkResult, WorkspaceRegistryEntry } from '../../contract/index.ts'
 import { type ActiveTaskInfo, getActiveTaskInfo, isTaskActive } from '../computerUse/index.ts'
+import { holdsProgram, isInProgram } from '../storage/index.ts'
 import { restartApp } from '../updates/index.ts'
 import { awaitRestart, expectAlone, mayEnd } from '../work/index.ts'
 import { writePointer } from './current.ts'
@@ -17,6 +18,7 @@ export async function switchWorkspace(id: string): Promise<OkResult<{ relaunchin
   }
   const entry = findById(id)
   if (!entry) return { ok: false, error: 'Workspace not in registry' }
+  if (holdsProgram(entry.root) || isInProgram(entry.root)) return { ok: false, error: entangled(entry) }
   if (!isFolder(entry.root)) return { ok: false, error: `Workspace root missing on disk: ${entry.root}` }
   // Only a new one has no database yet. This one would open empty, as if all work were lost.
   if (entry.last_opened_at && !looksLikeWorkspace(entry.root)) return { ok: false, error: emptied(entry) }
@@ -29,6 +31,9 @@ export async function switchWorkspace(id: string): Promise<OkResult<{ relaunchin
   restartApp()
   return { ok: true, relaunching: true }
 }
+
+const entangled = ({ name, root }: WorkspaceRegistryEntry) =>
+  `“${name}” and DuvevOV’s own program lie in one another, so one could be deleted with the other. Close DuvevOV, move the program to a folder away from ${root}, and start it there.`
 
 const emptied = ({ name, root }: WorkspaceRegistryEntry) =>
   `“${name}” has lost its files, or only some of them were deleted: ${root}. Put them back, or remove it from the registry.`

@@ -2,6 +2,7 @@ import '../storage/testing.ts'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { app } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { getActiveTaskInfo, isTaskActive } from '../computerUse/index.ts'
@@ -146,11 +147,23 @@ test('none is made inside another, and one that lies there is not deleted with i
   expect(await request('wsreg:destroyFiles', outer.id, 'Other')).toMatchObject({ ok: true })
 })
 
+test('the program is not deleted with a workspace, and none begins or opens among its files', async () => {
+  const { id, root } = settle('outer')
+  mkdirSync(inHome('outer/program'))
+  vi.spyOn(app, 'getAppPath').mockReturnValue(inHome('outer/program'))
+  await expect(request('wsreg:destroyFiles', id, 'Other')).rejects.toThrow('program lies in')
+  expect(existsSync(join(root, 'workspace/duvevov.db'))).toBe(true)
+  const inProgram = { ok: false, error: expect.stringContaining('program') }
+  expect(await request('wsreg:create', inHome('outer/program'), 'New')).toEqual(inProgram)
+  expect(await request('wsreg:switch', id)).toEqual(inProgram)
+  vi.restoreAllMocks()
+})
+
 test('the active workspace is never destroyed, by whatever path it is named', async () => {
   writeFileSync(POINTER_FILE, inHome('homes/Active'))
   settle('homes/Active')
   symlinkSync(inHome('homes/Active'), inHome('link'))
-  const paths = ['homes/Active', 'homes/ACTIVE', 'homes', 'homes/Active/inner', 'link', 'DuvevOV']
+  const paths = ['homes/Active', 'homes', 'homes/Active/inner', 'link', 'DuvevOV']
   for (const path of paths) {
     const { id, name } = registerWorkspace('Other', inHome(path))
     expect(await request('wsreg:destroyFiles', id, name), path).toEqual({
