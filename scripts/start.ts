@@ -4,7 +4,7 @@ import { headless } from '../src/shell/browser/start.ts'
 import { provideBrowser } from './setup/browser.ts'
 import { buildIfChanged } from './setup/build.ts'
 import { orExplain, runQuietly } from './setup/command.ts'
-import { type Command, inElectron, isElectronWanted, onOwnShell } from './setup/desktop.ts'
+import { type Command, environment, inElectron, isElectronWanted, onOwnShell } from './setup/desktop.ts'
 import { installPackages } from './setup/packages.ts'
 
 await orExplain(async () => {
@@ -37,7 +37,7 @@ function open({ program, args }: Command): void {
   const isForRuntime = (arg: string) => arg.startsWith('--inspect')
   const before = given.filter(isForRuntime)
   const after = given.filter(arg => !isForRuntime(arg))
-  const application = spawn(program, [...before, ...args, ...after], { stdio: 'inherit' })
+  const application = spawn(program, [...before, ...args, ...after], { stdio: 'inherit', env: environment() })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => askToEnd(application, signal))
   }

@@ -33,18 +33,23 @@ export function inElectron(main = MAIN): Command {
 
 /** The package would download its program by itself, but past the proxy that npm uses. */
 function downloadElectron(): void {
-  const { env } = process
-  if (env.ELECTRON_OVERRIDE_DIST_PATH || existsSync('node_modules/electron/path.txt')) return
+  if (process.env.ELECTRON_OVERRIDE_DIST_PATH || existsSync('node_modules/electron/path.txt')) return
   console.log('Downloading Electron …')
-  const proxy = env.npm_config_https_proxy || env.npm_config_proxy
   const { status } = spawnSync(process.execPath, ['node_modules/electron/install.js'], {
     stdio: 'inherit',
-    env: {
-      ...env,
-      ELECTRON_GET_USE_PROXY: 'true',
-      ...(proxy && { HTTPS_PROXY: proxy, https_proxy: proxy }),
-      ...(env.npm_config_noproxy && { NO_PROXY: env.npm_config_noproxy, no_proxy: env.npm_config_noproxy }),
-    },
+    env: { ...environment(), ELECTRON_GET_USE_PROXY: 'true' },
   })
   if (status !== 0) throw new Error('Electron could not be downloaded: the reason stands above.')
+}
+
+/** For programs that are to reach what npm reaches: with its proxy, and with the certificates that it trusts. */
+export function environment({ env }: Pick<NodeJS.Process, 'env'> = process): NodeJS.ProcessEnv {
+  const proxy = env.npm_config_https_proxy || env.npm_config_proxy
+  return {
+    ...env,
+    NODE_USE_SYSTEM_CA: '1',
+    ...(env.npm_config_cafile && { NODE_EXTRA_CA_CERTS: env.npm_config_cafile }),
+    ...(proxy && { HTTPS_PROXY: proxy, https_proxy: proxy }),
+    ...(env.npm_config_noproxy && { NO_PROXY: env.npm_config_noproxy, no_proxy: env.npm_config_noproxy }),
+  }
 }

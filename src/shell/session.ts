@@ -3,6 +3,7 @@ import type { Session as ElectronSession, ProxyConfig, Rectangle } from 'electro
 import { type Browser, userAgent } from './browser/start.ts'
 import { requireReady } from './ready.ts'
 import { enterSecondBrowser, leaveSecondBrowser } from './runtime.ts'
+import { resolveProxy } from './system-proxy.ts'
 import { openUnnoticed, type Page } from './window/page.ts'
 import type { WebContents } from './window/web-contents.ts'
 
@@ -87,6 +88,7 @@ const others = new Map<string, OtherSession>()
 const TOO_EARLY = 'Session can only be received when app is ready'
 
 const own = {
+  resolveProxy,
   setPermissionRequestHandler(next: RequestHandler): void {
     handler = next
   },

@@ -1,4 +1,8 @@
 import { ExplainedError, withoutSecrets } from '../errors/index.ts'
+import { proxyFor } from './wayOut.ts'
+
+export { isBlockedAddress } from './near.ts'
+export { agentFor, findWayOut, proxyFor } from './wayOut.ts'
 
 export interface Outgoing {
   /** What the user calls the service. Without it, sentences name its host. */
@@ -152,12 +156,13 @@ function unreachable(address: string, error: unknown, outgoing: Outgoing): unkno
     return new HttpError(`${service} did not answer within ${error.ms / 1000} seconds. Try again later.`)
   }
   const code = (error as { cause?: { code?: string } }).cause?.code
-  return new HttpError(
-    `${service} can't be reached${code ? ` (${code})` : ''}. Check the connection and the address.`,
-    null,
-    '',
-    { cause: error },
-  )
+  const proxy = URL.canParse(address) ? proxyFor(address) : undefined
+  const places = proxy
+    ? `the connection, the proxy ${proxy.host} and the address`
+    : 'the connection and the address'
+  return new HttpError(`${service} can't be reached${code ? ` (${code})` : ''}. Check ${places}.`, null, '', {
+    cause: error,
+  })
 }
 
 function parse<T>(service: string, text: string): T {

@@ -11,6 +11,7 @@ import { checkTasks, initTopologyGuard } from '../computerUse/index.ts'
 import { disconnectAll } from '../connections/index.ts'
 import { holdShortcut, registerDisplayChangeListener } from '../control/index.ts'
 import { messageOf } from '../errors/index.ts'
+import { findWayOut } from '../http/index.ts'
 import { registerHandlers } from '../ipc/index.ts'
 import { push } from '../messages/index.ts'
 import { registerOnboardingIpc } from '../onboarding/index.ts'
@@ -46,6 +47,11 @@ export const whenReady: readonly Step[] = [
   { name: 'workspace file scheme', run: serveTavikFiles },
   { name: 'Windows application id', run: () => app.setAppUserModelId('app.duvevov') },
   { name: 'dock icon', run: () => void app.dock?.show() },
+  {
+    name: 'way out',
+    run: findWayOut,
+    warning: '[Network] Requests may not get out through a proxy, as its settings could not be read:',
+  },
   { name: 'menu', run: setMenu },
   {
     name: 'window shortcuts',

@@ -22,9 +22,10 @@ export const headless =
 
 /**
  * The windows' pages come from this process, and those of the web through its proxy. Whatever else the browser would ask for
- * goes to its maker, so it finds no server by a name.
+ * goes to its maker, so it finds no server by a name, and
+ * doesn't ask the system's proxy for one.
  */
-const withoutNames = '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1'
+const withoutNames = ['--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1', '--no-proxy-server']
 
 const quiet = [
   '--no-first-run',
@@ -48,7 +49,7 @@ const quiet = [
   '--disable-renderer-backgrounding',
   '--disable-session-crashed-bubble',
   '--disable-sync',
-  withoutNames,
+  ...withoutNames,
   '--metrics-recording-only',
   '--password-store=basic',
   '--use-mock-keychain',

@@ -124,7 +124,7 @@ function get(address: string, way: Way, { userAgent, signal }: Visit): Promise<I
   const headers = { ...HEADERS, 'user-agent': userAgent }
   const request = new URL(address).protocol === 'https:' ? requestSecure : requestPlain
   return new Promise((resolve, reject) => {
-    request(address, { ...way, headers, agent: false, signal, maxHeaderSize: 2 ** 17 }, resolve)
+    request(address, { agent: false, ...way, headers, signal, maxHeaderSize: 2 ** 17 }, resolve)
       .on('error', reject)
       .end()
   })

@@ -1,39 +1,20 @@
 import { lookup } from 'node:dns/promises'
-import { BlockList, isIP, type LookupFunction } from 'node:net'
+import { isIP, type LookupFunction } from 'node:net'
 import { replacedHost } from '../../addresses/index.ts'
+import { isBlockedAddress, proxyFor } from '../../http/index.ts'
 import { clip } from '../../text/index.ts'
-
-const PRIVATE = new BlockList()
-for (const range of [
-  '0.0.0.0/8',
-  '10.0.0.0/8',
-  '100.64.0.0/10',
-  '127.0.0.0/8',
-  '169.254.0.0/16',
-  '172.16.0.0/12',
-  '192.168.0.0/16',
-  '224.0.0.0/3',
-  '::/127',
-  'fc00::/7',
-  'fe80::/10',
-]) {
-  const [network = '', prefix] = range.split('/')
-  PRIVATE.addSubnet(network, Number(prefix), isIP(network) === 6 ? 'ipv6' : 'ipv4')
-}
 
 /** How to connect to an address, and to nothing else: its name isn't looked up again, when it may lead elsewhere. */
 export interface Way {
   readonly lookup?: LookupFunction
   readonly port?: number
+  /** The agent of all other requests, where only a proxy leads out: it connects and looks names up itself. */
+  readonly agent?: undefined
 }
+
+const THROUGH_PROXY: Way = { agent: undefined }
 
 export type Check = { readonly way: Way } | { readonly refusal: string }
-
-/** Whether an IP address lies on this computer, in its network or nowhere. What is no IP address is blocked, too. */
-export function isBlockedAddress(address: string): boolean {
-  const family = isIP(address)
-  return family === 0 || PRIVATE.check(address, family === 6 ? 'ipv6' : 'ipv4')
-}
 
 /** Why nothing may be fetched from an address. */
 export async function refuseReason(url: string): Promise<string | null> {
@@ -55,7 +36,8 @@ export async function checkAddress(address: string): Promise<Check> {
     return { refusal: 'refusing a local/internal hostname' }
   }
   if (isIP(host)) {
-    return isBlockedAddress(host) ? { refusal: 'refusing a private or loopback address' } : { way: {} }
+    if (isBlockedAddress(host)) return { refusal: 'refusing a private or loopback address' }
+    return { way: proxyFor(address) ? THROUGH_PROXY : {} }
   }
   return checkName(host)
 }
@@ -63,13 +45,14 @@ export async function checkAddress(address: string): Promise<Check> {
 async function checkName(name: string): Promise<Check> {
   const replaced = replacedHost(name)
   if (replaced) return { way: { port: replaced.port, lookup: answering([{ ...replaced, family: 4 }]) } }
+  const isProxied = proxyFor(`http://${name}/`) !== undefined
   try {
     const addresses = await lookup(name, { all: true })
     return addresses.some(({ address }) => isBlockedAddress(address))
       ? { refusal: 'hostname resolves to a private or loopback address' }
-      : { way: { lookup: answering(addresses) } }
+      : { way: isProxied ? THROUGH_PROXY : { lookup: answering(addresses) } }
   } catch {
-    return { refusal: 'hostname could not be resolved' }
+    return isProxied ? { way: THROUGH_PROXY } : { refusal: 'hostname could not be resolved' }
   }
 }
 

@@ -1,9 +1,11 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http'
+import { request as requestSecure } from 'node:https'
 import { type AddressInfo, connect, type Socket } from 'node:net'
 import { pipeline } from 'node:stream/promises'
 import { ExplainedError } from '../../errors/index.ts'
-import { checkAddress } from './guard.ts'
+import { proxyFor } from '../../http/index.ts'
+import { checkAddress, type Way } from './guard.ts'
 
 export interface Proxy {
   readonly address: string
@@ -38,7 +40,7 @@ async function forward(incoming: IncomingMessage, outgoing: ServerResponse): Pro
   const { url = '', method, headers } = incoming
   const check = await checkAddress(url)
   if ('refusal' in check) throw new ExplainedError(check.refusal)
-  const onward = request(url, { ...check.way, method, headers, agent: false })
+  const onward = request(url, { agent: false, ...check.way, method, headers })
   // Also after its answer has begun, when nobody waits for the request any more.
   onward.on('error', () => outgoing.destroy())
   outgoing.on('close', () => onward.destroy())
@@ -52,12 +54,37 @@ async function forward(incoming: IncomingMessage, outgoing: ServerResponse): Pro
 async function tunnel(place: string, client: Socket): Promise<void> {
   const check = await checkAddress(`http://${place}/`)
   if ('refusal' in check) throw new ExplainedError(check.refusal)
-  const { hostname, port } = new URL(`https://${place}/`)
-  const onward = connect({ host: hostname.replace(/^\[|\]$/g, ''), port: Number(port) || 443, ...check.way })
+  const onward = await ('agent' in check.way ? connectThrough(place) : connectTo(place, check.way))
   onward.on('error', () => client.destroy()).on('close', () => client.destroy())
+  if (client.destroyed) return void onward.destroy()
   client.on('close', () => onward.destroy())
-  onward.once('connect', () => {
-    client.write('HTTP/1.1 200 Connection established\r\n\r\n')
-    onward.pipe(client).pipe(onward)
-  })
+  client.write('HTTP/1.1 200 Connection established\r\n\r\n')
+  onward.pipe(client).pipe(onward)
+}
+
+async function connectTo(place: string, way: Way): Promise<Socket> {
+  const { hostname, port } = new URL(`https://${place}/`)
+  const onward = connect({ host: hostname.replace(/^\[|\]$/g, ''), port: Number(port) || 443, ...way })
+  await once(onward, 'connect')
+  return onward
+}
+
+/** Asks the user's own proxy for a tunnel. */
+async function connectThrough(place: string): Promise<Socket> {
+  const proxy = proxyFor(`https://${place}/`)
+  if (!proxy) throw new Error(`No proxy leads to ${place} any more.`)
+  const login = decodeURIComponent(`${proxy.username}:${proxy.password}`)
+  const headers = {
+    host: place,
+    ...(proxy.username && {
+      'proxy-authorization': `Basic ${Buffer.from(login).toString('base64')}`,
+    }),
+  }
+  const ask = proxy.protocol === 'https:' ? requestSecure : request
+  const asked = ask(proxy.origin, { method: 'CONNECT', path: place, headers, agent: false }).end()
+  const [answer, onward, begun] = (await once(asked, 'connect')) as [IncomingMessage, Socket, Buffer]
+  onward.unshift(begun)
+  if (answer.statusCode === 200) return onward
+  onward.destroy()
+  throw new Error(`The proxy answered ${answer.statusCode}.`)
 }

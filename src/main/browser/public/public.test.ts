@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
 import { linksIn } from './links.ts'
@@ -12,7 +12,8 @@ const server = createServer((request, response) => answers.get(request.url ?? ''
 await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
 server.unref()
 vi.stubEnv('TAVIK_HOSTS', `site.example=127.0.0.1:${(server.address() as AddressInfo).port}`)
-const { isBlockedAddress, refuseReason } = await import('./guard.ts')
+const { findWayOut, isBlockedAddress } = await import('../../http/index.ts')
+const { refuseReason } = await import('./guard.ts')
 const { openProxy } = await import('./proxy.ts')
 const { readSources } = await import('./readSources.ts')
 
@@ -204,4 +205,21 @@ test('what pages may say together is shared out among those that are read', asyn
   expect(await lengths('/long')).toEqual([15_000])
   expect(await lengths('/long', '/gone', '/short', '/long')).toEqual([7497, false, 5, 7497])
   expect(await lengths(...Array(10).fill('/long'))).toEqual(Array(10).fill(1500))
+})
+
+test('a rendered page takes the user’s own proxy where there is one', async () => {
+  const upstream = createServer().on('connect', ({ url, headers }: IncomingMessage, client) => {
+    client.end(`HTTP/1.1 200 OK\r\n\r\n${url} ${headers['proxy-authorization']}`)
+  })
+  await new Promise<void>(done => upstream.listen(0, '127.0.0.1', done))
+  vi.stubEnv('https_proxy', `http://me:p%40ss@127.0.0.1:${(upstream.address() as AddressInfo).port}`)
+  await findWayOut()
+  const proxy = await openProxy()
+  const [host, port] = proxy.address.split(':')
+  const asked = request({ host, port, method: 'CONNECT', path: 'far.example:443', agent: false }).end()
+  const [, tunnel, head]: [IncomingMessage, Socket, Buffer] = (await once(asked, 'connect')) as never
+  const told = Buffer.concat([head, ...(await tunnel.toArray())]).toString()
+  expect(told).toBe(`far.example:443 Basic ${btoa('me:p@ss')}`)
+  proxy.close()
+  upstream.close()
 })

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { type IncomingMessage, request as requestOver } from 'node:http'
 import { request as requestOverTls } from 'node:https'
 import { Readable } from 'node:stream'
+import { agentFor } from '../../http/index.ts'
 import { orRefused } from './failures.ts'
 
 /**
@@ -13,7 +14,12 @@ export async function fetchUnhurried(...[input, init = {}]: Parameters<typeof fe
   const content = body && Buffer.from(await new Response(body).arrayBuffer())
   const ask = url.startsWith('https:') ? requestOverTls : requestOver
   const signal = init.signal ?? undefined
-  const request = ask(url, { method, headers: Object.fromEntries(headers), signal }).end(content)
+  const request = ask(url, {
+    agent: agentFor(url),
+    method,
+    headers: Object.fromEntries(headers),
+    signal,
+  }).end(content)
   const [answer]: IncomingMessage[] = await once(request, 'response').catch(cause => {
     signal?.throwIfAborted()
     throw new TypeError(`The request failed: ${cause.code}`, { cause })

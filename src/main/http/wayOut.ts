@@ -1,0 +1,77 @@
+import * as http from 'node:http'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
+import { session } from 'electron'
+import { isNear } from './near.ts'
+
+/** The system's settings change with the network that a portable computer is in. */
+const LOOK_AGAIN_MS = 60_000
+const ANY_SITE = 'https://example.com/'
+
+let proxy: URL | undefined
+let giveBack = () => {}
+
+/** From now on all requests take the way that the user's other programs take, and trust what these trust. */
+export async function findWayOut(): Promise<void> {
+  // Some companies look into encrypted connections, and vouch for them with a certificate of their own. Outside of
+  // Electron, Node is started with NODE_USE_SYSTEM_CA, which takes no time before the first request.
+  if (process.versions.electron)
+    setDefaultCACertificates([...new Set([...getCACertificates('default'), ...getCACertificates('system')])])
+  const { https_proxy, HTTPS_PROXY, http_proxy, HTTP_PROXY } = process.env
+  const chosen = https_proxy || HTTPS_PROXY || http_proxy || HTTP_PROXY
+  if (chosen) return take(chosen)
+  await followSystem()
+  setInterval(() => void followSystem(), LOOK_AGAIN_MS).unref()
+}
+
+/** The proxy through which an address is reached, if any. */
+export function proxyFor(address: string): URL | undefined {
+  const { hostname } = new URL(address)
+  return isNear(hostname) || isExcepted(hostname) ? undefined : proxy
+}
+
+/** The agent for a request that isn't made by `fetch`. */
+export const agentFor = (address: string): http.Agent | false | undefined =>
+  proxy && !proxyFor(address) ? false : undefined
+
+function isExcepted(hostname: string): boolean {
+  const { no_proxy, NO_PROXY } = process.env
+  const names = (no_proxy || NO_PROXY || '').split(/[\s,]+/).filter(Boolean)
+  return names.some(name => name === '*' || `.${hostname}`.endsWith(`.${name.replace(/^\*?\./, '')}`))
+}
+
+async function followSystem(): Promise<void> {
+  const answer = await session.defaultSession.resolveProxy(ANY_SITE)
+  // Such as "PROXY proxy.example:8080; DIRECT".
+  const [, kind, place] = /^(PROXY|HTTPS) ([^\s;]+)/.exec(answer) ?? []
+  take(place && `${kind === 'HTTPS' ? 'https' : 'http'}://${place}`)
+}
+
+function take(address = ''): void {
+  const next = URL.parse(address.includes('://') ? address : `http://${address}`) ?? undefined
+  if (next?.href === proxy?.href) return
+  giveBack()
+  proxy = next
+  giveBack = next ? sendThrough(next.href) : () => {}
+  console.log(
+    `[Network] Requests go ${next ? `through the proxy ${next.host}` : 'straight to their servers'}.`,
+  )
+}
+
+/** What carries out a `fetch`. Node keeps it where others may replace it. */
+interface Dispatcher {
+  dispatch(request: { readonly origin: string | URL }, handler: unknown): boolean
+}
+const DISPATCHER = Symbol.for('undici.globalDispatcher.1')
+const node = globalThis as unknown as { [DISPATCHER]: Dispatcher }
+
+function sendThrough(address: string): () => void {
+  const direct = node[DISPATCHER]
+  const restore = http.setGlobalProxyFromEnv({ HTTP_PROXY: address, HTTPS_PROXY: address })
+  const proxied = node[DISPATCHER]
+  // Node's own exceptions are single names, and a model's server may be any computer of the network.
+  node[DISPATCHER] = {
+    dispatch: (request, handler) =>
+      (proxyFor(String(request.origin)) ? proxied : direct).dispatch(request, handler),
+  }
+  return restore
+}
