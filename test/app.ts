@@ -102,6 +102,7 @@ export async function startApp(options: Options = {}) {
 /** Starts it where it is expected to end by itself, or kills it after some milliseconds. Answers how that went. */
 export async function runToEnd(options: Options & { readonly home: Home; readonly killAfter?: number }) {
   const { ended, output, person, signal } = startProcess([], environment(options.home, options), options.main)
+  for (const answer of options.answers ?? []) person.answer(...answer)
   if (options.killAfter !== undefined) setTimeout(signal, options.killAfter, 'SIGKILL')
   return { status: await ended, output: output(), notices: person.notices }
 }

@@ -2,7 +2,7 @@ import { closeSync, existsSync, mkdirSync, openSync, readFileSync } from 'node:f
 import { DatabaseSync } from 'node:sqlite'
 import { expect } from 'vitest'
 import { workOnFiles } from '../src/main/fileWork/index.ts'
-import type { App, Options } from './app.ts'
+import { type App, type Options, runToEnd } from './app.ts'
 import { emptyHome } from './home.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
@@ -150,6 +150,50 @@ story(
     const database = new DatabaseSync(home.inside('safety/workspace/duvevov.db'))
     expect(database.prepare("SELECT name FROM agents WHERE name = 'Juno'").all()).toHaveLength(1)
     database.close()
+  },
+)
+
+story(
+  'a damaged database is replaced by the newest backup’s; what came since lies in the workspace still',
+  { timeout: 120_000 },
+  async ({ home, start }) => {
+    vendors.openai.always('Dear Sir')
+    const app = await start({ home, addresses })
+    const main = await app.window()
+    await hire(main, 'Ana')
+    mkdirSync(home.inside('saved'))
+    await openTab(main)
+    for (const name of ['old', 'new']) {
+      await backUp(app, main, home.inside(`saved/${name}.zip`))
+      await main.click('settings.backup-again')
+      await hire(main, `After the ${name} one`)
+    }
+    await app.quit()
+    const results = () => home.listing('DuvevOV/workspace/artifacts')
+    const before = results()
+    home.write('DuvevOV/workspace/duvevov.db', '')
+
+    const unanswered = await runToEnd({ home, addresses })
+    expect(unanswered).toMatchObject({ status: 1, output: expect.stringContaining('is damaged') })
+    const answered = await runToEnd({
+      home,
+      addresses,
+      answers: [['dialog.showMessageBox', { response: 0 }]],
+    })
+    expect(answered.notices).toMatchObject([
+      {
+        kind: 'dialog.showMessageBox',
+        details: {
+          detail: expect.stringContaining('saved/new.zip'),
+          buttons: [expect.stringMatching(/^Use the backup of \d{4}-/), 'Choose another one', 'Quit'],
+        },
+      },
+      { kind: 'app.relaunch' },
+    ])
+
+    const again = await (await start({ home, addresses })).window()
+    expect(await agentNames(again)).toEqual(['Ana', 'After the old one'])
+    expect(results()).toEqual(before)
   },
 )
 

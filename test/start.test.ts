@@ -83,8 +83,12 @@ story('says why it cannot start on a damaged database, and ends', async ({ home 
   const { status, notices } = await runToEnd({ home })
 
   expect(status).toBe(1)
-  expect(notices.map(notice => notice.kind)).toEqual(['dialog.showErrorBox'])
-  expect(JSON.stringify(notices[0]?.details)).toContain('database')
+  expect(notices).toMatchObject([
+    {
+      kind: 'dialog.showMessageBox',
+      details: { buttons: ['Choose a backup', 'Begin with an empty one', 'Quit'] },
+    },
+  ])
   expect(home.log()).toMatch(/\[Boot\] FAIL MOUNTING VAULT \+ MIGRATIONS/)
   expect(home.log()).toContain('[CRASH] unhandledRejection: ')
 })

@@ -9,9 +9,11 @@ import {
   enterFolder,
   formerFolder,
   giveRestoredBack,
+  isNewlyRestored,
   movingCopy,
   placeMoved,
   placeRestored,
+  planDatabase,
   planMove,
   planRestore,
   restoredFolder,
@@ -76,6 +78,20 @@ test('a user who gives a restore up has the former workspace, wherever that was 
     abandonRestore(root)
     expect(placeRestored(root)).toBeUndefined()
     expect(contents(root)).toEqual(OLD)
+  }))
+
+test('only the database comes from a backup where it is damaged, wherever that is killed', () =>
+  killEverywhere(async (home, untilKilled) => {
+    const root = home.inside('DuvevOV')
+    write(root, { ...OLD, 'workspace/duvevov.db-wal': 'changes' })
+    write(restoredFolder(root, 'damaged-1'), { 'workspace/duvevov.db': 'new' })
+    planDatabase(root, 'damaged-1')
+    await untilKilled(() => placeRestored(root))
+    expect(placeRestored(root)).toBeUndefined()
+    expect(isNewlyRestored(root)).toBe(true)
+    expect(contents(root)).toMatchObject({ ...OLD, 'workspace/duvevov.db': 'new' })
+    const kept = Object.entries(contents(root)).filter(([path]) => path.includes('.damaged-'))
+    expect(new Set(kept.map(([, content]) => content))).toEqual(new Set(['old', 'changes']))
   }))
 
 test('a backup that can’t take its place leaves the workspace as it was, and says why', async () => {

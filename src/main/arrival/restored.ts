@@ -1,13 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ExplainedError, isHeld, messageOf } from '../errors/index.ts'
-import { ARRIVAL } from '../fileWork/index.ts'
+import { ARRIVAL, DATABASE_FILE } from '../fileWork/index.ts'
 import { patiently, withPatience } from '../storage/patiently.ts'
 import { replaceFile } from '../storage/replaceFile.ts'
 import { LEFT, MOVED } from './moved.ts'
 
-type Step = 'empty' | 'fill' | 'open' | 'clear' | 'return'
+type Step = 'empty' | 'fill' | 'open' | 'clear' | 'return' | 'database' | 'mended'
 
 interface Plan {
   readonly step: Step
@@ -18,7 +18,18 @@ interface Plan {
 }
 
 /** How the former workspace comes back from each step. */
-const BACK = { empty: 'return', fill: 'clear', open: 'clear', clear: 'clear', return: 'return' } as const
+const BACK = {
+  empty: 'return',
+  fill: 'clear',
+  open: 'clear',
+  clear: 'clear',
+  return: 'return',
+  database: 'return',
+  mended: 'return',
+} as const
+
+/** The workspace is in its place. */
+const HERE: readonly Step[] = ['open', 'mended']
 
 const LOGS = 'workspace/logs'
 
@@ -30,12 +41,18 @@ export function planRestore(root: string, name: string): void {
   writePlan(root, { step: 'empty', name })
 }
 
+/** The next start opens the workspace with the database that was unpacked there, or with a new one if none was. */
+export function planDatabase(root: string, name: string): void {
+  mkdirSync(restoredFolder(root, name), { recursive: true, mode: 0o700 })
+  writePlan(root, { step: 'database', name })
+}
+
 /**
  * Before anything of the workspace loads. Answers why the former one has come back, if it has. Fails while another
  * program has a file open that has to be moved, and goes on from there when it is called again.
  */
 export function placeRestored(root: string): string | undefined {
-  for (let plan = readPlan(root); plan && plan.step !== 'open'; plan = readPlan(root)) {
+  for (let plan = readPlan(root); plan && !HERE.includes(plan.step); plan = readPlan(root)) {
     if (plan.step === 'return') {
       returnFormer(root, plan)
       return plan.reason
@@ -55,6 +72,9 @@ function next(root: string, plan: Plan): Plan {
         moveLogs(old, fresh)
         moveAll(fresh, root)
         return { ...plan, step: 'open' }
+      case 'database':
+        replaceDatabase(root, plan, fresh)
+        return { ...plan, step: 'mended' }
       default:
         // They lie where the step before was interrupted.
         for (const place of [fresh, root]) moveLogs(place, old)
@@ -66,6 +86,19 @@ function next(root: string, plan: Plan): Plan {
     if (plan.step === 'clear') throw stranded(root, error)
     return { ...plan, step: BACK[plan.step], reason: messageOf(error) }
   }
+}
+
+/** The damaged one stays beside it, whole: somebody may still get something out of it. */
+function replaceDatabase(root: string, { name }: Plan, fresh: string): void {
+  const [file, next] = [join(root, DATABASE_FILE), join(fresh, DATABASE_FILE)]
+  const kept = `${file}.${name}`
+  const move = (from: string, to: string) => existsSync(from) && patiently(() => renameSync(from, to))
+  // Its newest changes would be mixed into the next one.
+  for (const end of ['-wal', '-shm']) move(file + end, kept + end)
+  if (existsSync(next)) {
+    copyFileSync(file, kept)
+    move(next, file)
+  } else if (!existsSync(kept)) move(file, kept)
 }
 
 function returnFormer(root: string, plan: Plan): void {
@@ -80,7 +113,8 @@ function returnFormer(root: string, plan: Plan): void {
 }
 
 /** Whether the backup is still on its way into its place, so that the user can stay with the former workspace. */
-export const isRestoring = (root: string): boolean => ['empty', 'fill'].includes(readPlan(root)?.step ?? '')
+export const isRestoring = (root: string): boolean =>
+  ['empty', 'fill', 'database'].includes(readPlan(root)?.step ?? '')
 
 /** The former workspace comes back after all. */
 export function abandonRestore(root: string): void {
@@ -96,8 +130,8 @@ export function giveRestoredBack(root: string, reason: string): boolean {
   return true
 }
 
-/** Whether this is the first start with a restored workspace. */
-export const isNewlyRestored = (root: string): boolean => readPlan(root)?.step === 'open'
+/** Whether this is the first start with a restored workspace or database. */
+export const isNewlyRestored = (root: string): boolean => HERE.includes(readPlan(root)?.step ?? 'empty')
 
 /** The start has succeeded: removes the workspace that was replaced, and what a crash has left. */
 export function tidyArrival(root: string): void {

@@ -6,6 +6,7 @@ import { stampOf } from '../artifacts/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
 import { WORKSPACE_DIR } from '../storage/index.ts'
+import { AUTOMATIC_FOLDERS, noteBackup } from './latest.ts'
 import { writeDraft } from './unfinished.ts'
 
 export type OnProgress = (progress: WorkspaceProgress) => void
@@ -17,12 +18,13 @@ export async function createBackup(destination: string, onProgress: OnProgress):
   const written = await writeDraft(destination, draft =>
     workOnFiles('writeArchive', { ...order, draft }, onProgress),
   )
+  noteBackup(destination)
   return { ok: true, ...written }
 }
 
 const AUTOMATIC = {
-  restore: { folder: 'DuvevOV-Safety-Backups', kind: 'PreRestore', failed: 'Safety backup failed' },
-  move: { folder: 'DuvevOV-Backups', kind: 'PreMigration', failed: 'Pre-migration backup failed' },
+  restore: { folder: AUTOMATIC_FOLDERS.restore, kind: 'PreRestore', failed: 'Safety backup failed' },
+  move: { folder: AUTOMATIC_FOLDERS.move, kind: 'PreMigration', failed: 'Pre-migration backup failed' },
 } as const
 
 /** Before something that can't be taken back. Nothing ever deletes such a backup. Answers its path. */

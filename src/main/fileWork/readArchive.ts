@@ -41,16 +41,21 @@ function beginsAsArchive(path: string): boolean {
 }
 
 /**
- * Unpacks all but the manifest into a folder, out of which no name leads. Compares the checksums of the files, which the
+ * Unpacks all but the manifest, or `only` one file, into a folder, out of which no name leads. Compares the checksums of the files, which the
  * library doesn't. Answers their number.
  */
-export async function unpackArchive(archive: string, folder: string, onFile: () => void): Promise<number> {
+export async function unpackArchive(
+  archive: string,
+  folder: string,
+  onFile = () => {},
+  only?: string,
+): Promise<number> {
   let zip: ZipFile | undefined
   let count = 0
   try {
     zip = await openPromise(archive)
     for await (const entry of zip.eachEntry()) {
-      if (entry.fileName === MANIFEST) continue
+      if (entry.fileName === MANIFEST || (only && entry.fileName !== only)) continue
       const path = join(folder, entry.fileName)
       if (entry.fileName.endsWith('/')) {
         mkdirSync(path, { recursive: true, mode: 0o700 })

@@ -8,7 +8,7 @@ import { mirrorVault } from './mirror/mirrorVault.ts'
 import { readManifest } from './readArchive.ts'
 import { readPages } from './readPages.ts'
 import { measure } from './tree.ts'
-import { unpackBackup } from './unpackBackup.ts'
+import { unpackBackup, unpackDatabase } from './unpackBackup.ts'
 import { writeArchive } from './writeArchive.ts'
 
 const jobs = {
@@ -20,6 +20,7 @@ const jobs = {
   readManifest,
   readPages,
   unpackBackup,
+  unpackDatabase,
   writeArchive,
 }
 

@@ -33,6 +33,12 @@ export async function unpackBackup({ archive, folder, fileCount }: UnpackOrder, 
   checkDatabase(join(folder, DATABASE_FILE))
 }
 
+/** Unpacks only the database of a backup, and fails unless it is whole. */
+export async function unpackDatabase({ archive, folder }: Pick<UnpackOrder, 'archive' | 'folder'>) {
+  await unpackArchive(archive, folder, undefined, DATABASE_FILE)
+  checkDatabase(join(folder, DATABASE_FILE))
+}
+
 function checkDatabase(path: string): void {
   if (!existsSync(path)) throw new ExplainedError('The backup holds no database.')
   if (!isSound(path)) throw new ExplainedError('The backup’s database is damaged. Try another backup.')

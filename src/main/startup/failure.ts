@@ -11,20 +11,30 @@ import {
   WORKSPACE_DIR,
 } from '../storage/index.ts'
 import { endWithMessage } from '../window/index.ts'
+import { mendDatabase } from './mendDatabase.ts'
 
 /** A start that is refused; its message is written for the user. */
 export class StartRefused extends ExplainedError {}
 
 /** Start-up that can't go on ends the process. */
-export function endStartUp(reason: unknown): void {
+export async function endStartUp(reason: unknown): Promise<void> {
   logToDisk(`[CRASH] unhandledRejection: ${asText(reason)}`)
   console.error('[CRASH] Start-up ended:', reason)
   // The sentence names a path where the user's own database will lie again.
   const fault = reason instanceof DatabaseFailure ? reason.cause : reason
-  if (giveRestoredBack(WORKSPACE_DIR, messageOf(fault))) {
-    app.relaunch()
-    app.exit(1)
-  } else endWithMessage('DuvevOV could not start', sentenceFor(reason))
+  if (giveRestoredBack(WORKSPACE_DIR, messageOf(fault))) return startAgain()
+  if (!(reason instanceof DatabaseFailure && reason.fault === 'damaged')) {
+    return endWithMessage('DuvevOV could not start', sentenceFor(reason))
+  }
+  if (await mendDatabase()) return startAgain()
+  // The user has read it already, unless nobody could be asked.
+  console.error(sentenceFor(reason))
+  app.exit(1)
+}
+
+function startAgain(): void {
+  app.relaunch()
+  app.exit(1)
 }
 
 const OTHER_WORKSPACE =

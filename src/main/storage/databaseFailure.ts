@@ -1,4 +1,3 @@
-import { basename } from 'node:path'
 import { ExplainedError } from '../errors/index.ts'
 
 type Fault = 'held' | 'protected' | 'lost' | 'damaged'
@@ -23,9 +22,8 @@ const SENTENCES: Readonly<Record<Fault, (path: string) => string>> = {
     `DuvevOV may not write to its database ${path}. Change the permissions of this file and its folder, then start DuvevOV again.`,
   lost: path =>
     `DuvevOV can’t reach its database ${path}. Make sure that its drive is connected and not write-protected, and that you may open its folder, then start DuvevOV again.`,
-  // The newest changes of the damaged one lie beside it, and would be mixed into the copy.
   damaged: path =>
-    `DuvevOV’s database ${path} is damaged. With DuvevOV closed, put a copy from a backup in its place and delete ${basename(path)}-wal beside it if it is there. Then start DuvevOV again.`,
+    `DuvevOV’s database ${path} is damaged. Start DuvevOV again: it offers to take the database from a backup.`,
 }
 
 /** A database that can't do its work, whatever it is asked. */

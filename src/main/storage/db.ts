@@ -1,8 +1,15 @@
+import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { ExplainedError } from '../errors/index.ts'
 import { DatabaseFailure } from './databaseFailure.ts'
 import { isDiskFull } from './diskFull.ts'
 import { DB_PATH, makeFolder, REQUIRED_DIRS, WORKSPACE_DIR } from './root.ts'
 import { type Database, openDatabase } from './sqlite.ts'
+
+/** Says that the database was found damaged. */
+const DAMAGED = `${DB_PATH}-damaged`
+/** What a workspace has only after somebody has worked in it. */
+const WORK = ['memory', 'workspace/artifacts', 'workspace/agents']
 
 let failure: Error | null = null
 
@@ -36,7 +43,9 @@ function createFolder(folder: string): void {
 function openWorkspaceDatabase(): Database {
   let opened: Database | undefined
   try {
-    opened = openDatabase(DB_PATH)
+    if (isEmptied()) throw new DatabaseFailure('damaged', DB_PATH, new Error('The file is empty.'))
+    opened = openDatabase(DB_PATH, { onDamage: () => writeFileSync(DAMAGED, '') })
+    if (existsSync(DAMAGED)) examine(opened)
     opened.exec('PRAGMA journal_mode = WAL')
     opened.exec('PRAGMA foreign_keys = ON')
     return opened
@@ -45,6 +54,25 @@ function openWorkspaceDatabase(): Database {
     const advice = 'Put a copy from a backup in its place'
     throw explained(`DuvevOV can't open its database ${DB_PATH}`, error, advice)
   }
+}
+
+/** A crash of the very first start leaves an empty file, too, but nothing beside it. */
+function isEmptied(): boolean {
+  if (statSync(DB_PATH, { throwIfNoEntry: false })?.size !== 0) return false
+  return WORK.some(folder =>
+    readdirSync(join(WORKSPACE_DIR, folder), { recursive: true, withFileTypes: true }).some(entry =>
+      entry.isFile(),
+    ),
+  )
+}
+
+/** Damage that was met while somebody worked may lie where no start looks. */
+function examine(database: Database): void {
+  const [fault] = database.all<{ integrity_check: string }>('PRAGMA integrity_check(1)')
+  if (fault?.integrity_check !== 'ok') {
+    throw new DatabaseFailure('damaged', DB_PATH, new Error(fault?.integrity_check))
+  }
+  rmSync(DAMAGED)
 }
 
 function explained(what: string, cause: unknown, advice: string): Error {

@@ -1,4 +1,4 @@
-import { mkdirSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { enterEmptyHome, startStorage } from './testingHome.ts'
@@ -39,7 +39,32 @@ test.each([
 
   const storage = await startStorage()
   const failure = storage.storageFailure()
-  expect(failure?.message).toMatch(/start DuvevOV again\.$/)
+  expect(failure?.message).toMatch(/start DuvevOV again/i)
   expect(failure?.message).toContain(path)
   expect(() => storage.getAppPref('any')).toThrow(failure as Error)
+})
+
+test('an empty database beside notes is a damaged one, and so is one that was found damaged at work', async () => {
+  const home = enterEmptyHome()
+  const path = join(home, 'DuvevOV/workspace/duvevov.db')
+  const first = await startStorage()
+  first.db.exec('CREATE TABLE texts (text TEXT)')
+  first.db.run('INSERT INTO texts VALUES (?)', ['x'.repeat(20_000)])
+  first.db.close()
+  writeFileSync(path, readFileSync(path).fill(7, 8192))
+  const second = await startStorage()
+  expect(second.storageFailure()).toBeNull()
+  expect(() => second.db.all('SELECT * FROM texts')).toThrow('is damaged')
+  second.db.close()
+  expect((await startStorage()).storageFailure()?.message).toContain('is damaged')
+
+  rmSync(path)
+  writeFileSync(path, '')
+  rmSync(`${path}-damaged`)
+  const empty = await startStorage()
+  expect(empty.storageFailure()).toBeNull()
+  empty.db.close()
+  writeFileSync(path, '')
+  writeFileSync(join(home, 'DuvevOV/memory/vault/note.md'), 'Mine')
+  expect((await startStorage()).storageFailure()?.message).toContain('is damaged')
 })

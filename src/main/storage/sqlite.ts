@@ -32,7 +32,12 @@ interface Prepared {
   readonly isWriting: boolean
 }
 
-export function openDatabase(path: string, { readOnly = false } = {}): Database {
+interface Opening {
+  readonly readOnly?: boolean
+  readonly onDamage?: () => void
+}
+
+export function openDatabase(path: string, { readOnly = false, onDamage }: Opening = {}): Database {
   const prepared = new Map<string, Prepared>()
   let hasWaited = false
   let lost: Error | undefined
@@ -50,7 +55,10 @@ export function openDatabase(path: string, { readOnly = false } = {}): Database 
       if (failure.fault === 'held') wait(0)
       if (failure.fault === 'lost') lost = failure
       // What is left of a lost one looks damaged.
-      throw failure.fault === 'damaged' && lost ? lost : failure
+      if (failure.fault !== 'damaged') throw failure
+      if (lost) throw lost
+      onDamage?.()
+      throw failure
     }
   }
 

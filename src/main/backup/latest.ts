@@ -1,0 +1,41 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { formerFolder } from '../arrival/index.ts'
+import { workOnFiles } from '../fileWork/index.ts'
+import { replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
+
+/** Where the last backup was saved. Not in the database, which may be what is to be replaced by one. */
+const PLACE = join(WORKSPACE_DIR, 'config', 'backups.txt')
+
+export const AUTOMATIC_FOLDERS = { restore: 'DuvevOV-Safety-Backups', move: 'DuvevOV-Backups' } as const
+
+export const noteBackup = (archive: string): void => replaceFile(PLACE, dirname(archive))
+
+export interface FoundBackup {
+  readonly archive: string
+  readonly madeAt: Date
+}
+
+/** The newest backup of this workspace, where backups were saved so far. */
+export async function latestBackup(): Promise<FoundBackup | undefined> {
+  const automatic = Object.values(AUTOMATIC_FOLDERS).map(name => join(homedir(), name))
+  const last = existsSync(PLACE) ? [readFileSync(PLACE, 'utf8')] : []
+  const found = await Promise.all([...new Set([...last, ...automatic])].flatMap(archivesIn).map(lookInto))
+  return found.filter(each => each !== undefined).toSorted((a, b) => +b.madeAt - +a.madeAt)[0]
+}
+
+function archivesIn(folder: string): string[] {
+  if (!existsSync(folder)) return []
+  return readdirSync(folder)
+    .filter(name => name.endsWith('.zip'))
+    .map(name => join(folder, name))
+}
+
+/** Nothing for another workspace's, and for what can't be read, which the log names. */
+async function lookInto(archive: string): Promise<FoundBackup | undefined> {
+  const manifest = await workOnFiles('readManifest', archive).catch(() => null)
+  const isOurs =
+    manifest && [WORKSPACE_DIR, formerFolder(WORKSPACE_DIR)].includes(manifest.originalWorkspacePath)
+  return isOurs ? { archive, madeAt: new Date(manifest.timestamp) } : undefined
+}

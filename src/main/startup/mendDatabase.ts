@@ -1,0 +1,63 @@
+import { dialog, type OpenDialogOptions } from 'electron'
+import { planDatabase, restoredFolder } from '../arrival/index.ts'
+import { type FoundBackup, latestBackup } from '../backup/index.ts'
+import { forUser } from '../errors/index.ts'
+import { workOnFiles } from '../fileWork/index.ts'
+import { DB_PATH, WORKSPACE_DIR } from '../storage/index.ts'
+import { localMinute } from '../text/index.ts'
+
+const PICKER: OpenDialogOptions = {
+  title: 'Choose a Backup',
+  properties: ['openFile'],
+  filters: [{ name: 'DuvevOV Backup', extensions: ['zip'] }],
+}
+
+const KEPT = `The damaged one is kept beside it. All files stay as they are: notes, results and keys.`
+
+/** Asks what is to take the place of a damaged database. Answers whether the next start has one. */
+export async function mendDatabase(): Promise<boolean> {
+  const latest = await latestBackup()
+  for (;;) {
+    const choice = await ask(latest)
+    if (choice === 'quit') return false
+    try {
+      if (await prepare(choice, latest)) return true
+    } catch (error) {
+      dialog.showErrorBox('This backup can’t be used', forUser(error, 'workspace: database'))
+    }
+  }
+}
+
+async function prepare(choice: 'latest' | 'other' | 'new', latest?: FoundBackup): Promise<boolean> {
+  const name = `damaged-${Date.now()}`
+  if (choice !== 'new') {
+    const archive = choice === 'latest' ? latest?.archive : (await dialog.showOpenDialog(PICKER)).filePaths[0]
+    if (!archive) return false
+    await workOnFiles('unpackDatabase', { archive, folder: restoredFolder(WORKSPACE_DIR, name) })
+  }
+  planDatabase(WORKSPACE_DIR, name)
+  return true
+}
+
+async function ask(latest?: FoundBackup): Promise<'latest' | 'other' | 'new' | 'quit'> {
+  const choices = latest
+    ? ({
+        latest: `Use the backup of ${localMinute(latest.madeAt)}`,
+        other: 'Choose another one',
+        quit: 'Quit',
+      } as const)
+    : ({ other: 'Choose a backup', new: 'Begin with an empty one', quit: 'Quit' } as const)
+  const keys = Object.keys(choices) as (keyof typeof choices)[]
+  const { response } = await dialog.showMessageBox({
+    type: 'warning',
+    message: 'The database of your workspace is damaged',
+    detail: latest
+      ? `Agents, tasks and conversations can be taken from a backup (${latest.archive}), as they were then. ${KEPT}`
+      : `It holds your agents, tasks and conversations: ${DB_PATH}. No backup was found in the usual places. ${KEPT}`,
+    buttons: Object.values(choices),
+    defaultId: 0,
+    cancelId: keys.length - 1,
+    noLink: true,
+  })
+  return keys[response] ?? 'quit'
+}
