@@ -33,6 +33,9 @@ export type BiometricVerification =
       readonly error?: string
     }
 
+/** An unknown name and a wrong password are refused alike; whatever else fails has a sentence of its own. */
+export const WRONG_LOGIN = 'Invalid username or password.'
+
 export interface AuthRequests {
   'auth:hasUser': () => boolean
   'auth:getUser': () => PublicUser | null

@@ -52,6 +52,13 @@ test('an unknown name and a wrong password can’t be told apart and leave no tr
   expect(stored()).toEqual(before)
 })
 
+test('who can’t be written down as signed in, as on a full disk, is signed in all the same', async () => {
+  await request('auth:register', 'rhea', 'secret')
+  db.exec("CREATE TRIGGER full BEFORE UPDATE ON users BEGIN SELECT RAISE(ABORT, 'full'); END")
+  expect(await request('auth:login', 'rhea', 'secret')).toMatchObject({ success: true })
+  db.exec('DROP TRIGGER full')
+})
+
 test('an account of an earlier installation still signs in', async () => {
   db.exec(`INSERT INTO users (id, username, display_name, password_hash, salt, created_at) VALUES ('u', 'rhea', 'Rhea',
     'e7af5a0dc055d484772bcee03941a88e05eed00b51ac368ad557f016e3b205fd', '000102030405060708090a0b0c0d0e0f', '')`)

@@ -1,4 +1,5 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import { WRONG_LOGIN } from '../../contract/auth.ts'
 import type { LoginSession, PublicUser } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { flag, table, value } from '../storage/index.ts'
@@ -44,14 +45,18 @@ export function registerUser(username: string, password: string, displayName = '
   })
 }
 
-/** An unknown name and a wrong password fail alike. */
 export function loginUser(username: string, password: string): LoginSession {
   const [user] = users.where({ username: username.trim().toLowerCase() })
   if (!user || hashPassword(password, user.salt) !== user.passwordHash) {
-    throw new ExplainedError('Invalid username or password.')
+    throw new ExplainedError(WRONG_LOGIN)
   }
   const loginAt = new Date().toISOString()
-  users.update(user.id, { lastLoginAt: loginAt })
+  try {
+    users.update(user.id, { lastLoginAt: loginAt })
+  } catch (error) {
+    // On a full disk, say. The operator gets in, and can make room.
+    console.warn('[Auth] The time of this sign-in could not be stored:', error)
+  }
   return { userId: user.id, username: user.username, displayName: user.displayName, loginAt }
 }
 

@@ -105,6 +105,16 @@ test('a wrong password is said for a moment, advice and what was typed stay', as
   expect(ring.onAuthenticated.mock.calls).toEqual([['Rhea']])
 })
 
+test('what else keeps the operator out is named', async () => {
+  const ring = await start({ getBiometricUnlockEnabled: async () => false })
+  ring.auth.login.mockResolvedValueOnce({ success: false, error: 'Another program holds the database.' })
+  await signIn()
+  expect(ring.message()).toBe('SIGN-IN NOT POSSIBLE')
+  await pass(1500)
+  expect(ring.text()).toContain('ANOTHER PROGRAM HOLDS THE DATABASE.')
+  expect(ring.text()).not.toContain('CHECK THE NAME')
+})
+
 test('a finger still lets in after the operator turned to the password, a late refusal changes nothing', async () => {
   const late = await start()
   await press('use-password-instead')

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { WRONG_LOGIN } from '../../../../contract/auth.ts'
 import { messageOf, useLatest } from '../../../shared/index.ts'
 import { biometricMechanismLabel } from '../../lib/platform.ts'
 import { playAuthSuccess } from '../../lib/sounds.ts'
@@ -95,12 +96,15 @@ export function useSignIn(onAuthenticated: (name: string) => void) {
     const isAwaited = show('password')
     if (!username.trim()) return setErrorMsg('ENTER YOUR USER NAME')
     if (!password.trim()) return setErrorMsg('ENTER YOUR PASSWORD')
-    const answer = await window.tavik.auth.login(username.trim(), password).catch(() => null)
-    if (answer?.success) succeed(answer.session.displayName)
+    const answer = await window.tavik.auth
+      .login(username.trim(), password)
+      .catch(() => ({ success: false as const, error: 'No answer came. Try again' }))
+    if (answer.success) succeed(answer.session.displayName)
     else if (isAwaited()) {
       setScreen('error')
-      setErrorMsg('AUTHENTICATION FAILED')
-      setAdvice(answer ? 'CHECK THE NAME AND THE PASSWORD, THEN TRY AGAIN' : 'NO ANSWER CAME. TRY AGAIN')
+      const isWrong = answer.error === WRONG_LOGIN
+      setErrorMsg(isWrong ? 'AUTHENTICATION FAILED' : 'SIGN-IN NOT POSSIBLE')
+      setAdvice(isWrong ? 'CHECK THE NAME AND THE PASSWORD, THEN TRY AGAIN' : answer.error.toUpperCase())
     }
   }
 
