@@ -36,9 +36,16 @@ const steps: Readonly<Record<string, (main: AppWindow, app: App) => Promise<void
     await main.page.getByText('CREATE LUMEN →').click()
   },
   async PROVIDERS(main) {
+    await main.page.setViewportSize({ width: 960, height: 600 })
     await main.type('onboarding.api-key', 'sk-wrong')
     await main.click('onboarding.save')
-    await main.page.getByText('KEY REJECTED BY ANTHROPIC').waitFor()
+    const refusal = main.page.getByText('KEY REJECTED BY ANTHROPIC')
+    await refusal.waitFor()
+    const isInSight = await refusal.evaluate(line => {
+      const { left, bottom } = line.getBoundingClientRect()
+      return document.elementFromPoint(left + 40, bottom - 4) === line
+    })
+    expect(isInSight).toBe(true)
     await main.type('onboarding.api-key', KEY)
     await main.page.keyboard.press('Enter')
   },

@@ -10,7 +10,7 @@ interface StepProps {
   /** A section of its own, above this one. */
   before?: ReactNode
   children?: ReactNode
-  /** Why the last attempt failed. */
+  /** Why the last attempt failed. It stands by the ways on, in sight as they are. */
   error?: string | null
   /** The ways on. They stay in sight however long the step is. */
   actions: ReactNode
@@ -50,8 +50,8 @@ export function Step({ title, caption, before, children, error, actions, after }
           <h1 className={styles.title}>{title}</h1>
         </header>
         {children}
-        <ErrorLine>{error}</ErrorLine>
       </div>
+      <ErrorLine className={styles.error}>{error}</ErrorLine>
       <footer className={styles.actions}>{actions}</footer>
       {after && <div className={styles.after}>{after}</div>}
     </form>
