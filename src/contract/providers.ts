@@ -33,6 +33,16 @@ export interface ListedProvider extends ProviderConfig {
 /** The host in the address of a server on this computer. One of the user's own is local then, and needs no key. */
 export const THIS_COMPUTER = /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/
 
+const DOMAIN = /\.(?!local$|lan$|internal$)[a-z]{2,}$/i
+
+/** An address as its user means it. A key goes into the world encrypted; most servers nearby can't do that. */
+export function wholeAddress(typed: string): string {
+  const address = typed.trim()
+  const host = URL.parse(`http://${address}`)?.hostname
+  if (!host || /^[a-z]+:\/\//i.test(address)) return address
+  return `${DOMAIN.test(host) && !THIS_COMPUTER.test(host) ? 'https' : 'http'}://${address}`
+}
+
 /** A provider that agents may still have on their lists. */
 export type RemovedProvider = Pick<ProviderConfig, 'id' | 'name'>
 

@@ -76,6 +76,20 @@ test('a provider lives from its first key to its removal, and its key is nowhere
   ])
 })
 
+test('an address is completed where the server answers then, and otherwise named', async () => {
+  const custom = { ...openai, vendor: 'custom', defaultModel: '' } as const
+  const whole = vendors.custom.baseUrl
+  const typed = whole.replace('http://', '').replace(/\/v1$/, '/')
+  const { id, baseUrl } = await request('provider:add', { ...custom, baseUrl: typed }, 'sk-right')
+  expect(baseUrl).toBe(whole)
+  expect(await request('provider:update', id, { baseUrl: typed })).toMatchObject({ baseUrl: whole })
+
+  const wrong = whole.replace('/custom/', '/nobody/')
+  await request('provider:update', id, { baseUrl: wrong })
+  const { error } = await request('provider:test', id)
+  expect(error).toMatch(/ at http:.*\/nobody\/v1 answered 404\. Check the address/)
+})
+
 test('a new key goes to the provider that has refused its own, and no twin comes after it', async () => {
   vendors.openai.accept('sk-right')
   const first = await request('provider:add', openai, 'sk-wrong')

@@ -1,4 +1,6 @@
 import type { NewProviderInput, ProviderConfig, ProviderPatch } from '../../contract/index.ts'
+import { wholeAddress } from '../../contract/providers.ts'
+import { VENDORS } from '../../contract/vendors.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { addEvent } from '../events/index.ts'
 import {
@@ -64,8 +66,12 @@ const hasUsableKey = (id: string) =>
 
 /** A key that can't be stored leaves the provider without one: it can be entered later. */
 async function add(input: NewProviderInput, apiKey?: string): Promise<ProviderConfig> {
-  const config = { ...input, baseUrl: input.baseUrl || PROVIDER_BASE_URLS[input.vendor] || null }
   const key = apiKey?.trim()
+  const baseUrl =
+    (await ownAddress({ ...input, id: '', baseUrl: input.baseUrl ?? null }, key)) ||
+    PROVIDER_BASE_URLS[input.vendor] ||
+    null
+  const config = { ...input, baseUrl }
   await requireModel(providerRegistry.buildAdapter({ ...config, id: '' }, key), config.defaultModel)
   const locked = key && listProviders().find(each => isSamePlace(each, config) && wantsKey(each, key))
   if (locked) return unlocked(locked, key, config.defaultModel)
@@ -97,11 +103,29 @@ function unlocked(provider: ProviderConfig, key: string, defaultModel: string): 
 
 async function update(id: string, patch: ProviderPatch): Promise<ProviderConfig | null> {
   const provider = getProvider(id)
-  if (provider && patch.defaultModel) {
-    const baseUrl = patch.baseUrl ?? provider.baseUrl
+  if (!provider) return null
+  const changes = patch.baseUrl
+    ? { ...patch, baseUrl: await ownAddress({ ...provider, baseUrl: patch.baseUrl }) }
+    : patch
+  if (patch.defaultModel) {
+    const baseUrl = changes.baseUrl ?? provider.baseUrl
     await requireModel(providerRegistry.buildAdapter({ ...provider, baseUrl }), patch.defaultModel)
   }
-  return reloaded(updateProvider(id, patch))
+  return reloaded(updateProvider(id, changes))
+}
+
+type Placed = Parameters<typeof providerRegistry.buildAdapter>[0]
+
+/** Where a server of the user's own answers: its address is often given without the path of its models. */
+async function ownAddress(provider: Placed, key?: string): Promise<string | null> {
+  const given = wholeAddress(provider.baseUrl ?? '').replace(/\/+$/, '')
+  const path = (VENDORS[provider.vendor].address?.path ?? '/v1').replace(/\/+$/, '')
+  const longer = given + path
+  if (!given || given.endsWith(path)) return given || null
+  const test = (baseUrl: string) => providerRegistry.buildAdapter({ ...provider, baseUrl }, key).probe()
+  if ((await test(given)).reason !== 'other') return given
+  const { available, reason } = await test(longer)
+  return available || reason === 'key' ? longer : given
 }
 
 /** A mistyped name would fail with every request. One that is offered here may have ended; another model answers then. */

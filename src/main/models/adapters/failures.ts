@@ -163,7 +163,7 @@ const SENTENCES: Readonly<
   absent: name => `${name} can't be reached. Is it running? Start it, then try again.`,
   unreachable: name => `${name} can't be reached. Check the connection and the provider's address.`,
   other: (name, why, status) =>
-    `${name} answered ${status}${why}. Try again later, or choose another model or provider.`,
+    `${name} answered ${status}${why}. ${status === 404 ? 'Check the address' : 'Try again later'}, or choose another model or provider.`,
 }
 
 /** Some vendors answer 400 to a key that they don't know. */
@@ -188,7 +188,8 @@ function faultOf(status: number, body: string): ProviderFault {
   if (status === 429 && TOO_LARGE.test(body)) return 'length'
   if (status === 408 || status === 429 || status > 501) return 'busy'
   if (status === 401) return 'key'
-  if (status === 404 && /model/i.test(body)) return 'model'
+  // A path that isn't there may be that of the list of models.
+  if (status === 404 && /(?<!\/)model/i.test(body)) return 'model'
   if (status === 413) return 'length'
   if (status !== 400 && status !== 422) return 'other'
   if (REFUSED_KEY.test(body)) return 'key'

@@ -6,6 +6,7 @@ import type {
   ProviderType,
   ProviderVendor,
 } from '../../../contract/index.ts'
+import { VENDORS } from '../../../contract/vendors.ts'
 import { address } from '../../addresses/index.ts'
 import { PROVIDER_DISPLAY_NAMES, providerType } from '../../providers/index.ts'
 import { PROVIDER_BASE_URLS } from './baseUrls.ts'
@@ -91,7 +92,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
 
   /** By a request that needs the key. Where no list of models is to be had, the shortest answer will do. */
   async probe(): Promise<ProviderTest> {
-    const listed = await tested(this.name, async () => {
+    const listed = await tested(this.#placed, async () => {
       // The list of models of this vendor is open to everyone.
       if (this.vendor === 'openrouter') return this.#requireKnownKey()
       const models = await this.#askForModels()
@@ -206,6 +207,11 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   /** The address of one that answers one request after the other. */
   get #server(): string | undefined {
     return this.type === 'local' ? this.#baseUrl : undefined
+  }
+
+  /** With the address, where that is the user's own and may be what is wrong. */
+  get #placed(): string {
+    return VENDORS[this.vendor].address || !this.#baseUrl ? this.name : `${this.name} at ${this.#baseUrl}`
   }
 
   #asked = (model: string) => `${this.name} (${model})`

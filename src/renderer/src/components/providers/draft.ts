@@ -1,5 +1,5 @@
 import type { ProviderConfig, ProviderFault } from '../../../../contract/index.ts'
-import { THIS_COMPUTER } from '../../../../contract/providers.ts'
+import { THIS_COMPUTER, wholeAddress } from '../../../../contract/providers.ts'
 import { messageOf } from '../../../shared/index.ts'
 import type { VendorChoice } from './vendors.ts'
 
@@ -21,7 +21,7 @@ export const draftFor = (vendor: VendorChoice): ProviderDraft => ({
 /** Whether its models run on this computer, as those of the user's own server may. */
 export function isLocal({ vendor, address }: Pick<ProviderDraft, 'vendor' | 'address'>): boolean {
   if (vendor.id !== 'custom') return vendor.local
-  return URL.canParse(address.trim()) && THIS_COMPUTER.test(new URL(address.trim()).hostname)
+  return THIS_COMPUTER.test(URL.parse(wholeAddress(address))?.hostname ?? '')
 }
 
 export const lacksKey = (draft: ProviderDraft) => !isLocal(draft) && !draft.apiKey.trim()
@@ -33,7 +33,8 @@ export function addressProblem({
 }: Pick<ProviderDraft, 'vendor' | 'address'>): string | null {
   if (vendor.address) return null
   if (!address.trim()) return 'Enter the base address of the provider; its key is sent there only.'
-  if (/^https?:/i.test(address.trim()) && URL.canParse(address.trim())) return null
+  const whole = wholeAddress(address)
+  if (/^https?:/i.test(whole) && URL.canParse(whole)) return null
   return 'The base address has to be a whole one, such as https://models.example.com/v1.'
 }
 
