@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { constants } from 'node:os'
+import { createInterface } from 'node:readline/promises'
 import { headless } from '../src/shell/browser/start.ts'
 import { provideBrowser } from './setup/browser.ts'
 import { buildIfChanged } from './setup/build.ts'
@@ -7,9 +8,12 @@ import { orExplain, runQuietly } from './setup/command.ts'
 import { type Command, environment, inElectron, isElectronWanted, onOwnShell } from './setup/desktop.ts'
 import { installPackages } from './setup/packages.ts'
 
+const WITHOUT_ELECTRON = `DuvevOV can open in a browser window instead. Keys and sign-ins that were entered in Electron can't be
+read there, nor the other way round: their cards then ask for them again. Nothing else is lost.`
+
 await orExplain(async () => {
   await installPackages()
-  const desktop = findElectron() ?? (await inBrowser())
+  const desktop = (await findElectron()) ?? (await inBrowser())
   await buildIfChanged()
   open(desktop)
 })
@@ -20,15 +24,27 @@ async function inBrowser(): Promise<Command> {
   return onOwnShell()
 }
 
-function findElectron(): Command | undefined {
+async function findElectron(): Promise<Command | undefined> {
   if (isElectronWanted) return inElectron()
   if (process.platform !== 'darwin' && process.platform !== 'win32') return undefined
-  try {
-    return inElectron()
-  } catch {
-    console.log('Electron could not be downloaded. The application opens in a browser window instead.')
-    return undefined
+  for (;;) {
+    try {
+      return inElectron()
+    } catch (error) {
+      console.log(`${(error as Error).message}\n${WITHOUT_ELECTRON}`)
+      if (!(await isTriedAgain())) return undefined
+    }
   }
+}
+
+/** Where nobody can be asked, it opens in the browser. */
+async function isTriedAgain(): Promise<boolean> {
+  if (!process.stdin.isTTY) return false
+  const terminal = createInterface({ input: process.stdin, output: process.stdout })
+  terminal.on('SIGINT', () => process.exit(130))
+  const answer = await terminal.question('Press Enter to try the download again, or type b for the browser: ')
+  terminal.close()
+  return answer.trim().toLowerCase() !== 'b'
 }
 
 /** Passes on the arguments, every signal that asks for an end, and the status in the end. */
