@@ -23,3 +23,19 @@ story('a notification counts on the badge and leads its user back to what it is 
   expect(await clicked).toMatchObject({ runId: 'run-1' })
   expect((await app.person.look())[0]).toMatchObject({ isMinimized: false })
 })
+
+story('what the system can’t show stands in the window until it is read', async ({ app }) => {
+  const main = await app.window()
+  const send = (title: string) =>
+    main.page.evaluate(name => window.tavik.app.sendNotification({ title: name, body: 'Approve it' }), title)
+  for (const title of ['A step waits', 'Another one waits']) {
+    await send(title)
+    app.person.act('notification.fail')
+    await main.page.getByText(title).waitFor()
+  }
+  await main.click('app.notice.dismiss')
+  await main.page.getByText('Another one waits').waitFor({ state: 'detached' })
+  await main.page.getByText('A step waits').waitFor()
+  await main.click('app.notice.dismiss')
+  await main.page.getByText('A step waits').waitFor({ state: 'detached' })
+})

@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 
 test.each([
@@ -29,4 +29,30 @@ test.each([
 
   expect(stdout).toContain(`true ${expected}\n`)
   expect(stderr).toContain('Electron could not be downloaded')
+})
+
+// Windows starts no script under the name of a program.
+test.skipIf(process.platform === 'win32').each([
+  { outcome: 'is signed as this application', status: 0, id: 'app.duvevov' },
+  { outcome: 'stays as it came where it can’t be signed', status: 1, id: 'com.electron' },
+])('on a Mac, Electron $outcome', ({ status, id }) => {
+  const folder = mkdtempSync(join(tmpdir(), 'duvevov-electron-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const write = (name: string, content: string) => {
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
+    writeFileSync(join(folder, name), content, { mode: 0o755 })
+  }
+  const list = 'node_modules/electron/dist/Electron.app/Contents/Info.plist'
+  write(list, 'com.electron')
+  write('node_modules/electron/install.js', '')
+  write('bin/plutil', '#!/bin/sh\nprintf %s "$4" > "$5"')
+  write('bin/codesign', `#!/bin/sh\nexit ${status}`)
+  const script = `Object.defineProperty(process, 'platform', { value: 'darwin' })
+    const { inElectron } = await import(${JSON.stringify(new URL('desktop.ts', import.meta.url).href)})
+    inElectron()`
+  spawnSync(process.execPath, ['--input-type=module', '-e', script], {
+    cwd: folder,
+    env: { PATH: `${join(folder, 'bin')}:${process.env.PATH}`, ELECTRON_SKIP_BINARY_DOWNLOAD: '1' },
+  })
+  expect(readFileSync(join(folder, list), 'utf8')).toBe(id)
 })

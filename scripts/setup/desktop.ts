@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -40,6 +40,26 @@ function downloadElectron(): void {
     env: { ...environment(), ELECTRON_GET_USE_PROXY: 'true' },
   })
   if (status !== 0) throw new Error('Electron could not be downloaded: the reason stands above.')
+  if (process.platform === 'darwin') signElectron()
+}
+
+const BUNDLE = 'node_modules/electron/dist/Electron.app'
+
+/** macOS shows notifications of signed applications only, and knows each by an id of its own. */
+function signElectron(): void {
+  const list = `${BUNDLE}/Contents/Info.plist`
+  const original = readFileSync(list)
+  const run = (program: string, ...args: string[]) =>
+    spawnSync(program, args, { stdio: 'inherit' }).status === 0
+  const isSigned =
+    run('plutil', '-replace', 'CFBundleIdentifier', '-string', 'app.duvevov', list) &&
+    run('codesign', '--force', '--deep', '--sign', '-', BUNDLE)
+  if (isSigned) return
+  // Changed, but not signed anew, it might not even start.
+  writeFileSync(list, original)
+  console.log(
+    'Electron could not be signed for this computer. Notifications appear in DuvevOV’s window instead.',
+  )
 }
 
 /** For programs that are to reach what npm reaches: with its proxy, and with the certificates that it trusts. */

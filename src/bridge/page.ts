@@ -364,6 +364,7 @@ export const page = {
     restart: request('app:restart'),
     quit: request('app:quit'),
     onNotifClicked: subscription('app:notifClicked'),
+    onNotifFailed: subscription('app:notifFailed'),
   },
 
   prefs: {

@@ -76,4 +76,6 @@ export interface AppRequests {
 
 export interface AppPushes {
   'app:notifClicked': (target: NotificationTarget) => void
+  /** The system has shown nothing, so the window has to. */
+  'app:notifFailed': (notification: NotificationRequest) => void
 }

@@ -32,6 +32,7 @@ export class Notification extends EventEmitter implements Served {
     const { title, body, silent } = this
     if (hasPerson()) tell('notification.show', { title, body, silent })
     else if (platform === 'linux') this.#showOnDesktop()
+    else return void setImmediate(() => this.#fail('a browser’s application has no notifications here'))
     this.emit('show', createEvent())
   }
 
@@ -43,10 +44,15 @@ export class Notification extends EventEmitter implements Served {
     })
     let answer = ''
     child.stdout.on('data', piece => (answer += piece))
-    child.once('error', () => console.error('notify-send is needed to show notifications.'))
+    child.once('error', () => this.#fail('notify-send is missing'))
     child.once('close', () => this.emit(answer.trim() === 'default' ? 'click' : 'close', createEvent()))
     child.unref()
+  }
+
+  #fail(reason: string): void {
+    this.emit('failed', createEvent(), reason)
   }
 }
 
 onAct('notification.click', () => latest?.emit('click', createEvent()))
+onAct('notification.fail', () => latest?.emit('failed', createEvent(), 'the system refuses it'))

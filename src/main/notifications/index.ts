@@ -32,7 +32,8 @@ function setBadgeCount(count: number): void {
 /** A notification that nobody holds loses its click. */
 const shown = new Set<Notification>()
 
-function showNotification({ title, body, workflowId, runId, taskId }: NotificationRequest): void {
+function showNotification(request: NotificationRequest): void {
+  const { title, body, workflowId, runId, taskId } = request
   const notification = new Notification({ title, body, silent: false })
   notification.on('click', () => {
     shown.delete(notification)
@@ -42,6 +43,7 @@ function showNotification({ title, body, workflowId, runId, taskId }: Notificati
   notification.on('failed', (_event, error) => {
     shown.delete(notification)
     console.warn(`[Notifications] “${title}” could not be shown: ${error}`)
+    push(getMainWindow(), 'app:notifFailed', request)
   })
   shown.add(notification)
   notification.show()

@@ -3,6 +3,7 @@ import { ArtifactSheet } from './artifact/ArtifactSheet.tsx'
 import { ProviderMissing } from './firstRun/ProviderMissing.tsx'
 import { MeetingSign } from './meeting/MeetingSign.tsx'
 import { MeetingStart } from './meeting/MeetingStart.tsx'
+import { Notices } from './notices/Notices.tsx'
 import { TitleBarSwitcher } from './switcher/TitleBarSwitcher.tsx'
 import { TaskSheet } from './task/sheet/TaskSheet.tsx'
 import { Ticker } from './ticker/Ticker.tsx'
@@ -21,7 +22,7 @@ const slots: Readonly<Record<SlotName, readonly ComponentType[]>> = {
   /** Title bar, before the version: what listens, runs and waits. */
   figures: [OpenMicrophone, ProviderMissing, WorkFigures],
   /** Foot and sheets of the view. Sheets are fixed to the window, and read together with the view. */
-  overView: [Ticker, TaskSheet, ArtifactSheet],
+  overView: [Notices, Ticker, TaskSheet, ArtifactSheet],
   /** Questions to the user over the whole window. */
   dialogs: [MeetingStart],
 }

@@ -1,5 +1,9 @@
 import { useEffect } from 'react'
-import type { NotificationRequest, WorkflowEvent } from '../../../../../../contract/index.ts'
+import type {
+  NotificationRequest,
+  NotificationTarget,
+  WorkflowEvent,
+} from '../../../../../../contract/index.ts'
 import { getControl } from '../../../../../shared/index.ts'
 import { createValue } from '../../../../lib/value.ts'
 
@@ -32,17 +36,20 @@ export function useRunNotices(): void {
         app.sendNotification({ title, body: change.error }).catch(ignored)
       }
     })
-    const stopOpening = app.onNotifClicked(({ workflowId }) => {
-      if (!workflowId) return
-      wantedWorkflow.set(workflowId)
-      void getControl('app.play-click-3.workflows')?.invoke()
-    })
+    const stopOpening = app.onNotifClicked(openWanted)
     return () => {
       stopTelling()
       stopWarning()
       stopOpening()
     }
   }, [])
+}
+
+/** Shows the workflow that a notification is about, if it is about one. */
+export function openWanted({ workflowId }: NotificationTarget): void {
+  if (!workflowId) return
+  wantedWorkflow.set(workflowId)
+  void getControl('app.play-click-3.workflows')?.invoke()
 }
 
 function noticeOf(event: WorkflowEvent): NotificationRequest | undefined {
