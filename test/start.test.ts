@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect } from 'vitest'
 import { runToEnd } from './app.ts'
@@ -77,21 +77,30 @@ story('starts whole after being killed at any moment', async ({ home, start }) =
   expect(home.query('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }])
 })
 
-story('says why it cannot start on a damaged database, and ends', async ({ home }) => {
-  home.write('DuvevOV/workspace/duvevov.db', 'This is no database. '.repeat(1000))
+story(
+  'says why it cannot start on a damaged database, and begins anew where that is wanted',
+  async ({ home, start }) => {
+    home.write('DuvevOV/workspace/duvevov.db', 'This is no database. '.repeat(1000))
 
-  const { status, notices } = await runToEnd({ home })
+    const { status, notices } = await runToEnd({ home })
 
-  expect(status).toBe(1)
-  expect(notices).toMatchObject([
-    {
-      kind: 'dialog.showMessageBox',
-      details: { buttons: ['Choose a backup', 'Begin with an empty one', 'Quit'] },
-    },
-  ])
-  expect(home.log()).toMatch(/\[Boot\] FAIL MOUNTING VAULT \+ MIGRATIONS/)
-  expect(home.log()).toContain('[CRASH] unhandledRejection: ')
-})
+    expect(status).toBe(1)
+    expect(notices).toMatchObject([
+      {
+        kind: 'dialog.showMessageBox',
+        details: { buttons: ['Choose a backup', 'Begin with an empty one', 'Quit'] },
+      },
+    ])
+    expect(home.log()).toMatch(/\[Boot\] FAIL MOUNTING VAULT \+ MIGRATIONS/)
+    expect(home.log()).toContain('[CRASH] unhandledRejection: ')
+
+    const beginAnew = ['dialog.showMessageBox', { response: 1 }] as const
+    await runToEnd({ home, answers: [beginAnew] })
+    await (await start({ home })).window()
+    const [kept = ''] = home.listing('DuvevOV/workspace').filter(name => name.includes('.damaged-'))
+    expect(readFileSync(home.inside(`DuvevOV/workspace/${kept}`), 'utf8')).toContain('This is no database.')
+  },
+)
 
 story('a missing workspace is asked for, and no other takes its place by itself', async ({ home, start }) => {
   const root = home.inside('drive/Work')

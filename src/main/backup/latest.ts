@@ -3,14 +3,16 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { formerFolder } from '../arrival/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
-import { replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
+import { replaceFile, WORKSPACE_DIR, writeWhenRoom } from '../storage/index.ts'
 
 /** Where the last backup was saved. Not in the database, which may be what is to be replaced by one. */
 const PLACE = join(WORKSPACE_DIR, 'config', 'backups.txt')
 
 export const AUTOMATIC_FOLDERS = { restore: 'DuvevOV-Safety-Backups', move: 'DuvevOV-Backups' } as const
 
-export const noteBackup = (archive: string): void => replaceFile(PLACE, dirname(archive))
+export function noteBackup(archive: string): void {
+  writeWhenRoom('where the last backup was saved', () => replaceFile(PLACE, dirname(archive)))
+}
 
 export interface FoundBackup {
   readonly archive: string

@@ -12,7 +12,8 @@ const PICKER: OpenDialogOptions = {
   filters: [{ name: 'DuvevOV Backup', extensions: ['zip'] }],
 }
 
-const KEPT = `The damaged one is kept beside it. All files stay as they are: notes, results and keys.`
+const KEPT =
+  'Whatever you choose, the damaged one is kept, and all files stay as they are: notes, results and keys.'
 
 /** Asks what is to take the place of a damaged database. Answers whether the next start has one. */
 export async function mendDatabase(): Promise<boolean> {

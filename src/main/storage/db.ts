@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { ExplainedError } from '../errors/index.ts'
 import { DatabaseFailure } from './databaseFailure.ts'
 import { isDiskFull } from './diskFull.ts'
+import { appendLine } from './log.ts'
 import { DB_PATH, makeFolder, REQUIRED_DIRS, WORKSPACE_DIR } from './root.ts'
 import { type Database, openDatabase } from './sqlite.ts'
 
@@ -44,7 +45,7 @@ function openWorkspaceDatabase(): Database {
   let opened: Database | undefined
   try {
     if (isEmptied()) throw new DatabaseFailure('damaged', DB_PATH, new Error('The file is empty.'))
-    opened = openDatabase(DB_PATH, { onDamage: () => writeFileSync(DAMAGED, '') })
+    opened = openDatabase(DB_PATH, { onDamage: () => appendLine(DAMAGED, new Date().toISOString()) })
     if (existsSync(DAMAGED)) examine(opened)
     opened.exec('PRAGMA journal_mode = WAL')
     opened.exec('PRAGMA foreign_keys = ON')
