@@ -11,16 +11,18 @@ let proxy: URL | undefined
 let giveBack = () => {}
 
 /** From now on all requests take the way that the user's other programs take, and trust what these trust. */
-export async function findWayOut(): Promise<void> {
+export function findWayOut(): void {
   // Some companies look into encrypted connections, and vouch for them with a certificate of their own. Outside of
   // Electron, Node is started with NODE_USE_SYSTEM_CA, which takes no time before the first request.
   if (process.versions.electron)
     setDefaultCACertificates([...new Set([...getCACertificates('default'), ...getCACertificates('system')])])
   const { https_proxy, HTTPS_PROXY, http_proxy, HTTP_PROXY } = process.env
   const chosen = https_proxy || HTTPS_PROXY || http_proxy || HTTP_PROXY
-  if (chosen) return take(chosen)
-  await followSystem()
-  setInterval(() => void followSystem(), LOOK_AGAIN_MS).unref()
+  if (chosen) take(chosen)
+  else {
+    followSystem()
+    setInterval(followSystem, LOOK_AGAIN_MS).unref()
+  }
 }
 
 /** The proxy through which an address is reached, if any. */
@@ -39,11 +41,16 @@ function isExcepted(hostname: string): boolean {
   return names.some(name => name === '*' || `.${hostname}`.endsWith(`.${name.replace(/^\*?\./, '')}`))
 }
 
-async function followSystem(): Promise<void> {
-  const answer = await session.defaultSession.resolveProxy(ANY_SITE)
-  // Such as "PROXY proxy.example:8080; DIRECT".
-  const [, kind, place] = /^(PROXY|HTTPS) ([^\s;]+)/.exec(answer) ?? []
-  take(place && `${kind === 'HTTPS' ? 'https' : 'http'}://${place}`)
+/** No start waits for it: a system that looks for a proxy in its network takes seconds. */
+function followSystem(): void {
+  session.defaultSession.resolveProxy(ANY_SITE).then(
+    answer => {
+      // Such as "PROXY proxy.example:8080; DIRECT".
+      const [, kind, place] = /^(PROXY|HTTPS) ([^\s;]+)/.exec(answer) ?? []
+      take(place && `${kind === 'HTTPS' ? 'https' : 'http'}://${place}`)
+    },
+    error => console.warn('[Network] The system could not tell its proxy:', error),
+  )
 }
 
 function take(address = ''): void {
