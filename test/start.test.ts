@@ -145,7 +145,7 @@ story(
     const apart = home.inside('DuvevOV-program')
     expect(await refuse()).toContain(`Rename that folder to ${apart}.`)
     home.write('app/workspace/duvevov.db', '')
-    home.write('app/memory/vault/note.md', 'Mine')
+    mkdirSync(home.inside('app/memory'))
     expect(await refuse()).toContain('from the first into the second: workspace, memory.')
 
     rmSync(home.inside('DuvevOV'))
