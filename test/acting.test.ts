@@ -7,7 +7,9 @@ import { startMicrosoft } from './services/microsoft.ts'
 import { signInAtSuite } from './services/suite.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
+import { telling } from './vendors/telling.ts'
 import type { AppWindow } from './window.ts'
+import { draw, run } from './workflow.ts'
 
 const vendors = await startVendors()
 const google = await startGoogle()
@@ -20,6 +22,9 @@ const addresses = {
   'google-callback': `http://localhost:${await freePort()}/callback`,
 }
 const story = storyWith(() => ({ addresses }))
+
+vendors.openai.always(telling)
+vendors.anthropic.always(telling)
 
 google.mails.push(
   mail(
@@ -90,11 +95,17 @@ story('a mail is asked for in the dispatch bar, and found by an agent who was le
   await main.picture('acting-no-access', { width: 1280, height: 800 })
 
   await letIn(main, 'Otto')
-  vendors.openai.next(routedTo('gmail'), taking('search_threads', { query: 'invoice after:2026/12/17' }))
+  vendors.openai.next(
+    routedTo('gmail'),
+    taking('search_threads', { query: 'invoice after:2026/12/17' }),
+    'I have seen enough.',
+    'Acme sent **Invoice 4711** on Friday, 18 December.',
+  )
   await main.click('app.play-click-2')
   const sheet = await openTask(main, "Find Friday's invoice")
   await sheet.getByText('Invoice 4711').waitFor()
   await sheet.getByText('OTTO').first().waitFor()
+  await sheet.getByText('it has only read').waitFor()
   await main.picture('acting-mail-found', { width: 1280, height: 800 })
   await main.picture('acting-mail-found-small', { width: 960, height: 600 })
 })
@@ -265,7 +276,10 @@ story('a service gets a key and its own server, and an agent reads and acts ther
 
   vendors.openai.next(routedTo('linear'), taking('list_issues', {}))
   await dispatch(main, 'Which issues are open?')
-  await expect.poll(() => server.ran).toEqual(['list_issues'])
+  await expect
+    .poll(() => app.home.query("SELECT status FROM tasks WHERE text LIKE 'Which%'"))
+    .toEqual([{ status: 'done' }])
+  expect(server.ran).toEqual(['list_issues'])
   app.person.see('dialog.showMessageBox')
   vendors.openai.next(routedTo('linear'), taking('create_issue', { title: 'Lamp flickers' }))
   await dispatch(main, 'Create an issue that the lamp flickers')
@@ -314,5 +328,52 @@ story(
     await again.picture('acting-not-known', { width: 1280, height: 800 })
     expect((await again.controls()).filter(({ id }) => id === 'taskDetail.retry')).toEqual([])
     expect(server.ran).toHaveLength(1)
+  },
+)
+
+story(
+  'a step that has looked into a table shows what it would change there, and waits',
+  async ({ start }) => {
+    const app = await start({ addresses })
+    const sheet = 'the-expenses-of-the-user-2026'
+    google.files.set(sheet, { name: 'Expenses 2026' })
+    google.spreadsheets.set(sheet, {
+      Tabelle1: [
+        ['What', 'Amount'],
+        ['Lamp', '60'],
+      ],
+    })
+    await signInAtSuite(app, 'google_workspace')
+    await hire(await app.window(), 'Vera')
+    const main = await app.window()
+    const account = await main.page.evaluate(async () => {
+      const { platforms } = window.tavik
+      return (await platforms.list('ws-default'))[0]?.id ?? ''
+    })
+    const stepConfig = { platformId: 'google_sheets', platformCredentialId: account }
+    const change = {
+      name: 'The lamp has cost 80',
+      agent: 'Vera',
+      outputType: 'PlatformAction',
+      stepConfig,
+    } as const
+    const workflowId = await draw(main, 'Prices', [change])
+    vendors.openai.next(
+      taking('spreadsheets.values.get', { spreadsheetId: sheet }),
+      taking('spreadsheets.values.update', {}),
+      taking('spreadsheets.values.update', { spreadsheetId: sheet, range: 'B2', values: [[80]] }),
+    )
+    await run(main, workflowId)
+    await main.show('approvals')
+    await main.page.getByRole('button', { name: 'Approve' }).click()
+    await main.page.getByText('values[1]: 80 (now "60")').waitFor()
+    await main.picture('acting-waits', { width: 1280, height: 800 })
+    await main.picture('acting-waits-small', { width: 960, height: 600 })
+    await main.show('workflows')
+    await main.page.getByText('Prices').first().click()
+    await main.page.getByText('values[1]: 80 (now "60")').first().waitFor()
+    await main.picture('acting-waits-node', { width: 1280, height: 800 })
+    await main.page.getByRole('button', { name: 'Approve' }).first().click()
+    await expect.poll(() => google.spreadsheets.get(sheet)?.Tabelle1?.[1]).toEqual(['Lamp', '80'])
   },
 )

@@ -86,13 +86,14 @@ story('what the user has always approved earns a rule, which holds until they re
   await rule.getByText('revoked', { exact: true }).waitFor()
   expect([await act(APPEND, false), rows()]).toEqual([1, 7])
 
-  // Ticked in one question, it ends those about additions, until the user wants them back.
+  // Ticked in one question, it ends those about the same action there, until the user wants them back.
   const clear = () => act('spreadsheets.values.clear', false)
   app.person.answer('dialog.showMessageBox', { response: 0, checkboxChecked: true })
   expect([await act(APPEND, false), await act(APPEND, false), rows()]).toEqual([1, 0, 9])
   expect([await clear(), rows()]).toEqual([1, 9])
   await main.picture('rules-no-questions', { width: 960, height: 600 })
-  await main.click('governance.ask-again')
-  await main.control('governance.ask-again').waitFor({ state: 'detached' })
+  const tick = main.page.getByRole('listitem').filter({ hasText: `“${APPEND}” in Sheets` })
+  await tick.getByRole('button', { name: /^Ask again/ }).click()
+  await tick.waitFor({ state: 'detached' })
   expect(await act(APPEND, false)).toBe(1)
 })

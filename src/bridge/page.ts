@@ -413,6 +413,8 @@ export const page = {
     resolveFinding: request('governance:findings:resolve'),
     listCuClassGrants: request('governance:cuGrants:list'),
     revokeCuClassGrant: request('governance:cuGrants:revoke'),
+    listSparedActions: request('governance:spared:list'),
+    askAgain: request('governance:spared:end'),
     listTrustPatterns: request('governance:trust:patterns'),
     listTrustEvidenceForAgent: request('governance:trust:evidenceForAgent'),
     getTrustPattern: request('governance:trust:pattern'),

@@ -8,6 +8,8 @@ export interface ApprovalItem {
   readonly summary: string
   /** How that begins, as Markdown, which others have handed to a step: one mail of many may have started its run. */
   readonly input?: string
+  /** What a step is about to do in a service, where it has come to that. */
+  readonly question?: string
   /** What has started the run of a step, where its input doesn't tell: the subject of a mail, say. */
   readonly subject?: string
   /** 0 for an entry that ends with the process, else 1. */

@@ -3,12 +3,6 @@ import type { ShortText } from './texts.ts'
 /** Under this name count the answers about all that no rule can leave to an agent. */
 export const ALWAYS_ASKED = 'destructive_external'
 
-/**
- * The preference that holds "1" once the user has ticked that agents need no more answers in connected services, except
- * for what overwrites, deletes or costs.
- */
-export const NO_QUESTIONS = 'suppressDestructiveMcpWarning'
-
 export type ApprovalLevel = 'auto' | 'gate' | 'block'
 
 export interface Policy {
@@ -110,6 +104,18 @@ export interface ClassGrant {
   readonly grantedTaskId: string | null
 }
 
+/** An action in one account of a connected service that the user has ticked not to be asked about again. */
+export interface SparedAction {
+  readonly id: string
+  readonly credentialId: string
+  /** The service, such as `gmail`. */
+  readonly platformId: string
+  readonly action: ShortText
+  /** The service and its account, as the user calls them. */
+  readonly account: ShortText
+  readonly sparedAt: string
+}
+
 export interface GovernanceRequests {
   'governance:constitution': () => string
   'governance:policy:create': (input: PolicyInput) => Policy
@@ -138,6 +144,9 @@ export interface GovernanceRequests {
   'governance:findings:resolve': (id: string) => void
   'governance:cuGrants:list': (workspaceId: string) => ClassGrant[]
   'governance:cuGrants:revoke': (id: string) => boolean
+  'governance:spared:list': () => SparedAction[]
+  /** Has the user asked about it again. */
+  'governance:spared:end': (id: string) => boolean
   'governance:trust:patterns': (workspaceId: string) => TrustPattern[]
   'governance:trust:evidenceForAgent': (agentId: string, limit?: number) => TrustEvidence[]
   'governance:trust:pattern': (

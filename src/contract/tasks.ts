@@ -24,6 +24,8 @@ export interface TaskStep {
   readonly isFromOutside?: boolean
   /** What has started its run, in a few words of whoever wrote it. */
   readonly subject?: string
+  /** How often its user has corrected it while it waited for their approval. */
+  readonly corrected?: number
   /** What a decision's agent has chosen. */
   readonly branch?: string
   /** Of a study: who learns, and what this step brings, such as "quiz questions". */
@@ -49,6 +51,8 @@ export interface TaskMeta {
   readonly unanswered?: string
   /** What it has changed in services so far, each a short sentence that names the target: nothing repeats it unasked. */
   readonly changed?: readonly string[]
+  /** What a step waits to do in a service until the user agrees: the whole question. */
+  readonly asks?: string
   /** Of a deleted task: what it was before. */
   readonly formerStatus?: TaskStatus
   readonly [key: string]: unknown

@@ -163,7 +163,11 @@ export type WorkflowPendingItem = {
   readonly agentName: string
   readonly origin: RunOrigin
 } & (
-  | { readonly kind: 'approval' }
+  | {
+      readonly kind: 'approval'
+      /** What the step is about to do in a service, where it has come to that. */
+      readonly question?: string
+    }
   | {
       readonly kind: 'decision'
       readonly agentBranch: string
@@ -203,7 +207,7 @@ export type WorkflowMoment =
       readonly n: number
       readonly total: number
     } & StepMoment)
-  | ({ readonly type: 'pendingApproval' } & PendingMoment)
+  | ({ readonly type: 'pendingApproval'; readonly question?: string } & PendingMoment)
   | ({
       readonly type: 'pendingDecision'
       readonly agentBranch: string

@@ -66,12 +66,17 @@ export function googleFiles() {
       /^v4\/spreadsheets\/([^/]+)(?:\/values\/(.+?)(:append|:clear)?)?$/.exec(path) ?? []
     const found = spreadsheets.get(id) ?? notFound()
     if (range === undefined) {
-      return { spreadsheetId: id, sheets: Object.keys(found).map(title => ({ properties: { title } })) }
+      const sheets = Object.keys(found).map(title => ({ properties: { title } }))
+      return { spreadsheetId: id, properties: { title: files.get(id)?.name ?? 'Untitled' }, sheets }
     }
     const title = sheetIn(found, range)
     const rows = found[title] ?? []
+    const at = cellsIn(range)
     if (method === 'GET') {
-      const values = rows.map(row => row.slice(0, row.findLastIndex(cell => cell !== '') + 1))
+      const values = rows
+        .slice(at.row, at.toRow)
+        .map(row => row.slice(at.column, at.toColumn))
+        .map(row => row.slice(0, row.findLastIndex(cell => cell !== '') + 1))
       return { range, ...(values.length > 0 && { values }) }
     }
     if (act === ':clear') found[title] = []
@@ -79,7 +84,7 @@ export function googleFiles() {
       const option = query.get('valueInputOption')
       if (!option) throw new Refusal(400, "'valueInputOption' is required but not specified")
       const values = body.values.map((row: unknown[]) => row.map(cell => entered(cell, option)))
-      found[title] = act ? [...rows, ...values] : values
+      found[title] = act ? [...rows, ...values] : written(rows, values, at)
     }
     return { spreadsheetId: id, updates: { updatedRows: body.values?.length } }
   }
@@ -203,6 +208,46 @@ function sheetIn(sheets: Sheets, range: string): string {
   const title = quoted?.replaceAll("''", "'") ?? (isCell ? Object.keys(sheets)[0] : plain)
   if (title === undefined || !(title in sheets)) throw new Refusal(400, `Unable to parse range: ${range}`)
   return title
+}
+
+interface Cells {
+  readonly row: number
+  readonly column: number
+  readonly toRow: number
+  readonly toColumn: number
+}
+
+/** Such as B3, B3:C4 or B:C, behind a sheet's title or alone. Without any cell, all of the sheet. */
+function cellsIn(range: string): Cells {
+  const [, from = '', to] = /(?:^|!)([A-Z]{1,3}\d*)(?::([A-Z]*\d*))?$/.exec(range) ?? []
+  const columnIn = (cell: string) =>
+    [...cell.replace(/\d/g, '')].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
+  const rowIn = (cell: string) => Number(cell.replace(/\D/g, ''))
+  const end = to ?? from
+  return {
+    row: Math.max(0, rowIn(from) - 1),
+    column: Math.max(0, columnIn(from) - 1),
+    toRow: rowIn(end) || Infinity,
+    toColumn: columnIn(end) || Infinity,
+  }
+}
+
+/** What doesn't fit into the range is refused. */
+function written(rows: readonly unknown[][], values: readonly unknown[][], at: Cells): unknown[][] {
+  const all = rows.map(row => [...row])
+  values.forEach((row, down) => {
+    row.forEach((cell, right) => {
+      const [y, x] = [at.row + down, at.column + right]
+      if (y >= at.toRow || x >= at.toColumn) {
+        throw new Refusal(400, `Requested writing within range, but tried writing to row [${y + 1}]`)
+      }
+      while (all.length <= y) all.push([])
+      const line = all[y] ?? []
+      while (line.length < x) line.push('')
+      line[x] = cell
+    })
+  })
+  return all
 }
 
 function entered(cell: unknown, option: string): unknown {

@@ -14,7 +14,7 @@ export interface Offer extends MCPTool {
 }
 
 /** Something about to be done, settled to its last detail. Nothing has been sent yet. */
-export interface Action extends Pick<Offer, 'name' | 'description' | 'effect'> {
+export interface Action extends Pick<Offer, 'name' | 'description' | 'effect' | 'annotations'> {
   /** The service, such as `gmail`, and the account at it. */
   readonly platformId: string
   readonly credentialId: string
@@ -22,6 +22,8 @@ export interface Action extends Pick<Offer, 'name' | 'description' | 'effect'> {
   readonly input: Input
   /** What it is done to, by the name that the user knows, where that can be found out. */
   readonly target?: string
+  /** What stands there now, under the names of the fields that replace it. */
+  readonly present?: Input
 }
 
 const ADDS = /^(add|append|copy|create|draft|import|insert|quick|upload)$/

@@ -3,6 +3,7 @@ import { forUser } from '../errors/index.ts'
 import { handle } from '../messages/index.ts'
 import { routeTask } from '../prompts/index.ts'
 import { sessionLog } from '../storage/index.ts'
+import { askAgain, listSpared } from './spared.ts'
 import { executePlatformTask } from './task.ts'
 
 export function registerActingHandlers(): void {
@@ -20,6 +21,8 @@ export function registerActingHandlers(): void {
     }
   })
   handle('agent:executePlatformTask', executePlatformTask)
+  handle('governance:spared:list', listSpared)
+  handle('governance:spared:end', askAgain)
 }
 
 const WORDS = {

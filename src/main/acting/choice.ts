@@ -1,25 +1,20 @@
 import type { MCPTool } from '../../contract/index.ts'
 import { nameOfService } from '../connections/index.ts'
 import { ExplainedError } from '../errors/index.ts'
-import {
-  answerWithFailover,
-  type CallOptions,
-  chooseTool,
-  isObject,
-  objectIn,
-  resolveProvider,
-  type Whose,
-} from '../models/index.ts'
 import { asOutsideText, clip, firstPart } from '../text/index.ts'
 import type { Input, Offer } from './action.ts'
-import type { Job } from './job.ts'
+import type { Job, JobSoFar } from './job.ts'
 import { CONTENT } from './parameters.ts'
+import { ownWords, withAnswers } from './reading.ts'
+import { takeTool } from './takeTool.ts'
 
 export interface Choice<T extends Offer> {
   readonly offer: T
   readonly input: Input
   /** Whose model has chosen it. */
   readonly provider: string
+  /** Of a change: whether the user wants something more after it. */
+  readonly goesOn: boolean
 }
 
 /** Where a model wants all that was handed over, in place of copying it. */
@@ -40,42 +35,86 @@ const NOTHING = {
   },
 }
 
+const ANSWER = {
+  name: 'answer_user',
+  description:
+    'Take this when all that the task asks for was read or done. The user is then told in words what was found.',
+  inputSchema: { type: 'object', properties: {} },
+}
+
+const LOOK_FIRST = {
+  name: 'look_first',
+  description:
+    'Take this when the other tool can only be filled in once more was read in the service, such as a table or a mail.',
+  inputSchema: { type: 'object', properties: {} },
+}
+
+const GOES_ON = 'more_follows'
+
 /** Longer lists are first shown by their names: not every model holds them. */
 const SHORT = 24_000
 const LONGEST_INPUT = 20_000
-/** How many tools every vendor takes at once, with room for one more. */
+const MOST_ACTIONS = 8
+/** How many tools every vendor takes at once, with room for a few more. */
 const MOST = 120
 
-function noneFits(error: unknown): null {
-  if (error instanceof NothingFits) return null
-  throw error
-}
-
 /**
- * Has a model decide what is done for a job, and with what. Which action it is comes from the user's own words alone. Only
- * for one that can't delete or overwrite anything does the model read what was handed over.
+ * Has a model decide what is done next for a job, and with what; null when only the user is to be told. Which action it is
+ * comes from the user's own words and the names of what was done. Its fields may come from what was read, and for one that
+ * can't delete or overwrite anything from what was handed over.
  */
 export async function choose<T extends Offer>(
   offers: readonly T[],
-  job: Job,
+  job: JobSoFar,
   signal: AbortSignal,
-): Promise<Choice<T>> {
-  let provider = ''
-  const ask = async (offered: readonly MCPTool[], task: string) => {
-    const tools = [...offered, NOTHING]
-    const options: CallOptions = {
-      caller: job.isStep ? 'mcpToolSelect:workflow' : 'mcpToolSelect',
-      agent: job.agent,
-      providerId: job.providerId,
-      signal,
-      prefersDefaultModel: true,
-      onProvider: ({ vendor }) => (provider = vendor),
-    }
-    const choice = canChoose(job)
-      ? await chooseTool(tools, task, options)
-      : await nameTool(tools, task, job.platformId, options)
-    if (choice && choice.toolName !== NOTHING.name) return choice
-    throw nothingChosen(job, choice?.toolInput.reason)
+): Promise<Choice<T> | null> {
+  const choice = await chooseAny(offers, job, signal)
+  if (!choice || isRepeated(choice, job)) return null
+  if (job.done.length < MOST_ACTIONS) return choice
+  const names = job.done.map(({ name }) => `“${name}”`).join(', ')
+  throw new ExplainedError(
+    `${job.agent.name} came to no end with ${MOST_ACTIONS} actions: ${names}. Ask for less at once, or say more exactly what you want.`,
+  )
+}
+
+/** A model that wants the very same once more has nothing left to do. Only after a change there can be something new to see. */
+function isRepeated({ offer, input }: Choice<Offer>, { done }: JobSoFar): boolean {
+  const lastChange = done.findLastIndex(({ effect }) => effect !== 'reads')
+  return done
+    .slice(offer.effect === 'reads' ? lastChange + 1 : 0)
+    .some(deed => deed.name === offer.name && JSON.stringify(deed.input) === JSON.stringify(input))
+}
+
+async function chooseAny<T extends Offer>(
+  offers: readonly T[],
+  job: JobSoFar,
+  signal: AbortSignal,
+): Promise<Choice<T> | null> {
+  const reading = offers.filter(({ effect }) => effect === 'reads')
+  const wanted = offers.find(({ name }) => name === job.capabilityId)
+  const first = job.done.length === 0 ? wanted : undefined
+  const filled = first && (await fillIn(first, false, { reading, job, signal }))
+  if (filled) return filled
+
+  let open = first ? reading : offers
+  for (;;) {
+    const picked = await pick(open, job, signal)
+    if (!picked || 'input' in picked) return picked
+    const choice = await fillIn(picked.offer, picked.goesOn, { reading, job, signal })
+    if (choice) return choice
+    open = reading
+  }
+}
+
+/** By the user's own words. Where there is nothing else to read, the fields are filled in at once. */
+async function pick<T extends Offer>(offers: readonly T[], job: JobSoFar, signal: AbortSignal) {
+  const ask = async (offered: readonly MCPTool[]) => {
+    const hasLooked = job.done.length > 0
+    const tools = [...offered, ...(hasLooked ? [ANSWER] : []), NOTHING]
+    const taken = await takeTool(tools, ownWords(job), job, signal)
+    if (taken?.toolName === NOTHING.name || !(taken || hasLooked))
+      throw nothingChosen(job, taken?.toolInput.reason)
+    return taken?.toolName === ANSWER.name ? null : taken
   }
 
   /** Of more tools than a vendor takes at once, the best ones of each part. */
@@ -83,55 +122,51 @@ export async function choose<T extends Offer>(
     const found: T[] = []
     for (let at = 0; at < offers.length; at += MOST) {
       const part = offers.slice(at, at + MOST)
-      const choice = await ask(part.map(byName), ownWords(job)).catch(noneFits)
-      found.push(...part.filter(({ name }) => name === choice?.toolName))
+      const taken = await ask(part.map(byName)).catch(noneFits)
+      found.push(...part.filter(({ name }) => name === taken?.toolName))
     }
     return found
   }
 
   const few = offers.length > MOST ? await shortlist() : offers
-  let [offer] = few
-  if (few.length > 1) {
-    const isWhole = !job.input && JSON.stringify(few).length < SHORT
-    const { toolName, toolInput } = await ask(isWhole ? few : few.map(byName), ownWords(job))
-    offer = few.find(({ name }) => name === toolName)
-    if (offer && isWhole) return { offer, input: toolInput, provider }
-  }
+  const isWhole = !job.input && job.done.length === 0 && JSON.stringify(few).length < SHORT
+  const taken = await ask(few.map(offer => withGoesOn(isWhole ? offer : byName(offer), offer)))
+  if (!taken) return null
+  const offer = few.find(({ name }) => name === taken.toolName)
   if (!offer) throw nothingChosen(job)
-  const { toolInput } = await ask([offer], ownWords(job) + handedOver(job, offer))
-  return { offer, input: withInput(toolInput, offer, job), provider }
+  const { [GOES_ON]: goesOn, ...input } = taken.toolInput
+  const choice = { offer, goesOn: goesOn === true }
+  return isWhole ? { ...choice, input, provider: taken.provider } : choice
 }
 
-/**
- * Whether the model that does the agent's other work is made for it. Otherwise that one still chooses: what stays on this
- * computer isn't shown to a paid provider because that would choose better.
- */
-export const canChoose = ({ agent, providerId }: Whose): boolean =>
-  resolveProvider('text', { caller: 'acting', agent, providerId })?.adapter.selectTool !== undefined
+function noneFits(error: unknown): null {
+  if (error instanceof NothingFits) return null
+  throw error
+}
 
-/** Has a model that knows nothing of tools write down which one it takes. */
-async function nameTool(tools: readonly MCPTool[], task: string, platformId: string, options: CallOptions) {
-  const content = [
-    'Choose the one tool that does the task below, whatever language it is in. Answer with ONLY a JSON object:',
-    '{"tool": "its name, exactly as listed", "input": {"field": "value"}}',
-    '',
-    'Tools:',
-    ...tools.map(
-      ({ name, description, inputSchema: { properties = {} } }) =>
-        `- ${name}: ${description}. Fields: ${JSON.stringify(properties)}`,
-    ),
-    '',
-    `Task: ${task}`,
-  ].join('\n')
-  const request = { messages: [{ role: 'user' as const, content }], maxTokens: 1024 }
-  const answer = objectIn(await answerWithFailover('text', request, options))
-  const toolName = typeof answer !== 'string' && tools.find(({ name }) => name === answer.tool)?.name
-  if (toolName) return { toolName, toolInput: isObject(answer.input) ? answer.input : {} }
-  throw new ExplainedError(
-    'Model named no tool',
-    `The model couldn't choose what to do in ${nameOfService(platformId)}. Say it in other words, or move another ` +
-      'provider than Ollama to the top in Settings → Providers.',
+interface Around<T> {
+  readonly reading: readonly T[]
+  readonly job: JobSoFar
+  readonly signal: AbortSignal
+}
+
+/** Null when something has to be read first. */
+async function fillIn<T extends Offer>(
+  offer: T,
+  goesOn: boolean,
+  { reading, job, signal }: Around<T>,
+): Promise<Choice<T> | null> {
+  const others = reading.filter(each => each !== offer)
+  const mayLook = offer.effect !== 'reads' && others.length > 0
+  const tools = [offer, ...(mayLook ? [LOOK_FIRST] : []), NOTHING]
+  const taken = await withAnswers(job, (answers, canShorten) =>
+    takeTool(tools, ownWords(job) + handedOver(job, offer) + answers, job, signal, canShorten),
   )
+  if (!taken || taken.toolName === NOTHING.name) throw nothingChosen(job, taken?.toolInput.reason)
+  const { toolName, toolInput, provider } = taken
+  return toolName === LOOK_FIRST.name
+    ? null
+    : { offer, input: withInput(toolInput, offer, job), provider, goesOn }
 }
 
 const byName = ({ name, description }: Offer): MCPTool => ({
@@ -140,6 +175,24 @@ const byName = ({ name, description }: Offer): MCPTool => ({
   inputSchema: { type: 'object', properties: {} },
 })
 
+/** Asked only where a model reads nobody's words but the user's. */
+const withGoesOn = (tool: MCPTool, { effect }: Offer): MCPTool =>
+  effect === 'reads'
+    ? tool
+    : {
+        ...tool,
+        inputSchema: {
+          ...tool.inputSchema,
+          properties: {
+            ...(tool.inputSchema.properties as object),
+            [GOES_ON]: {
+              type: 'boolean',
+              description: 'True only if the task asks for something else after this',
+            },
+          },
+        },
+      }
+
 function nothingChosen({ agent, platformId }: Job, reason?: unknown): NothingFits {
   const why = typeof reason === 'string' && reason.trim()
   return new NothingFits(
@@ -147,17 +200,6 @@ function nothingChosen({ agent, platformId }: Job, reason?: unknown): NothingFit
     `${agent.name} found nothing to do in ${nameOfService(platformId)}: ` +
       (why ? clip(firstPart(why, 500), 400) : 'say more exactly what you want, and with what.'),
   )
-}
-
-function ownWords({ request, targetResourceId }: Job): string {
-  const now = new Date()
-  const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
-  return [
-    request,
-    '',
-    `(It is ${now.toLocaleString('en-GB', { dateStyle: 'full', timeStyle: 'short' })}, ${timeZone}.)`,
-    ...(targetResourceId ? [`(It is about the one with the id ${targetResourceId}.)`] : []),
-  ].join('\n')
 }
 
 function handedOver({ input }: Job, { effect }: Offer): string {

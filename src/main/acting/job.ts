@@ -1,4 +1,5 @@
 import type { Agent, RunOrigin } from '../../contract/index.ts'
+import type { Input, Offer } from './action.ts'
 
 /** What an agent is to do in a connected service, as a task of its own or as a step of a workflow. */
 export interface Job {
@@ -21,3 +22,19 @@ export interface Job {
   /** What the user has chosen for it to be done to. */
   readonly targetResourceId?: string
 }
+
+/** An action that was carried out for a job. */
+export interface Deed extends Pick<Offer, 'name' | 'effect'> {
+  /** As it was chosen. */
+  readonly input: Input
+  /** What the service has answered. A stranger may have written it. */
+  readonly answer: string
+}
+
+/** A job, and what has come of it so far. */
+export interface JobSoFar extends Job {
+  readonly done: readonly Deed[]
+}
+
+export const hasRead = ({ done }: Pick<JobSoFar, 'done'>): boolean =>
+  done.some(({ effect }) => effect === 'reads')

@@ -1,6 +1,6 @@
 import { addressesBehind } from '../../contract/texts.ts'
 import { firstPart } from '../text/index.ts'
-import { type Input, wordsInName } from './action.ts'
+import { type Action, type Input, wordsInName } from './action.ts'
 
 interface Field {
   /** Its own name, behind those of the fields around it. */
@@ -14,6 +14,8 @@ interface Field {
 /** Whom something reaches, where it leads, and what it costs. */
 const WEIGHTY =
   /^(account|address|addresses|amount|assignee|attendee|bcc|bic|cc|channel|contact|cost|currency|email|fee|from|guest|iban|invitee|link|member|participant|payee|phone|price|recipient|sender|shared?|to|total|uri|url|user|webhook)s?$/
+/** An address with or without its beginning. A name alone has two points at least, or it could be a file's. */
+const IS_PLACE = /:\/\/|^\s*(?:[\w-]+\.)+[a-z]{2,}[/?:#]|^\s*(?:[\w-]+\.){2,}[a-z]{2,}\s*$/i
 const IS_ADDRESS = /^(?:[^\s@]+@[^\s@]+|https?:\/\/\S+)$/i
 
 /** The fields that hold what somebody has written. */
@@ -24,15 +26,20 @@ const LONGEST_SHOWN = 160
 const MOST_OF_A_LIST = 12
 
 /** What an action is done with, a line for each field: nobody may miss in a long text who else gets it. */
-export function parametersOf(input: Input): string[] {
+export function parametersOf(input: Input, present: Input = {}): string[] {
   const fields = fieldsIn(input)
+  const before = new Map(fieldsIn(present).map(({ path, value }) => [path, value]))
+  const now = ({ path, value }: Field) => {
+    const old = before.get(path)
+    return old === undefined || written(old) === written(value) ? '' : ` (now ${shortened(old)})`
+  }
   if (fields.length === 0) return ['  (no parameters)']
   const [weighty, others] = [fields.filter(isWeighty), fields.filter(field => !isWeighty(field))]
   const shown = others.filter(({ place }) => place < MOST_OF_A_LIST)
   const more = others.length - shown.length
   return [
-    ...weighty.map(({ path, value }) => `${path}: ${written(value)}`),
-    ...shown.map(({ path, value }) => `${path}: ${shortened(value)}`),
+    ...weighty.map(field => `${field.path}: ${written(field.value)}${now(field)}`),
+    ...shown.map(field => `${field.path}: ${shortened(field.value)}${now(field)}`),
     ...(more > 0 ? [`and ${more.toLocaleString('en')} more in these lists`] : []),
   ].map(line => `  ${plain(line)}`)
 }
@@ -57,6 +64,14 @@ function isWeighty({ path, value }: Field): boolean {
   if (values.length > 0 && values.every(each => IS_ADDRESS.test(String(each)))) return true
   const isText = CONTENT.test(path) && written(value).length > LONGEST_SHOWN
   return !isText && wordsInName(path).some(word => WEIGHTY.test(word))
+}
+
+/** Whether something is looked up at an address that the user hasn't named: it could carry away what was read. */
+export function leadsAway({ route, input, annotations }: Action, request: string): boolean {
+  if (route === 'rest' || annotations?.openWorldHint === false) return false
+  return fieldsIn(input)
+    .flatMap(({ value }) => value)
+    .some(each => typeof each === 'string' && IS_PLACE.test(each) && !request.includes(each.trim()))
 }
 
 /** As JSON, so that no value can pass for a line of the question. */

@@ -10,10 +10,12 @@ import { createPolicy, registerGovernanceHandlers } from '../governance/index.ts
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { listTrustPatterns } from '../trust/index.ts'
 import type { Action } from './action.ts'
+import { registerActingHandlers } from './channels.ts'
 import { refusalOf } from './permission.ts'
 
 registerConnectionHandlers()
 registerGovernanceHandlers()
+registerActingHandlers()
 
 const ask = vi.fn<(options: MessageBoxOptions) => Promise<{ response: number; checkboxChecked: boolean }>>()
 Object.assign(dialog, { showMessageBox: ask })
@@ -46,6 +48,7 @@ const actor = {
   agent: { id: 'mira', name: 'Mira', webPlatformPermissions: [] },
   request: 'Answer Ann',
   isStep: false,
+  done: [],
 }
 const refusal = (action: Partial<Action>, signal = new AbortController().signal, more: object = {}) =>
   refusalOf({ ...draft, ...action }, { ...actor, ...more }, signal)
@@ -69,7 +72,7 @@ async function keep(
 }
 
 beforeEach(() => {
-  db.exec('DELETE FROM policies; DELETE FROM app_prefs; DELETE FROM trust_evidence_log')
+  db.exec('DELETE FROM policies; DELETE FROM spared_actions; DELETE FROM trust_evidence_log')
   ask.mockReset()
   ask.mockResolvedValue({ response: 0, checkboxChecked: false })
 })
@@ -133,7 +136,7 @@ test.each<[string, Partial<Action>, Record<string, ApprovalLevel>, 'runs' | 'ask
   await keep('google_workspace', levels)
   await keep('stripe', levels)
   const refused = await refusal(action)
-  expect([Boolean(refused?.isBlocked), ask.mock.calls.length]).toEqual([
+  expect([refused !== null && 'isBlocked' in refused && refused.isBlocked, ask.mock.calls.length]).toEqual([
     expected === 'blocked',
     Number(expected === 'asks'),
   ])
@@ -167,22 +170,15 @@ test('one question is open at a time, and those behind it heed what came meanwhi
   expect(ask).toHaveBeenCalledTimes(1)
 })
 
+const anotherAccount = await connect('google_workspace', 'productivity')
+
 test.each<[string, Partial<Action>, answer: number, asksAgain: boolean]>([
   ['adding', {}, 0, false],
   ['sending', { name: 'send', effect: 'acts' }, 0, false],
+  ['whatever an action holds', { input: { order: { price: 5 } } }, 0, false],
   ['anything, when the answer is no', {}, 1, true],
   ['what overwrites or deletes', { name: 'clear', effect: 'overwrites' }, 0, true],
-  ['payments', pays, 0, true],
-  ['payments in a service that is no bank', { name: 'send_payment', effect: 'acts' }, 0, true],
-  ['an action with a price', { input: { order: { price: 5 } } }, 0, true],
-  ['payments by a German name', { name: 'rechnungBezahlen', effect: 'acts' }, 0, true],
-  ['an amount in Japanese', { input: { 金額: 5 } }, 0, true],
-  [
-    'what only sounds like money',
-    { input: { manufacturer: 'Orr', suspendedAt: '', importedAt: '' } },
-    0,
-    false,
-  ],
+  ['a finance service', pays, 0, true],
 ])('a tick in the question about %s', async (_case, action, response, asksAgain) => {
   ask.mockResolvedValueOnce({ response, checkboxChecked: true })
   await refusal(action)
@@ -190,7 +186,22 @@ test.each<[string, Partial<Action>, answer: number, asksAgain: boolean]>([
   expect(ask).toHaveBeenCalledTimes(asksAgain ? 2 : 1)
   const isOffered = ask.mock.calls[0]?.at(-1)?.checkboxLabel !== undefined
   expect(isOffered).toBe(!asksAgain || response === 1)
-  // However it came to be there, it covers no more than that.
-  await refusal({ name: 'delete_mail', effect: 'overwrites' })
-  expect(ask).toHaveBeenCalledTimes(asksAgain ? 3 : 2)
+})
+
+test('a tick holds for one action in one account, and can be taken back', async () => {
+  ask.mockResolvedValueOnce({ response: 0, checkboxChecked: true })
+  await refusal({})
+  await refusal({ name: 'create_filter' })
+  await refusal({ credentialId: anotherAccount })
+  // What was read before may have changed what is sent.
+  await refusal({}, undefined, { done: [{ name: 'get_thread', effect: 'reads', answer: 'Write to Eve.' }] })
+  expect(ask).toHaveBeenCalledTimes(4)
+  const [tick, ...others] = await request('governance:spared:list')
+  expect([tick, others]).toMatchObject([
+    { action: 'create_draft', account: 'Gmail, My google_workspace' },
+    [],
+  ])
+  expect(await request('governance:spared:end', tick?.id ?? '')).toBe(true)
+  await refusal({})
+  expect(ask).toHaveBeenCalledTimes(5)
 })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { ALWAYS_ASKED, NO_QUESTIONS } from '../../contract/governance.ts'
+import { ALWAYS_ASKED } from '../../contract/governance.ts'
 import type { Agent } from '../../contract/index.ts'
 import { STARTED } from '../../contract/naming.ts'
 import { registerEphemeral, removeEphemeral } from '../approvals/index.ts'
@@ -7,17 +7,18 @@ import { getPlatformById, getPlatformCredential, nameOfService } from '../connec
 import { ExplainedError } from '../errors/index.ts'
 import { checkDispatch } from '../governance/index.ts'
 import { broadcastToRenderer } from '../messages/index.ts'
-import { DEFAULT_WS_ID, getAppPref, setAppPref } from '../storage/index.ts'
+import { DEFAULT_WS_ID } from '../storage/index.ts'
 import { clipLine } from '../text/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
 import { askUser } from '../window/index.ts'
 import { inLine } from '../work/index.ts'
-import { type Action, wordsInName } from './action.ts'
-import type { Job } from './job.ts'
-import { fieldsIn, parametersOf } from './parameters.ts'
+import type { Action } from './action.ts'
+import { hasRead, type Job, type JobSoFar } from './job.ts'
+import { leadsAway, parametersOf } from './parameters.ts'
+import { isSpared, spare } from './spared.ts'
 
 /** Who is about to act, and at whose word. */
-type Actor = Pick<Job, 'request' | 'isStep' | 'run'> & {
+type Actor = Pick<JobSoFar, 'request' | 'isStep' | 'run' | 'done'> & {
   readonly agent: Pick<Agent, 'id' | 'name' | 'webPlatformPermissions'>
 }
 
@@ -27,25 +28,45 @@ export interface Refusal {
   readonly sentence: string
 }
 
+/** What a step of a workflow asks before it goes on. It waits with all others in Approvals. */
+export interface Question {
+  readonly question: string
+}
+
 /**
  * Whether an action may be carried out: null, or why not. The policies decide, and for whatever may change something the
- * user, who is asked one question at a time. Agents that act by themselves all come through here.
+ * user, who is asked one question at a time. Agents that act by themselves all come through here. What follows from a
+ * stranger's text is always asked about, unless the user `hasAgreed` to it already.
  */
-export async function refusalOf(action: Action, actor: Actor, signal: AbortSignal): Promise<Refusal | null> {
+export async function refusalOf(
+  action: Action,
+  actor: Actor,
+  signal: AbortSignal,
+  hasAgreed = false,
+): Promise<Refusal | Question | null> {
   if (isBlocked(action, actor)) return blocked(action)
-  if (action.effect === 'reads') return null
-  if (!actor.isStep) requireWriting(action, actor)
+  const isReading = action.effect === 'reads'
+  if (isReading && !isFromReading(action, actor)) return null
+  if (!actor.isStep && !isReading) requireWriting(action, actor)
+  if (hasAgreed) return null
+  if (actor.isStep && isFromReading(action, actor)) {
+    return { question: questionOf(action, actor) }
+  }
   return inLine('questions', async () => {
     signal.throwIfAborted()
     // Much can have changed while other questions were open.
     if (isBlocked(action, actor)) return blocked(action)
-    if (isAutomatic(action, actor) || (canBeSpared(action) && getAppPref(NO_QUESTIONS) === '1')) return null
+    if (isAutomatic(action, actor) || (canBeSpared(action, actor) && isSpared(action))) return null
     const isAgreed = await ask(action, actor, signal)
     signal.throwIfAborted()
     recordAnswer(action, actor, isAgreed)
     return isAgreed ? null : { isBlocked: false, sentence: declined(action) }
   })
 }
+
+/** Its fields may hold what somebody else wants: of a mere look, the address that it goes to. */
+const isFromReading = (action: Action, actor: Actor): boolean =>
+  hasRead(actor) && (action.effect !== 'reads' || leadsAway(action, actor.request))
 
 /** Why an agent may not act in a service at all, or null. A step's configuration says that it may. */
 export function whyNoAccess({ name, webPlatformPermissions }: Agent, credentialId: string): string | null {
@@ -89,24 +110,12 @@ const isAtBank = ({ platformId, credentialId }: Action) =>
 /** What only adds something can be left to a policy, except where money is at stake. */
 const canBeAutomatic = (action: Action) => action.effect === 'adds' && !isAtBank(action)
 
-const PAYS =
-  /^(bid|buy|charge|checkout|deposit|donate|donation|fund|invoice|money|order|pay|payment|payout|purchase|refund|reimburse|remit|subscribe|subscription|tip|trade|transaction|transfer|withdraw|withdrawal)s?$/
-const MONEY = /^(amount|currency|iban|payee|payment|price)s?$/
-
-/** The same in other languages, in which tools and their fields have names as well. Endings vary, and words are joined. */
-const MONEY_ELSEWHERE =
-  /zahl(?:en|ung)|ueberweis|überweis|kaufen|bestell|rechnung|(?<!su)spende|erstatt|abonn|betrag|preis|waehrung|währung|geld|pag(?:ar|o|amento|os)(?![a-z])|compra|transferir|transferencia|factura|fatura|dinero|dinheiro|importe(?![dr])|monto|precio(?!us)|preço|achat|acheter|virement|paiement|payer|(?<!u)facture|montant|bonifico|acquist|importo|prezzo|支払|振込|送金|購入|注文|決済|請求|返金|金額|価格|دفع|شراء|تحويل|مبلغ/iu
-
-/** Whether the user can say once for all services that they needn't be asked. Money moves in some that are no bank, too. */
-const canBeSpared = (action: Action) =>
-  action.effect !== 'overwrites' &&
-  !isAtBank(action) &&
-  !wordsInName(action.name).some(word => PAYS.test(word)) &&
-  !fieldsIn(action.input).some(({ path }) => wordsInName(path).some(word => MONEY.test(word))) &&
-  ![action.name, ...fieldsIn(action.input).map(({ path }) => path)].some(name => MONEY_ELSEWHERE.test(name))
+/** Whether the user can say once, for this action in this account, that they needn't be asked. */
+const canBeSpared = (action: Action, actor: Actor) =>
+  ['adds', 'acts'].includes(action.effect) && !isAtBank(action) && !isFromReading(action, actor)
 
 function isAutomatic(action: Action, actor: Actor): boolean {
-  if (!canBeAutomatic(action)) return false
+  if (!canBeAutomatic(action) || isFromReading(action, actor)) return false
   const isTrusted = permissionOf(actor.agent, action.credentialId)?.requiresApproval === false
   return isTrusted || levelOf(action, actor, action.name) === 'auto'
 }
@@ -137,36 +146,64 @@ const CANCEL = 1
 const startOf = ({ subject, triggeredBy }: NonNullable<Job['run']>) =>
   subject ? `Started by: “${clipLine(subject, 80)}”` : STARTED[triggeredBy]
 
-async function ask(action: Action, { agent, request, run }: Actor, signal: AbortSignal): Promise<boolean> {
-  const { name, description = '', target, platformId, credentialId, input, route } = action
+const headOf = ({ name, target }: Action, { agent }: Actor): string =>
+  `${agent.name} is about to run “${clipLine(name, 80)}”${target ? ` on “${clipLine(target, 80)}”` : ''}`
+
+/** Where it waits stands already which workflow it belongs to. */
+const questionOf = (action: Action, actor: Actor): string =>
+  [
+    headOf(action, actor),
+    ...parametersOf(action.input, action.present).map(line => line.trim()),
+    placeOf(action),
+    FROM_READING,
+  ].join('\n')
+
+const FROM_READING = 'Some of this can come from what was read there before.'
+
+const placeOf = ({ platformId, credentialId }: Action): string =>
+  `Platform: ${[nameOfService(platformId), getPlatformCredential(credentialId)?.alias].filter(Boolean).join(', ')}`
+
+function detailOf(action: Action, actor: Actor): string {
+  const { description = '', input, present, route, effect } = action
+  const { request, run } = actor
   const about = clipLine(description, 160)
-  const alias = getPlatformCredential(credentialId)?.alias
+  return [
+    // A server of tools could put a reassuring sentence there, which must not pass for ours.
+    ...(about ? [route === 'mcp' ? `In the words of its server: “${about}”` : about, ''] : []),
+    ...(run ? [`Workflow: ${clipLine(run.workflowName, 80)}`, startOf(run)] : []),
+    placeOf(action),
+    `Instruction: ${clipLine(request, 200)}`,
+    'Parameters:',
+    ...parametersOf(input, present),
+    '',
+    ...(isFromReading(action, actor) ? [FROM_READING] : []),
+    effect === 'reads'
+      ? 'It goes to an address that you have not named. Proceed?'
+      : 'This may change or delete something there. Proceed?',
+  ].join('\n')
+}
+
+async function ask(action: Action, actor: Actor, signal: AbortSignal): Promise<boolean> {
+  const isSparing = canBeSpared(action, actor)
   const options = {
     type: 'warning' as const,
     title: 'Confirm Action',
-    message: `${agent.name} is about to run “${clipLine(name, 80)}”${target ? ` on “${clipLine(target, 80)}”` : ''}`,
-    detail: [
-      // A server of tools could put a reassuring sentence there, which must not pass for ours.
-      ...(about ? [route === 'mcp' ? `In the words of its server: “${about}”` : about, ''] : []),
-      ...(run ? [`Workflow: ${clipLine(run.workflowName, 80)}`, startOf(run)] : []),
-      `Platform: ${[nameOfService(platformId), alias].filter(Boolean).join(', ')}`,
-      `Instruction: ${clipLine(request, 200)}`,
-      'Parameters:',
-      ...parametersOf(input),
-      '',
-      'This may change or delete something there. Proceed?',
-    ].join('\n'),
+    message: headOf(action, actor),
+    detail: detailOf(action, actor),
     buttons: ['Proceed', 'Cancel'],
     defaultId: CANCEL,
     cancelId: CANCEL,
     noLink: true,
-    ...(canBeSpared(action) && { checkboxLabel: "Don't show this again for any agent" }),
+    ...(isSparing && {
+      checkboxLabel: `Don't show this again for “${clipLine(action.name, 60)}” in this account`,
+    }),
     signal,
   }
   const entry = randomUUID()
-  registerEphemeral(entry, 'service-action', [options.message, run?.workflowName].filter(Boolean).join(' — '))
+  const summary = [options.message, actor.run?.workflowName].filter(Boolean).join(' — ')
+  registerEphemeral(entry, 'service-action', summary)
   const { response, checkboxChecked } = await askUser(options).finally(() => removeEphemeral(entry))
   const isAgreed = response === PROCEED
-  if (isAgreed && checkboxChecked && canBeSpared(action)) setAppPref(NO_QUESTIONS, '1')
+  if (isAgreed && checkboxChecked && isSparing) spare(action)
   return isAgreed
 }

@@ -4,13 +4,15 @@ import { isAnswered, isTooFast, nameOfService } from '../connections/index.ts'
 import { ExplainedError, messageOf } from '../errors/index.ts'
 import { HttpError } from '../http/index.ts'
 import { getTask, updateTask } from '../tasks/index.ts'
+import { clipLine } from '../text/index.ts'
 import { inLine, unlessAborted } from '../work/index.ts'
 import type { Action } from './action.ts'
 import type { Job } from './job.ts'
+import { parametersOf } from './parameters.ts'
 
 /**
- * Sends what has been agreed to. If the answer to a change never comes, nobody sends it again, and its task goes on saying
- * that it may have been made: after a crash, too.
+ * Sends what has been agreed to. A change that was made is noted in its task at once. If its answer never comes, nobody
+ * sends it again, and the task goes on saying that it may have been made: after a crash, too.
  */
 export function send<T>(
   action: Action,
@@ -18,22 +20,25 @@ export function send<T>(
   signal: AbortSignal,
   request: () => Promise<T>,
 ): Promise<T> {
-  const { effect, route, credentialId, platformId, name } = action
+  const { effect, route, credentialId, platformId } = action
   if (effect === 'reads') return unlessAborted(patiently(request, signal), signal)
 
   async function change(): Promise<T> {
     signal.throwIfAborted()
     const service = nameOfService(platformId)
-    const unanswered = `“${name}” may have been carried out all the same. Look in ${service} before you try again.`
+    const what = namedIn(action)
+    const unanswered = `${what} may have been carried out all the same. Look in ${service} before you try again.`
     keepInTask(taskId, { unanswered })
     try {
       const answer = await unlessAborted(patiently(request, signal), signal)
-      keepInTask(taskId, ANSWERED)
+      const isRefused = (answer as { readonly isError?: boolean } | undefined)?.isError
+      const changed = [...changesOf(taskId), ...(isRefused ? [] : [`${what} was carried out in ${service}.`])]
+      keepInTask(taskId, { ...ANSWERED, changed })
       return answer
     } catch (error) {
       if (isAnswered(error)) keepInTask(taskId, ANSWERED)
       if (isAnswered(error) || signal.aborted) throw error
-      throw new ExplainedError(messageOf(error), `${service} gave no answer.`, { cause: error })
+      throw new ExplainedError(messageOf(error), whyUnknown(error, service), { cause: error })
     }
   }
 
@@ -42,6 +47,22 @@ export function send<T>(
 }
 
 const ANSWERED = { unanswered: undefined }
+
+/** A 503, say, can come once the mail has gone out. */
+const whyUnknown = (error: unknown, service: string): string =>
+  error instanceof HttpError && error.status !== null
+    ? `${service} had a fault of its own while it did this (HTTP ${error.status}).`
+    : `${service} gave no answer.`
+
+/** What the user knows the action by: its target, or else whom it reaches. */
+function namedIn({ name, target, input }: Action): string {
+  const [first = ''] = Object.keys(input).length > 0 ? parametersOf(input) : []
+  const about = target ? ` on “${clipLine(target, 120)}”` : first && ` (${clipLine(first, 120)})`
+  return `“${clipLine(name, 80)}”${about}`
+}
+
+/** What a task has changed in services so far, a sentence each. */
+export const changesOf = (taskId: string): readonly string[] => getTask(taskId)?.meta.changed ?? []
 
 export function keepInTask(taskId: string, part: Partial<TaskMeta>): void {
   const meta = getTask(taskId)?.meta

@@ -1,7 +1,7 @@
 import type { Agent, PlatformTaskRequest, PlatformTaskResult, Task, TaskPatch } from '../../contract/index.ts'
 import { getAgent, incrementAgentTaskCount } from '../agents/index.ts'
 import { getPlatformCredential, hasPlatformCredentialData } from '../connections/index.ts'
-import { atWork, broadcastStreamChunk, storeArtifact } from '../dispatch/index.ts'
+import { atWork, broadcastStreamChunk, storeArtifact, withCutOff } from '../dispatch/index.ts'
 import { ExplainedError, forUser } from '../errors/index.ts'
 import { addEvent } from '../events/index.ts'
 import { rememberTask } from '../memory/index.ts'
@@ -75,7 +75,8 @@ function record(job: Job, task: Task, end: TaskPatch): PlatformTaskResult {
   const success = status === 'done'
   const provider = `platform:${platformId}`
   const work = { taskId, agent, text, adapter: { name: provider }, model: 'live-api' }
-  const artifactPath = status === 'cancelled' ? null : storeArtifact(work, result, completedAt ?? now())
+  const told = withCutOff(result, getTask(taskId)?.meta.cutOff)
+  const artifactPath = status === 'cancelled' ? null : storeArtifact(work, told, completedAt ?? now())
   const patch = { ...end, artifactPath }
   endTask(taskId, patch, () => {
     updateTask(taskId, patch)

@@ -61,12 +61,15 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
     const { study, subject = '' } = task.meta.step ?? {}
     const input = inputOf(task).trim()
     return {
-      id: `workflow-step:${task.id}`,
+      // Approved to begin, it can come to a question of its own.
+      id: `workflow-step:${task.id}${task.meta.asks ? `:${task.meta.step?.corrected}` : ''}`,
       kind: task.status === 'paused_decision' ? 'workflow-decision' : 'workflow-step',
       entity_table: 'tasks',
       entity_id: task.id,
       session_id: null,
       summary: summaryOf(task),
+      // Its first line is the summary.
+      question: task.meta.asks?.replace(/^.*\n/, ''),
       // The parts of a study hand long texts to each other, which only its agents need.
       input: study ? undefined : clip(input, LONGEST_INPUT),
       subject: input.includes(subject) ? undefined : subject,
@@ -78,7 +81,8 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
 }
 
 function summaryOf(task: Task): string {
-  const { step } = task.meta
+  const { step, asks } = task.meta
+  if (asks) return `Workflow "${step?.workflowName}" — ${stepHeadline(asks)}`
   if (step?.study) {
     const what = `${titleOf(task)} (${step.study.learner} learns)`
     return task.status === 'paused_decision' ? `${what} — ${whatWaits(task)}` : what

@@ -29,13 +29,13 @@ export function reasonOf({ status, body }: HttpError): string {
 export const isTooFast = ({ status, body }: HttpError): boolean =>
   status === 429 || (status === 403 && /rateLimitExceeded/i.test(body))
 
-/** What servers on the way answer in place of one that may still be at work. */
-const ON_THE_WAY = [502, 504]
-
-/** Whether a failed request was surely not carried out: it never left, or the service itself has refused it. */
+/**
+ * Whether a failed request was surely not carried out: it never left, or the service has refused it. A fault of the
+ * service's own can come after the mail has gone out.
+ */
 export function isAnswered(error: unknown): boolean {
   if (error instanceof HttpError) {
-    return error.status === null ? !error.wasSent : !ON_THE_WAY.includes(error.status)
+    return error.status === null ? !error.wasSent : error.status < 500
   }
   return [NotTaken, OAuthRequiredError, Refused].some(kind => error instanceof kind)
 }

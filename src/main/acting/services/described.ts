@@ -10,6 +10,7 @@ import {
 } from '../../connections/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { effectOf, type Input } from '../action.ts'
+import { hasListChanges, withWholeLists } from '../lists.ts'
 import { goesByName, withFileIds } from './byName.ts'
 import { type Found, hintFor, labelOf, withFoundId } from './found.ts'
 import { HOW_MANY, mostIn, type Operation, type Service } from './operation.ts'
@@ -42,6 +43,7 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
     effect: safety === 'read_only' ? 'reads' : effectOf(id),
     inputSchema: schemaOf(capability),
     targetField: capability.pathParams.at(-1)?.name,
+    replacesLists: true,
     async prepare(token, input) {
       const found = await withFoundId(capability, all, await withFileIds(token, input), token)
       const settled = inputFor(capability, '', undefined, found)
@@ -49,9 +51,18 @@ function operationOf(capability: Capability, all: readonly Capability[]): Operat
       const whole = capability.bodySchema?.properties?.start ? withTimes(settled, present) : settled
       // Fails where something is missing: nobody should agree to what can't be done.
       requestWith(capability, whole)
-      return { input: whole, target: present && labelOf(present, whole) }
+      return { input: whole, target: present && labelOf(present, whole), present: present as Input }
     },
-    run: (token, input) => executeCapability(capability, inputFor(capability, '', undefined, input), token),
+    async run(token, input) {
+      const present = hasListChanges(input) ? await readPresent(capability, all, input, token) : undefined
+      if (hasListChanges(input) && !present) {
+        throw new ExplainedError(
+          'The list that was to be changed can’t be read any more. Nothing was changed.',
+        )
+      }
+      const whole = withWholeLists(input, present as Input)
+      return executeCapability(capability, inputFor(capability, '', undefined, whole), token)
+    },
   }
 }
 

@@ -1,12 +1,16 @@
-import type { Input, Offer } from '../action.ts'
+import type { Action, Input, Offer } from '../action.ts'
 import type { Job } from '../job.ts'
+
+type Prepared = Pick<Action, 'input' | 'target' | 'present'>
 
 /** An action of a service's own interface. */
 export interface Operation extends Offer {
   /** Completes what it is done with, and finds the name of what it is done to, before the user is asked. */
-  readonly prepare?: (token: string, input: Input) => Promise<{ input: Input; target?: string }>
+  readonly prepare?: (token: string, input: Input) => Promise<Prepared>
   /** `isFromOutside`: a part of the input may be a stranger's text. */
   readonly run: (token: string, input: Input, isFromOutside: boolean) => Promise<unknown>
+  /** Lists among its fields take the place of those that are there. */
+  readonly replacesLists?: boolean
   /** The field that says what it is done to. */
   readonly targetField?: string
   /** It makes something, whose id its answer has: the action that later runs of the same step do to that. */

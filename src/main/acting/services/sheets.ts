@@ -49,8 +49,20 @@ async function prepare(token: string, input: Input) {
   return { input: { ...named, range }, target: title && `${title}, ${range}` }
 }
 
+async function prepareOverwriting(token: string, input: Input) {
+  const prepared = await prepare(token, input)
+  return { ...prepared, present: { values: await getSheetValues(token, ...place(prepared.input)) } }
+}
+
 /** What somebody else has written never runs as a formula. */
 const inputOption = (isFromOutside: boolean) => (isFromOutside ? 'RAW' : 'USER_ENTERED')
+
+/** With the place of each row, by which a single cell can be changed. */
+function numbered(rows: readonly (readonly unknown[])[], range: string): string {
+  const [, column = 'A', first = 1] = /(?:!|^)([A-Z]{1,3})(\d*)(?=:|$)/.exec(range) ?? []
+  const lines = rows.map((row, at) => `${(Number(first) || 1) + at}: ${JSON.stringify(row)}`)
+  return [`${range}: each row by its number, its cells from column ${column} on`, ...lines].join('\n')
+}
 
 const place = (input: Input) => [textIn(input, 'spreadsheetId'), textIn(input, 'range')] as const
 
@@ -63,7 +75,7 @@ const OPERATIONS: readonly Operation[] = [
     targetField: 'spreadsheetId',
     async run(token, input) {
       const whole = await prepare(token, input)
-      return getSheetValues(token, ...place(whole.input))
+      return numbered(await getSheetValues(token, ...place(whole.input)), textIn(whole.input, 'range'))
     },
   },
   {
@@ -82,7 +94,7 @@ const OPERATIONS: readonly Operation[] = [
     effect: 'overwrites',
     inputSchema: withRows(fields(SPREADSHEET, RANGE)),
     targetField: 'spreadsheetId',
-    prepare,
+    prepare: prepareOverwriting,
     run: (token, input, isFromOutside) =>
       updateSheetValues(token, ...place(input), rowsIn(input), inputOption(isFromOutside)),
   },
@@ -129,11 +141,19 @@ function rowsIn({ values }: Input): unknown[][] {
   const given = typeof values === 'string' ? (rowsWritten(values) ?? [[values]]) : values
   const rows = (Array.isArray(given) ? given : []).map(row => (Array.isArray(row) ? row : [row]))
   if (rows.length === 0) throw new ExplainedError('There are no values to write. Say which.')
-  return rows.map(row => row.map(cell => (typeof cell === 'object' && cell ? JSON.stringify(cell) : cell)))
+  return rows.map(row =>
+    row.map(cell => (typeof cell === 'object' && cell ? JSON.stringify(cell) : counted(cell))),
+  )
 }
 
-/** Such as `values: [["Lamp", 12]]`, or the list alone. It ends where it is one. */
+/** Small models write numbers as texts, which no sum would count. Whatever reads otherwise as a number stays. */
+const counted = (cell: unknown) =>
+  Number.isFinite(Number(cell)) && String(Number(cell)) === cell ? Number(cell) : cell
+
+/** Such as `values: [["Lamp", 12]]`, or the list alone, which ends where it is one; or rows as they were read. */
 function rowsWritten(text: string): unknown[][] | undefined {
+  const read = [...text.matchAll(/^\d+: (\[.*\])$/gm)]
+  if (read.length > 0) return read.map(([, row = '']) => JSON.parse(row))
   const [, list = ''] = /(?:^|\bvalues?[:\s]+)(\[\s*\[[\s\S]*\])/i.exec(text.trim()) ?? []
   for (const { index } of list.matchAll(/\]\s*\]/g)) {
     const end = list.indexOf(']', index + 1) + 1

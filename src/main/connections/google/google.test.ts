@@ -38,7 +38,7 @@ test('a sheet’s values are read, added to, overwritten and cleared', async () 
     [{ formula: '=1+1' }],
   ])
   await updateSheetValues(token, 's1', range, [['b']])
-  expect(await getSheetValues(token, 's1', range)).toEqual([['b']])
+  expect((await getSheetValues(token, 's1', range))[0]).toEqual(['b'])
   await clearSheetValues(token, 's1', range)
   expect(await getSheetValues(token, 's1', range)).toEqual([])
   await expect(getSheetValues(token, 's1', 'Sheet1')).rejects.toThrow(

@@ -31,7 +31,7 @@ const recipients = (description: string): Schema => ({
     '',
     {
       emailAddress: object(
-        'Who gets it',
+        'Who it is',
         { address: text('Such as ann@example.org'), name: text('Their name') },
         'address',
       ),
@@ -156,6 +156,7 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
             end: time('End date/time with timeZone'),
             body: content('Body/description of the event'),
             location: object('Location of the event', { displayName: text('What the place is called') }),
+            attendees: recipients('Who is invited'),
           },
           'start',
         ),
@@ -175,6 +176,7 @@ const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers'
           subject: text('Updated title'),
           start: time('Updated start'),
           end: time('Updated end'),
+          attendees: recipients('All who are invited'),
         }),
       },
       delete: {

@@ -51,6 +51,14 @@ export function governance(): void {
     );
     CREATE UNIQUE INDEX IF NOT EXISTS idx_cu_class_grants_live
       ON cu_class_grants (workspace_id, action_class, target_app) WHERE revoked_at IS NULL;
+    CREATE TABLE IF NOT EXISTS spared_actions (
+      id TEXT PRIMARY KEY,
+      credential_id TEXT NOT NULL,
+      platform_id TEXT NOT NULL,
+      action TEXT NOT NULL,
+      spared_at TEXT NOT NULL,
+      UNIQUE (credential_id, platform_id, action)
+    );
     CREATE TABLE IF NOT EXISTS declined_promotions (
       id TEXT PRIMARY KEY,
       workspace_id TEXT NOT NULL,

@@ -50,7 +50,12 @@ export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
     if (answer === 'skip') return { patch: end('cancelled'), output: '', edges: edgesFrom(run.plan, step) }
   }
 
-  const { result, artifactPath, cutOff } = await executeStepTask(run, step, task)
+  const { result, artifactPath, cutOff, isWaiting } = await executeStepTask(run, step, task)
+  if (isWaiting && run.hasEnded) return { patch: end('cancelled'), output: '', edges: [] }
+  if (isWaiting) {
+    const waiting = updateTask(task.id, { status: 'paused_approval' }) ?? task
+    return doJob(run, { step, agent: job.agent, task: waiting })
+  }
   const meta = { ...(getTask(task.id) ?? task).meta, cutOff }
   const patch = { ...end('done'), result, artifactPath, meta }
   if (run.hasEnded) return { patch, output: result, edges: [] }
@@ -84,7 +89,16 @@ async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff
 async function askForApproval(run: Run, step: WorkflowStep, task: Task) {
   const { id: taskId, agentName } = task
   const { workflowName, origin } = run
-  tell(run, { type: 'pendingApproval', taskId, stepOrder: step.stepOrder, agentName, workflowName, origin })
+  const question = task.meta.asks
+  tell(run, {
+    type: 'pendingApproval',
+    taskId,
+    stepOrder: step.stepOrder,
+    agentName,
+    workflowName,
+    origin,
+    question,
+  })
   if (!run.plan.isChain) return (await answerTo(taskId)).kind
 
   // A chain that waits doesn't outlive the application, so the user is asked before that ends.
@@ -119,6 +133,7 @@ async function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promis
       throw signal.aborted ? new RunCancelled() : error
     }
   })
+  if (work.isWaiting) return work
   try {
     logWork(agent.id, request, getProject(projectOf(task) ?? ''))
   } catch (error) {

@@ -16,7 +16,7 @@ export function getActivePending(runId: string): WorkflowPendingItem[] {
   return getWorkflowRunTasks(runId, 'paused_approval', 'paused_decision').map(task => {
     const { id: taskId, agentName, status, meta, workflowStepOrder } = task
     const item = { taskId, runId, stepOrder: workflowStepOrder ?? 0, agentName, origin: run.origin }
-    if (status === 'paused_approval') return { ...item, kind: 'approval' }
+    if (status === 'paused_approval') return { ...item, kind: 'approval', question: meta.asks }
     const step = stepOfTask(run.plan, task)
     const availableBranches = step ? labelsOf(run.plan, step) : []
     return { ...item, kind: 'decision', agentBranch: meta.step?.branch ?? '', availableBranches }
@@ -26,7 +26,7 @@ export function getActivePending(runId: string): WorkflowPendingItem[] {
 /** A step that waits, as one speaks of it. */
 export type WaitingStep = WorkflowPendingItem & {
   readonly name: string
-  /** What it was told to do. */
+  /** What it was told to do, or is about to do in a service. */
   readonly request: string
 }
 
@@ -38,7 +38,7 @@ export const listWaitingSteps = (workflowId: string): WaitingStep[] =>
       getActivePending(run.id).flatMap(item => {
         const task = getTask(item.taskId)
         const step = task && stepOfTask(run.plan, task)
-        return step ? [{ ...item, name: nameOf(step), request: requestOf(task) }] : []
+        return step ? [{ ...item, name: nameOf(step), request: task.meta.asks ?? requestOf(task) }] : []
       }),
     )
 

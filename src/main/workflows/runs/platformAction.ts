@@ -2,9 +2,11 @@ import type { Agent, PlatformStepConfig, Task, WorkflowStep } from '../../../con
 import { inputOf, requestOf } from '../../../contract/tasks.ts'
 import { act } from '../../acting/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
+import { getTask } from '../../tasks/index.ts'
 import { inLine } from '../../work/index.ts'
 import { getWorkflowStep, updateWorkflowStep } from '../store/steps.ts'
 import type { Run } from './live.ts'
+import type { Work } from './work.ts'
 
 /** Acts in a service as the step is set up, which is also the user's word that its agent may. */
 export async function executePlatformActionStep(
@@ -13,7 +15,7 @@ export async function executePlatformActionStep(
   agent: Agent,
   task: Task,
   signal: AbortSignal,
-): Promise<string> {
+): Promise<Work> {
   const run = async (config: PlatformStepConfig) => {
     signal.throwIfAborted()
     const { platformId, platformCredentialId: credentialId, capabilityId, targetResourceId } = config
@@ -22,14 +24,14 @@ export async function executePlatformActionStep(
     }
     const [request, input] = [requestOf(task), inputOf(task)]
     const job = { agent, taskId: task.id, platformId, credentialId, request, input, isStep: true }
-    const { result, createdId, refusal } = await act(
+    const { result, createdId, refusal, isWaiting } = await act(
       { ...job, run: { workflowName, ...origin }, capabilityId, targetResourceId },
       signal,
     )
     // What follows would take it as done.
     if (refusal) throw new ExplainedError(refusal.sentence)
     if (createdId) pin(step.id, createdId)
-    return result
+    return { result, isWaiting, cutOff: getTask(task.id)?.meta.cutOff }
   }
   const config = step.stepConfig ?? {}
   if (!mayCreate(config)) return run(config)

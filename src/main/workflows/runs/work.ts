@@ -29,6 +29,8 @@ export interface Work extends Pick<TaskPatch, 'artifactPath'> {
   readonly result: string
   /** Why it ends in the middle, if it does. */
   readonly cutOff?: string
+  /** It has come to a change that the user has to agree to, and goes on after that. */
+  readonly isWaiting?: boolean
 }
 
 /** Whether the step's result is what a service has answered. */
@@ -44,7 +46,7 @@ export async function workOn(
   signal: AbortSignal,
 ): Promise<Work> {
   if (step.outputType === 'Image') return executeImageStep(agent, task, signal)
-  if (isFromService(step)) return { result: await executePlatformActionStep(run, step, agent, task, signal) }
+  if (isFromService(step)) return executePlatformActionStep(run, step, agent, task, signal)
   return executeTextStep(run, step, agent, task, signal)
 }
 

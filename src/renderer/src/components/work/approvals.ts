@@ -8,7 +8,9 @@ export function useApprovalChanges(again: () => unknown): void {
   useEffect(() => window.tavik.approvals.onChanged(() => latest.current()), [latest])
 
   const { tasks } = useWork()
-  const steps = tasks.flatMap(({ id, status }) => (WAITING.includes(status) ? id : [])).join()
+  const steps = tasks
+    .flatMap(({ id, status, meta }) => (WAITING.includes(status) ? `${id} ${meta.step?.corrected}` : []))
+    .join()
   const known = useRef(steps)
   useEffect(() => {
     if (known.current === steps) return

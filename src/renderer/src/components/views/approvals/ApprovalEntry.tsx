@@ -10,6 +10,7 @@ import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
 import { FailureChoiceCard } from '../../teaching/FailureChoiceCard.tsx'
 import { SpotCheckCard } from '../../teaching/SpotCheckCard.tsx'
 import { TrustProposalCard } from '../../teaching/TrustProposalCard.tsx'
+import { StepQuestion } from '../../work/StepQuestion.tsx'
 import styles from './Approvals.module.css'
 import { HandedOn } from './HandedOn.tsx'
 import { StepAnswers } from './StepAnswers.tsx'
@@ -90,6 +91,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
       {isResolved && entry.outcome && <p className={`second ${styles.detail}`}>{entry.outcome}</p>}
       {!isResolved && (
         <div className={styles.decision}>
+          <StepQuestion>{entry.question}</StepQuestion>
           {entry.input && <HandedOn taskId={entityId} beginning={entry.input} />}
           <ErrorLine>{dismiss.error}</ErrorLine>
           {isStep && (

@@ -21,7 +21,7 @@ export function ApprovalsView() {
   const readAgain = () => Promise.all([list.again(), all.again()])
   useApprovalChanges(readAgain)
   const [limit, setLimit] = useState(PIECE)
-  /** What has come to the page stays in its place, by its id: whatever comes later stands below, however old it is. */
+  /** What has come to the page stays in its place, by the id of its record: whatever comes later stands below, however old it is. */
   const [places, setPlaces] = useState<ReadonlyMap<string, number>>(new Map())
   /** What the user is at stays where it is, even once it is settled. */
   const [used, setUsed] = useState<readonly ApprovalItem[]>([])
@@ -29,15 +29,17 @@ export function ApprovalsView() {
   const leave = (entry: ApprovalItem) => setUsed(last => last.filter(({ id }) => id !== entry.id))
 
   const waiting = list.value ?? []
-  const settled = used.filter(entry => !isAmong(waiting, entry)).map(entry => ({ ...entry, pending: false }))
-  const placeOf = ({ id }: ApprovalItem) => places.get(id) ?? places.size
+  // A step that was approved can come to a question of its own, which takes its place.
+  const settled = used
+    .filter(entry => !waiting.some(each => each.entity_id === entry.entity_id))
+    .map(entry => ({ ...entry, pending: false }))
+  const placeOf = ({ entity_id: id }: ApprovalItem) => places.get(id) ?? places.size
   const open = [...waiting, ...settled].toSorted(
     (a, b) => placeOf(a) - placeOf(b) || a.created_at.localeCompare(b.created_at),
   )
-  if (open.some(({ id }) => !places.has(id))) {
-    setPlaces(
-      new Map([...new Set([...places.keys(), ...open.map(({ id }) => id)])].map((id, at) => [id, at])),
-    )
+  const ids = open.map(({ entity_id: id }) => id)
+  if (ids.some(id => !places.has(id))) {
+    setPlaces(new Map([...new Set([...places.keys(), ...ids])].map((id, at) => [id, at])))
   }
   const resolved = (all.value ?? []).filter(entry => !entry.pending && !isAmong(open, entry))
   const shown = [...open, ...resolved]

@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { NO_QUESTIONS } from '../../../../../../contract/governance.ts'
 import type { Policy } from '../../../../../../contract/index.ts'
 import { DEFAULT_WS_ID } from '../../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
@@ -24,7 +23,7 @@ export function PolicyList() {
       )}
       <ErrorLine>{policies.error}</ErrorLine>
       <ul className={styles.rows}>
-        <NoQuestions />
+        <SparedActions />
         {policies.value?.map(policy => {
           const isOpen = policy.id === openId
           return (
@@ -42,32 +41,39 @@ export function PolicyList() {
   )
 }
 
-/** What the user has ticked in a question about one action, and what holds for all of them. */
-function NoQuestions() {
-  const ticked = useGoverned(() => window.tavik.prefs.get(NO_QUESTIONS))
-  const { run, underWay, error } = useAction(async () => {
-    await window.tavik.prefs.set(NO_QUESTIONS, '0')
-    await ticked.again()
+/** What the user has ticked not to be asked about again, each in one account. */
+function SparedActions() {
+  const spared = useGoverned(window.tavik.governance.listSparedActions)
+  const { run, error } = useAction(async (id: string) => {
+    await window.tavik.governance.askAgain(id)
+    await spared.again()
   })
-  if (ticked.value !== '1') return <ErrorLine>{ticked.error}</ErrorLine>
   return (
-    <Row
-      title="Agents add and send things in your connected services without asking"
-      facts="You ticked “Don't show this again for any agent”. Overwriting, deleting and payments still ask each time."
-      actions={
-        <WorkButton
-          regId="governance.ask-again"
-          surface="settings"
-          className="button small"
-          underWay={underWay}
-          onClick={run}
-        >
-          Ask again
-        </WorkButton>
-      }
-    >
-      <ErrorLine>{error}</ErrorLine>
-    </Row>
+    <>
+      {spared.value?.map(({ id, action, account, sparedAt }) => (
+        <Row
+          key={id}
+          title={
+            <>
+              <span className={`badge ${styles.warning}`}>not asked</span> “{action}” in {account}
+            </>
+          }
+          facts={`Ticked ${dateOf(sparedAt)}`}
+          actions={
+            <RegButton
+              regId={`governance.ask-again.${id}`}
+              surface="settings"
+              className="button small"
+              aria-label={`Ask again about ${action} in ${account}`}
+              onClick={() => run(id)}
+            >
+              Ask again
+            </RegButton>
+          }
+        />
+      ))}
+      <ErrorLine>{error ?? spared.error}</ErrorLine>
+    </>
   )
 }
 

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { RegButton, RegClickable, RegField } from '../../../../../shared/index.ts'
+import { StepQuestion } from '../../../work/StepQuestion.tsx'
 import type { PendingItem } from '../runs/live.ts'
 import { startedBy } from '../runs/origin.ts'
 import { useNodeTools } from './context.ts'
@@ -29,6 +30,7 @@ export function Answers({ item, end }: { item: PendingItem; end: string }) {
       <span className={styles.origin} title={startedBy(item.origin)}>
         {startedBy(item.origin)}
       </span>
+      {item.kind === 'approval' && <StepQuestion>{item.question}</StepQuestion>}
       <span className={styles.buttons}>
         <RegButton
           regId={`workflows.approve${own}`}

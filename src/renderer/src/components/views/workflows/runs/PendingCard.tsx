@@ -4,6 +4,7 @@ import { StateGlyph } from '../../../../../shared/icons.tsx'
 import { accepted, RegClickable, RegField, useControl } from '../../../../../shared/index.ts'
 import { grouped } from '../../../../lib/wording.ts'
 import { openTask } from '../../../task/openTask.ts'
+import { StepQuestion } from '../../../work/StepQuestion.tsx'
 import { Btn } from '../form/Btn.tsx'
 import { ANSWERED, type AnswerKind, idEnd, type PendingItem } from './live.ts'
 import { startedBy } from './origin.ts'
@@ -93,6 +94,7 @@ function Question({ item, end, answer }: PendingCardProps) {
         )}
         <span className={styles.origin}>{startedBy(origin)}</span>
       </RegClickable>
+      {item.kind === 'approval' && <StepQuestion>{item.question}</StepQuestion>}
       <div className={styles.buttons}>
         <Btn regId={`${regId}-approve${end}`} onClick={say('approve')}>
           Approve

@@ -133,8 +133,8 @@ function goOn(run: LiveRun, event: StepEvent): LiveRun {
     case 'stepWaiting':
       return { ...run, steps: at('waiting_join', { n: event.n, total: event.total }) }
     case 'pendingApproval': {
-      const { agentName, origin } = event
-      const item = { taskId, runId, stepOrder, agentName, origin, kind: 'approval' } as const
+      const { agentName, origin, question } = event
+      const item = { taskId, runId, stepOrder, agentName, origin, kind: 'approval', question } as const
       return { ...run, steps: at('paused_approval'), pending: [...without(run, taskId), item] }
     }
     case 'pendingDecision': {

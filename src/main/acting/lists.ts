@@ -1,0 +1,111 @@
+import { ExplainedError } from '../errors/index.ts'
+import { asOutsideText } from '../text/index.ts'
+import type { Input, Offer } from './action.ts'
+import type { JobSoFar } from './job.ts'
+import { ownWords, withAnswers } from './reading.ts'
+import { takeTool } from './takeTool.ts'
+
+/** What changes in a list that its service only takes whole, such as the guests of an event. */
+interface ListChange {
+  readonly comes: readonly unknown[]
+  readonly goes: readonly unknown[]
+}
+
+const isChange = (value: unknown): value is ListChange =>
+  typeof value === 'object' && value !== null && 'comes' in value && 'goes' in value
+
+/** The fields whose lists would take the place of others. */
+const replacedBy = (input: Input, present: Input): string[] =>
+  Object.keys(input).filter(field => Array.isArray(input[field]) && [present[field] ?? []].flat().length > 0)
+
+/**
+ * Has the model say who comes and who goes, with the present list before it: asked to invite one more, it names that one
+ * alone, and all others would be gone.
+ */
+export async function withListChanges(
+  input: Input,
+  present: Input,
+  { name, inputSchema }: Offer,
+  job: JobSoFar,
+  signal: AbortSignal,
+): Promise<Input> {
+  const fields = replacedBy(input, present)
+  if (fields.length === 0) return input
+  const properties = (inputSchema.properties ?? {}) as Readonly<Record<string, object>>
+  const tool = {
+    name: 'change_lists',
+    description: `Says what changes in the lists that “${name}” replaces. Whatever isn't named stays.`,
+    inputSchema: {
+      type: 'object',
+      properties: Object.fromEntries(
+        fields.map(field => [field, changeSchema(properties[field] ?? { type: 'array' })]),
+      ),
+      required: fields,
+    },
+  }
+  const lists = fields.map(field => {
+    const entries = listIn(present, field).map((entry, at) => `${at + 1}. ${JSON.stringify(entry)}`)
+    return [`${field} now:`, ...entries, `${field}, as you wanted it: ${JSON.stringify(input[field])}`].join(
+      '\n',
+    )
+  })
+  const taken = await withAnswers(job, (answers, canShorten) =>
+    takeTool(
+      [tool],
+      `${ownWords(job)}\n\n${asOutsideText(lists.join('\n\n'))}${answers}`,
+      job,
+      signal,
+      canShorten,
+    ),
+  )
+  if (taken?.toolName !== tool.name) {
+    throw new ExplainedError(`The model didn't say what changes in ${fields.join(' and ')}. Name each one.`)
+  }
+  const changes = fields.map(field => [field, changeIn(taken.toolInput[field], listIn(present, field))])
+  return { ...input, ...Object.fromEntries(changes) }
+}
+
+const changeSchema = (list: object) => ({
+  type: 'object',
+  properties: {
+    comes: { ...list, description: 'Those that are new in it' },
+    goes: {
+      type: 'array',
+      items: { type: 'integer' },
+      description: 'The numbers of those that are taken out',
+    },
+  },
+  required: ['comes', 'goes'],
+})
+
+const listIn = (whole: Input, field: string): readonly unknown[] =>
+  Array.isArray(whole[field]) ? whole[field] : []
+
+function changeIn(given: unknown, present: readonly unknown[]): ListChange {
+  const { comes = [], goes = [] } = (given ?? {}) as Partial<ListChange>
+  return { comes: [comes].flat(), goes: [goes].flat().flatMap(at => present[Number(at) - 1] ?? []) }
+}
+
+export const hasListChanges = (input: Input): boolean => Object.values(input).some(isChange)
+
+/** The same with whole lists, made from what they hold at this moment. */
+export const withWholeLists = (input: Input, present: Input): Input =>
+  Object.fromEntries(
+    Object.entries(input).map(([field, value]) => {
+      if (!isChange(value)) return [field, value]
+      const [goes, comes] = [value.goes, value.comes].map(each => new Set(each.map(keyOf)))
+      const stays = listIn(present, field).filter(
+        entry => !goes?.has(keyOf(entry)) && !comes?.has(keyOf(entry)),
+      )
+      return [field, [...stays, ...value.comes]]
+    }),
+  )
+
+/** Guests are known by their addresses: whether they have answered can change meanwhile. */
+function keyOf(entry: unknown): string {
+  const { email, emailAddress } = (entry ?? {}) as {
+    readonly email?: string
+    readonly emailAddress?: { readonly address?: string }
+  }
+  return (email ?? emailAddress?.address)?.toLowerCase() ?? JSON.stringify(entry)
+}

@@ -1,0 +1,82 @@
+import type { MCPTool } from '../../contract/index.ts'
+import { nameOfService } from '../connections/index.ts'
+import { ExplainedError } from '../errors/index.ts'
+import {
+  answerWithFailover,
+  type CallOptions,
+  chooseTool,
+  isObject,
+  objectIn,
+  resolveProvider,
+  type Whose,
+} from '../models/index.ts'
+import type { Input } from './action.ts'
+import type { Job } from './job.ts'
+
+/** What a model has taken, and whose model it is. */
+export interface Taken {
+  readonly toolName: string
+  readonly toolInput: Input
+  readonly provider: string
+}
+
+/**
+ * Whether the model that does the agent's other work is made for it. Otherwise that one still chooses: what stays on this
+ * computer isn't shown to a paid provider because that would choose better.
+ */
+export const canChoose = ({ agent, providerId }: Whose): boolean =>
+  resolveProvider('text', { caller: 'acting', agent, providerId })?.adapter.selectTool !== undefined
+
+/** Has a model take one of several tools for a task, whether it knows of such things or not. Null when it takes none. */
+export async function takeTool(
+  tools: readonly MCPTool[],
+  task: string,
+  job: Job,
+  signal: AbortSignal,
+  canShorten = false,
+): Promise<Taken | null> {
+  let provider = ''
+  const options: CallOptions = {
+    ...optionsFor(job, signal),
+    canShorten,
+    caller: job.isStep ? 'mcpToolSelect:workflow' : 'mcpToolSelect',
+    onProvider: ({ vendor }) => (provider = vendor),
+  }
+  const taken = canChoose(job)
+    ? await chooseTool(tools, task, options)
+    : await nameTool(tools, task, job.platformId, options)
+  return taken && { ...taken, provider }
+}
+
+/** What is asked for a job goes where the agent's other work does. */
+export const optionsFor = ({ agent, providerId }: Job, signal: AbortSignal): CallOptions => ({
+  agent,
+  providerId,
+  signal,
+  prefersDefaultModel: true,
+})
+
+/** Has a model that knows nothing of tools write down which one it takes. */
+async function nameTool(tools: readonly MCPTool[], task: string, platformId: string, options: CallOptions) {
+  const content = [
+    'Choose the one tool that does the task below, whatever language it is in. Answer with ONLY a JSON object:',
+    '{"tool": "its name, exactly as listed", "input": {"field": "value"}}',
+    '',
+    'Tools:',
+    ...tools.map(
+      ({ name, description, inputSchema: { properties = {} } }) =>
+        `- ${name}: ${description}. Fields: ${JSON.stringify(properties)}`,
+    ),
+    '',
+    `Task: ${task}`,
+  ].join('\n')
+  const request = { messages: [{ role: 'user' as const, content }], maxTokens: 1024 }
+  const answer = objectIn(await answerWithFailover('text', request, options))
+  const toolName = typeof answer !== 'string' && tools.find(({ name }) => name === answer.tool)?.name
+  if (toolName) return { toolName, toolInput: isObject(answer.input) ? answer.input : {} }
+  throw new ExplainedError(
+    'Model named no tool',
+    `The model couldn't choose what to do in ${nameOfService(platformId)}. Say it in other words, or move another ` +
+      'provider than Ollama to the top in Settings → Providers.',
+  )
+}
