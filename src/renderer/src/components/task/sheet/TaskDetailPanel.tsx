@@ -40,8 +40,9 @@ export function TaskDetailPanel({ task, ...props }: TaskDetailProps) {
 }
 
 /** Neither a fault nor an output: why it hasn't begun yet, or never did, or stands still. */
-function reasonOf({ status, error, text, waitsFor }: Task): string | null {
+function reasonOf({ status, error, text, waitsFor, meta }: Task): string | null {
   if (status === 'running') return waitsFor ?? null
+  if (status === 'paused_approval' && meta.asks) return `${meta.asks}\n\nApprove or skip it in Approvals.`
   if (status === 'paused_approval') return 'It needs your approval to begin. Approve or skip it in Approvals.'
   if (status === 'cancelled') return error
   return status === 'waiting_join' ? text : null
@@ -113,6 +114,13 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
       {status === 'error' && task.error && (
         <Section title="Fault" colour="#FF3D00">
           <p className={styles.fault}>{task.error}</p>
+        </Section>
+      )}
+      {status !== 'running' && meta.changed && (
+        <Section title="Changed">
+          <p className={styles.why} dir="auto">
+            {meta.changed.join('\n') || 'Nothing: it has only read.'}
+          </p>
         </Section>
       )}
       {status !== 'running' && meta.unanswered && (

@@ -54,6 +54,7 @@ beforeEach(() => {
     },
     memoryVault: { recall: async () => [] },
     trackB: {
+      executePlatformTask: answering('executePlatformTask', { taskId: 't2', success: true }),
       generateVideo: answering('generateVideo', { ok: true, taskId: 't2' }),
       generateImage: answering('generateImage', { ok: false, friendlyMessage: 'Add a key first.' }),
       draftGenerationPrompt: answering('draft', { ok: true, taskId: 't2' }),
@@ -150,6 +151,20 @@ test.each<[string, Partial<Task>, unknown[]]>([
   await show({ status: 'error', ...task })
   await press('retry')
   expect(calls.mock.calls).toEqual([call])
+})
+
+test('what a task has changed in services is named, and done again only after a question', async () => {
+  const changed = ['“create_draft” (to: "ann@example.org") was carried out in Gmail.']
+  const place = { platformId: 'gmail', platformCredentialId: 'c1' }
+  const meta = { ...record.meta, ...place, providerUsed: 'platform:gmail', changed }
+  const text = await show({ status: 'error', error: 'No mail was found.', meta })
+  expect(text()).toContain(`Changed${changed[0]}`)
+  await press('retry')
+  expect(calls).not.toHaveBeenCalled()
+  await press('repeat.confirm')
+  expect(calls.mock.calls).toMatchObject([
+    ['executePlatformTask', { instruction: 'Compare lamps', ...place }],
+  ])
 })
 
 test('a released video prompt keeps the length and shape that were asked for', async () => {

@@ -1,7 +1,8 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { C } from '../../../palette.ts'
 import { openArtifact } from '../../artifact/openArtifact.ts'
+import { Confirmation } from '../../layers/Confirmation.tsx'
 import { gatherLiveTexts } from '../liveTexts.ts'
 import { openInPlaceOf, openTask, useOpenTask } from '../openTask.ts'
 import { mediaKind, mediaOrder, repeatOf, wishFor } from '../repeatTask.ts'
@@ -15,6 +16,8 @@ export function TaskSheet() {
   const id = useOpenTask()
   const { task, again } = useTaskRecord(id)
   const repeat = task && repeatOf(task)
+  const changed = task?.meta.changed ?? []
+  const [isAsking, setAsking] = useState(false)
   useEffect(gatherLiveTexts, [])
 
   /** Shows what was started, which may be a task of its own. */
@@ -25,36 +28,53 @@ export function TaskSheet() {
     return started
   }
 
+  const retry = () => {
+    if (changed.length === 0) return repeat && follow(repeat())
+    setAsking(true)
+  }
+
   return (
-    <TaskDetailPanel
-      task={task}
-      agentName={task?.agentName ?? ''}
-      C={C}
-      onClose={() => openTask(null)}
-      onPreviewArtifact={path => openArtifact(path)}
-      onRetry={repeat ? () => follow(repeat()) : undefined}
-      onFlagIncorrect={async ({ id: taskId, agentId }, reason) => {
-        const answer = await window.tavik.tasks.flagIncorrect({ taskId, agentId, reason })
-        await again()
-        return answer
-      }}
-      onDraftGenerate={async draft => {
-        const prompt = await storedPrompt(draft)
-        return follow(
-          startMedia(mediaKind(draft), { ...mediaOrder(draft), instruction: wishFor(draft), prompt }),
-        )
-      }}
-      onDraftRefine={async (draft, instruction) => {
-        const refinementContext = await storedPrompt(draft)
-        const refinement = { instruction, refinementContext, wish: wishFor(draft) }
-        return follow(draftMedia({ ...mediaOrder(draft), outputType: mediaKind(draft), ...refinement }))
-      }}
-      onDraftCancel={async ({ id }) => {
-        const answer = await window.tavik.tasks.softDelete(id)
-        if (answer.ok) openTask(null)
-        return answer
-      }}
-    />
+    <>
+      <TaskDetailPanel
+        task={task}
+        agentName={task?.agentName ?? ''}
+        C={C}
+        onClose={() => openTask(null)}
+        onPreviewArtifact={path => openArtifact(path)}
+        onRetry={repeat ? retry : undefined}
+        onFlagIncorrect={async ({ id: taskId, agentId }, reason) => {
+          const answer = await window.tavik.tasks.flagIncorrect({ taskId, agentId, reason })
+          await again()
+          return answer
+        }}
+        onDraftGenerate={async draft => {
+          const prompt = await storedPrompt(draft)
+          return follow(
+            startMedia(mediaKind(draft), { ...mediaOrder(draft), instruction: wishFor(draft), prompt }),
+          )
+        }}
+        onDraftRefine={async (draft, instruction) => {
+          const refinementContext = await storedPrompt(draft)
+          const refinement = { instruction, refinementContext, wish: wishFor(draft) }
+          return follow(draftMedia({ ...mediaOrder(draft), outputType: mediaKind(draft), ...refinement }))
+        }}
+        onDraftCancel={async ({ id }) => {
+          const answer = await window.tavik.tasks.softDelete(id)
+          if (answer.ok) openTask(null)
+          return answer
+        }}
+      />
+      <Confirmation
+        open={isAsking}
+        regId="taskDetail.repeat"
+        title="Do all of it again?"
+        action="Do it again"
+        onConfirm={() => repeat && follow(repeat())}
+        onClose={() => setAsking(false)}
+      >
+        {changed.join(' ')} <strong>That would be done a second time.</strong>
+      </Confirmation>
+    </>
   )
 }
 
