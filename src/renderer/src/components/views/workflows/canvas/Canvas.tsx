@@ -7,7 +7,7 @@ import {
   type NodeChangeset,
   ReactFlow,
 } from '@xyflow/react'
-import { type KeyboardEvent, type MouseEvent, startTransition, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, startTransition, useEffect, useRef, useState } from 'react'
 import type { StepPatch } from '../../../../../../contract/index.ts'
 import { isStrayClick, useLatest } from '../../../../../shared/index.ts'
 import type { DrawingTools, Outcome } from '../detail/useDrawing.ts'
@@ -84,6 +84,17 @@ export function Canvas(props: CanvasProps) {
     return { ...state, x: Math.round(x), y: Math.round(y), edgesTo }
   }
 
+  const canvas = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    // A step that waits moves for some seconds only: without a graphics card, each frame costs the processor.
+    const moveAgain = () => {
+      const resting = canvas.current?.getAnimations({ subtree: true }) ?? []
+      for (const animation of resting) if (animation.playState === 'finished') animation.play()
+    }
+    window.addEventListener('focus', moveAgain)
+    return () => window.removeEventListener('focus', moveAgain)
+  }, [])
+
   const tools = useLatest<NodeTools>({ command, readState, answer })
   useNodeControls(workflow.id, steps, tools)
 
@@ -137,7 +148,7 @@ export function Canvas(props: CanvasProps) {
   }))
 
   return (
-    <div className={styles.canvas}>
+    <div ref={canvas} className={styles.canvas}>
       <WorkflowLiveContext value={tools}>
         <ReactFlow
           {...handlers}

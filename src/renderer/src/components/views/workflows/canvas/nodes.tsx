@@ -38,7 +38,13 @@ const StepNode = memo(DrawnStep, (one, other) => one.data === other.data && one.
 function DrawnStep({ type, data: { step, name, agentName, branches, live, pending, idEnd } }: StepProps) {
   const decides = type === 'decision'
   return (
-    <div className={styles.node} data-kind={type} data-status={live?.status} style={progress(live)}>
+    <div
+      className={styles.node}
+      data-kind={type}
+      data-status={live?.status}
+      data-waits={Boolean(live?.waitsFor) || undefined}
+      style={progress(live)}
+    >
       <Handle type="target" position={Position.Top} />
       <header className={styles.kind}>
         {type}
