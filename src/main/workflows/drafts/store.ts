@@ -7,6 +7,7 @@ import type {
   WorkflowDraft,
   WorkflowStep,
 } from '../../../contract/index.ts'
+import { alternativeJoins } from '../../../contract/joins.ts'
 import { SUITE_APP_TO_SERVICE } from '../../../contract/platforms.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import { db } from '../../storage/index.ts'
@@ -15,7 +16,7 @@ import { addStepEdge } from '../store/edges.ts'
 import { addWorkflowStep, clearDraftSteps, getWorkflowSteps } from '../store/steps.ts'
 import { createWorkflow, getWorkflow, updateWorkflow } from '../store/workflows.ts'
 import { wholeInstruction } from './seed.ts'
-import { waysOf } from './ways.ts'
+import { edgesOf, waysOf } from './ways.ts'
 
 /** Between one step of a draft and the next, in pixels. */
 const DOWN = 200
@@ -81,6 +82,7 @@ function addSteps(
   before: readonly WorkflowStep[],
 ): PersistedDraft {
   const ways = waysOf(steps)
+  const alternatives = alternativeJoins(edgesOf(ways))
   const stepIds = steps.map((step, index) => {
     const { name, nodeType, storeToMemory, platformCapabilityName, _suiteProductMissing } = step
     const stepConfig = configOf(step, context)
@@ -94,8 +96,7 @@ function addSteps(
       instructionTemplate: wholeInstruction(step, before),
       outputType: stepConfig ? 'PlatformAction' : step.outputType,
       nodeType,
-      // Paths that meet are branches, of which a run takes one.
-      joinMode: ways.filter(({ to }) => to === index + 1).length > 1 ? 'any' : 'all',
+      joinMode: alternatives.has(String(index + 1)) ? 'any' : 'all',
       storeToMemory,
       canvasX: 300,
       canvasY: DOWN * (index + 1),

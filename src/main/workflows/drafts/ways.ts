@@ -32,6 +32,14 @@ export function waysOf(steps: readonly DraftStep[]): Way[] {
   })
 }
 
+/** The same as they are drawn. */
+export const edgesOf = (ways: readonly Way[]) =>
+  ways.map(({ from, to, label }) => ({
+    fromStepId: String(from),
+    toStepId: to ? String(to) : null,
+    branchLabel: label,
+  }))
+
 const branchesOf = ({ nodeType, branches }: DraftStep) => (nodeType === 'decision' && branches) || []
 
 /** What would make a run go wrong, a sentence each. */
@@ -39,7 +47,7 @@ export function faultsOfWays(steps: readonly DraftStep[]): string[] {
   const ways = waysOf(steps)
   const cycle = detectCycles({
     steps: steps.map(({ name }, index) => ({ id: String(index + 1), name, stepOrder: index + 1 })),
-    edges: ways.map(({ from, to }) => ({ fromStepId: String(from), toStepId: String(to) })),
+    edges: edgesOf(ways),
   })
   const lost = steps.filter((_step, index) => index > 0 && !ways.some(({ to }) => to === index + 1))
   const nowhere = `leads to none of the steps 1 to ${steps.length}`

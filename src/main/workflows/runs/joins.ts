@@ -66,6 +66,6 @@ export function whyNeverBegun(run: Run, task: Task): string {
   const subject = step ? `“${nameOf(step)}”` : 'This step'
   return (
     `${subject} never began: it waits for all that lead to it, and ${names.join(', ')} did not run. ` +
-    'Where paths meet after a decision, set the step to “Wait for Any”.'
+    'Where the answers of a decision are among them, let these meet in a step of their own first, set to “Wait for Any”.'
   )
 }

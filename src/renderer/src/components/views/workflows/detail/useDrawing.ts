@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { NewEdgeInput, StepEdge, StepPatch, WorkflowStep } from '../../../../../../contract/index.ts'
+import { alternativeJoins } from '../../../../../../contract/joins.ts'
 import { messageOf } from '../../../../../shared/index.ts'
 import { nearestPlace, type Place, placeOf, TRIGGER_PLACE, withPlaces } from '../canvas/layout.ts'
-import { branchJoins } from './branchJoins.ts'
 
 interface Drawing {
   readonly steps: readonly WorkflowStep[]
@@ -103,22 +103,31 @@ export function useDrawing(workflowId: string) {
     return outcome
   }
 
-  const updateSteps = (patches: ReadonlyMap<string, StepPatch>) =>
-    attempt(async () => {
-      show(({ steps, edges }) => ({
-        steps: steps.map(step => (patches.has(step.id) ? { ...step, ...patches.get(step.id) } : step)),
-        edges,
-      }))
-      const { updateStep } = window.tavik.workflows
-      const stored = await Promise.all([...patches].map(([id, patch]) => updateStep(id, patch)))
-      if (stored.includes(null)) throw new Error(GONE)
-    })
+  const changeSteps = async (patches: ReadonlyMap<string, StepPatch>) => {
+    show(({ steps, edges }) => ({
+      steps: steps.map(step => (patches.has(step.id) ? { ...step, ...patches.get(step.id) } : step)),
+      edges,
+    }))
+    const { updateStep } = window.tavik.workflows
+    const stored = await Promise.all([...patches].map(([id, patch]) => updateStep(id, patch)))
+    if (stored.includes(null)) throw new Error(GONE)
+  }
+  const updateSteps = (patches: ReadonlyMap<string, StepPatch>) => attempt(() => changeSteps(patches))
+
+  /** Of alternatives only one comes. Where another way joins them, that is waited for, too. What else was chosen stays. */
+  const settleJoins = (before: readonly StepEdge[]) => {
+    const { steps, edges } = drawn.current
+    const [was, is] = [alternativeJoins(before), alternativeJoins(edges)]
+    const other = steps.filter(({ id }) => was.has(id) !== is.has(id))
+    return changeSteps(new Map(other.map(({ id }) => [id, { joinMode: is.has(id) ? 'any' : 'all' }])))
+  }
 
   /** Its unlabelled ways go with it. A decision's branch stays, and ends there. */
   const deleteStep = (id: string) =>
     attempt(async () => {
       const { workflows } = window.tavik
-      const lost = drawn.current.edges.filter(edge => edge.toStepId === id && !edge.branchLabel)
+      const before = drawn.current.edges
+      const lost = before.filter(edge => edge.toStepId === id && !edge.branchLabel)
       show(({ steps, edges }) => ({
         steps: steps.filter(step => step.id !== id),
         edges: edges
@@ -130,6 +139,7 @@ export function useDrawing(workflowId: string) {
         workflows.deleteStep(id),
       ])
       if (!deleted.at(-1)) throw new Error('The step could not be deleted. Try again.')
+      await settleJoins(before)
     })
 
   /** Puts ways in the place of others; one with an id is changed. Those to go are gone only once the rest is stored. */
@@ -141,20 +151,13 @@ export function useDrawing(workflowId: string) {
         stored.push((id && (await workflows.updateEdge(id, edge))) || (await workflows.addEdge(edge)))
       }
       const gone = old.filter(edge => !stored.some(({ id }) => id === edge.id))
-      const known = branchJoins(drawn.current.edges)
+      const before = drawn.current.edges
       show(({ steps, edges }) => ({
         steps,
         edges: [...edges.filter(edge => !old.includes(edge)), ...stored],
       }))
       for (const edge of gone) await workflows.deleteEdge(edge.id)
-      // Of the answers to a decision only one comes: who waits for all of them waits in vain.
-      const met = [...branchJoins(drawn.current.edges)].filter(id => !known.has(id))
-      const joinMode = { joinMode: 'any' } as const
-      show(({ steps, edges }) => ({
-        steps: steps.map(step => (met.includes(step.id) ? { ...step, ...joinMode } : step)),
-        edges,
-      }))
-      for (const id of met) await workflows.updateStep(id, joinMode)
+      await settleJoins(before)
     })
 
   return { drawing, error, load, addStep, updateSteps, deleteStep, replaceEdges }

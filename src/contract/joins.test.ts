@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { branchJoins } from './branchJoins.ts'
+import { alternativeJoins } from './joins.ts'
 
 const drawn = (...ways: readonly string[]) =>
   ways.map(way => {
     const [, fromStepId = '', toStepId = null, branchLabel = null] = /^(.) > (.)(?:: (.+))?$/.exec(way) ?? []
-    return { id: way, fromStepId, toStepId, toWorkflowId: null, branchLabel }
+    return { fromStepId, toStepId, branchLabel }
   })
 
 test.each([
@@ -17,6 +17,17 @@ test.each([
   ],
   ['only one answer leads there', ['D > A: Yes', 'D > B: No', 'A > Z', 'C > Z'], []],
   ['nothing is decided', ['R > A', 'R > B', 'A > Z', 'B > Z'], []],
+  ['a check beside the decision must be done, too', ['D > Z: Yes', 'D > Z: No', 'C > Z'], []],
+  [
+    'one answer brings a check and what is checked',
+    ['D > A: Yes', 'D > C: Yes', 'A > Z', 'C > Z', 'D > Z: No'],
+    [],
+  ],
+  [
+    'one answer leads to another decision',
+    ['D > A: Yes', 'D > E: No', 'E > Z: Now', 'E > B: Later', 'A > Z', 'B > Z'],
+    ['Z'],
+  ],
 ])('where %s', (_case, ways, joins) => {
-  expect([...branchJoins(drawn(...ways))]).toEqual(joins)
+  expect([...alternativeJoins(drawn(...ways))]).toEqual(joins)
 })

@@ -1,0 +1,51 @@
+import { fold } from './words.ts'
+import type { StepEdge } from './workflows.ts'
+
+type Way = Pick<StepEdge, 'fromStepId' | 'toStepId' | 'branchLabel'>
+
+/**
+ * The ids of the steps where several ways meet, of which a run takes one: they come from different answers of a decision,
+ * at once or over other steps. Who waits there for all of them waits in vain.
+ */
+export function alternativeJoins(ways: readonly Way[]): ReadonlySet<string> {
+  const waysTo = (stepId: string) => ways.filter(({ toStepId }) => toStepId === stepId)
+  const depths = new Map<string, number>()
+  /** Greater than that of every step before it. */
+  function depthOf(stepId: string): number {
+    const known = depths.get(stepId)
+    if (known !== undefined) return known
+    // A circle that is being drawn has no beginning.
+    depths.set(stepId, 0)
+    const depth = Math.max(0, ...waysTo(stepId).map(way => depthOf(way.fromStepId) + 1))
+    depths.set(stepId, depth)
+    return depth
+  }
+
+  const known = new Map<Way, Map<Way, boolean>>()
+  /** Whether one run can take both. */
+  function areTakenTogether(one: Way, other: Way): boolean {
+    if (one.fromStepId === other.fromStepId)
+      return fold(one.branchLabel ?? '') === fold(other.branchLabel ?? '')
+    const [first, last] = depthOf(one.fromStepId) > depthOf(other.fromStepId) ? [other, one] : [one, other]
+    const answers = known.get(first) ?? new Map<Way, boolean>()
+    known.set(first, answers)
+    const answer = answers.get(last)
+    if (answer !== undefined) return answer
+    answers.set(last, false)
+    // The later one is taken if its step is reached, which doesn't depend on what comes after that.
+    const before = waysTo(last.fromStepId)
+    const isTaken = before.length === 0 || before.some(way => areTakenTogether(first, way))
+    answers.set(last, isTaken)
+    return isTaken
+  }
+
+  const joins = Map.groupBy(ways, ({ toStepId }) => toStepId)
+  return new Set(
+    [...joins].flatMap(([stepId, met]) => {
+      const isEither = met.every(
+        (way, index) => !met.slice(0, index).some(each => areTakenTogether(each, way)),
+      )
+      return stepId && met.length > 1 && isEither ? [stepId] : []
+    }),
+  )
+}
