@@ -157,3 +157,32 @@ story('runs that report disturb neither what the user does nor another workflow'
   await main.click('workflows.run-approve')
   await page.getByText('Completed.').waitFor()
 })
+
+story(
+  'what was corrected while it waits is what gets approved, after a crash too',
+  async ({ home, start }) => {
+    const app = await start({ home, addresses: vendors.addresses })
+    await hire(await app.window(), { Juno: 'supervised' })
+    const main = await app.window()
+    const id = await store(main, 'Order', 'Juno', 1)
+    await main.page.evaluate(workflowId => window.tavik.workflows.run(workflowId), id)
+    await main.show('workflows')
+    await main.click(`workflows.selected.${id}`)
+    await node(main, 'Count 1').getByText('Action').click()
+    await main.type('workflows.what-should-this-agent-do', 'Order 10 rolls')
+    await main.click('workflows.run-approve')
+    await main.page.getByText('This step has changes that aren’t saved.').first().waitFor()
+    await main.click('workflows.btn-4')
+    await main.control('workflows.run-approve').waitFor()
+    await main.page.getByRole('region', { name: 'Waiting for you' }).getByText('Order 10 rolls').waitFor()
+    await app.kill()
+
+    const again = await (await start({ home, addresses: vendors.addresses })).window()
+    await again.show('approvals')
+    await again.page.getByRole('button', { name: /: Order 10 rolls$/ }).waitFor()
+    await again.page.getByRole('button', { name: 'Approve' }).click()
+    await expect.poll(() => home.query('SELECT status FROM tasks')).toEqual([{ status: 'done' }])
+    const asked = vendors.ollama.asked.map(({ body }) => body?.messages?.at(-1).content)
+    expect(asked).toContain('Order 10 rolls')
+  },
+)

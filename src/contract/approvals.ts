@@ -12,6 +12,8 @@ export interface ApprovalItem {
   readonly question?: string
   /** What has started the run of a step, where its input doesn't tell: the subject of a mail, say. */
   readonly subject?: string
+  /** Of a step: how often it was corrected since it waits. An approval counts for what was shown. */
+  readonly corrected?: number
   /** 0 for an entry that ends with the process, else 1. */
   readonly durable: number
   readonly created_at: string

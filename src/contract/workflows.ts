@@ -151,39 +151,39 @@ export interface WorkflowNews {
 /** A run that has not ended. */
 export interface RunUnderWay extends RunOrigin {
   readonly id: string
-  /** The names of steps that it still does, though they were deleted from the workflow since. */
-  readonly deletedSteps: readonly string[]
 }
 
-/** A step of a run that waits for the user. */
-export type WorkflowPendingItem = {
+interface PendingBasis {
   readonly taskId: string
   readonly runId: string
+  readonly stepId: string
   readonly stepOrder: number
   readonly agentName: string
   readonly origin: RunOrigin
-} & (
-  | {
-      readonly kind: 'approval'
-      /** What the step is about to do in a service, where it has come to that. */
-      readonly question?: string
-    }
-  | {
-      readonly kind: 'decision'
-      readonly agentBranch: string
-      readonly availableBranches: readonly string[]
-    }
-)
+  /** What the step is told to do. */
+  readonly request: string
+  /** How often that was corrected since it waits: an approval counts for what its user has seen. */
+  readonly corrected: number
+}
+
+type PendingApproval = PendingBasis & {
+  readonly kind: 'approval'
+  /** What the step is about to do in a service, where it has come to that. */
+  readonly question?: string
+}
+
+type PendingDecision = PendingBasis & {
+  readonly kind: 'decision'
+  readonly agentBranch: string
+  readonly availableBranches: readonly string[]
+}
+
+/** A step of a run that waits for the user. */
+export type WorkflowPendingItem = PendingApproval | PendingDecision
 
 interface StepMoment {
   readonly taskId: string
   readonly stepOrder: number
-}
-
-interface PendingMoment extends StepMoment {
-  readonly agentName: string
-  readonly workflowName: string
-  readonly origin: RunOrigin
 }
 
 /** What has just happened in a run. */
@@ -207,12 +207,9 @@ export type WorkflowMoment =
       readonly n: number
       readonly total: number
     } & StepMoment)
-  | ({ readonly type: 'pendingApproval'; readonly question?: string } & PendingMoment)
-  | ({
-      readonly type: 'pendingDecision'
-      readonly agentBranch: string
-      readonly availableBranches: readonly string[]
-    } & PendingMoment)
+  | ({ readonly type: 'pendingApproval'; readonly workflowName: string } & PendingApproval)
+  | ({ readonly type: 'stepCorrected' } & PendingApproval)
+  | ({ readonly type: 'pendingDecision'; readonly workflowName: string } & PendingDecision)
   | {
       readonly type: 'runFailed'
       /** The task with which it has failed, if it was one. */
@@ -326,7 +323,8 @@ export interface WorkflowRequests {
   'workflow:run': (workflowId: string) => OkResult<{ runId: string }>
   /** With what had started the earlier run, such as a mail. */
   'workflow:runAgain': (runId: string) => OkResult<{ runId: string }>
-  'workflow:approve': (taskId: string) => boolean
+  /** `corrected` is that of the step as its user has seen it: without it, the approval counts for whatever stands there. */
+  'workflow:approve': (taskId: string, corrected?: number) => boolean
   'workflow:skip': (taskId: string) => boolean
   'workflow:cancel': (taskId: string) => boolean
   'workflow:overrideBranch': (taskId: string, branch: string) => boolean

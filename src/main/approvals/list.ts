@@ -58,7 +58,7 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
     listTasks(DEFAULT_WS_ID, { status, brief: true }),
   )
   return waiting.map(task => {
-    const { study, subject = '' } = task.meta.step ?? {}
+    const { study, subject = '', corrected = 0 } = task.meta.step ?? {}
     const input = inputOf(task).trim()
     return {
       // Approved to begin, it can come to a question of its own.
@@ -73,6 +73,7 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
       // The parts of a study hand long texts to each other, which only its agents need.
       input: study ? undefined : clip(input, LONGEST_INPUT),
       subject: input.includes(subject) ? undefined : subject,
+      corrected,
       durable: 0,
       created_at: task.createdAt,
       pending: true,

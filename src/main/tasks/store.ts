@@ -93,7 +93,10 @@ export function countTasks(workspaceId: string): Partial<Record<TaskStatus, numb
 }
 
 /** A deleted task stays deleted, though its agent may still be at work: it remembers what it would be. */
-export function updateTask(id: string, patch: TaskPatch): Task | null {
+export function updateTask(
+  id: string,
+  patch: TaskPatch & Partial<Pick<Task, 'agentId' | 'agentName' | 'agentColor'>>,
+): Task | null {
   const task = getTask(id)
   if (!task) return null
   tasksChanged(id)

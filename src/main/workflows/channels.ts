@@ -6,8 +6,8 @@ import { endWithTask } from '../work/index.ts'
 import { registerDraftHandlers } from './drafts/channels.ts'
 import { beginWatching, pollOnce } from './events/poller.ts'
 import { listUnderWay } from './runs/live.ts'
-import { answer, getActivePending, overrideBranch, whyStuck } from './runs/pending.ts'
-import { cancelRun, cancelRunsOf, cancelRunWith, runAgain, triggerWorkflow } from './runs/run.ts'
+import { answer, approve, getActivePending, overrideBranch, saveStep, whyStuck } from './runs/pending.ts'
+import { cancelRun, cancelRunsOf, cancelRunWith, deleteStep, runAgain, triggerWorkflow } from './runs/run.ts'
 import { setWorkflowSchedule } from './schedule.ts'
 import { listStopped } from './stopped.ts'
 import {
@@ -18,13 +18,7 @@ import {
   updateStepEdge,
 } from './store/edges.ts'
 import { listNews, listWorkflowRuns } from './store/runs.ts'
-import {
-  addWorkflowStep,
-  deleteWorkflowStep,
-  getWorkflowSteps,
-  reorderWorkflowSteps,
-  updateWorkflowStep,
-} from './store/steps.ts'
+import { addWorkflowStep, getWorkflowSteps, reorderWorkflowSteps } from './store/steps.ts'
 import { endWatches } from './store/triggers.ts'
 import {
   createWorkflow,
@@ -57,8 +51,8 @@ export function registerWorkflowHandlers(): void {
 
   handleOr('workflow:addStep', none, addWorkflowStep)
   handleOr('workflow:listSteps', nothing, getWorkflowSteps)
-  handleOr('workflow:updateStep', none, updateWorkflowStep)
-  handleOr('workflow:deleteStep', no, deleteWorkflowStep)
+  handleOr('workflow:updateStep', none, saveStep)
+  handleOr('workflow:deleteStep', no, deleteStep)
   handleOr('workflow:reorderSteps', no, (workflowId, orderedIds) => {
     reorderWorkflowSteps(workflowId, orderedIds)
     return true
@@ -73,7 +67,7 @@ export function registerWorkflowHandlers(): void {
   endWithTask(cancelRunWith)
   handle('workflow:run', id => triggerWorkflow(id, 'manual'))
   handle('workflow:runAgain', runAgain)
-  handle('workflow:approve', taskId => answer(taskId, { kind: 'approve' }))
+  handle('workflow:approve', approve)
   handle('workflow:skip', taskId => answer(taskId, { kind: 'skip' }))
   handle('workflow:cancel', taskId => answer(taskId, { kind: 'cancel' }))
   handle('workflow:overrideBranch', overrideBranch)

@@ -10,6 +10,7 @@ import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
 import { outputFrom } from './instruction.ts'
 import { type Run, tell } from './live.ts'
+import { decisionOf } from './pending.ts'
 import { edgesFrom, labelsOf, nameOf, resolveDecisionBranch } from './plan.ts'
 
 /** Follows the branch that the agent has named, once the user has confirmed it where they supervise the agent. */
@@ -47,19 +48,10 @@ export async function decided(
 
 /** Asks the user whether the run is to go where the agent has sent it. */
 export async function confirmed(run: Run, step: WorkflowStep, task: Task) {
-  const { id: taskId, agentName, meta, result } = task
+  const { id: taskId, meta, result } = task
   const agentBranch = meta.step?.branch ?? ''
   nameWaitingBranch(run)
-  tell(run, {
-    type: 'pendingDecision',
-    taskId,
-    stepOrder: step.stepOrder,
-    agentName,
-    workflowName: run.workflowName,
-    origin: run.origin,
-    agentBranch,
-    availableBranches: labelsOf(run.plan, step),
-  })
+  tell(run, { type: 'pendingDecision', workflowName: run.workflowName, ...decisionOf(run, task) })
   const answer = await answerTo(taskId)
   if (run.hasEnded) return null
   if (answer.kind === 'cancel') throw new RunCancelled()

@@ -1,4 +1,5 @@
 import type {
+  Agent,
   EnhanceRequest,
   StepEdge,
   Task,
@@ -16,14 +17,14 @@ import { getMemoryManagerConfig } from '../../settings/index.ts'
 import { getTask, updateTask } from '../../tasks/index.ts'
 import { asOutsideText, besideEnvelopes, firstPart, withoutEnvelope } from '../../text/index.ts'
 import { recordTaskOutcome } from '../../trust/index.ts'
-import { doWork } from '../../work/index.ts'
 import { updateWorkflowRun } from '../store/runs.ts'
 import { answerTo, RunCancelled } from './answers.ts'
 import { confirmed, decided } from './decision.ts'
-import { buildInstruction, type Handoff } from './instruction.ts'
+import type { Handoff } from './instruction.ts'
 import { consentFor, type Run, shownBy, tell } from './live.ts'
-import { agentOf, type Job, statusBefore } from './newJob.ts'
-import { edgesFrom, labelsOf } from './plan.ts'
+import { agentOf, type Job, renew, statusBefore } from './newJob.ts'
+import { approvalOf } from './pending.ts'
+import { edgesFrom, stepOf } from './plan.ts'
 import { type Work, workOn } from './work.ts'
 
 /** What has come of a job. The run stores it together with the jobs that follow from it. */
@@ -37,18 +38,18 @@ export interface Outcome {
 
 /** Takes a step from where its task stands to what comes of it: nothing, if the run has ended meanwhile. */
 export async function doJob(run: Run, job: Job): Promise<Outcome | null> {
-  const { step } = job
-  const task = job.draft ? await rewriteDraft(run, job, job.draft) : job.task
+  const begun = job.draft ? await rewriteDraft(run, job, job.draft) : job.task
   if (run.hasEnded) return null
-  if (task.status === 'paused_decision') return confirmed(run, step, task)
+  if (begun.status === 'paused_decision') return confirmed(run, job.step, begun)
 
-  if (task.status === 'paused_approval') {
-    const answer = await askForApproval(run, step, task)
-    if (run.hasEnded) return null
-    if (answer === 'cancel') throw new RunCancelled()
-    countAnswer(task, answer === 'skip')
-    if (answer === 'skip') return { patch: end('cancelled'), output: '', edges: edgesFrom(run.plan, step) }
-  }
+  const answer = begun.status === 'paused_approval' && (await askForApproval(run, begun))
+  if (run.hasEnded) return null
+  if (answer === 'cancel') throw new RunCancelled()
+  // The user may have corrected both meanwhile.
+  const step = stepOf(run.plan, job.step.id) ?? job.step
+  const task = getTask(begun.id) ?? begun
+  if (answer) countAnswer(task, answer === 'skip')
+  if (answer === 'skip') return { patch: end('cancelled'), output: '', edges: edgesFrom(run.plan, step) }
 
   const { result, artifactPath, cutOff, isWaiting } = await executeStepTask(run, step, task)
   if (isWaiting && run.hasEnded) return { patch: end('cancelled'), output: '', edges: [] }
@@ -77,35 +78,32 @@ async function rewriteDraft(run: Run, { step, agent, task }: Job, draft: Handoff
     targetProvider: '',
     targetModel: '',
   } as const
-  const { optimized, provider } = await atWork(agent, { id: task.id, text: requestOf(task) }, signal =>
+  const { optimized, provider } = await unlessCancelled(agent, task, signal =>
     enhance(request, { signal, shows: shownBy(run, agent), ...consentFor(run) }),
   )
   if (run.hasEnded) return task
   const text = provider === 'none' ? draft.text : withoutEnvelope(optimized)
-  const instruction = buildInstruction(step, labelsOf(run.plan, step), text)
-  return updateTask(task.id, { text: instruction, status: statusBefore(step, agent) }) ?? task
+  const now = stepOf(run.plan, step.id) ?? step
+  const status = statusBefore(now, agentOf(now))
+  return renew(run, now, agentOf(now), task, { ...draft, text }, { status })
 }
 
-async function askForApproval(run: Run, step: WorkflowStep, task: Task) {
-  const { id: taskId, agentName } = task
-  const { workflowName, origin } = run
-  const question = task.meta.asks
-  tell(run, {
-    type: 'pendingApproval',
-    taskId,
-    stepOrder: step.stepOrder,
-    agentName,
-    workflowName,
-    origin,
-    question,
+/** Has an agent at work for a step. Whoever cancels that cancels the run. */
+const unlessCancelled = <T>(agent: Agent, task: Task, work: (signal: AbortSignal) => Promise<T>) =>
+  atWork(agent, { id: task.id, text: requestOf(task) }, async signal => {
+    try {
+      return await work(signal)
+    } catch (error) {
+      throw signal.aborted ? new RunCancelled() : error
+    }
   })
-  if (!run.plan.isChain) return (await answerTo(taskId)).kind
 
-  // A chain that waits doesn't outlive the application, so the user is asked before that ends.
-  updateWorkflowRun(run.id, { status: 'paused_approval', pendingTaskId: taskId })
-  const name = `“${workflowName}”, which waits for your approval`
-  const { kind } = await doWork({ name, taskId }, () => answerTo(taskId))
-  if (!run.hasEnded) updateWorkflowRun(run.id, { status: 'running', pendingTaskId: null })
+async function askForApproval(run: Run, task: Task) {
+  tell(run, { type: 'pendingApproval', workflowName: run.workflowName, ...approvalOf(run, task) })
+  const { isChain } = run.plan
+  if (isChain) updateWorkflowRun(run.id, { status: 'paused_approval', pendingTaskId: task.id })
+  const { kind } = await answerTo(task.id)
+  if (isChain && !run.hasEnded) updateWorkflowRun(run.id, { status: 'running', pendingTaskId: null })
   return kind
 }
 
@@ -120,22 +118,16 @@ function countAnswer(task: Task, isSkipped: boolean): void {
 }
 
 async function executeStepTask(run: Run, step: WorkflowStep, task: Task): Promise<Work> {
-  // The user may have changed or dismissed the agent while the step waited.
   const agent = agentOf(step)
   const { id: taskId } = task
-  const request = requestOf(task)
-  const work = await atWork(agent, { id: taskId, text: request }, async signal => {
+  const work = await unlessCancelled(agent, task, signal => {
     updateTask(taskId, { status: 'running', startedAt: new Date().toISOString() })
     tell(run, { type: 'stepStarted', taskId, stepOrder: step.stepOrder, agentId: agent.id })
-    try {
-      return await workOn(run, step, agent, task, signal)
-    } catch (error) {
-      throw signal.aborted ? new RunCancelled() : error
-    }
+    return workOn(run, step, agent, task, signal)
   })
   if (work.isWaiting) return work
   try {
-    logWork(agent.id, request, getProject(projectOf(task) ?? ''))
+    logWork(agent.id, requestOf(task), getProject(projectOf(task) ?? ''))
   } catch (error) {
     console.warn(`[Workflow] Memory.md of agent ${agent.id} lacks a step:`, error)
   }

@@ -3,7 +3,7 @@ import { getTask, updateTask } from '../../tasks/index.ts'
 import { loadJoinState } from '../store/runs.ts'
 import { type Handoff, outputFrom } from './instruction.ts'
 import { type Run, tell } from './live.ts'
-import { agentOf, type Job, newJob, newTask, recordOf } from './newJob.ts'
+import { agentOf, type Job, newJob, newTask } from './newJob.ts'
 import { nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
 import { isFromService } from './work.ts'
 
@@ -27,11 +27,7 @@ export function join(run: Run, step: WorkflowStep): Job[] {
   const text = `⏳ Waiting for join (${n}/${total} complete)\nStill waiting on: ${missing(run, step).join(', ')}`
   if (waiting) updateTask(waiting.id, { text })
   else {
-    const task = newTask(run, step, agent, {
-      text,
-      status: 'waiting_join',
-      meta: { step: recordOf(run, step) },
-    })
+    const task = newTask(run, step, agent, { text, status: 'waiting_join' })
     const { name: stepName, stepOrder } = step
     tell(run, { type: 'stepWaiting', taskId: task.id, stepOrder, stepName, n, total })
   }

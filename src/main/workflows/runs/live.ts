@@ -3,12 +3,11 @@ import { subjectOf } from '../../../contract/naming.ts'
 import { getAgent } from '../../agents/index.ts'
 import { broadcastToRenderer } from '../../messages/index.ts'
 import type { CallOptions } from '../../models/index.ts'
-import { getTask } from '../../tasks/index.ts'
 import { followWaits, waitOf } from '../../work/index.ts'
 import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
-import { nameOf, type Plan, planOf, stepOf } from './plan.ts'
+import { type Plan, planOf, stepOf } from './plan.ts'
 
 /** A run under way. All that a restart needs is stored as well, with the tasks of its steps. */
 export interface Run {
@@ -17,6 +16,7 @@ export interface Run {
   readonly workflowName: string
   /** Of a study: the name of who learns. */
   readonly learner?: string
+  /** As it is drawn now: whatever its user corrects holds for all that hasn't begun. */
   readonly plan: Plan
   readonly origin: RunOrigin
   /** That of the user who has started it by hand. */
@@ -47,7 +47,6 @@ export const shownBy = ({ plan }: Run, { privilegedRoles }: Agent): Agent[] =>
 
 export const liveRuns = new Map<string, Run>()
 
-/** Follows the steps as they are now: what is changed on them meanwhile holds for the next run. */
 export function goLive(stored: WorkflowRun, projectId: string | null): Run {
   const { id, workflowId, workflowName, triggeredBy, startedAt, triggerContext } = stored
   const run: Run = {
@@ -57,7 +56,9 @@ export function goLive(stored: WorkflowRun, projectId: string | null): Run {
     learner: getWorkflow(workflowId)?.study?.learner,
     origin: { triggeredBy, startedAt, subject: subjectOf(triggerContext ?? '') },
     projectId,
-    plan: planOf(getWorkflowSteps(workflowId), listWorkflowEdges(workflowId)),
+    get plan() {
+      return planOf(getWorkflowSteps(workflowId), listWorkflowEdges(workflowId))
+    },
     tasks: new Map(),
     jobs: 0,
     hasEnded: false,
@@ -67,24 +68,11 @@ export function goLive(stored: WorkflowRun, projectId: string | null): Run {
 }
 
 /** The runs of a workflow that have not ended, the newest last. */
-export function listUnderWay(workflowId: string): RunUnderWay[] {
-  const drawn = new Set(getWorkflowSteps(workflowId).map(({ id }) => id))
-  return [...liveRuns.values()]
-    .filter(run => run.workflowId === workflowId)
-    .map(({ id, origin, plan, tasks }) => ({
-      ...origin,
-      id,
-      deletedSteps: plan.steps
-        .filter(step => !drawn.has(step.id) && isAhead(tasks.get(step.id)))
-        .map(step => nameOf(step)),
-    }))
-}
+export const listUnderWay = (workflowId: string): RunUnderWay[] =>
+  runsOf(workflowId).map(({ id, origin }) => ({ ...origin, id }))
 
-/** Of a step: whether it has still to be done, or is being done. */
-const isAhead = (taskId: string | undefined) => {
-  const { status } = getTask(taskId ?? '') ?? {}
-  return !status || !['done', 'cancelled', 'error', 'deleted'].includes(status)
-}
+export const runsOf = (workflowId: string): Run[] =>
+  [...liveRuns.values()].filter(run => run.workflowId === workflowId)
 
 /** Tells all windows how the run goes. */
 export function tell({ id: runId, workflowId }: Run, moment: WorkflowMoment): void {

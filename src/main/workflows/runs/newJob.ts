@@ -45,12 +45,8 @@ export function newJob(
     handoff.text.length <= LONGEST_REWRITTEN &&
     !isRoot(run.plan, step) &&
     !TAKEN_AS_IT_IS.includes(step.outputType)
-  const text = buildInstruction(step, labelsOf(run.plan, step), handoff.text)
   const status = isRewritten ? 'pending' : statusBefore(step, agent)
-  const meta = { step: recordOf(run, step, handoff.isFromOutside) }
-  const task =
-    (waiting && updateTask(waiting.id, { text, status, meta: { ...waiting.meta, ...meta } })) ??
-    newTask(run, step, agent, { text, status, meta })
+  const task = renew(run, step, agent, waiting ?? newTask(run, step, agent), handoff, { status })
   updateWorkflowRun(run.id, { currentStepOrder: step.stepOrder })
   return { step, agent, task, draft: isRewritten ? handoff : undefined }
 }
@@ -61,11 +57,29 @@ export function agentOf(step: WorkflowStep): Agent {
   throw new ExplainedError(`Agent not found: ${step.agentId}`, withoutAgent(step))
 }
 
+/** Has a task follow its step as that is now. */
+export const renew = (
+  run: Run,
+  step: WorkflowStep,
+  agent: Pick<Agent, 'id' | 'name' | 'color'>,
+  task: Task,
+  handoff: Handoff,
+  { status, corrected }: { readonly status?: TaskStatus; readonly corrected?: number },
+): Task =>
+  updateTask(task.id, {
+    status,
+    text: buildInstruction(step, labelsOf(run.plan, step), handoff.text),
+    agentId: agent.id,
+    agentName: agent.name,
+    agentColor: agent.color,
+    meta: { ...task.meta, step: { ...recordOf(run, step, handoff.isFromOutside), corrected } },
+  }) ?? task
+
 /** What a task remembers of its step. */
-export const recordOf = (
+const recordOf = (
   { workflowName, projectId, learner, origin: { subject } }: Run,
   { id, name, instructionTemplate }: WorkflowStep,
-  isFromOutside = false,
+  isFromOutside: boolean,
 ): TaskStep => ({
   id,
   request: instructionTemplate,
@@ -80,10 +94,12 @@ export function newTask(
   run: Run,
   step: WorkflowStep,
   agent: Agent,
-  fields: Pick<NewTaskInput, 'text' | 'meta' | 'status'>,
+  fields: Partial<Pick<NewTaskInput, 'text' | 'status'>> = {},
 ): Task {
   const task = createTask({
+    text: '',
     ...fields,
+    meta: { step: recordOf(run, step, false) },
     workspaceId: agent.workspaceId,
     agentId: agent.id,
     agentName: agent.name,

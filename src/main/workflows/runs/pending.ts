@@ -1,46 +1,67 @@
-import type { TrustEvidence, WorkflowPendingItem } from '../../../contract/index.ts'
-import { requestOf } from '../../../contract/tasks.ts'
+import { isDeepStrictEqual } from 'node:util'
+import type {
+  StepPatch,
+  Task,
+  TrustEvidence,
+  WorkflowPendingItem,
+  WorkflowStep,
+} from '../../../contract/index.ts'
+import { inputOf, requestOf } from '../../../contract/tasks.ts'
+import { getAgent } from '../../agents/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
-import { DEFAULT_WS_ID } from '../../storage/index.ts'
+import { DEFAULT_WS_ID, db } from '../../storage/index.ts'
 import { getTask, getWorkflowRunTasks } from '../../tasks/index.ts'
 import { insertTrustEvidence } from '../../trust/index.ts'
+import { getWorkflowStep, updateWorkflowStep } from '../store/steps.ts'
 import { type ApprovalResolution, resolvePendingApproval } from './answers.ts'
 import { whatIsLost } from './lacks.ts'
-import { liveRuns } from './live.ts'
+import { liveRuns, type Run, runsOf, tell } from './live.ts'
+import { renew } from './newJob.ts'
 import { labelsOf, nameOf, resolveDecisionBranch, stepOfTask } from './plan.ts'
+
+const itemOf = (run: Run, task: Task) => ({
+  taskId: task.id,
+  runId: run.id,
+  stepId: stepOfTask(run.plan, task)?.id ?? '',
+  stepOrder: task.workflowStepOrder ?? 0,
+  agentName: task.agentName,
+  origin: run.origin,
+  request: requestOf(task),
+  corrected: task.meta.step?.corrected ?? 0,
+})
+
+/** A step that waits to begin, as windows show it. */
+export const approvalOf = (run: Run, task: Task) =>
+  ({ ...itemOf(run, task), kind: 'approval', question: task.meta.asks }) as const
+
+/** A decision that waits to be confirmed. */
+export function decisionOf(run: Run, task: Task) {
+  const step = stepOfTask(run.plan, task)
+  const availableBranches = step ? labelsOf(run.plan, step) : []
+  const agentBranch = task.meta.step?.branch ?? ''
+  return { ...itemOf(run, task), kind: 'decision', agentBranch, availableBranches } as const
+}
 
 /** What waits for the user in a run. */
 export function getActivePending(runId: string): WorkflowPendingItem[] {
   const run = liveRuns.get(runId)
   if (!run) return []
-  return getWorkflowRunTasks(runId, 'paused_approval', 'paused_decision').map(task => {
-    const { id: taskId, agentName, status, meta, workflowStepOrder } = task
-    const item = { taskId, runId, stepOrder: workflowStepOrder ?? 0, agentName, origin: run.origin }
-    if (status === 'paused_approval') return { ...item, kind: 'approval', question: meta.asks }
-    const step = stepOfTask(run.plan, task)
-    const availableBranches = step ? labelsOf(run.plan, step) : []
-    return { ...item, kind: 'decision', agentBranch: meta.step?.branch ?? '', availableBranches }
-  })
+  return getWorkflowRunTasks(runId, 'paused_approval', 'paused_decision').map(task =>
+    task.status === 'paused_approval' ? approvalOf(run, task) : decisionOf(run, task),
+  )
 }
 
 /** A step that waits, as one speaks of it. */
-export type WaitingStep = WorkflowPendingItem & {
-  readonly name: string
-  /** What it was told to do, or is about to do in a service. */
-  readonly request: string
-}
+export type WaitingStep = WorkflowPendingItem & { readonly name: string }
 
 /** What waits for the user in all runs of a workflow. */
 export const listWaitingSteps = (workflowId: string): WaitingStep[] =>
-  [...liveRuns.values()]
-    .filter(run => run.workflowId === workflowId)
-    .flatMap(run =>
-      getActivePending(run.id).flatMap(item => {
-        const task = getTask(item.taskId)
-        const step = task && stepOfTask(run.plan, task)
-        return step ? [{ ...item, name: nameOf(step), request: task.meta.asks ?? requestOf(task) }] : []
-      }),
-    )
+  runsOf(workflowId).flatMap(run =>
+    getActivePending(run.id).flatMap(item => {
+      const step = getWorkflowStep(item.stepId)
+      return step ? [{ ...item, name: nameOf(step) }] : []
+    }),
+  )
 
 const DECISIONS: Readonly<Record<ApprovalResolution['kind'], TrustEvidence['decision']>> = {
   approve: 'approved',
@@ -49,21 +70,39 @@ const DECISIONS: Readonly<Record<ApprovalResolution['kind'], TrustEvidence['deci
   override: 'overridden',
 }
 
-/** Why a step that waits can't be done any more. A run does its steps as they were when it began. */
+/** Why a step that waits can't be approved as it stands. */
 export function whyStuck(taskId: string): string | null {
   const task = getTask(taskId)
   const run = liveRuns.get(task?.workflowRunId ?? '')
-  if (!run || task?.status !== 'paused_approval') return null
-  const step = stepOfTask(run.plan, task)
+  if (!run || !task) return null
+  if (task.status === 'paused_decision') {
+    const { agentBranch, availableBranches } = decisionOf(run, task)
+    return resolveDecisionBranch(agentBranch, availableBranches)
+      ? null
+      : noBranch(agentBranch, availableBranches)
+  }
+  const step = task.status === 'paused_approval' && stepOfTask(run.plan, task)
   const lost = step && whatIsLost(step, task)
-  return lost ? `${lost}, so this step can’t be done. Skip it, or cancel its run in the workflow.` : null
+  return lost ? `${lost}, so this step can’t be done. Choose another one in its settings, or skip it.` : null
+}
+
+const noBranch = (named: string, branches: readonly string[]) =>
+  `This decision has no branch “${named}”. Choose one of these: ${branches.join(', ')}.`
+
+/** The user's yes to a step, as they have seen it. */
+export function approve(taskId: string, corrected?: number): boolean {
+  const stuck = whyStuck(taskId)
+  if (stuck) throw new ExplainedError(stuck)
+  const now = getTask(taskId)?.meta.step?.corrected ?? 0
+  if (corrected !== undefined && corrected !== now) {
+    throw new ExplainedError('This step was changed meanwhile. Read what it does now, then approve it.')
+  }
+  return answer(taskId, { kind: 'approve' })
 }
 
 /** Notes what the user has decided, and has the run go on with it. Answers whether the task waited for that. */
 export function answer(taskId: string, resolution: ApprovalResolution): boolean {
   const { kind, ...details } = resolution
-  const stuck = kind === 'approve' && whyStuck(taskId)
-  if (stuck) throw new ExplainedError(stuck)
   insertTrustEvidence({
     workspaceId: DEFAULT_WS_ID,
     actionCategory: 'workflow_step_approval',
@@ -80,7 +119,36 @@ export function overrideBranch(taskId: string, named: string): boolean {
   if (item?.kind !== 'decision') return answer(taskId, { kind: 'override', branch: named })
   const branch = resolveDecisionBranch(named, item.availableBranches)
   if (branch) return answer(taskId, { kind: 'override', branch })
-  throw new ExplainedError(
-    `This decision has no branch “${named}”. Choose one of these: ${item.availableBranches.join(', ')}.`,
-  )
+  throw new ExplainedError(noBranch(named, item.availableBranches))
+}
+
+/** What makes a step do something else. */
+const WORK = ['instructionTemplate', 'agentId', 'outputType', 'stepConfig'] as const
+
+/** Stores what the user has changed in a step, and corrects with it what waits there for their approval. */
+export function saveStep(id: string, patch: StepPatch): WorkflowStep | null {
+  const { step, told } = db.transaction(() => {
+    const before = getWorkflowStep(id)
+    const step = updateWorkflowStep(id, patch)
+    const changed = WORK.filter(field => !isDeepStrictEqual(before?.[field], step?.[field]))
+    const concerned = step && changed.length > 0 ? runsOf(step.workflowId) : []
+    // Whoever does it, what is asked about stays the same.
+    const isOther = changed.some(field => field !== 'agentId')
+    return { step, told: concerned.flatMap(run => (step ? correct(run, step, isOther) : [])) }
+  })
+  for (const tellIt of told) tellIt()
+  return step
+}
+
+/** Answers what tells the windows of it. */
+function correct(run: Run, step: WorkflowStep, isOther: boolean): (() => void)[] {
+  const waiting = getTask(run.tasks.get(step.id) ?? '')
+  if (waiting?.status !== 'paused_approval') return []
+  const { agentId: id, agentName: name, agentColor: color } = waiting
+  const meta = { ...waiting.meta, ...(isOther && { asks: undefined }) }
+  const { isFromOutside = false, corrected = 0 } = meta.step ?? {}
+  const agent = getAgent(step.agentId) ?? { id, name, color }
+  const handoff = { text: inputOf(waiting), isFromOutside }
+  const task = renew(run, step, agent, { ...waiting, meta }, handoff, { corrected: corrected + 1 })
+  return [() => tell(run, { type: 'stepCorrected', ...approvalOf(run, task) })]
 }

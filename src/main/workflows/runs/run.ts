@@ -14,7 +14,7 @@ import { addEvent } from '../../events/index.ts'
 import { getActiveContext } from '../../organisation/index.ts'
 import { DEFAULT_WS_ID, db, writeWhenRoom } from '../../storage/index.ts'
 import { endTask, getTask, getWorkflowRunTasks, updateTask } from '../../tasks/index.ts'
-import { expectWork } from '../../work/index.ts'
+import { cancelTask, expectWork } from '../../work/index.ts'
 import {
   createWorkflowRun,
   deleteJoinState,
@@ -23,12 +23,13 @@ import {
   persistJoinParent,
   updateWorkflowRun,
 } from '../store/runs.ts'
+import { deleteWorkflowStep, getWorkflowStep } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { RunCancelled, resolvePendingApproval } from './answers.ts'
 import { doJob, type Outcome } from './job.ts'
 import { handsOnOutsideText, join, whyNeverBegun } from './joins.ts'
 import { whatLacks } from './lacks.ts'
-import { goLive, liveRuns, type Run, tell } from './live.ts'
+import { goLive, liveRuns, type Run, runsOf, tell } from './live.ts'
 import { agentOf, type Job, newJob } from './newJob.ts'
 import { detectCycles, isRoot, nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
 
@@ -172,16 +173,22 @@ function tellEnd(run: Run, { step, task }: Job, { patch }: Outcome): void {
 /** The job that a way leads to, if its time has come. */
 function follow(run: Run, from: WorkflowStep, output: string, { toStepId, toWorkflowId }: StepEdge): Job[] {
   if (toWorkflowId || !toStepId) return []
-  const step = stepOf(run.plan, toStepId)
+  const { plan } = run
+  const step = stepOf(plan, toStepId)
   if (!step) throw new ExplainedError(`Edge target step "${toStepId}" not found`)
-  if (!parentsOf(run.plan, step)) {
+  if (!parentsOf(plan, step)) {
+    // Its user may have drawn a circle meanwhile.
+    if (run.tasks.has(step.id)) return []
     return [newJob(run, step, agentOf(step), { text: output, isFromOutside: handsOnOutsideText(run, from) })]
   }
   persistJoinParent(run.id, step.id, from.id, output)
   return join(run, step)
 }
 
-/** However a run ends, it ends here, once, and none of its tasks waits any longer. Steps at work finish theirs. */
+/**
+ * However a run ends, it ends here, once, and none of its tasks waits any longer. Steps at work finish theirs, unless it
+ * is their user who ends it.
+ */
 function endRun(run: Run, failure?: Failure): void {
   if (run.hasEnded) return
   run.hasEnded = true
@@ -208,6 +215,9 @@ function endRun(run: Run, failure?: Failure): void {
   if (failure) tell(run, { type: 'runFailed', taskId: null, ...failure })
   else tell(run, { type: 'runCompleted', ...(unreached && { unreached }) })
   for (const { id } of waiting) resolvePendingApproval(id, { kind: 'cancel' })
+  if (failure?.reason === 'cancelled') {
+    for (const taskId of run.tasks.values()) cancelTask(taskId)
+  }
 }
 
 function whyNotBegun(run: Run, task: Task, failure?: Failure): string {
@@ -218,7 +228,19 @@ function whyNotBegun(run: Run, task: Task, failure?: Failure): string {
 }
 
 export function cancelRunsOf(workflowId: string): void {
-  for (const run of [...liveRuns.values()]) if (run.workflowId === workflowId) endRun(run, CANCELLED)
+  for (const run of runsOf(workflowId)) endRun(run, CANCELLED)
+}
+
+/** The runs that have come to it end: what they do there, or ask for, is no longer wanted. */
+export function deleteStep(id: string): boolean {
+  for (const run of runsOf(getWorkflowStep(id)?.workflowId ?? '')) {
+    const task = getTask(run.tasks.get(id) ?? '')
+    if (task?.status === 'waiting_join') {
+      const error = 'This step was deleted from its workflow before it began.'
+      updateTask(task.id, { status: 'cancelled', completedAt: now(), error })
+    } else if (task) cancelRunWith(task.id)
+  }
+  return deleteWorkflowStep(id)
 }
 
 export function cancelRun(id: string): boolean {
@@ -256,7 +278,7 @@ function restore(stored: WorkflowRun): void {
     const step = stepOfTask(run.plan, task)
     if (step) run.tasks.set(step.id, task.id)
   }
-  const error = whyLost(stored, tasks)
+  const error = whyLost(tasks)
   if (error) endRun(run, { error })
   else {
     const paused = tasks.filter(({ status }) => status === 'paused_approval' || status === 'paused_decision')
@@ -267,8 +289,7 @@ function restore(stored: WorkflowRun): void {
   }
 }
 
-function whyLost({ status }: WorkflowRun, tasks: readonly Task[]): string | undefined {
-  if (status !== 'running') return 'Workflow run did not survive app restart.'
+function whyLost(tasks: readonly Task[]): string | undefined {
   const wasAtWork = tasks.some(task => ['pending', 'running', 'error'].includes(task.status))
   // One without any task had just begun.
   return wasAtWork || tasks.length === 0 ? 'Task interrupted — app was closed during execution.' : undefined

@@ -97,6 +97,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
           {isStep && (
             <StepAnswers
               taskId={entityId}
+              corrected={entry.corrected}
               describedBy={entry.id}
               isDecision={isDecision}
               isWaiting={pending}

@@ -12,6 +12,8 @@ const NAMES = Object.keys(ANSWERS) as Answer[]
 
 interface StepAnswersProps {
   taskId: string
+  /** How often it was corrected, as it is shown here. */
+  corrected: number | undefined
   /** The id of what says on the page which step it is. */
   describedBy: string
   /** Its agent has chosen a branch; another one is chosen in the workflow. */
@@ -20,10 +22,11 @@ interface StepAnswersProps {
 }
 
 /** What the user can say to a step of a workflow that waits for them. */
-export function StepAnswers({ taskId, describedBy, isDecision, isWaiting }: StepAnswersProps) {
+export function StepAnswers({ taskId, corrected, describedBy, isDecision, isWaiting }: StepAnswersProps) {
   const [given, setGiven] = useState<Answer | null>(null)
   const answering = useAction(async (answer: Answer) => {
-    if (!(await window.tavik.workflows[answer](taskId)))
+    const { approve, skip } = window.tavik.workflows
+    if (!(await (answer === 'approve' ? approve(taskId, corrected) : skip(taskId))))
       throw new Error('This step no longer waits. Its task says what became of it.')
     setGiven(answer)
     announce(`${ANSWERED[answer]}.`)
@@ -33,7 +36,7 @@ export function StepAnswers({ taskId, describedBy, isDecision, isWaiting }: Step
     if (given) passFocus(`approvals.open.${taskId}`, null)
   }, [given, taskId])
 
-  const { value: stuck } = useRequest(() => window.tavik.workflows.whyStuck(taskId), [taskId])
+  const { value: stuck } = useRequest(() => window.tavik.workflows.whyStuck(taskId), [taskId, corrected])
 
   if (given) return <p className="second">✓ {ANSWERED[given]}</p>
   if (!isWaiting && !answering.error && !answering.underWay) {

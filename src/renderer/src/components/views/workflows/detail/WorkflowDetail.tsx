@@ -11,7 +11,7 @@ import { roster } from '../../../records/roster.ts'
 import { useRecords } from '../../../records/useRecords.ts'
 import { Canvas } from '../canvas/Canvas.tsx'
 import { triggerId } from '../canvas/graph.ts'
-import { shownSteps } from '../runs/live.ts'
+import { runsAt, shownSteps } from '../runs/live.ts'
 import { PendingCards } from '../runs/PendingCard.tsx'
 import { RunPanel } from '../runs/RunPanel.tsx'
 import { useLiveRuns } from '../runs/useLiveRuns.ts'
@@ -148,6 +148,7 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
                   edges={edges}
                   agents={agents}
                   allWorkflows={allWorkflows}
+                  runs={runsAt(live.runs, step.stepOrder)}
                   tools={tools}
                   onDeleted={() => {
                     passFocus('workflows.action', panel.current)

@@ -69,7 +69,7 @@ const PendingCard = memo(function PendingCard({ item, end, answer }: PendingCard
 const ANSWERED_ALREADY = { ok: false, error: 'That step has been answered already.' }
 
 function Question({ item, end, answer }: PendingCardProps) {
-  const { taskId, agentName, stepOrder, origin, refusal } = item
+  const { taskId, agentName, stepOrder, origin, request, refusal } = item
   const say = (answered: AnswerKind) => () => answer(taskId, answered)
   const decides = item.kind === 'decision'
   const regId = decides ? 'workflows.run-decision' : 'workflows.run'
@@ -94,6 +94,11 @@ function Question({ item, end, answer }: PendingCardProps) {
         )}
         <span className={styles.origin}>{startedBy(origin)}</span>
       </RegClickable>
+      {item.kind === 'approval' && !item.question && (
+        <p className={`second ${styles.request}`} dir="auto">
+          {request}
+        </p>
+      )}
       {item.kind === 'approval' && <StepQuestion>{item.question}</StepQuestion>}
       <div className={styles.buttons}>
         <Btn regId={`${regId}-approve${end}`} onClick={say('approve')}>

@@ -3,7 +3,6 @@ import { useAction } from '../../../../../shared/index.ts'
 import { Btn } from '../form/Btn.tsx'
 import { Switch } from '../form/fields.tsx'
 import { useUnsaved } from '../steps/edits.ts'
-import { DeletedSteps } from './DeletedSteps.tsx'
 import { type Live, type PendingItem, waitsIn } from './live.ts'
 import { switchNotices, useNoticesOn } from './notices.ts'
 import { type AnswerTo, PendingCards } from './PendingCard.tsx'
@@ -64,7 +63,6 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
         <p className={styles.unsaved}>Changed and not saved, so not part of a run: {unsaved.join(', ')}.</p>
       )}
       <PendingCards items={waiting} waiting={waiting} answer={answer} />
-      <DeletedSteps workflowId={workflowId} change={`${steps.length} ${live.ended}`} />
       <RunHistory workflowId={workflowId} live={live} waiting={waiting} />
       <div className={styles.notices}>
         <Switch

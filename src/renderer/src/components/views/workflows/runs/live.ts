@@ -116,7 +116,7 @@ const without = (run: LiveRun, taskId: string) => run.pending.filter(item => ite
 type StepEvent = Extract<WorkflowEvent, { stepOrder: number }>
 
 function goOn(run: LiveRun, event: StepEvent): LiveRun {
-  const { type, taskId, runId, stepOrder } = event
+  const { type, taskId, stepOrder } = event
   const at = (status: LiveStatus, joined?: LiveStep['joined']) =>
     new Map(run.steps).set(stepOrder, { status, joined })
   switch (type) {
@@ -132,25 +132,12 @@ function goOn(run: LiveRun, event: StepEvent): LiveRun {
     }
     case 'stepWaiting':
       return { ...run, steps: at('waiting_join', { n: event.n, total: event.total }) }
-    case 'pendingApproval': {
-      const { agentName, origin, question } = event
-      const item = { taskId, runId, stepOrder, agentName, origin, kind: 'approval', question } as const
-      return { ...run, steps: at('paused_approval'), pending: [...without(run, taskId), item] }
-    }
-    case 'pendingDecision': {
-      const { agentName, origin, agentBranch, availableBranches } = event
-      const item = {
-        taskId,
-        runId,
-        stepOrder,
-        agentName,
-        origin,
-        kind: 'decision',
-        agentBranch,
-        availableBranches,
-      } as const
-      return { ...run, steps: at('paused_decision'), pending: [...without(run, taskId), item] }
-    }
+    case 'pendingApproval':
+      return { ...run, steps: at('paused_approval'), pending: [...without(run, taskId), event] }
+    case 'pendingDecision':
+      return { ...run, steps: at('paused_decision'), pending: [...without(run, taskId), event] }
+    case 'stepCorrected':
+      return { ...run, pending: run.pending.map(item => (item.taskId === taskId ? event : item)) }
     default: {
       const status = type === 'stepCompleted' ? 'done' : 'skipped'
       return { ...run, steps: at(status), pending: without(run, taskId) }
@@ -177,6 +164,10 @@ const URGENCY: Readonly<Record<LiveStatus, number>> = {
   skipped: 0,
   failed: 0,
 }
+
+/** How many runs are at work at a step, or wait there for the user. */
+export const runsAt = (runs: readonly LiveRun[], order: number): number =>
+  runs.filter(({ steps }) => URGENCY[steps.get(order)?.status ?? 'done'] > 1).length
 
 /** How the steps are shown: as they stand in the newest run, and where another one is at work, as they do there. */
 export function shownSteps(runs: readonly LiveRun[]): ReadonlyMap<number, LiveStep> {

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useReducer } from 'react'
 import type { WorkflowEvent } from '../../../../../../contract/index.ts'
 import { messageOf, useLatest } from '../../../../../shared/index.ts'
 import { announce } from '../../../../../shared/spoken/Announcements.tsx'
+import { isUnsaved } from '../steps/edits.ts'
 import { ANSWERED, type AnswerKind, follow, type LiveRun, NOTHING_LIVE, runSoFar } from './live.ts'
 import { lowerBadge } from './notices.ts'
 
@@ -32,36 +33,48 @@ export function useLiveRuns(workflowId: string, onEvent: (event: WorkflowEvent) 
     return stop
   }, [workflowId, heard])
 
+  const shown = useLatest(live.runs)
   /** Answers a failure record if the run doesn't go on with it. */
-  const answer = useCallback(async (taskId: string, answered: AnswerKind, branch = '') => {
-    change({ type: 'answered', taskId, answered })
-    const { workflows } = window.tavik
-    try {
-      const isTaken = await (answered === 'override'
-        ? workflows.overrideBranch(taskId, branch)
-        : workflows[answered](taskId))
-      if (!isTaken) {
-        const error = 'That step no longer waited for an answer.'
-        change({ type: 'gone', taskId })
-        change({ type: 'said', message: error })
+  const answer = useCallback(
+    async (taskId: string, answered: AnswerKind, branch = '') => {
+      const item = shown.current.flatMap(run => run.pending).find(pending => pending.taskId === taskId)
+      change({ type: 'answered', taskId, answered })
+      const { workflows } = window.tavik
+      try {
+        if (answered === 'approve' && item?.kind === 'approval' && isUnsaved(item.stepId))
+          throw new Error(UNSAVED)
+        const isTaken = await {
+          approve: () => workflows.approve(taskId, item?.corrected),
+          skip: () => workflows.skip(taskId),
+          cancel: () => workflows.cancel(taskId),
+          override: () => workflows.overrideBranch(taskId, branch),
+        }[answered]()
+        if (!isTaken) {
+          const error = 'That step no longer waited for an answer.'
+          change({ type: 'gone', taskId })
+          change({ type: 'said', message: error })
+          return { ok: false, error } as const
+        }
+      } catch (failure) {
+        const error = messageOf(failure)
+        change({ type: 'refused', taskId, refusal: error })
         return { ok: false, error } as const
       }
-    } catch (failure) {
-      const error = messageOf(failure)
-      change({ type: 'refused', taskId, refusal: error })
-      return { ok: false, error } as const
-    }
-    // That the run is cancelled is told as its end.
-    if (answered !== 'cancel') {
-      announce(`${ANSWERED[answered]}.`)
-      lowerBadge()
-    }
-    return { ok: true } as const
-  }, [])
+      // That the run is cancelled is told as its end.
+      if (answered !== 'cancel') {
+        announce(`${ANSWERED[answered]}.`)
+        lowerBadge()
+      }
+      return { ok: true } as const
+    },
+    [shown],
+  )
 
   const say = useCallback((message: string | null) => change({ type: 'said', message }), [])
   return { live, answer, say }
 }
+
+const UNSAVED = 'This step has changes that aren’t saved. Save them, then approve it.'
 
 /** Those under way, the newest last. */
 async function readRuns(workflowId: string): Promise<LiveRun[]> {

@@ -5,6 +5,8 @@ const all = createValue<ReadonlyMap<string, object>>(new Map())
 /** The steps in which the user has changed something and not saved it. */
 export const useUnsaved = (): ReadonlyMap<string, object> => all.useValue()
 
+export const isUnsaved = (stepId: string): boolean => all.get().has(stepId)
+
 /** What the user has changed in a step, field by field, until it is saved. It outlives a look elsewhere. */
 export function useEdits<Fields extends object>(stepId: string) {
   const edits = all.useValue().get(stepId)

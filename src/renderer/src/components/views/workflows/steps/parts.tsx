@@ -1,6 +1,9 @@
+import { useState } from 'react'
 import type { Agent } from '../../../../../../contract/index.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useAction } from '../../../../../shared/index.ts'
+import { grouped } from '../../../../lib/wording.ts'
+import { Confirmation } from '../../../layers/Confirmation.tsx'
 import { Btn } from '../form/Btn.tsx'
 import { Sel } from '../form/fields.tsx'
 import { useEdits } from './edits.ts'
@@ -27,13 +30,14 @@ export const AgentSelect = ({ agents, ...select }: AgentSelectProps) => (
   </Sel>
 )
 
-interface SaveRowProps extends Pick<StepConfigProps, 'step' | 'tools' | 'onDeleted'> {
+interface SaveRowProps extends Pick<StepConfigProps, 'step' | 'runs' | 'tools' | 'onDeleted'> {
   regIds: readonly [save: string, remove: string]
   /** `isUser`: pressed by the user, not by the chief. */
   onSave(isUser: boolean): unknown
 }
 
-export function SaveRow({ step, tools, regIds, onSave, onDeleted }: SaveRowProps) {
+export function SaveRow({ step, runs, tools, regIds, onSave, onDeleted }: SaveRowProps) {
+  const [asking, setAsking] = useState(false)
   const { forget } = useEdits(step.id)
   const saving = useAction(async (isUser: boolean) => onSave(isUser))
   const deleting = useAction(async () => {
@@ -57,11 +61,22 @@ export function SaveRow({ step, tools, regIds, onSave, onDeleted }: SaveRowProps
         >
           {saving.underWay ? 'Saving…' : 'Save'}
         </Btn>
-        <Btn regId={regIds[1]} variant="danger" onClick={() => deleting.run()}>
+        <Btn regId={regIds[1]} variant="danger" onClick={() => (runs > 0 ? setAsking(true) : deleting.run())}>
           Delete
         </Btn>
       </div>
       <ErrorLine className={styles.hint}>{saving.error ?? deleting.error}</ErrorLine>
+      <Confirmation
+        open={asking}
+        regId={regIds[1]}
+        title={`Delete step “${step.name}”?`}
+        action="Delete"
+        onConfirm={deleting.run}
+        onClose={() => setAsking(false)}
+      >
+        {runs === 1 ? 'A run has' : `${grouped(runs)} runs have`} come to it:{' '}
+        <strong>{runs === 1 ? 'that is' : 'they are'} cancelled.</strong>
+      </Confirmation>
     </>
   )
 }
