@@ -43,8 +43,9 @@ export function eventTitle({ type, payload }: Pick<AppEvent, 'type' | 'payload'>
   return isCancelledRun({ type, payload }) ? 'Workflow cancelled' : (EVENT_TITLES[type] ?? type)
 }
 
+/** What it had sent by then can stand behind it. */
 export const isCancelledRun = ({ type, payload }: Pick<AppEvent, 'type' | 'payload'>): boolean =>
-  type === 'runFailed' && payload.error === RUN_CANCELLED
+  type === 'runFailed' && String(payload.error).startsWith(RUN_CANCELLED)
 
 /** One entry of the application's event log. */
 export interface AppEvent {

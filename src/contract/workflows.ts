@@ -153,6 +153,12 @@ export interface RunUnderWay extends RunOrigin {
   readonly id: string
 }
 
+/** A run in the history of its workflow. */
+export interface PastRun extends WorkflowRun {
+  /** What its steps have changed in services, or may have, as sentences. */
+  readonly sent: readonly string[]
+}
+
 interface PendingBasis {
   readonly taskId: string
   readonly runId: string
@@ -329,7 +335,7 @@ export interface WorkflowRequests {
   'workflow:cancel': (taskId: string) => boolean
   'workflow:overrideBranch': (taskId: string, branch: string) => boolean
   /** The newest first; no more than twenty. */
-  'workflow:listRuns': (workflowId: string, limit?: number) => WorkflowRun[]
+  'workflow:listRuns': (workflowId: string, limit?: number) => PastRun[]
   /** All of them, the newest last. */
   'workflow:listUnderWay': (workflowId: string) => RunUnderWay[]
   'workflow:cancelRun': (runId: string) => boolean

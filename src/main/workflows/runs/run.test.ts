@@ -9,6 +9,7 @@ import { startVendors } from '../../../../test/vendors/index.ts'
 import type {
   ApprovalItem,
   NewStepInput,
+  TaskMeta,
   TrustMode,
   WorkflowEvent,
   WorkflowStep,
@@ -27,6 +28,7 @@ import {
   listTasks,
   recoverInterruptedTasks,
   registerTaskHandlers,
+  updateTask,
 } from '../../tasks/index.ts'
 import { getAgentTrustStats, listTrustPatterns, setTrustMode } from '../../trust/index.ts'
 import { registerWorkflowHandlers } from '../channels.ts'
@@ -572,6 +574,25 @@ test('a step that is corrected while it waits does what is approved, and only th
   expect(taskOf(run, 1)).toMatchObject({ agentId, agentName: 'Otto' })
   expect(taskOf(run, 2)?.text).toBe('Said\n\n---\n\nReport briefly')
   await request('workflow:cancelRun', run)
+})
+
+test('what the tries of a run have sent, or may have, is told before it is sent again', async () => {
+  const workflow = draw(hire('supervised').id, [{ name: 'Send' }, { name: 'File' }], 'Send > File')
+  const first = start(workflow)
+  const sent = (run: string, meta: Partial<TaskMeta>) =>
+    updateTask(id(run, 1), { meta: { ...(taskOf(run, 1)?.meta as TaskMeta), ...meta } })
+  sent(first, { changed: ['One mail was sent.'], unanswered: 'Another may have been.' })
+  await request('workflow:cancelRun', first)
+  expect(listEvents(WS)[0]?.payload.error).toMatch(/One mail was sent\. Another may have been\.$/)
+
+  const { runId: second } = (await request('workflow:runAgain', first)) as { runId: string }
+  sent(second, { changed: ['A third was sent.'] })
+  await request('workflow:cancelRun', second)
+  const said = ['One mail was sent.', 'Another may have been.']
+  expect(await request('workflow:listRuns', workflow)).toMatchObject([
+    { sent: [...said, 'A third was sent.'] },
+    { sent: said },
+  ])
 })
 
 test('a hand-off is rewritten for the agent that gets it, and stays as it was where no model can', async () => {

@@ -22,6 +22,7 @@ import {
   listActiveWorkflowRuns,
   persistJoinParent,
   updateWorkflowRun,
+  whatWasSent,
 } from '../store/runs.ts'
 import { deleteWorkflowStep, getWorkflowStep } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
@@ -207,7 +208,8 @@ function endRun(run: Run, failure?: Failure): void {
         updateTask(id, { status: 'cancelled', completedAt: now(), error })
       }
       deleteJoinState(run.id)
-      const payload = { workflow: run.workflowName, ...(remark && { error: remark }) }
+      const error = [remark, ...(failure ? whatWasSent(run.id) : [])].filter(Boolean).join(' ')
+      const payload = { workflow: run.workflowName, ...(error && { error }) }
       const type = failure ? 'runFailed' : unreached ? 'runIncomplete' : 'runCompleted'
       addEvent({ workspaceId: DEFAULT_WS_ID, type, payload })
     }),

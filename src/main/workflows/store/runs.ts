@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { WorkflowNews, WorkflowRun } from '../../../contract/index.ts'
+import type { PastRun, WorkflowNews, WorkflowRun } from '../../../contract/index.ts'
 import { workflowTitle } from '../../../contract/naming.ts'
 import { RUN_CANCELLED } from '../../../contract/workflows.ts'
 import { db, table, value } from '../../storage/index.ts'
@@ -62,8 +62,24 @@ export function getWorkflowRun(id: string): WorkflowRun | null {
 }
 
 /** The newest first. */
-export const listWorkflowRuns = (workflowId: string, limit = 20): WorkflowRun[] =>
-  runs.where({ workflowId }, 'ORDER BY started_at DESC, rowid DESC LIMIT ?', [limit]).map(named)
+export const listWorkflowRuns = (workflowId: string, limit = 20): PastRun[] =>
+  runs
+    .where({ workflowId }, 'ORDER BY started_at DESC, rowid DESC LIMIT ?', [limit])
+    .map(run => ({ ...named(run), sent: whatWasSent(run.id) }))
+
+/** What the steps of a run, and of those that it repeats, have changed in services or may have: a sentence each. */
+export const whatWasSent = (runId: string): string[] =>
+  db
+    .all<{ readonly sentence: string }>(
+      `WITH RECURSIVE tries AS (SELECT id, workflow_id FROM workflow_runs WHERE id = ?
+         UNION SELECT runs.id, runs.workflow_id FROM workflow_runs AS runs
+         JOIN tries ON runs.workflow_id = tries.workflow_id AND runs.repeated_by = tries.id)
+       SELECT value AS sentence FROM tasks, json_each(json_insert(
+         coalesce(meta -> '$.changed', '[]'), '$[#]', meta ->> '$.unanswered'))
+       WHERE workflow_run_id IN (SELECT id FROM tries) AND value IS NOT NULL ORDER BY tasks.rowid, key`,
+      [runId],
+    )
+    .map(({ sentence }) => sentence)
 
 /** What the user should look at, by the ids of the workflows. */
 export function listNews(): Record<string, WorkflowNews> {

@@ -19,8 +19,8 @@ export function describeEvent(event: AppEvent) {
   // Ids say nothing to a person.
   const told = Object.entries(payload)
     .filter(([name, value]) => !name.endsWith('Id') && ['string', 'number'].includes(typeof value))
-    .filter(([, value]) => value !== RUN_CANCELLED)
-    .map(([, value]) => String(value))
+    .map(([, value]) => String(value).replace(RUN_CANCELLED, '').trim())
+    .filter(Boolean)
   const { taskId } = payload
   return {
     title: eventTitle(event),

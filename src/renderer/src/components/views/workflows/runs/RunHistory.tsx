@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react'
-import type { WorkflowRun } from '../../../../../../contract/index.ts'
+import type { PastRun, WorkflowRun } from '../../../../../../contract/index.ts'
 import { subjectOf } from '../../../../../../contract/naming.ts'
 import { RUN_CANCELLED } from '../../../../../../contract/workflows.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegClickable, useAction, useRequest } from '../../../../../shared/index.ts'
 import { when } from '../../../../lib/wording.ts'
+import { Confirmation } from '../../../layers/Confirmation.tsx'
 import { openTask } from '../../../task/openTask.ts'
 import { Btn } from '../form/Btn.tsx'
 import type { Live, PendingItem } from './live.ts'
@@ -34,6 +35,7 @@ export function RunHistory({ workflowId, live, waiting }: RunHistoryProps) {
   const waits = new Set(waiting.filter(({ answered }) => !answered).map(({ runId }) => runId))
   const opening = useAction(openResult)
   const repeating = useAction(window.tavik.workflows.runAgain)
+  const [asked, ask] = useState<PastRun | null>(null)
   return (
     <>
       <h3 className={`caption ${styles.caption}`}>Run history</h3>
@@ -48,7 +50,7 @@ export function RunHistory({ workflowId, live, waiting }: RunHistoryProps) {
             waits={waits.has(run.id)}
             canRepeat={!repeating.underWay}
             onOpen={() => opening.run(run.id, run.status)}
-            onRepeat={() => repeating.run(run.id)}
+            onRepeat={() => (run.sent.length > 0 ? ask(run) : repeating.run(run.id))}
           />
         ))}
         {runs?.length === most && (
@@ -59,12 +61,22 @@ export function RunHistory({ workflowId, live, waiting }: RunHistoryProps) {
           </li>
         )}
       </ul>
+      <Confirmation
+        open={asked !== null}
+        regId="workflows.run-again"
+        title="Run it again from its first step?"
+        action="Run again"
+        onConfirm={() => asked && window.tavik.workflows.runAgain(asked.id)}
+        onClose={() => ask(null)}
+      >
+        {asked?.sent.join(' ')} <strong>Run again, it can happen a second time.</strong>
+      </Confirmation>
     </>
   )
 }
 
 interface EntryProps {
-  run: WorkflowRun
+  run: PastRun
   waits: boolean
   canRepeat: boolean
   onOpen(): unknown
@@ -72,7 +84,7 @@ interface EntryProps {
 }
 
 function Entry({ run, waits, canRepeat, onOpen, onRepeat }: EntryProps) {
-  const { id, status, startedAt, triggerContext, remark, repeatedBy } = run
+  const { id, status, startedAt, triggerContext, remark, repeatedBy, sent } = run
   const state = waits ? 'waiting' : stateOf(run)
   return (
     <li className={styles.entry} data-failed={status === 'failed' || undefined}>
@@ -108,6 +120,12 @@ function Entry({ run, waits, canRepeat, onOpen, onRepeat }: EntryProps) {
           {remark}
         </p>
       )}
+      {status === 'failed' &&
+        sent.map(sentence => (
+          <p key={sentence} className={`second ${styles.sent}`} dir="auto">
+            {sentence}
+          </p>
+        ))}
     </li>
   )
 }
