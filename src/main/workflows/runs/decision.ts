@@ -53,6 +53,7 @@ export async function confirmed(run: Run, step: WorkflowStep, task: Task) {
   nameWaitingBranch(run)
   tell(run, { type: 'pendingDecision', workflowName: run.workflowName, ...decisionOf(run, task) })
   const answer = await answerTo(taskId)
+  run.rounds = new Map()
   if (run.hasEnded) return null
   if (answer.kind === 'cancel') throw new RunCancelled()
 

@@ -104,6 +104,7 @@ async function askForApproval(run: Run, task: Task) {
   if (isChain) updateWorkflowRun(run.id, { status: 'paused_approval', pendingTaskId: task.id })
   const { kind } = await answerTo(task.id)
   if (isChain && !run.hasEnded) updateWorkflowRun(run.id, { status: 'running', pendingTaskId: null })
+  run.rounds = new Map()
   return kind
 }
 

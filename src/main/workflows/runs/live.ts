@@ -8,6 +8,7 @@ import { listWorkflowEdges } from '../store/edges.ts'
 import { getWorkflowSteps } from '../store/steps.ts'
 import { getWorkflow } from '../store/workflows.ts'
 import { type Plan, planOf, stepOf } from './plan.ts'
+import type { Rounds } from './rounds.ts'
 
 /** A run under way. All that a restart needs is stored as well, with the tasks of its steps. */
 export interface Run {
@@ -26,6 +27,8 @@ export interface Run {
   /** How many jobs are under way. */
   jobs: number
   hasEnded: boolean
+  /** Those of the workflows that have led to it. */
+  rounds: Rounds
   /** The user has agreed that a paid provider takes over. */
   mayCost?: boolean
 }
@@ -47,7 +50,7 @@ export const shownBy = ({ plan }: Run, { privilegedRoles }: Agent): Agent[] =>
 
 export const liveRuns = new Map<string, Run>()
 
-export function goLive(stored: WorkflowRun, projectId: string | null): Run {
+export function goLive(stored: WorkflowRun, projectId: string | null, rounds: Rounds = new Map()): Run {
   const { id, workflowId, workflowName, triggeredBy, startedAt, triggerContext } = stored
   const run: Run = {
     id,
@@ -56,6 +59,7 @@ export function goLive(stored: WorkflowRun, projectId: string | null): Run {
     learner: getWorkflow(workflowId)?.study?.learner,
     origin: { triggeredBy, startedAt, subject: subjectOf(triggerContext ?? '') },
     projectId,
+    rounds,
     get plan() {
       return planOf(getWorkflowSteps(workflowId), listWorkflowEdges(workflowId))
     },

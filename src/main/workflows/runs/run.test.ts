@@ -595,6 +595,29 @@ test('what the tries of a run have sent, or may have, is told before it is sent 
   ])
 })
 
+test('workflows that start each other end after a while, and not where their user has a say', async () => {
+  const { id: asks } = hire('supervised')
+  const drawn = [hire('autonomous').id, hire('autonomous').id].map(agentId => draw(agentId, [{ name: 'A' }]))
+  const [one = '', other = ''] = drawn
+  const stepOf = (workflow: string) => getWorkflowSteps(workflow)[0]?.id ?? ''
+  addStepEdge({ fromStepId: stepOf(one), toWorkflowId: other })
+  addStepEdge({ fromStepId: stepOf(other), toWorkflowId: one })
+  vendor.always('Said')
+  start(one)
+  await soon(() => expect(listWorkflowRuns(one, 100)[0]?.remark).toMatch(/20 times/))
+  expect(listWorkflowRuns(one, 100)).toHaveLength(20)
+  await soon(() => expect(liveRuns.size).toBe(0))
+
+  updateWorkflowStep(stepOf(other), { agentId: asks })
+  start(one)
+  for (let round = 0; round < 25; round++) {
+    await soon(() => expect(listTasks(WS, { status: 'paused_approval' })).toHaveLength(1))
+    await request('workflow:approve', listTasks(WS, { status: 'paused_approval' })[0]?.id ?? '')
+  }
+  await soon(() => expect(listTasks(WS, { status: 'paused_approval' })).toHaveLength(1))
+  await request('workflow:cancelRun', [...liveRuns.keys()].at(-1) ?? '')
+})
+
 test('a hand-off is rewritten for the agent that gets it, and stays as it was where no model can', async () => {
   const { id: agentId } = hire('autonomous')
   const workflow = draw(agentId, [{ name: 'Count' }, { name: 'Write', outputType: 'Text' }], 'Count > Write')

@@ -33,6 +33,7 @@ import { whatLacks } from './lacks.ts'
 import { goLive, liveRuns, type Run, runsOf, tell } from './live.ts'
 import { agentOf, type Job, newJob } from './newJob.ts'
 import { detectCycles, isRoot, nameOf, parentsOf, stepOf, stepOfTask } from './plan.ts'
+import { comeRound, type Rounds } from './rounds.ts'
 
 /** Why a run has failed. */
 interface Failure {
@@ -54,6 +55,7 @@ export function triggerWorkflow(
   context: string | null = null,
   record: (runId: string) => void = () => {},
   projectId = triggeredBy === 'manual' ? getActiveContext().projectId : null,
+  rounds: Rounds = new Map(),
 ): OkResult<{ runId: string }> {
   try {
     expectWork()
@@ -69,14 +71,16 @@ export function triggerWorkflow(
       record(run.id)
       return run
     })
-    const run = goLive(stored, projectId)
+    const run = goLive(stored, projectId, rounds)
     const { id: runId, plan } = run
     const handoff = { text: context ?? '', isFromOutside: triggeredBy === 'external_event' }
     tell(run, { type: 'runStarted' })
     const cycle = detectCycles(plan)
+    const endless = comeRound(rounds, workflowId)
     const roots = plan.steps.filter(step => isRoot(plan, step))
     const idle = roots.find(({ instructionTemplate }) => !context && !instructionTemplate.trim())
     if (cycle) endRun(run, { error: cycle, reason: 'unsupported-topology' })
+    else if (endless) endRun(run, { error: endless })
     else if (idle)
       endRun(run, { error: `“${nameOf(idle)}” has no instruction: say what its agent is to do.` })
     else goOn(run, () => roots.map(step => newJob(run, step, agentOf(step), handoff)))
@@ -153,14 +157,14 @@ function conclude(run: Run, job: Job, outcome: Outcome): void {
   if (run.hasEnded) return
   tellEnd(run, job, outcome)
   for (const { toWorkflowId } of edges) {
-    if (toWorkflowId) startOther(toWorkflowId, run.projectId)
+    if (toWorkflowId) startOther(toWorkflowId, run)
   }
   for (const job of next) void start(run, job)
 }
 
 /** Nobody may be there to read why it can't. */
-function startOther(workflowId: string, projectId: string | null): void {
-  const started = triggerWorkflow(workflowId, 'workflow', null, undefined, projectId)
+function startOther(workflowId: string, { projectId, rounds }: Run): void {
+  const started = triggerWorkflow(workflowId, 'workflow', null, undefined, projectId, rounds)
   if (started.ok) return
   const payload = { workflow: getWorkflow(workflowId)?.name, error: started.error }
   addEvent({ workspaceId: DEFAULT_WS_ID, type: 'runFailed', payload })
