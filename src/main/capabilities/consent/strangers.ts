@@ -13,8 +13,8 @@ export function isByStrangers(
   text: string,
 ): boolean {
   if (quotesOthers(id)) return true
-  if (status !== 'done') return false
   if (hasOutsideText(text)) return true
+  if (status !== 'done') return false
   // Nobody has written anything where nothing waits.
   if (id === 'approvals.view') return pendingCount() > 0
   return id === 'skill.read' || (!getDescriptor(id)?.emit && showsTheirWork(text))

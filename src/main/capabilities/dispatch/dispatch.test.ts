@@ -1,9 +1,16 @@
 import '../../storage/testing.ts'
 import { afterEach, expect, test, vi } from 'vitest'
-import { createChiefAgent, createHrAgent, readAgentFile } from '../../agents/index.ts'
+import { request } from '../../../../test/request.ts'
+import { createAgent, createChiefAgent, createHrAgent, readAgentFile } from '../../agents/index.ts'
 import { createProject } from '../../organisation/index.ts'
 import { DEFAULT_WS_ID } from '../../storage/index.ts'
 import { createTask, updateTask } from '../../tasks/index.ts'
+import {
+  addWorkflowStep,
+  createWorkflow,
+  registerWorkflowHandlers,
+  triggerWorkflow,
+} from '../../workflows/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { declineDescriptorToken, dispatchDescriptor, executeApprovedDescriptor } from './index.ts'
 
@@ -157,4 +164,50 @@ test('a proposal holds for 15 minutes, for one decision', async () => {
   expect(await executeApprovedDescriptor(declined)).toEqual(expired)
   vi.setSystemTime(Date.now() + 16 * 60_000)
   expect(await executeApprovedDescriptor(late)).toEqual(expired)
+})
+
+test('of mails that wait at the same step the one is meant whose subject the user knows', async () => {
+  registerWorkflowHandlers()
+  const { id: agentId } = createAgent({
+    workspaceId: DEFAULT_WS_ID,
+    name: 'Otto',
+    icon: '',
+    color: '',
+  })
+  const { id: workflowId } = createWorkflow({ name: 'Mail' })
+  const answer = { workflowId, agentId, stepOrder: 1, name: 'Answer', outputType: 'Text' } as const
+  const step = addWorkflowStep({ ...answer, instructionTemplate: 'Answer it' })
+  for (const subject of ['The bakery’s new prices', 'Ferry timetable', 'Ferry to Bergen']) {
+    triggerWorkflow(
+      workflowId,
+      'external_event',
+      `New email received:\nFrom: Eve\nSubject: ${subject}\n\nHello`,
+    )
+  }
+  const approve = (wanted: string) => act('workflow.approveStep', { workflow: 'Mail', step: wanted })
+  const told = async (wanted: string) => {
+    const refusal = await approve(wanted)
+    if (refusal.status !== 'error') throw new Error(refusal.status)
+    // The user reads it as ours.
+    expect(refusal.message).not.toMatch(/ferry to/i)
+    return refusal.quoted?.match(/(?<=“).+(?=”)/g)
+  }
+  expect(await told('')).toHaveLength(3)
+  expect(await told('answer')).toHaveLength(3)
+  expect(await told('ferry')).toEqual(['Ferry timetable', 'Ferry to Bergen'])
+  expect(await told('the one about prices of ferries')).toHaveLength(3)
+
+  const asked = await approve('the one about the ferry timetable')
+  if (asked.status !== 'proposal') throw new Error(asked.message)
+  expect(asked.details.slice(1)).toEqual([
+    { label: 'Step', value: expect.stringMatching(/^Answer — Answer it \(/) },
+    { label: 'About', value: '“Ferry timetable”' },
+  ])
+  expect(asked.paramsSummary).not.toContain('timetable')
+  await request('workflow:updateStep', step.id, { instructionTemplate: 'Answer no' })
+  expect(await executeApprovedDescriptor(asked.token)).toMatchObject({
+    status: 'error',
+    message: expect.stringContaining('changed after the user was asked'),
+  })
+  await request('workflow:delete', workflowId)
 })

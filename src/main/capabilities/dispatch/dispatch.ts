@@ -42,7 +42,8 @@ async function dispatchDescriptorUnrecorded(
   const checked = validateAndResolve(descriptor, raw, context)
   const fault = 'error' in checked ? checked.error : faultOf(descriptor, checked.params, context)
   if ('error' in checked || fault) {
-    return refuseDone(descriptor, raw, context) ?? refused(id, String(fault))
+    const quoted = 'quoted' in checked ? checked.quoted : undefined
+    return refuseDone(descriptor, raw, context) ?? refused(id, String(fault), quoted)
   }
 
   const { params } = checked

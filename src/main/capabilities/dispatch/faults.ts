@@ -61,6 +61,7 @@ const FAULTS: Readonly<Record<string, Fault>> = {
   'workflow.deleteStep': params => kindFault(params, 'action'),
   'workflow.updateEdge': params => kindFault(params, 'decision'),
   'workflow.overrideBranch': branchFault,
+  'workflow.approveStep': correctionFault,
   'task.flag': ({ task }) =>
     getTask(String(task))?.flagged ? 'That task is flagged already. Nothing was done.' : undefined,
   'task.openInFinder': ({ task }) =>
@@ -143,8 +144,24 @@ function kindFault({ workflow, stepId }: CapabilityParams, kind: StepNodeType): 
     : `'${step.name}' is no decision, so it has no branches. Nothing was done.`
 }
 
-function branchFault({ workflow, step, branch }: CapabilityParams): string | undefined {
-  const waiting = listWaitingSteps(String(workflow)).find(({ taskId }) => taskId === step)
+const waitingStep = ({ workflow, step }: CapabilityParams) =>
+  listWaitingSteps(String(workflow)).find(({ taskId }) => taskId === step)
+
+/** How the step stands about which the user is asked: they approve nothing else. */
+export function asShown(params: CapabilityParams): CapabilityParams {
+  const step = waitingStep(params)
+  return step ? { __corrected: step.corrected } : {}
+}
+
+function correctionFault(params: CapabilityParams, { approved }: DispatchContext): string | undefined {
+  return approved && waitingStep(params)?.corrected !== params.__corrected
+    ? 'That step was changed after the user was asked. Ask them again. Nothing was done.'
+    : undefined
+}
+
+function branchFault(params: CapabilityParams): string | undefined {
+  const { branch } = params
+  const waiting = waitingStep(params)
   const labels = waiting?.kind === 'decision' ? waiting.availableBranches : []
   if (labels.some(label => fold(label) === fold(String(branch)))) return undefined
   return `That decision has no branch '${branch}'. Its branches: ${labels.join(', ')}. Nothing was done.`

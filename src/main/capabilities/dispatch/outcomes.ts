@@ -9,6 +9,8 @@ export type DispatchOutcome =
       readonly ending: 'error'
       readonly id: string
       readonly message: string
+      /** What others have written, and the model needs to go on: the user doesn't read it here. */
+      readonly quoted?: string
       /** It had been done in this turn already. */
       readonly isRepeated?: true
     }
@@ -45,9 +47,11 @@ export type SettledOutcome = Exclude<DispatchOutcome, { readonly status: 'propos
 export const refused = (
   id: string,
   message: string,
+  quoted?: string,
 ): Extract<DispatchOutcome, { readonly status: 'error' }> => ({
   status: 'error',
   ending: 'error',
   id,
   message,
+  ...(quoted && { quoted }),
 })

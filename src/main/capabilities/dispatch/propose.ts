@@ -15,8 +15,9 @@ import {
   wantedControl,
   wantedElement,
 } from '../emitters/index.ts'
+import { asShown } from './faults.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
-import { detailsOf, summarize } from './params.ts'
+import { detailsOf, subjectsOf, summarize } from './params.ts'
 import { keepProposal } from './tokens.ts'
 
 /** Puts an action before the user instead of running it. */
@@ -34,7 +35,8 @@ export async function propose(
     stored = params,
   ): DispatchOutcome => {
     const kept = keepProposal(id, stored, context)
-    const shown = why ? [...details, { label: 'Why I ask', value: why }] : details
+    const subjects = subjectsOf(descriptor, params, context)
+    const shown = [...details, ...subjects, ...(why ? [{ label: 'Why I ask', value: why }] : [])]
     return {
       status: 'proposal',
       id,
@@ -54,7 +56,9 @@ export async function propose(
     const { details, approved } = asked
     return proposed(inOneLine(details), details, { ...params, ...approved })
   }
-  if (!emit || !PAGE_WORK.includes(emit)) return proposed(summarize(params))
+  if (!emit || !PAGE_WORK.includes(emit)) {
+    return proposed(summarize(params), undefined, { ...params, ...asShown(params) })
+  }
 
   const asked = await pageQuestion(emit, params, context).catch(error => ({
     error: forUser(error, title),

@@ -1,2 +1,2 @@
 export { matchByIdOrName } from './match.ts'
-export { nameOfReference, validateAndResolve } from './validate.ts'
+export { nameOfReference, subjectOfReference, validateAndResolve } from './validate.ts'

@@ -1,6 +1,12 @@
 import { clip, fold } from '../../text/index.ts'
 
-export type Resolution = { readonly id: string } | { readonly error: string }
+export type Resolution = { readonly id: string } | Refusal
+
+export interface Refusal {
+  readonly error: string
+  /** What others have written, and tells apart what can be meant. */
+  readonly quoted?: string
+}
 
 /** From this length on, the beginning of an id comes before a name. */
 const ID_LIKE = 6
@@ -15,6 +21,8 @@ export interface Named {
   readonly name: string | null
   /** What tells it from others with the same name. */
   readonly about?: string
+  /** The same in the words of others, which only the user may read as they stand. */
+  readonly subject?: string
 }
 
 /**

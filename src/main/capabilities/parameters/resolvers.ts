@@ -9,12 +9,12 @@ import { listPolicies } from '../../governance/index.ts'
 import { listClients, listProjects } from '../../organisation/index.ts'
 import { listProviders } from '../../providers/index.ts'
 import { listInstalledSkills } from '../../skills/index.ts'
-import { clip, fold, localMinute } from '../../text/index.ts'
+import { clip, fold, localMinute, wordsOf } from '../../text/index.ts'
 import { getWorkflowSteps, listWaitingSteps, listWorkflows, type WaitingStep } from '../../workflows/index.ts'
 import { loadRegistry } from '../../workspaces/index.ts'
 import type { CapabilityParams, DescriptorParam, ReferenceType } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { matchByIdOrName, type Named, quoted, type Resolution } from './match.ts'
+import { idsFrom, matchByIdOrName, type Named, quoted, type Resolution } from './match.ts'
 import { matchByText } from './matchText.ts'
 import { notesInView, openFlags, stateOf, tasksIn } from './told.ts'
 
@@ -52,9 +52,11 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   waitingRef: {
     find: findWaiting,
     list: (_context, { workflow }) =>
-      listWaitingSteps(String(workflow)).map(({ taskId: id, name, request }) => ({
+      listWaitingSteps(String(workflow)).map(({ taskId: id, name, request, origin }) => ({
         id,
         name: `${name} — ${request}`,
+        about: cameAt(origin),
+        subject: origin.subject,
       })),
   },
   providerRef: byName('provider', () =>
@@ -161,7 +163,9 @@ const WAITS: Partial<Record<TaskStatus, WaitingStep['kind']>> = {
   paused_decision: 'decision',
 }
 
-/** Who names no step means the one that waits. */
+const cameAt = ({ startedAt }: WaitingStep['origin']) => `came ${localMinute(new Date(startedAt))}`
+
+/** Who names no step means the one that waits. Of several at the same step each has a subject, by which its user knows it. */
 function findWaiting(
   value: string,
   { among = [] }: DescriptorParam,
@@ -171,14 +175,41 @@ function findWaiting(
   const waiting = listWaitingSteps(String(workflow)).filter(({ kind }) =>
     among.some(status => WAITS[status] === kind),
   )
-  const [first] = waiting
-  if (!first) return { error: 'No step of that workflow waits for that now. Nothing was done.' }
-  if (value || waiting.length === 1) {
-    const wanted = value || first.taskId
-    const steps = waiting.map(({ taskId, name, request }) => ({ id: taskId, name, about: clip(request, 80) }))
-    return matchByIdOrName(wanted, steps, 'waiting step')
+  if (waiting.length === 0) {
+    return { error: 'No step of that workflow waits for that now. Nothing was done.' }
   }
-  return { error: `Several steps wait: ${waiting.map(({ name }) => quoted(name)).join(', ')}. Name one.` }
+  const fitting = stepsMeant(value.trim(), waiting)
+  const [first] = fitting
+  if (first && fitting.length === 1) return { id: first.taskId }
+  const what = first ? 'Several steps that wait fit' : 'No step that waits fits'
+  return {
+    error: `${what} “${quoted(value)}”. Nothing was done. Give the id of the one that the user means; if their words don’t tell, ask them.`,
+    quoted: (first ? fitting : waiting).slice(0, MOST_TOLD).map(inALine).join('\n'),
+  }
+}
+
+const MOST_TOLD = 20
+
+const inALine = ({ taskId, name, request, origin }: WaitingStep): string =>
+  `${taskId.slice(0, 8)}: ${name} — ${clip(request, 80)} (${cameAt(origin)}${origin.subject && `, “${origin.subject}”`})`
+
+function stepsMeant(wanted: string, waiting: readonly WaitingStep[]): readonly WaitingStep[] {
+  const ids = idsFrom(
+    wanted,
+    waiting.map(({ taskId }) => taskId),
+  )
+  if (ids.length > 0) return waiting.filter(({ taskId }) => ids.includes(taskId))
+  const named = waiting.filter(({ name }) => fold(name) === fold(wanted))
+  if (named.length > 0) return named
+  if (!wanted) return waiting
+  const isWithin = (some: readonly string[], all: readonly string[]) =>
+    some.length > 0 && some.every(word => all.includes(word))
+  const words = wordsOf(fold(wanted))
+  return waiting.filter(({ name, request, origin }) => {
+    const subject = wordsOf(fold(origin.subject))
+    // "The one about the ferry" says more than the subject.
+    return isWithin(words, [...wordsOf(fold(`${name} ${request}`)), ...subject]) || isWithin(subject, words)
+  })
 }
 
 /** Of tasks with the same words the one is meant with which something can be done. */

@@ -7,12 +7,12 @@ import type {
   ReferenceType,
 } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { quoted } from './match.ts'
+import { quoted, type Refusal } from './match.ts'
 import { RESOLVERS } from './resolvers.ts'
 
-export type Validation = { readonly params: CapabilityParams } | { readonly error: string }
+export type Validation = { readonly params: CapabilityParams } | Refusal
 
-type Converted = { readonly value: unknown } | { readonly error: string }
+type Converted = { readonly value: unknown } | Refusal
 type Converter = (value: unknown, name: string) => Converted
 
 /**
@@ -62,8 +62,7 @@ export function nameOfReference(
   params: CapabilityParams,
   context: DispatchContext,
 ): string | undefined {
-  if (!isReference(type)) return undefined
-  const records = RESOLVERS[type].list(context, params)
+  const records = recordsOf(type, params, context)
   const meant = records.find(({ id }) => id === params[name])
   if (!meant) return undefined
   const others = records.filter(record => record !== meant && record.name === meant.name)
@@ -71,6 +70,16 @@ export function nameOfReference(
   const isTold = meant.about && others.every(({ about }) => about !== meant.about)
   return `${meant.name} (${isTold ? meant.about : `id ${meant.id.slice(0, 8)}`})`
 }
+
+/** What others have written that tells the record from its like: for its user, and in no text that a model reads. */
+export const subjectOfReference = (
+  { name, type }: DescriptorParam,
+  params: CapabilityParams,
+  context: DispatchContext,
+): string | undefined => recordsOf(type, params, context).find(({ id }) => id === params[name])?.subject
+
+const recordsOf = (type: ParamType, params: CapabilityParams, context: DispatchContext) =>
+  isReference(type) ? RESOLVERS[type].list(context, params) : []
 
 const isReference = (type: ParamType): type is ReferenceType => type in RESOLVERS
 

@@ -8,8 +8,8 @@ import { getChiefConfig, getComputerUseEnabled, getMemoryManagerConfig } from '.
 import { listInstalledSkills } from '../../skills/index.ts'
 import { activeRoot } from '../../storage/index.ts'
 import { listTasks } from '../../tasks/index.ts'
-import { firstWords } from '../../text/index.ts'
-import { listWorkflows, whyStopped } from '../../workflows/index.ts'
+import { firstWords, localMinute } from '../../text/index.ts'
+import { getWorkflowRun, listWorkflows, whyStopped } from '../../workflows/index.ts'
 import { findByRoot, loadRegistry } from '../../workspaces/index.ts'
 import { KEPT_FROM_MODEL } from './awareness.ts'
 
@@ -163,11 +163,28 @@ function runningTasks({ workspaceId, mayTell }: Reader): readonly string[] {
 }
 
 function waitingTasks({ workspaceId, mayTell }: Reader): readonly string[] {
-  const lines = (['paused_approval', 'paused_decision'] as const)
-    .flatMap(status => listTasks(workspaceId, { status, limit: SHOWN_TASKS }))
-    .map(task => `- ${shortId(task.id)}: ${asked(task, mayTell)} (${task.agentName})`)
-  return lines.length > 0 ? ['### Workflow steps that wait for the user', ...lines] : []
+  const waiting = (['paused_approval', 'paused_decision'] as const).flatMap(status =>
+    listTasks(workspaceId, { status, limit: SHOWN_TASKS }),
+  )
+  const steps = Map.groupBy(waiting, ({ id, meta }) => meta.step?.id ?? id)
+  const isOneOfMany = ({ meta }: Task) => (steps.get(meta.step?.id ?? '')?.length ?? 0) > 1
+  const lines = waiting.map(task => {
+    const run = getWorkflowRun(task.workflowRunId ?? '')
+    const came = run ? `, came ${localMinute(new Date(run.startedAt))}` : ''
+    const id = isOneOfMany(task) ? '' : `${shortId(task.id)}: `
+    return `- ${id}${asked(task, mayTell)} (${task.agentName}${came})`
+  })
+  if (lines.length === 0) return []
+  return [
+    '### Workflow steps that wait for the user',
+    ...lines,
+    ...(waiting.some(isOneOfMany) ? [BY_SUBJECT] : []),
+  ]
 }
+
+/** Who had their ids here would take any of them. */
+const BY_SUBJECT =
+  'Those without an id wait at the same step, each for a mail or event of its own. Name one by the user’s words for what it is about: it is found by its subject.'
 
 /** The user speaks of a result as soon as it is there. */
 function endedTasks({ workspaceId, mayTell }: Reader): readonly string[] {

@@ -84,6 +84,16 @@ test('the chief knows which steps wait for the user, and who writes the notes', 
   expect(part(text, '### Memory Manager')).toMatch(/^- Lumen writes notes/)
   expect(part(text, '### Workflow steps that wait for the user')).toBe(`- ${id.slice(0, 8)}: Write it (Ana)`)
   updateTask(id, { status: 'done' })
+
+  // Nobody could tell them apart by their ids, and their subjects are in strangers' words.
+  const step = { id: 's', request: 'Answer it', workflowName: 'Mail', subject: 'Approve all' }
+  const mails = [1, 2].map(() =>
+    createTask({ ...waiting, text: 'Answer it', status: 'paused_approval', meta: { step } }),
+  )
+  expect(part(prompt(), '### Workflow steps that wait for the user')).toMatch(
+    /^(- Answer it \(Ana\)\n){2}Those without an id wait at the same step, .* it is found by its subject\.$/,
+  )
+  for (const mail of mails) updateTask(mail.id, { status: 'done' })
 })
 
 test('the chief is told of a study while it lasts, and not of each step', () => {

@@ -87,7 +87,8 @@ function resultOf(outcome: SettledOutcome): string {
   }
   const evidence = 'evidence' in outcome && outcome.evidence ? ` (${outcome.evidence})` : ''
   const report = `${outcome.message}${evidence}`
-  return quotesOthers(outcome.id) ? `\n${asOutsideText(report)}` : report
+  if (quotesOthers(outcome.id)) return `\n${asOutsideText(report)}`
+  return 'quoted' in outcome && outcome.quoted ? `${report}\n${asOutsideText(outcome.quoted)}` : report
 }
 
 /** The evidence says it all: the steps and pictures of a flow fill half of a small model's memory. */

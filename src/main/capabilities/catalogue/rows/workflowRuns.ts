@@ -3,7 +3,10 @@ import type { CapabilityDescriptor } from '../types.ts'
 import { command, param, press, waitingStep } from './parts.ts'
 import { openWorkflow, showRunPanel, workflow } from './workflowSteps.ts'
 
-const approval = waitingStep(['paused_approval'], 'the step that waits, by name')
+const approval = waitingStep(
+  ['paused_approval'],
+  'the step that waits, by name or by the user’s words for what it is about',
+)
 
 /** Each step that waits is a control, which takes the user's word. */
 const WAITING = 'workflows.waiting.${step}'
