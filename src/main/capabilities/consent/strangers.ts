@@ -12,8 +12,7 @@ export function isByStrangers(
   { id, status }: { readonly id: string; readonly status: string },
   text: string,
 ): boolean {
-  if (quotesOthers(id)) return true
-  if (hasOutsideText(text)) return true
+  if (quotesOthers(id) || hasOutsideText(text)) return true
   if (status !== 'done') return false
   // Nobody has written anything where nothing waits.
   if (id === 'approvals.view') return pendingCount() > 0

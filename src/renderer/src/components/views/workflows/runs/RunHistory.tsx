@@ -35,13 +35,14 @@ export function RunHistory({ workflowId, live, waiting }: RunHistoryProps) {
   const waits = new Set(waiting.filter(({ answered }) => !answered).map(({ runId }) => runId))
   const opening = useAction(openResult)
   const repeating = useAction(window.tavik.workflows.runAgain)
+  const cancelling = useAction(window.tavik.workflows.cancelRun)
   const [asked, ask] = useState<PastRun | null>(null)
   return (
     <>
       <h3 className={`caption ${styles.caption}`}>Run history</h3>
       {runs?.length === 0 && <p className="empty">No runs yet.</p>}
       {error && <p className="empty">{error}</p>}
-      <ErrorLine>{opening.error || repeating.error}</ErrorLine>
+      <ErrorLine>{opening.error || repeating.error || cancelling.error}</ErrorLine>
       <ul className={styles.runs}>
         {runs?.map(run => (
           <Entry
@@ -49,6 +50,7 @@ export function RunHistory({ workflowId, live, waiting }: RunHistoryProps) {
             run={run}
             waits={waits.has(run.id)}
             canRepeat={!repeating.underWay}
+            onCancel={() => cancelling.run(run.id)}
             onOpen={() => opening.run(run.id, run.status)}
             onRepeat={() => (run.sent.length > 0 ? ask(run) : repeating.run(run.id))}
           />
@@ -79,15 +81,17 @@ interface EntryProps {
   run: PastRun
   waits: boolean
   canRepeat: boolean
+  onCancel(): unknown
   onOpen(): unknown
   onRepeat(): unknown
 }
 
-function Entry({ run, waits, canRepeat, onOpen, onRepeat }: EntryProps) {
+function Entry({ run, waits, canRepeat, onCancel, onOpen, onRepeat }: EntryProps) {
   const { id, status, startedAt, triggerContext, remark, repeatedBy, sent } = run
   const state = waits ? 'waiting' : stateOf(run)
+  const hasButton = status === 'failed' || state === 'running'
   return (
-    <li className={styles.entry} data-failed={status === 'failed' || undefined}>
+    <li className={styles.entry} data-button={hasButton || undefined}>
       <RegClickable
         as="button"
         regId={`workflows.run-result.${id}`}
@@ -103,6 +107,11 @@ function Entry({ run, waits, canRepeat, onOpen, onRepeat }: EntryProps) {
         </span>
         <span className="value">{when(startedAt)}</span>
       </RegClickable>
+      {state === 'running' && (
+        <Btn variant="ghost" regId={`workflows.cancel-run.${id}`} onClick={onCancel}>
+          Cancel
+        </Btn>
+      )}
       {repeatedBy && <span className="second">Was run again</span>}
       {status === 'failed' && !repeatedBy && (
         <Btn
