@@ -2,7 +2,7 @@ import type { ProposalDetail } from '../../../contract/index.ts'
 import { asAddress } from '../../browser/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { nameOfReference, subjectOfReference } from '../parameters/index.ts'
+import { nameOfReference } from '../parameters/index.ts'
 
 /** Without the words in which references were given. */
 export const stripRefs = (params: CapabilityParams): CapabilityParams =>
@@ -30,17 +30,6 @@ export const detailsOf = (
             value: nameOfReference(param, params, context) ?? asText(params[param.name]),
           },
     )
-
-/** In the words of others, such as those of a mail that waits: only on the card. */
-export const subjectsOf = (
-  descriptor: CapabilityDescriptor,
-  params: CapabilityParams,
-  context: DispatchContext,
-): ProposalDetail[] =>
-  descriptor.params.flatMap(param => {
-    const subject = subjectOfReference(param, params, context)
-    return subject ? [{ label: 'About', value: `“${subject}”` }] : []
-  })
 
 /** As they are asked for: letters that turn a text round can't hide where one leads. */
 const asAddresses = (urls: unknown) =>

@@ -15,9 +15,10 @@ import {
   wantedControl,
   wantedElement,
 } from '../emitters/index.ts'
+import { detailsOfReference } from '../parameters/index.ts'
 import { asShown } from './faults.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
-import { detailsOf, subjectsOf, summarize } from './params.ts'
+import { detailsOf, summarize } from './params.ts'
 import { keepProposal } from './tokens.ts'
 
 /** Puts an action before the user instead of running it. */
@@ -35,8 +36,8 @@ export async function propose(
     stored = params,
   ): DispatchOutcome => {
     const kept = keepProposal(id, stored, context)
-    const subjects = subjectsOf(descriptor, params, context)
-    const shown = [...details, ...subjects, ...(why ? [{ label: 'Why I ask', value: why }] : [])]
+    const others = descriptor.params.flatMap(param => detailsOfReference(param, params, context))
+    const shown = [...details, ...others, ...(why ? [{ label: 'Why I ask', value: why }] : [])]
     return {
       status: 'proposal',
       id,

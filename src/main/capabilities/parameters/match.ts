@@ -1,3 +1,4 @@
+import type { ProposalDetail } from '../../../contract/index.ts'
 import { clip, fold } from '../../text/index.ts'
 
 export type Resolution = { readonly id: string } | Refusal
@@ -21,8 +22,8 @@ export interface Named {
   readonly name: string | null
   /** What tells it from others with the same name. */
   readonly about?: string
-  /** The same in the words of others, which only the user may read as they stand. */
-  readonly subject?: string
+  /** What it is about, in the words of others, which only the user may read as they stand. */
+  readonly details?: readonly ProposalDetail[]
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { TaskStatus } from '../../../contract/index.ts'
+import type { ProposalDetail, TaskStatus } from '../../../contract/index.ts'
 import { workflowTitle } from '../../../contract/naming.ts'
 import { getAgent, listAgents, listUserFacts } from '../../agents/index.ts'
 import { listOpenSets } from '../../approvals/index.ts'
@@ -52,11 +52,11 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
   waitingRef: {
     find: findWaiting,
     list: (_context, { workflow }) =>
-      listWaitingSteps(String(workflow)).map(({ taskId: id, name, request, origin }) => ({
-        id,
-        name: `${name} — ${request}`,
-        about: cameAt(origin),
-        subject: origin.subject,
+      listWaitingSteps(String(workflow)).map(step => ({
+        id: step.taskId,
+        name: `${step.name} — ${step.request}`,
+        about: cameAt(step.origin),
+        details: detailsOf(step),
       })),
   },
   providerRef: byName('provider', () =>
@@ -161,6 +161,15 @@ function findConnection(
 const WAITS: Partial<Record<TaskStatus, WaitingStep['kind']>> = {
   paused_approval: 'approval',
   paused_decision: 'decision',
+}
+
+function detailsOf(step: WaitingStep): ProposalDetail[] {
+  const { subject } = step.origin
+  const question = step.kind === 'approval' ? step.question : undefined
+  return [
+    ...(subject ? [{ label: 'About', value: `“${subject}”` }] : []),
+    ...(question ? [{ label: 'What it does', value: question }] : []),
+  ]
 }
 
 const cameAt = ({ startedAt }: WaitingStep['origin']) => `came ${localMinute(new Date(startedAt))}`

@@ -1,3 +1,4 @@
+import type { ProposalDetail } from '../../../contract/index.ts'
 import { fold, withoutHidden } from '../../text/index.ts'
 import type {
   CapabilityDescriptor,
@@ -71,12 +72,13 @@ export function nameOfReference(
   return `${meant.name} (${isTold ? meant.about : `id ${meant.id.slice(0, 8)}`})`
 }
 
-/** What others have written that tells the record from its like: for its user, and in no text that a model reads. */
-export const subjectOfReference = (
+/** What the record is about in the words of others: for its user, and in no text that a model reads. */
+export const detailsOfReference = (
   { name, type }: DescriptorParam,
   params: CapabilityParams,
   context: DispatchContext,
-): string | undefined => recordsOf(type, params, context).find(({ id }) => id === params[name])?.subject
+): readonly ProposalDetail[] =>
+  recordsOf(type, params, context).find(({ id }) => id === params[name])?.details ?? []
 
 const recordsOf = (type: ParamType, params: CapabilityParams, context: DispatchContext) =>
   isReference(type) ? RESOLVERS[type].list(context, params) : []
