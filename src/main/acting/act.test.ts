@@ -168,6 +168,20 @@ test('a mail is found and read, and the task tells what was found', async () => 
   expect(ask).not.toHaveBeenCalled()
 })
 
+test('a list that goes on doesn’t pass for all that there is once it is told in words', async () => {
+  const [mail] = google.mails
+  const many = Array.from({ length: 30 }, (_, at) => ({
+    ...mail,
+    id: `18c2f3a4b5c6d${100 + at}`,
+    snippet: 'Lamps',
+  }))
+  google.mails.push(...(many as typeof google.mails))
+  choosing(['search_threads', { query: 'lamps' }])
+  const { taskId } = await task('gmail', 'Which mails are there on lamps')
+  google.mails.splice(1)
+  expect(getTask(taskId)?.meta.cutOff).toBe('These are only the first 20. There are more.')
+})
+
 test('a mail is read and answered by what the user says of it', async () => {
   choosing(['get_thread', { threadId: 'from:acme invoice' }])
   expect((await task('gmail', 'Read me the invoice from Acme')).result).toContain('It comes to 20 euros.')

@@ -31,7 +31,12 @@ export async function act(job: Job, signal: AbortSignal): Promise<End> {
     for (;;) {
       const came = await doNext(soFar, signal, next)
       next = undefined
-      if (!came) return { result: await putIntoWords(soFar, signal), createdId }
+      if (!came) {
+        // Told in words, a list would pass for all that there is.
+        const cutOff = soFar.done.at(-1)?.incomplete
+        if (cutOff) keepInTask(taskId, { cutOff })
+        return { result: await putIntoWords(soFar, signal), createdId }
+      }
       if ('settled' in came) {
         waitFor(soFar, came)
         return { result: '', isWaiting: true, createdId }

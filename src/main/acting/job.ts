@@ -29,6 +29,8 @@ export interface Deed extends Pick<Offer, 'name' | 'effect'> {
   readonly input: Input
   /** What the service has answered. A stranger may have written it. */
   readonly answer: string
+  /** Of a list that goes on: how much of it this is, as a sentence. */
+  readonly incomplete?: string
 }
 
 /** A job, and what has come of it so far. */

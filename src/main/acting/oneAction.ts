@@ -217,10 +217,10 @@ async function callService(
   const isFromOutside = job.input !== '' || hasRead(job)
   const run = () => withServiceToken(job.credentialId, token => offer.run(token, input, isFromOutside))
   const data = await unlessRefused(job, send(action, job, signal, run))
-  const { id } = (data ?? {}) as { readonly id?: string }
+  const { id, incomplete } = (data ?? {}) as { readonly id?: string; readonly incomplete?: string }
   const answer = (typeof data === 'string' ? data : JSON.stringify(data, null, 2)) || `“${name}” is done.`
   const createdId = offer.laterAs && !job.targetResourceId ? id : undefined
-  return { name, effect, input: chosen, goesOn, answer, createdId }
+  return { name, effect, input: chosen, goesOn, answer, incomplete, createdId }
 }
 
 function nothingOffered(job: Job): ExplainedError {
