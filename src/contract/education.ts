@@ -86,6 +86,7 @@ export interface ModuleRun {
   readonly digest_json: string | null
   readonly narrow_scope_json: string | null
   readonly status: string
+  readonly phase: RunPhase
   readonly created_at: string
   readonly completed_at: string | null
   readonly engineRunStatus: string
@@ -96,6 +97,24 @@ export interface ModuleRun {
   /** Why it goes no further, as a sentence. */
   readonly problem: string | null
 }
+
+/** How a run stands: its `status`, read. */
+export type RunPhase =
+  | {
+      readonly kind:
+        | 'running'
+        | 'quiz-passed'
+        | 'quiz-failed'
+        | 'inconclusive'
+        | 'passed'
+        | 'narrowed'
+        | 'not-run'
+    }
+  /** The examination was failed, and practice comes next. */
+  | { readonly kind: 'failed'; readonly criterion: string }
+  /** So often practice hasn't helped. How it goes on is the user's choice. */
+  | { readonly kind: 'exhausted'; readonly criterion: string; readonly attempts: number }
+  | { readonly kind: 'superseded'; readonly by: 'retrain-all' | 'retrain-module' | 'later-run' }
 
 /** Teaching that takes a while, or that has failed and not been begun again since. */
 export interface EducationWork {
@@ -315,6 +334,8 @@ export interface ModuleStanding {
   readonly runId: string | null
   readonly terminal: boolean
   readonly kind: 'passed' | 'not-run' | 'narrowed' | 'in-progress' | 'missing'
+  /** Of its newest run; null without any. */
+  readonly phase: RunPhase | null
   readonly practiceTier: CurriculumModule['practice_tier']
 }
 
@@ -363,6 +384,13 @@ export interface GraduationEvidence {
   readonly spotCheckCount: number
 }
 
+/** A module as it stood at the graduation. */
+export interface SettledModule {
+  readonly order: number
+  readonly runId: string
+  readonly phase: RunPhase
+}
+
 export interface GraduationResult {
   readonly graduationId: string
   readonly status: CurriculumRow['status']
@@ -388,6 +416,7 @@ export interface GraduationBriefing {
   readonly scope: NarrowedScope
   readonly numbers: GraduationNumbers
   readonly evidence: GraduationEvidence
+  readonly modules: readonly SettledModule[]
   readonly authoredSkill: { readonly skill_id: string; readonly install_dir: string } | null
   readonly trustProposal: TrustProposal
   readonly graduatedAt: string

@@ -52,7 +52,7 @@ export interface Exam {
 export async function runScenarios(moduleRunId: string): Promise<ScenarioRunResult> {
   const exam = examOf(moduleRunId)
   const { run, curriculum, module, learner, hr } = exam
-  if (run.status !== 'quiz-passed') {
+  if (run.phase.kind !== 'quiz-passed') {
     throw new ExplainedError(
       `Scenarios require a passed quiz (hygiene gate) — run status is '${run.status}'.`,
       `“${module.title}” isn't waiting for an examination: one follows each passed quiz.`,

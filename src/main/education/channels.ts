@@ -21,6 +21,7 @@ import {
   graduate,
   latestGraduation,
   listTrustProposals,
+  settledModules,
 } from './graduation.ts'
 import { authoredSkill, authorGraduationSkill } from './graduationSkill.ts'
 import { graduationPreconditions, listExhausted, listOverview, moduleRunStatus } from './moduleRuns.ts'
@@ -110,6 +111,7 @@ function briefing(curriculumId: string): GraduationBriefing {
   return {
     briefingMoment: 'graduation (4 of 4: plan · module milestone · failure decision · graduation)',
     ...{ domain, status, scope, numbers, evidence, graduatedAt },
+    modules: settledModules(graduation),
     authoredSkill: authoredSkill(agent_id, domain),
     trustProposal: proposeTrustChange(curriculumId),
   }

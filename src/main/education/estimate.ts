@@ -1,6 +1,6 @@
 import type { CostEstimate, CurriculumModule, PathEstimate } from '../../contract/index.ts'
 import { db } from '../storage/index.ts'
-import { hasPassed } from './moduleRuns.ts'
+import { phaseInSql } from './runPhase.ts'
 
 /** The digest, six steps of study and quiz, the scenarios, and for each of the four an answer and its grading. */
 const CALLS_PER_MODULE = 16
@@ -84,11 +84,12 @@ function taskUsage(): { count: number; mean: number | null } {
 
 /** With every attempt at them: the steps of study and quiz, and what was asked beside them. */
 function finishedModules(): { count: number; perModule: number } | null {
+  const { isPassed, isExhausted, isNarrowed } = phaseInSql
   const used = db.get<{ count: number; perModule: number | null }>(
     `SELECT count(*) AS count, avg(steps + others) AS perModule FROM (
        SELECT sum((SELECT sum(${TOKENS}) FROM tasks WHERE workflow_run_id = runs.run_id)) AS steps,
          sum((SELECT sum(tokens_in + tokens_out) FROM education_usage WHERE module_run_id = runs.id)) AS others,
-         max(${hasPassed('runs')} OR status GLOB 'failed (*' OR status GLOB 'graduated-narrowed*') AS isFinished
+         max(${isPassed('status')} OR ${isExhausted('status')} OR ${isNarrowed('status')}) AS isFinished
        FROM curriculum_module_runs AS runs GROUP BY module_id
      ) WHERE isFinished AND steps > 0 AND others > 0`,
   )

@@ -15,21 +15,20 @@ import { moduleRunStatus, setRunStatus, supersedeEarlier } from './moduleRuns.ts
 import { listAttempts } from './rubrics.ts'
 import { runModule } from './study.ts'
 
-const EXHAUSTED = /^failed \(criterion: (.+), attempts exhausted: (\d+)\)$/
 const NOTHING_MET = '(no criteria met the 80% bar)'
 const LEAST_DEMONSTRATED = 20
 const LEAST_NOT_DEMONSTRATED = 10
 
 function exhausted(moduleRunId: string) {
   const run = moduleRunStatus(moduleRunId)
-  const [, criterion, count] = EXHAUSTED.exec(run.status) ?? []
-  if (!criterion) {
+  const { phase } = run
+  if (phase.kind !== 'exhausted') {
     throw new ExplainedError(`Failure choice applies only to exhausted modules — status is '${run.status}'.`)
   }
   const curriculum = requireCurriculum(run.curriculum_id)
   const module = curriculum.modules.find(({ id }) => id === run.module_id)
   if (!module) throw new ExplainedError('Module not found on the chosen path.')
-  return { run, curriculum, module, criterion, count: Number(count) }
+  return { run, curriculum, module, criterion: phase.criterion, count: phase.attempts }
 }
 
 /** What an agent has shown and what not, for the user who decides how it goes on. */

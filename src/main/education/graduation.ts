@@ -8,6 +8,7 @@ import type {
   GraduationResult,
   ModuleStanding,
   NarrowedScope,
+  SettledModule,
   SpotCheckAgreement,
 } from '../../contract/index.ts'
 import { indexApproval } from '../approvals/index.ts'
@@ -17,6 +18,7 @@ import { insertTrustEvidence } from '../trust/index.ts'
 import { moduleAt, requireCurriculum, setGraduated } from './curricula.ts'
 import { addModuleRun, graduationPreconditions, listRuns, moduleRunStatus } from './moduleRuns.ts'
 import { listAttempts, type StoredAttempt } from './rubrics.ts'
+import { phaseOf } from './runPhase.ts'
 import { isDegenerate, listSpotChecks, thousandths } from './spotChecks.ts'
 import { educationChanged } from './work.ts'
 
@@ -40,6 +42,10 @@ const graduations = table<Graduation>('curriculum_graduations', {
 
 export const latestGraduation = (curriculumId: string): Graduation | null =>
   graduations.first('WHERE curriculum_id = ? ORDER BY graduated_at DESC, rowid DESC LIMIT 1', [curriculumId])
+
+/** How the modules stood that a graduation speaks for. */
+export const settledModules = ({ evidence }: Graduation): SettledModule[] =>
+  evidence.moduleRuns.map(({ order, runId, state }) => ({ order, runId, phase: phaseOf(state) }))
 
 /** Settles a module that can't be run, with the reason. */
 export function declareModuleNotRun(curriculumId: string, moduleOrder: number, reason: string) {

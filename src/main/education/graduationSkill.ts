@@ -9,7 +9,7 @@ import { DEFAULT_WS_ID, oneLine } from '../storage/index.ts'
 import { firstPart } from '../text/index.ts'
 import { insertTrustEvidence } from '../trust/index.ts'
 import { requireCurriculum } from './curricula.ts'
-import { type Graduation, latestGraduation } from './graduation.ts'
+import { type Graduation, latestGraduation, settledModules } from './graduation.ts'
 import { asStudyMaterial, llm, requireModels } from './model.ts'
 import { moduleRunStatus } from './moduleRuns.ts'
 import { teach } from './work.ts'
@@ -94,9 +94,9 @@ export async function authorGraduationSkill(curriculumId: string) {
   })
 }
 
-const excerpts = ({ evidence }: Graduation): DigestSpan[] =>
-  evidence.moduleRuns
-    .filter(({ state }) => state.includes('passed'))
+const excerpts = (graduation: Graduation): DigestSpan[] =>
+  settledModules(graduation)
+    .filter(({ phase }) => phase.kind === 'passed')
     .flatMap(({ runId }) => spansOf(moduleRunStatus(runId)).slice(0, SPANS_PER_MODULE))
 
 const spansOf = ({ digest_json }: ModuleRun): readonly DigestSpan[] =>

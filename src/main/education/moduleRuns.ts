@@ -6,6 +6,7 @@ import type {
   ModuleRun,
   ModuleStanding,
   QuizRecord,
+  RunPhase,
   Task,
 } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
@@ -13,11 +14,12 @@ import { db, table, value } from '../storage/index.ts'
 import { getWorkflowRunTasks } from '../tasks/index.ts'
 import { getWorkflowRun } from '../workflows/index.ts'
 import { requireCurriculum } from './curricula.ts'
+import { phaseInSql, phaseOf } from './runPhase.ts'
 import { educationChanged } from './work.ts'
 
 type StoredRun = Omit<
   ModuleRun,
-  'engineRunStatus' | 'pausedTaskIds' | 'current' | 'pendingDecision' | 'problem'
+  'phase' | 'engineRunStatus' | 'pausedTaskIds' | 'current' | 'pendingDecision' | 'problem'
 >
 
 const runs = table<StoredRun>('curriculum_module_runs', {
@@ -54,17 +56,13 @@ export function setRunStatus(id: string, status: string, narrow_scope_json?: str
   educationChanged()
 }
 
-/** In SQL: whether the agent has passed the module with a run. */
-export const hasPassed = (run: string): string =>
-  `(${run}.status GLOB 'scenarios-passed*' OR ${run}.status GLOB 'remediated-passed*')`
-
 /** For a run after which its module is studied anew: earlier ones that weren't passed would ask again in its place. */
 export function supersedeEarlier(id: string): void {
   db.run(
     `UPDATE curriculum_module_runs AS earlier SET status = 'superseded (with a later run; was: ' || earlier.status || ')'
      FROM curriculum_module_runs AS run
      WHERE run.id = ? AND earlier.module_id = run.module_id AND earlier.rowid < run.rowid
-       AND earlier.status NOT LIKE 'superseded%' AND NOT ${hasPassed('earlier')}`,
+       AND ${phaseInSql.counts('earlier.status')} AND NOT ${phaseInSql.isPassed('earlier.status')}`,
     [id],
   )
 }
@@ -82,6 +80,7 @@ export function moduleRunStatus(id: string): ModuleRun {
   const undecided = tasks.find(({ status }) => status === 'paused_decision')
   return {
     ...run,
+    phase: phaseOf(run.status),
     engineRunStatus: engine?.status ?? 'unknown',
     pausedTaskIds: tasks.filter(({ status }) => status === 'paused_approval').map(({ id }) => id),
     current: currentIn(tasks),
@@ -153,16 +152,11 @@ function problemOf({ status }: StoredRun, tasks: readonly Task[], isThere: boole
   )
 }
 
-const TERMINAL: readonly (readonly [RegExp, ModuleStanding['kind']])[] = [
-  [/^(scenarios|remediated)-passed/, 'passed'],
-  [/^not-run \(/, 'not-run'],
-  [/^graduated-narrowed/, 'narrowed'],
-]
+/** What a module is settled with; null while something is left to do for it. */
+const settledBy = ({ kind }: RunPhase) =>
+  kind === 'passed' || kind === 'not-run' || kind === 'narrowed' ? kind : null
 
-const kindOf = (state: string) => TERMINAL.find(([pattern]) => pattern.test(state))?.[1]
-
-/** Of the runs of a module, these say how it stands. */
-const COUNTS = `status NOT LIKE 'superseded%' AND status NOT LIKE 'engine-failed%'`
+const COUNTS = phaseInSql.counts('status')
 
 /** How far an agent is with a module: what the newest run says, without those that no longer count. */
 export function moduleState({ id, module_order, title, practice_tier }: CurriculumModule): ModuleStanding {
@@ -173,10 +167,11 @@ export function moduleState({ id, module_order, title, practice_tier }: Curricul
     [id],
   )
   const about = { order: module_order, title, practiceTier: practice_tier }
-  if (!newest) return { ...about, state: 'no-run', runId: null, terminal: false, kind: 'missing' }
-  const { status: state } = moduleRunStatus(newest.id)
-  const kind = kindOf(state)
-  return { ...about, state, runId: newest.id, terminal: kind !== undefined, kind: kind ?? 'in-progress' }
+  if (!newest)
+    return { ...about, state: 'no-run', runId: null, terminal: false, kind: 'missing', phase: null }
+  const { status: state, phase } = moduleRunStatus(newest.id)
+  const kind = settledBy(phase)
+  return { ...about, state, runId: newest.id, terminal: kind !== null, kind: kind ?? 'in-progress', phase }
 }
 
 /** What still stands between an agent and the end of its curriculum. */
@@ -194,7 +189,7 @@ export function graduationPreconditions(curriculumId: string): GraduationReadine
 export const listExhausted = (): Pick<StoredRun, 'id' | 'status'>[] =>
   db.all(
     `SELECT id, status FROM curriculum_module_runs AS failed
-     WHERE status GLOB 'failed (criterion*' AND id = (
+     WHERE ${phaseInSql.isExhausted('status')} AND id = (
        SELECT id FROM curriculum_module_runs
        WHERE module_id = failed.module_id AND ${COUNTS} ORDER BY julianday(created_at) DESC, rowid DESC LIMIT 1)`,
   )
@@ -238,7 +233,7 @@ export const listOverview = (): EducationOverview[] =>
     .map(({ latest, ...curriculum }) => {
       const modules: (Latest | Record<keyof Latest, null>)[] = JSON.parse(latest)
       const runs = modules.filter(run => run.id !== null).map(upToDate)
-      const terminal = runs.filter(({ status }) => kindOf(status)).length
+      const terminal = runs.filter(({ status }) => settledBy(phaseOf(status))).length
       return { ...curriculum, modules: modules.length, terminal, at: placeOf(runs) }
     })
 
@@ -250,5 +245,5 @@ function placeOf(runs: readonly Latest[]): EducationOverview['at'] {
   const studies = runs.filter(({ status, engine }) => status === 'running' && engine)
   if (studies.some(({ asks }) => asks)) return 'approval'
   if (studies.length > 0) return 'study'
-  return runs.some(({ status }) => status.startsWith('failed (criterion')) ? 'choice' : null
+  return runs.some(({ status }) => phaseOf(status).kind === 'exhausted') ? 'choice' : null
 }

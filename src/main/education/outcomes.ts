@@ -1,5 +1,6 @@
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { getCurriculum } from './curricula.ts'
+import { phaseOf } from './runPhase.ts'
 import { getCheck } from './spotChecks.ts'
 
 /** How the user has decided on a proposed curriculum. */
@@ -9,20 +10,21 @@ export function ratificationOf(curriculumId: string): string | null {
   return path ? `Ratified: ${path}` : null
 }
 
-const CHOICES: readonly (readonly [beginning: string, choice: string])[] = [
-  ['superseded (retrain-all', 'You had the whole curriculum retrained'],
-  ['superseded (module retrain', 'You had the module retrained'],
-  ['superseded', 'Settled with a later run of the module'],
-  ['graduated-narrowed', 'Graduated with a narrowed scope'],
-  ['failed', 'The module was studied again'],
-]
+const SUCCESSORS = {
+  'retrain-all': 'You had the whole curriculum retrained',
+  'retrain-module': 'You had the module retrained',
+  'later-run': 'Settled with a later run of the module',
+} as const
 
 /** What became of a module that its agent had failed for good. */
 export function choiceOf(moduleRunId: string): string | null {
   const run = db.get<{ status: string }>('SELECT status FROM curriculum_module_runs WHERE id = ?', [
     moduleRunId,
   ])
-  return CHOICES.find(([beginning]) => run?.status.startsWith(beginning))?.[1] ?? null
+  const phase = run && phaseOf(run.status)
+  if (phase?.kind === 'superseded') return SUCCESSORS[phase.by]
+  if (phase?.kind === 'narrowed') return 'Graduated with a narrowed scope'
+  return phase?.kind === 'exhausted' ? 'The module was studied again' : null
 }
 
 export function checkOutcomeOf(checkId: string): string | null {

@@ -15,19 +15,17 @@ const LONGEST_FEEDBACK = 1500
 /** Prompts that share so much are the same. */
 const SAME_BEGINNING = 80
 
-const FAILED = /^scenarios-failed \(criterion: (.+)\)$/
-
 /** Has an agent practise what it failed on, and examines it anew each time. What broke off goes on after its last cycle. */
 export async function runRemediation(moduleRunId: string): Promise<RemediationResult> {
   const exam = examOf(moduleRunId)
   const { run, curriculum, module, learner, hr } = exam
-  const criterion = FAILED.exec(run.status)?.[1]
-  if (!criterion) {
+  if (run.phase.kind !== 'failed') {
     throw new ExplainedError(
       `Remediation requires status 'scenarios-failed (criterion: …)' — got '${run.status}'.`,
       `“${module.title}” isn't waiting for practice: that follows a failed examination.`,
     )
   }
+  const { criterion } = run.phase
   requireModels(learner, hr)
   return teach(
     `${learner.name}'s practice for “${module.title}”`,

@@ -57,7 +57,7 @@ export function attemptsForUser(moduleRunId: string): ScenarioAttempt[] {
   const attempts = listAttempts(moduleRunId)
   const offered = answerToCheck(moduleRunId, attempts)
   // Until an examination is over, any answer that decides may turn out to be the one to check.
-  const isUnderWay = moduleRunStatus(moduleRunId).status === 'quiz-passed'
+  const isUnderWay = moduleRunStatus(moduleRunId).phase.kind === 'quiz-passed'
   return attempts.map(attempt =>
     attempt === offered || (isUnderWay && decides(attempt))
       ? { ...attempt, scores_json: '[]', grader_reasoning: '', total: 0, passed: 0, isBlind: true }
@@ -66,8 +66,8 @@ export function attemptsForUser(moduleRunId: string): ScenarioAttempt[] {
 }
 
 export function spotCheckStart(moduleRunId: string): SpotCheckPayload {
-  const { status, curriculum_id } = moduleRunStatus(moduleRunId)
-  if (status === 'quiz-passed') throw new ExplainedError('The examination isn’t over yet.')
+  const { phase, curriculum_id } = moduleRunStatus(moduleRunId)
+  if (phase.kind === 'quiz-passed') throw new ExplainedError('The examination isn’t over yet.')
   const attempt = answerToCheck(moduleRunId, listAttempts(moduleRunId))
   if (!attempt) {
     throw new ExplainedError(

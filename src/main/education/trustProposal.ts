@@ -4,17 +4,17 @@ import { ExplainedError } from '../errors/index.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { getAgentTrustStats, insertTrustEvidence, setTrustMode } from '../trust/index.ts'
 import { requireCurriculum } from './curricula.ts'
-import { latestGraduation } from './graduation.ts'
+import { latestGraduation, settledModules } from './graduation.ts'
 import { educationChanged } from './work.ts'
 
 /** What a graduation speaks for. It never grants anything by itself. */
 export function proposeTrustChange(curriculumId: string): TrustProposal {
   const graduation = latestGraduation(curriculumId)
   if (!graduation) throw new ExplainedError('No graduation — nothing to propose from.')
-  const { scope, evidence } = graduation
+  const { scope } = graduation
   const { agent_id: agentId } = requireCurriculum(curriculumId)
   const from = getAgentTrustStats(agentId).trustMode
-  const hasPassed = evidence.moduleRuns.some(({ state }) => /^(scenarios|remediated)-passed/.test(state))
+  const hasPassed = settledModules(graduation).some(({ phase }) => phase.kind === 'passed')
   return {
     agentId,
     from,

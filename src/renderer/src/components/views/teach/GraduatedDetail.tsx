@@ -23,7 +23,7 @@ export function GraduatedDetail({ curriculumId, learner, work }: GraduatedDetail
       education.defectRate(curriculumId),
       education.get(curriculumId),
     ])
-    return { briefing, defects, modules: settledModules(briefing, curriculum) }
+    return { briefing, defects, modules: withTitles(briefing, curriculum) }
   }, [curriculumId])
   useTeachingChanges(read.again)
   const writing = useAction(() => begun(education.authorGraduationSkill(curriculumId)))
@@ -97,17 +97,13 @@ const shownIn = (demonstrated: string) =>
       ', after practice on “$1”',
     )
 
-const settledModules = ({ evidence }: GraduationBriefing, curriculum: Curriculum | null) =>
-  evidence.moduleRuns.map(({ order, runId, state }) => {
+const withTitles = ({ modules }: GraduationBriefing, curriculum: Curriculum | null) =>
+  modules.map(settled => {
     const module = curriculum?.modules.find(
-      ({ path_label, module_order }) => path_label === curriculum.chosen_path && module_order === order,
+      ({ path_label, module_order }) =>
+        path_label === curriculum.chosen_path && module_order === settled.order,
     )
-    const kind = state.startsWith('not-run')
-      ? ('not-run' as const)
-      : state.startsWith('graduated-narrowed')
-        ? ('narrowed' as const)
-        : ('passed' as const)
-    return { order, runId, state, kind, title: module?.title ?? '' }
+    return { ...settled, title: module?.title ?? '' }
   })
 
 const percent = (share: number) => `${Math.round(100 * share)} %`

@@ -6,16 +6,16 @@ import { lookOf } from './standing.ts'
 import styles from './TeachView.module.css'
 
 interface ModuleProps {
-  standing: Pick<ModuleStanding, 'order' | 'title' | 'kind' | 'state' | 'runId'>
+  standing: Pick<ModuleStanding, 'order' | 'title' | 'phase' | 'runId'>
   isOpen: boolean
   onOpen(isOpen: boolean): void
 }
 
 /** A module, how the agent stands with it, and on demand its answers. */
 export function Module({ standing, isOpen, onOpen }: ModuleProps) {
-  const [glyph, word] = lookOf(standing)
+  const [glyph, word] = lookOf(standing.phase)
   const { order, title } = standing
-  const runId = standing.kind === 'not-run' ? null : standing.runId
+  const runId = standing.phase?.kind === 'not-run' ? null : standing.runId
   return (
     <li>
       <RegButton

@@ -56,7 +56,7 @@ export function NextStep({ curriculumId, learner, states, current, order, onOrde
   const graduating = useAction(() => education.graduate(curriculumId))
 
   const isAtWork = work?.error === null
-  const isStudying = status?.status === 'running' && status.engineRunStatus !== 'unknown'
+  const isStudying = status?.phase.kind === 'running' && status.engineRunStatus !== 'unknown'
   const asks = (status?.pausedTaskIds.length ?? 0) > 0 || status?.pendingDecision
   return (
     <div className={styles.next}>

@@ -1,56 +1,34 @@
 import { expect, test } from 'vitest'
-import type {
-  EducationWork,
-  ModuleRun,
-  ModuleStanding,
-  ScenarioAttempt,
-} from '../../../../../contract/index.ts'
+import type { EducationWork, ModuleRun, RunPhase, ScenarioAttempt } from '../../../../../contract/index.ts'
 import { nextStep, workOn } from './standing.ts'
 
 const answered = { length: 2 } as ScenarioAttempt[]
 const run = (engineRunStatus: string) => ({ engineRunStatus }) as ModuleRun
 
-test.each<
+test.each<[RunPhase | null, ModuleRun | null, ScenarioAttempt[], string | null, RegExp]>([
+  [null, null, [], 'run-module', /studies “Claims”/],
+  [{ kind: 'running' }, run('running'), [], null, /Tove studies/],
+  [{ kind: 'running' }, run('unknown'), [], 'run-module', /is gone/],
+  [{ kind: 'quiz-passed' }, run('completed'), [], 'run-scenarios', /passed the quiz/],
+  [{ kind: 'quiz-passed' }, run('completed'), answered, 'run-scenarios', /broke off after 2 of 4/],
+  [{ kind: 'quiz-failed' }, run('completed'), [], 'run-module', /didn't pass the quiz/],
   [
-    Partial<Pick<ModuleStanding, 'kind' | 'state'>>,
-    ModuleRun | null,
-    ScenarioAttempt[],
-    string | null,
-    RegExp,
-  ]
->([
-  [{ kind: 'missing' }, null, [], 'run-module', /studies “Claims”/],
-  [{ state: 'running' }, run('running'), [], null, /Tove studies/],
-  [{ state: 'running' }, run('unknown'), [], 'run-module', /is gone/],
-  [{ state: 'quiz-passed' }, run('completed'), [], 'run-scenarios', /passed the quiz/],
-  [{ state: 'quiz-passed' }, run('completed'), answered, 'run-scenarios', /broke off after 2 of 4/],
-  [{ state: 'quiz-failed' }, run('completed'), [], 'run-module', /didn't pass the quiz/],
-  [
-    { state: 'scenarios-failed (criterion: deadlines (EU), fees)' },
+    { kind: 'failed', criterion: 'deadlines (EU), fees' },
     null,
     answered,
     'run-remediation',
     /“deadlines \(EU\), fees”/,
   ],
   [
-    { state: 'failed (criterion: claims, attempts exhausted: 2)' },
+    { kind: 'exhausted', criterion: 'claims', attempts: 2 },
     null,
     answered,
     null,
     /“claims” after practising/,
   ],
-  [{ kind: 'passed', state: 'scenarios-passed' }, null, answered, null, /has passed/],
-])('after %o', (standing, run, attempts, step, sentence) => {
-  const module = {
-    order: 1,
-    title: 'Claims',
-    runId: 'r1',
-    terminal: false,
-    kind: 'in-progress',
-    state: '',
-    practiceTier: 1,
-  } as const
-  const next = nextStep('Tove', { ...module, ...standing }, run, attempts)
+  [{ kind: 'passed' }, null, answered, null, /has passed/],
+])('after %o', (phase, run, attempts, step, sentence) => {
+  const next = nextStep('Tove', { title: 'Claims', phase }, run, attempts)
   expect(next).toMatchObject({ step, sentence: expect.stringMatching(sentence) })
 })
 

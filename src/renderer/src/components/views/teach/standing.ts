@@ -2,6 +2,7 @@ import type {
   EducationWork,
   ModuleRun,
   ModuleStanding,
+  RunPhase,
   ScenarioAttempt,
 } from '../../../../../contract/index.ts'
 import type { WorkState } from '../../../../shared/icons.tsx'
@@ -23,61 +24,60 @@ export function workOn(id: string, work: readonly EducationWork[]): EducationWor
   return own.find(({ error }) => error === null) ?? own.at(-1)
 }
 
-/** The criterion may hold brackets and commas itself. */
-const FAILED = /^(?:scenarios-)?failed \(criterion: (.*?)(?:, attempts exhausted: \d+)?\)$/
-
-export const failedCriterion = (state: string): string | undefined => FAILED.exec(state)?.[1]
+const LOOKS: Partial<Record<RunPhase['kind'], readonly [WorkState, string]>> = {
+  running: ['running', 'Studying'],
+  'quiz-passed': ['queued', 'Quiz passed'],
+  passed: ['done', 'Passed'],
+  narrowed: ['done', 'Narrowed'],
+  'not-run': ['cancelled', 'Not run'],
+}
 
 /** How a module stands, as one word and its sign. */
-export function lookOf({
-  kind,
-  state,
-}: Pick<ModuleStanding, 'kind' | 'state'>): readonly [WorkState, string] {
-  if (kind === 'passed') return ['done', 'Passed']
-  if (kind === 'narrowed') return ['done', 'Narrowed']
-  if (kind === 'not-run') return ['cancelled', 'Not run']
-  if (kind === 'missing') return ['queued', '']
-  if (state === 'running') return ['running', 'Studying']
-  if (state === 'quiz-passed') return ['queued', 'Quiz passed']
-  return ['failed', 'Failed']
-}
+export const lookOf = (phase: RunPhase | null): readonly [WorkState, string] =>
+  phase ? (LOOKS[phase.kind] ?? ['failed', 'Failed']) : ['queued', '']
 
 /** What a module needs next. Its run and answers are those behind its standing. */
 export function nextStep(
   learner: string,
-  { title, state, kind }: ModuleStanding,
+  { title, phase }: Pick<ModuleStanding, 'title' | 'phase'>,
   run: ModuleRun | null,
   attempts: readonly ScenarioAttempt[],
 ): Next {
   const study = { step: 'run-module' } as const
-  if (kind === 'passed') return { sentence: `${learner} has passed “${title}”.`, step: null }
-  if (kind === 'narrowed' || kind === 'not-run') return { sentence: `“${title}” is settled.`, step: null }
-  if (kind === 'missing')
-    return { sentence: `Next, ${learner} studies “${title}” and takes a quiz.`, ...study }
-  if (state === 'running') {
-    return run?.engineRunStatus === 'unknown'
-      ? {
-          sentence: `The workflow of this study is gone. Next, ${learner} studies “${title}” again.`,
-          ...study,
-        }
-      : { sentence: `${learner} studies “${title}” and takes a quiz.`, step: null }
+  switch (phase?.kind) {
+    case undefined:
+      return { sentence: `Next, ${learner} studies “${title}” and takes a quiz.`, ...study }
+    case 'passed':
+      return { sentence: `${learner} has passed “${title}”.`, step: null }
+    case 'narrowed':
+    case 'not-run':
+      return { sentence: `“${title}” is settled.`, step: null }
+    case 'running':
+      return run?.engineRunStatus === 'unknown'
+        ? {
+            sentence: `The workflow of this study is gone. Next, ${learner} studies “${title}” again.`,
+            ...study,
+          }
+        : { sentence: `${learner} studies “${title}” and takes a quiz.`, step: null }
+    case 'quiz-passed': {
+      const sentence =
+        attempts.length > 0
+          ? `The examination broke off after ${attempts.length} of 4 answers. Next, it goes on.`
+          : `${learner} has passed the quiz. Next, HR examines ${learner} on new scenarios.`
+      return { sentence, step: 'run-scenarios' }
+    }
+    case 'failed': {
+      const sentence = `${learner} failed on “${phase.criterion}”. Next, ${learner} practises it and is examined anew.`
+      return { sentence, step: 'run-remediation' }
+    }
+    case 'exhausted': {
+      const sentence = `${learner} failed on “${phase.criterion}” after practising, too. How it goes on is your choice.`
+      return { sentence, step: null, isUsers: true }
+    }
+    default: {
+      const why =
+        phase?.kind === 'quiz-failed' ? `${learner} didn't pass the quiz.` : 'The quiz came to no result.'
+      return { sentence: `${why} Next, ${learner} studies “${title}” again.`, ...study }
+    }
   }
-  if (state === 'quiz-passed') {
-    const sentence =
-      attempts.length > 0
-        ? `The examination broke off after ${attempts.length} of 4 answers. Next, it goes on.`
-        : `${learner} has passed the quiz. Next, HR examines ${learner} on new scenarios.`
-    return { sentence, step: 'run-scenarios' }
-  }
-  const criterion = failedCriterion(state)
-  if (criterion && state.startsWith('scenarios-')) {
-    const sentence = `${learner} failed on “${criterion}”. Next, ${learner} practises it and is examined anew.`
-    return { sentence, step: 'run-remediation' }
-  }
-  if (criterion) {
-    const sentence = `${learner} failed on “${criterion}” after practising, too. How it goes on is your choice.`
-    return { sentence, step: null, isUsers: true }
-  }
-  const why = state === 'quiz-failed' ? `${learner} didn't pass the quiz.` : 'The quiz came to no result.'
-  return { sentence: `${why} Next, ${learner} studies “${title}” again.`, ...study }
 }
