@@ -67,12 +67,14 @@ story('what is half written is there again at the next start', async ({ home, st
   await before.show('memory')
   await before.click('app.new-note')
   await before.type('app.note-body', 'Half a note')
+  await before.type('chief.input', 'Half a message')
   await first.quit()
 
   const main = await (await start({ home })).window()
   await expect.poll(() => main.read(request)).toBe('Half a task')
   await main.show('memory')
   await expect.poll(() => main.read('app.note-body')).toBe('Half a note')
+  await expect.poll(() => main.read('chief.input')).toBe('Half a message')
   // Nor does one press beside "Save" throw it away.
   await main.click('app.note-cancel')
   await main.click('app.note-discard.cancel')

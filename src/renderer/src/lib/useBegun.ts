@@ -9,34 +9,43 @@ interface Begun<T> {
   follow(tell: () => void): unknown
 }
 
-const recalled = new Set<string>()
+const resumed = new Map<string, Promise<void>>()
 
 /** What the user has begun is there again after the application was closed. Each workspace has its own. */
 export function useBegun<T>(begun: Begun<T>): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for the page's life
-  useEffect(() => {
-    if (recalled.has(begun.name)) return
-    recalled.add(begun.name)
+  useEffect(() => void resumeBegun(begun), [])
+}
+
+/** The same for whoever has to wait until it is there. From then on, changes are kept. */
+export function resumeBegun<T>(begun: Begun<T>): Promise<void> {
+  const { name } = begun
+  const underWay =
+    resumed.get(name) ??
     recall(begun).catch(error => {
-      recalled.delete(begun.name)
-      console.warn(`[Begun] ${begun.name} lasts only as long as this page:`, error)
+      resumed.delete(name)
+      console.warn(`[Begun] ${name} lasts only as long as this page:`, error)
     })
-  }, [])
+  resumed.set(name, underWay)
+  return underWay
 }
 
 async function recall<T>({ name, now, resume, follow }: Begun<T>): Promise<void> {
-  const place = `tavik:begun:${name}:${(await window.tavik.workspaces.list()).activeRoot}`
-  const stored = localStorage.getItem(place)
+  const place = `tavik:${name}:${(await window.tavik.workspaces.list()).activeRoot}`
+  let kept = localStorage.getItem(place)
   const keep = () => {
     const begun = now()
-    if (begun === null) return localStorage.removeItem(place)
+    const text = begun === null ? null : JSON.stringify(begun)
+    if (text === kept) return
+    kept = text
+    if (text === null) return localStorage.removeItem(place)
     try {
-      localStorage.setItem(place, JSON.stringify(begun))
+      localStorage.setItem(place, text)
     } catch (error) {
       console.warn(`[Begun] ${name} is too long to be kept:`, error)
     }
   }
-  if (stored && now() === null) resume(JSON.parse(stored))
+  if (kept && now() === null) resume(JSON.parse(kept))
   follow(keep)
   keep()
 }

@@ -1,10 +1,16 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useState } from 'react'
 import { useLatest, useRequest } from '../../../../shared/index.ts'
+import { resumeBegun } from '../../../lib/useBegun.ts'
 import { hush } from '../../voice/aloud.ts'
-import { conversations, drafts, newConversation } from '../talk/conversations.ts'
+import {
+  begunChat,
+  conversations,
+  drafts,
+  newConversation,
+  shownConversation,
+} from '../talk/conversations.ts'
 import { openAndFollow } from '../talk/follow.ts'
 import { closeConversation, forgetConversation, isEmpty, takeBegun } from '../talk/history.ts'
-import { keepShown, recallUnsent } from '../talk/unsent.ts'
 
 export interface Tab {
   readonly id: string
@@ -37,23 +43,17 @@ export function useTabs() {
     open(id)
   }
   const start = useRequest(async () => {
-    const { chief, workspaces } = window.tavik
-    const { shown, unsent } = recallUnsent((await workspaces.list()).activeRoot)
-    const latest = await chief.getMostRecentSession()
-    const begun = Object.entries(unsent)
+    await resumeBegun(begunChat)
+    const shown = shownConversation.get()
+    const begun = drafts.ids().filter(id => drafts.get(id))
+    const latest = await window.tavik.chief.getMostRecentSession()
     if (latest) open(latest)
-    for (const [id, text] of begun) {
-      drafts.set(id, text)
-      open(id)
-    }
+    for (const id of begun) open(id)
     // Who was writing goes on there.
-    const first = begun.find(([id]) => id === shown)?.[0] ?? latest ?? begun[0]?.[0]
+    const first = begun.find(id => id === shown) ?? latest ?? begun[0]
     if (first) open(first)
     else begin()
   })
-  useEffect(() => {
-    if (tabs.active) keepShown(tabs.active)
-  }, [tabs.active])
 
   const leave = (conversation: string) => {
     hush(conversation)

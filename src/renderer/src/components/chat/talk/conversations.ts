@@ -3,7 +3,6 @@ import type { Entry, Said } from '../../../../shared/conversation/entry.ts'
 import { announceEntry } from '../../../../shared/spoken/words.ts'
 import { createValue } from '../../../lib/value.ts'
 import { createRecords } from './records.ts'
-import { keepUnsent } from './unsent.ts'
 
 /** What the page knows of an open conversation. */
 export interface Conversation {
@@ -20,18 +19,39 @@ export interface Conversation {
   readonly next: string | null
 }
 
-export const conversations = createRecords<Conversation>(unsentChanged)
-export const drafts = createRecords<string>(unsentChanged)
+export const conversations = createRecords<Conversation>()
+export const drafts = createRecords<string>()
 /** The one that the user sees. */
 export const shownConversation = createValue<string | null>(null)
 /** By the id of the turn. */
 export const lives = createRecords<ChiefLive>()
 
-function unsentChanged(id: string): void {
-  keepUnsent(id, joined(conversations.get(id)?.next, drafts.get(id)))
+export const joined = (...texts: readonly (string | null | undefined)[]) => texts.filter(Boolean).join('\n\n')
+
+interface BegunChat {
+  readonly shown: string | null
+  /** By conversation. */
+  readonly unsent: Readonly<Record<string, string>>
 }
 
-export const joined = (...texts: readonly (string | null | undefined)[]) => texts.filter(Boolean).join('\n\n')
+/** Where the user was, and what they had written and not yet sent, for the next start. */
+export const begunChat = {
+  name: 'chat',
+  now(): BegunChat | null {
+    const ids = new Set([...conversations.ids(), ...drafts.ids()])
+    const texts = [...ids].map(id => [id, joined(conversations.get(id)?.next, drafts.get(id))] as const)
+    const unsent = Object.fromEntries(texts.filter(([, text]) => text))
+    const shown = shownConversation.get()
+    return shown || Object.keys(unsent).length > 0 ? { shown, unsent } : null
+  },
+  resume({ shown, unsent }: BegunChat): void {
+    shownConversation.set(shown)
+    for (const [id, text] of Object.entries(unsent)) drafts.set(id, text)
+  },
+  follow(tell: () => void): void {
+    for (const { follow } of [conversations, drafts, shownConversation]) follow(tell)
+  },
+}
 
 export const newConversation: Conversation = {
   entries: [],

@@ -1,14 +1,12 @@
 import { useCallback, useSyncExternalStore } from 'react'
 
-/**
- * Records by id, each of which a view follows by itself: a change draws only the views of that record again.
- * `onChange` hears of all of them.
- */
-export function createRecords<T>(onChange?: (id: string) => void) {
+/** Records by id. A view follows only the one that it shows, and isn't drawn again when another changes. */
+export function createRecords<T>() {
   const records = new Map<string, T>()
   const followers = new Map<string, Set<() => void>>()
+  const followersOfAll = new Set<() => void>()
 
-  function follow(id: string, tell: () => void): () => void {
+  function followOne(id: string, tell: () => void): () => void {
     const telling = followers.get(id) ?? new Set()
     followers.set(id, telling.add(tell))
     return () => {
@@ -18,11 +16,12 @@ export function createRecords<T>(onChange?: (id: string) => void) {
   }
 
   const changed = (id: string) => {
-    for (const tell of followers.get(id) ?? []) tell()
-    onChange?.(id)
+    for (const tell of [...(followers.get(id) ?? []), ...followersOfAll]) tell()
   }
 
   return {
+    /** Hears of every change. */
+    follow: (tell: () => void) => followersOfAll.add(tell),
     get: (id: string): T | undefined => records.get(id),
     ids: (): readonly string[] => [...records.keys()],
     set(id: string, record: T): void {
@@ -44,7 +43,10 @@ export function createRecords<T>(onChange?: (id: string) => void) {
     /** Null follows nothing. */
     useRecord(id: string | null): T | undefined {
       // biome-ignore lint/correctness/useExhaustiveDependencies: it is always the same
-      const subscribe = useCallback((tell: () => void) => (id === null ? () => {} : follow(id, tell)), [id])
+      const subscribe = useCallback(
+        (tell: () => void) => (id === null ? () => {} : followOne(id, tell)),
+        [id],
+      )
       return useSyncExternalStore(subscribe, () => (id === null ? undefined : records.get(id)))
     },
   }

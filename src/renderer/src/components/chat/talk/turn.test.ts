@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ChiefAnswer, ChiefMessage } from '../../../../../contract/index.ts'
-import { conversations, drafts } from './conversations.ts'
+import { resumeBegun } from '../../../lib/useBegun.ts'
+import { begunChat, conversations, drafts } from './conversations.ts'
 import { openConversation } from './history.ts'
 import { send, sendAgain, takeBackNext, write } from './turn.ts'
-import { recallUnsent } from './unsent.ts'
 
 let answer: () => Promise<ChiefAnswer>
 let stored: Pick<ChiefMessage, 'role' | 'content'>[]
@@ -14,6 +14,7 @@ beforeEach(() => {
     chief: { getHistory: async () => stored, chat: () => answer() },
     voice: { getConfig: async () => ({ voiceEnabled: false }) },
     conversation: { replyDue() {} },
+    workspaces: { list: async () => ({ activeRoot: 'w' }) },
   })
 })
 afterEach(() => {
@@ -119,8 +120,8 @@ test('a lone “Stop!” goes to the chief only while there is nothing to stop',
 })
 
 test('whatever is not sent yet is kept for the next page, and nothing else', async () => {
-  const kept = () => recallUnsent('w').unsent.c
-  kept()
+  await resumeBegun(begunChat)
+  const kept = () => JSON.parse(localStorage.getItem('tavik:chat:w') ?? '{}').unsent?.c
   const first = Promise.withResolvers<ChiefAnswer>()
   answer = () => first.promise
   const whole = say('First')

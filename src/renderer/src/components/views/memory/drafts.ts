@@ -20,7 +20,7 @@ const users = () => drafts.get().filter(({ isChiefs }) => !isChiefs)
 
 /** The user's note, for the next start. */
 export const begunNote = {
-  name: 'note',
+  name: 'begun:note',
   now: () => users().find(draft => !isBlank(draft)) ?? null,
   resume: (draft: Draft) => drafts.set([draft, ...drafts.get().filter(({ isChiefs }) => isChiefs)]),
   follow: drafts.follow,

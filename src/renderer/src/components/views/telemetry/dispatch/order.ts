@@ -28,7 +28,7 @@ export const bar = createValue(EMPTY)
 
 /** The user's request, for the next start. */
 export const begunRequest = {
-  name: 'request',
+  name: 'begun:request',
   now: () => bar.get().own.text || null,
   resume: (text: string) => bar.set({ ...bar.get(), own: { ...bar.get().own, text } }),
   follow: bar.follow,
