@@ -4,13 +4,13 @@ import { MEDIA_MODELS, VENDOR_IDS, VENDORS } from '../../contract/vendors.ts'
 type Models = Readonly<Partial<Record<ProviderVendor, string>>>
 
 /**
- * "tools" is open to all vendors, as "text" is: callers cope with answers that use none. "tool-choice" always ends with
- * one, and not every vendor's interface has it.
+ * With "tools", a model may use some, and callers cope with an answer that uses none: every vendor will do. With
+ * "tool-choice" it has to take one, which not every vendor's interface can ask for.
  */
 export type Capability =
   'text' | 'tools' | 'tool-choice' | 'vision' | 'computer-use' | keyof typeof MEDIA_MODELS
 
-/** Whoever asks has a list of its own, from which the user chooses. */
+/** Only says who can do it. The model is chosen from a list in the settings of computer use. */
 const SCREEN_MODELS: Models = { anthropic: 'claude-sonnet-5' }
 
 /** By vendor, the models of a kind of work that not every provider can do; else null. */

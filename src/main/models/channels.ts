@@ -60,7 +60,7 @@ export function registerProviderHandlers(): void {
   )
 }
 
-/** One from another computer is as good as none: nobody can read it here, so it has to be entered anew. */
+/** A key that was stored on another computer can't be read here, and has to be entered anew. */
 const hasUsableKey = (id: string) =>
   getApiKey(id) !== null || (hasApiKey(id) && getKeyFailureReason(id) !== 'undecryptable')
 
@@ -86,14 +86,20 @@ async function add(input: NewProviderInput, apiKey?: string): Promise<ProviderCo
 const isSamePlace = (a: ProviderConfig, b: Pick<ProviderConfig, 'vendor' | 'baseUrl'>): boolean =>
   a.vendor === b.vendor && (a.baseUrl || PROVIDER_BASE_URLS[a.vendor] || null) === b.baseUrl
 
-/** Whether it can't work without another key, or without another try of its own. */
+/**
+ * Whether the entered key is for this provider: it has none that works, or its account had no credit and the same key
+ * is entered once more.
+ */
 function wantsKey({ id }: ProviderConfig, key: string): boolean {
   const refusal = refusalOf(id)
   if (refusal?.fault === 'credit') return getApiKey(id) === key
   return refusal !== undefined || !hasUsableKey(id)
 }
 
-/** It gets the key in place of a twin, which would come after it and never be asked. */
+/**
+ * Gives the new key to a provider that is there already. A second one for the same place would come after it in the
+ * order, and never be asked.
+ */
 function unlocked(provider: ProviderConfig, key: string, defaultModel: string): ProviderConfig {
   setApiKey(provider.id, key)
   forgetRefusal(provider.id)
@@ -137,7 +143,10 @@ async function requireModel(provider: ProviderAdapter, model: string): Promise<v
   throw new ExplainedError(`${provider.name} has no model named ${model} that can chat.${choice}`)
 }
 
-/** The key that works stays until the vendor has taken the new one. One that can't be reached is not asked. */
+/**
+ * A key that the vendor refuses doesn't replace the one that works. If the vendor can't be reached, the new key is
+ * taken unseen.
+ */
 async function setKey(id: string, apiKey: string): Promise<true> {
   const key = apiKey.trim()
   if (!key) throw new ExplainedError('Key is empty')

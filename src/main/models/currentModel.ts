@@ -2,7 +2,7 @@ import type { ModelInfo } from '../../contract/index.ts'
 import { noModel, VendorFailure } from './adapters/failures.ts'
 import { type ChatRequest, getKnownModels, type ProviderAdapter } from './adapters/index.ts'
 
-/** Some vendors list models that they don't serve. */
+/** How many models are tried. Some vendors list ones that they don't serve. */
 const MOST_TRIED = 5
 
 /**
@@ -24,13 +24,13 @@ export function withCurrentModel(provider: ProviderAdapter, defaultModel: string
       .slice(0, MOST_TRIED)
   }
 
-  /** Whoever is too busy to list them in time may have models all the same. */
+  /** A server that is too busy to list its models in time may have some all the same, so it is asked once more. */
   async function listModels(): Promise<ModelInfo[]> {
     const models = await provider.listModels()
     return models.length > 0 || !(await provider.probe()).available ? models : provider.listModels()
   }
 
-  /** Only a refusal of the model itself has the next one asked. */
+  /** Tries the next model only if the vendor refuses this one. Other failures would meet all of them. */
   async function ask<T>(
     wanted: string,
     call: (model: string) => Promise<T>,

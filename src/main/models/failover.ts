@@ -12,7 +12,7 @@ import { choosingAnew, GoneMeanwhile, patienceHere, untilTaken } from './waiting
 
 /** What a caller asks; the model comes with the provider. */
 export interface ModelRequest extends Omit<ChatRequest, 'model'> {
-  /** An answer without any is none. */
+  /** An answer without text counts as a failure. */
   readonly needsText?: boolean
 }
 
@@ -167,7 +167,7 @@ async function* askOneOrOther<T>(
   } catch (error) {
     signal?.throwIfAborted()
     if (error instanceof GoneMeanwhile) throw error
-    // It would have been waited for if there had been no other one.
+    // The first provider is only busy, and would have been waited for if there had been no second one.
     if (patience && !hasBegun && isPassing(failure, primary.adapter)) {
       onNewAnswer?.()
       yield* ask(primary)

@@ -3,7 +3,9 @@ import { forgetRefusal, noteRefusal, refusalOf } from '../providers/index.ts'
 import { failureIn } from './adapters/failures.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 
-/** The same provider, which is known for refusing its key, or for want of credit, until it answers again. */
+/**
+ * The same provider. If it refuses its key, or its account has no credit, that is remembered until it answers again.
+ */
 export function withRefusals(provider: ProviderAdapter): ProviderAdapter {
   const { id } = provider
   const select = provider.selectTool
@@ -11,7 +13,7 @@ export function withRefusals(provider: ProviderAdapter): ProviderAdapter {
   async function probe(): Promise<ProviderTest> {
     const test = await provider.probe()
     if (test.reason === 'key' || test.reason === 'credit') remember(id, test.reason)
-    // Lists of models are to be had without credit.
+    // Vendors list their models to an account without credit, too: a list proves the key, and not the credit.
     else if (test.available && refusalOf(id)?.fault === 'key') remember(id, 'nothing')
     return test
   }

@@ -33,11 +33,11 @@ export interface WorkOptions {
   readonly shows?: readonly Worker[]
   /** The one that the user chose by hand. No other one takes its place. */
   readonly providerId?: string | null
-  /** It comes from a model on this computer, and stays there. */
+  /** The request holds something that a model on this computer has said, and must stay here. */
   readonly staysLocal?: boolean
 }
 
-/** Whose work it is, as far as that decides who may do what belongs to it. */
+/** What tells whose work something is, and so which providers may do what belongs to it. */
 export type Whose = Pick<WorkOptions, 'agent' | 'providerId'>
 
 type Worker = Pick<Agent, 'name'> & {
@@ -47,7 +47,7 @@ type Worker = Pick<Agent, 'name'> & {
 }
 
 interface ResolveOptions extends WorkOptions {
-  /** Those that have failed: what comes next may take over. */
+  /** Providers that have failed already, and are passed over. */
   readonly excludeIds?: readonly string[]
 }
 
@@ -102,7 +102,7 @@ export function resolveProvider(capability: Capability, options: ResolveOptions)
   }
 }
 
-/** One that would refuse gives way to the next, but none on this computer to one that costs money. */
+/** The first provider that isn't known to refuse. One on this computer never gives way to one that costs money. */
 function firstToAnswer(ready: readonly ProviderConfig[]): ProviderConfig | undefined {
   const [first] = ready
   if (!first || !isRefusing(first.id)) return first
@@ -161,7 +161,7 @@ export const isLimited = ({ aiPermissions }: Pick<Worker, 'aiPermissions'>): boo
 export const mayRead = (providerId: string, worker: Worker): boolean =>
   !isLimited(worker) || isAllowed(worker, providerId)
 
-/** Those of them who may not use every provider. */
+/** Of all whose work is involved, those who may not use every provider. */
 const limited = ({ agent, shows = [] }: Pick<WorkOptions, 'agent' | 'shows'>): Worker[] =>
   [...(agent ? [agent] : []), ...shows].filter(isLimited)
 

@@ -64,7 +64,7 @@ function renamedFields() {
 const DEEPEST = 7
 const LARGEST = 20_000
 
-/** As deep as there is room. */
+/** Describes the input to as many levels as fit into the largest size. */
 function plainSchema(root: Schema, shownAs: (name: string) => string): Schema {
   let schema = objectOf(root, shownAs, 2)
   for (let depth = 3; depth <= DEEPEST; depth++) {
@@ -76,7 +76,7 @@ function plainSchema(root: Schema, shownAs: (name: string) => string): Schema {
 }
 
 function objectOf(root: Schema, shownAs: (name: string) => string, deepest: number): Schema {
-  /** With what a reference leads to within the tool's own schema. */
+  /** A schema together with the one to which it refers. */
   function resolved(schema: unknown): Schema {
     const { $ref, ...own } = isObject(schema) ? schema : {}
     if (typeof $ref !== 'string' || !$ref.startsWith('#')) return own
@@ -85,7 +85,7 @@ function objectOf(root: Schema, shownAs: (name: string) => string, deepest: numb
     return { ...(isObject(found) && found), ...own }
   }
 
-  /** With all that has to hold besides, and with an alternative that is the only one. */
+  /** A schema with all parts that must hold as well. If there is only one alternative, that is such a part, too. */
   function whole(schema: unknown, depth: number): Schema {
     const { allOf, anyOf, oneOf, ...own } = resolved(schema)
     if (depth > deepest) return own
@@ -95,7 +95,9 @@ function objectOf(root: Schema, shownAs: (name: string) => string, deepest: numb
     return choices.length > 1 ? { ...all, anyOf: choices } : all
   }
 
-  /** One object with the fields of all alternatives. Only those are required that none can do without. */
+  /**
+   * Makes one object of all alternatives. It has the fields of each, and requires only those that all of them require.
+   */
   function joined(schema: unknown, depth: number): Schema {
     const { anyOf, ...own } = whole(schema, depth)
     if (!anyOf || depth > deepest) return own

@@ -6,34 +6,34 @@ import { failureIn, isPassing } from './adapters/failures.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 import type { CallOptions } from './failover.ts'
 
-/** Whoever is asked. What has another id waits by itself. */
+/** Requests to the same provider, by its id, wait in one line. */
 type Provider = Pick<ProviderAdapter, 'id' | 'name' | 'type'>
 
 /** How long a request may wait for its provider. */
 export interface Patience {
   /** As `performance.now()` tells it, which stands still while the computer sleeps. */
   readonly until: number
-  /** Somebody sits there and waits. */
+  /** Whether a person sits there and waits. Then this request goes before the others. */
   readonly isFirst: boolean
   /** Why it waits; null when it goes on. */
   readonly tell: (why: string | null) => void
 }
 
-/** Tests have shorter ones. */
+/** Tests shorten them, so that waiting can be tried. */
 const minutes = (count: number) => count * (Number(process.env.DUVEVOV_MODEL_MINUTE_MS) || 60_000)
 
-/** Without a word from the vendor, the first pause and the longest. */
+/** If the vendor doesn't say how long to wait: the first pause and the longest. */
 const FIRST_PAUSE = 1 / 60
 const LONGEST_PAUSE = 2
-/** Nobody who sits there waits for longer pauses to end. */
+/** While a person sits there and waits, the provider is asked again at least this often. */
 const SHORT_PAUSE = 1 / 12
-/** Between two that go on one by one. A refusal comes sooner. */
+/** The time between two requests that were waiting. Without it, all would come at once and be refused again. */
 const LEAST_GAP = 1 / 240
 const WIDEST_GAP = 1 / 30
 
 /**
- * Work that the user finds again waits for an hour. Whoever sits there waits for half a minute, and what goes on by itself
- * in the background has another time.
+ * How long work waits for its provider: a task, which its user finds again later, for an hour; whatever a person sits
+ * before, for half a minute; and what runs by itself in the background, for as long as it asks for.
  */
 export function patienceHere(
   isWaitedFor: boolean,
@@ -55,19 +55,19 @@ interface Waiter {
   readonly go: () => void
 }
 
-/** What one provider has refused in passing. */
+/** The requests that wait for one provider, and what is known of how much it takes. */
 interface Line {
   readonly waiters: Waiter[]
-  /** Until then the provider is left alone, as it has asked or as we guess. */
+  /** Until then no request is sent, since the provider has asked for that, or since we guess so. */
   opensAt: number
   isGuess: boolean
-  /** The next guess. It grows until a request is taken. */
+  /** How long to wait after the next refusal, if the provider doesn't say. It doubles until a request is taken. */
   pause: number
   refusal?: unknown
   refusedAt: number
   /** When each request of the last minute was sent, without the refused ones. */
   readonly sent: number[]
-  /** How far apart those go on that have waited, and when the last one did. */
+  /** How much time lies between two requests that were waiting, and when the last one went out. */
   gap: number
   wentAt: number
   timer?: NodeJS.Timeout
@@ -96,10 +96,13 @@ function lineOf({ id }: Provider): Line {
 
 interface Asking {
   readonly patience: Patience | null
-  /** Which of the user's providers is asked: it may go while it is waited for, and `choosingAnew` has to be around that. */
+  /**
+   * The user can remove or switch off this provider while it is waited for. Then `GoneMeanwhile` is thrown, and
+   * `choosingAnew` has to be around the call to begin with another one.
+   */
   readonly providerId?: string | undefined
   readonly signal?: AbortSignal | undefined
-  /** Whether another provider takes over, which comes before any waiting. */
+  /** Whether another provider could take over. If so, nothing waits. */
   readonly hasOther?: () => boolean
   /** Whether to ask again after this failure. */
   readonly passes?: (error: unknown) => boolean
@@ -112,13 +115,13 @@ export class GoneMeanwhile extends ExplainedError {}
 
 const asked = new AsyncLocalStorage<string>()
 
-/** The same for whatever is asked in the meantime, however deep it is called. */
+/** Names the provider for all requests within the call, which can't pass it on themselves. */
 export const onBehalfOf = <T>(providerId: string, ask: () => Promise<T>): Promise<T> =>
   asked.run(providerId, ask)
 
 /**
- * Asks a provider, and again where it refuses in passing before it has said anything. Nothing holds up the requests to one
- * that takes them; what it has refused goes on one by one.
+ * Asks a provider. If it refuses for now and has said nothing yet, waits for its turn and asks again. While the
+ * provider takes requests, none has to wait for another.
  */
 export async function* untilTaken<T>(
   provider: Provider,
@@ -178,7 +181,7 @@ export async function wholeOnceTaken<T>(
   throw new Error('No answer, and no reason for it.')
 }
 
-/** What waited for a provider that has gone begins again, and chooses one as new work does. */
+/** Work that waited for a provider which the user has removed meanwhile begins again, with another one. */
 export async function* choosingAnew<T>(
   begin: () => AsyncGenerator<T, void, undefined>,
 ): AsyncGenerator<T, void, undefined> {
@@ -198,8 +201,8 @@ function send({ sent }: Line): number {
 }
 
 /**
- * Whether a new request would be refused, too. One that met a fault says nothing of the next, and whoever sits there tries
- * at once, unless the vendor itself has asked for a pause.
+ * Whether a new request has to wait, too. A fault may have been of one request only, so the next one is sent. So is
+ * that of a person who sits there, unless the vendor itself has asked for a pause.
  */
 function isClosed({ waiters, opensAt, isGuess, refusal }: Line, patience: Patience | null): boolean {
   if (isGuess && (patience?.isFirst || !isBusy(refusal))) return false
@@ -234,7 +237,7 @@ function refuse(line: Line, error: unknown, sentAt: number, hasWaited: boolean):
     const even = minutes(1.1) / Math.max(line.sent.length, 1)
     line.gap = Math.min(Math.max(status === 429 ? even : 0, minutes(LEAST_GAP)), minutes(WIDEST_GAP))
   }
-  // Those that were refused together count as one.
+  // Requests that were under way together and were all refused lengthen the pause only once.
   if (retryAfterMs) line.opensAt = Math.max(line.opensAt, now + retryAfterMs)
   else if (wasOpen) {
     line.opensAt = now + line.pause
@@ -259,7 +262,10 @@ function letNextGo(line: Line): void {
   schedule(line)
 }
 
-/** Waits until it is this one's turn. Fails with the refusal once it has waited long enough, or would have to wait longer. */
+/**
+ * Waits until this request may be sent. Fails with the refusal once its time is up, or at once if the provider stays
+ * closed for longer than that.
+ */
 function turn(
   line: Line,
   refusal: unknown,
@@ -286,7 +292,10 @@ function turn(
   })
 }
 
-/** After a change by the user, what was refused may be taken, or has to go elsewhere. */
+/**
+ * The user has changed something about the provider, such as its key. What waits for it is sent again, or looks for
+ * another one.
+ */
 export function tryAgain(providerId: string): void {
   if (isGone(providerId)) {
     const all = [...lines.values()].flatMap(({ waiters }) => waiters)

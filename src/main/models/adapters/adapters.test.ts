@@ -156,7 +156,7 @@ describe.each(all)('%s', (_name, adapter, vendor) => {
       await Promise.all(Array.from({ length: 20 }, () => hear(adapter, {}, user.signal)))
     }
     expect(timers()).toBeLessThanOrEqual(before)
-    // Servers of the user's own are asked in another way, which keeps its own.
+    // The unhurried requests to servers of the user's own have a pool of connections apart from that of `fetch`.
     expect(await vendors.connections()).toBeLessThanOrEqual(40)
   })
 })
@@ -389,14 +389,17 @@ describe('a server of the user’s own', () => {
     const [port] = await once(server, 'message')
     const heard = hear(new OllamaAdapter('x', `http://127.0.0.1:${port}`))
     await once(server, 'message')
-    // Nothing is read meanwhile, and no timer runs.
+    // The whole thread stands still: no answer is read in this time, and no timer runs.
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1600)
     expect(await heard).toEqual({ text: 'Yes.' })
     await server.terminate()
   })
 })
 
-/** In a thread of its own. Says when it was asked, and answers 200 ms later. */
+/**
+ * A server in a thread of its own, so that it answers while this one stands still: 200 ms after it was asked. It tells
+ * when that was.
+ */
 const SLOW = `
 const { parentPort } = require('node:worker_threads')
 const server = require('node:http').createServer(({ url }, response) => {

@@ -102,7 +102,7 @@ export class AnthropicAdapter implements ProviderAdapter {
       signal,
     )
     onUsage?.(usageOf(readIn(usage), usage.output_tokens))
-    // What is missing of the input would be missing in what is done.
+    // An input that was cut off would have the action carried out without the rest of it.
     if (stop_reason === 'max_tokens') throw brokenChoice(this.#asked(model))
     const use = content.find(block => block.type === 'tool_use')
     return use ? { toolName: use.name, toolInput: use.input as ToolSelection['toolInput'] } : null
@@ -125,7 +125,8 @@ export class AnthropicAdapter implements ProviderAdapter {
     try {
       yield* this.#stream(request, { ...plain, max_tokens, thinking: thinkingOf(request.model) }, signal)
     } catch (error) {
-      // A refusal comes before any text. Only one of the thinking is gone without it.
+      // The vendor refuses before it sends any text, so nothing is said twice. Only a refusal of the setting for
+      // thinking can be helped by leaving that out.
       const { fault, message } = error as Partial<VendorFailure>
       if (signal?.aborted || fault !== 'other' || !/^400.*(thinking|budget)/.test(message ?? '')) throw error
       console.warn('[Anthropic] Thinking failed, retrying without extended thinking:', message)
@@ -213,7 +214,10 @@ const textBlock = (text: string) => ({ type: 'text', text }) as const
 /** The vendor keeps all that it has read up to here for some minutes, and reads it again for a tenth of the price. */
 const kept = (text: string) => [{ ...textBlock(text), cache_control: { type: 'ephemeral' } as const }]
 
-/** What is true only now stands behind the conversation so far, which could not be reused below it. */
+/**
+ * The vendor can reuse only what comes before the first change. So what is true only now moves from the system prompt
+ * to the end, behind the conversation so far.
+ */
 function reusable(request: ChatRequest): Pick<Body, 'system' | 'messages'> | undefined {
   const { systemPrompt = '', changesFrom } = request
   const end = changesFrom ? systemPrompt.indexOf(changesFrom) : -1

@@ -9,7 +9,7 @@ const LOCAL = { type: 'local' } as const
 
 it.each<[status: number, body: string, fault: ProviderFault, passes: boolean]>([
   [429, '{"error":{"type":"rate_limit_error","message":"Too many requests"}}', 'busy', true],
-  // This one says so of each limit, that of a minute included.
+  // This vendor speaks of a quota at every limit, even at that of a minute.
   [
     429,
     '[{"error":{"status":"RESOURCE_EXHAUSTED","message":"You exceeded your current quota"}}]',

@@ -10,7 +10,7 @@ interface Refusal {
   readonly status?: number
   /** How long the vendor wants to be left alone. */
   readonly retryAfterMs?: number | undefined
-  /** The end of that time, for the user: whoever asks meanwhile meets the same refusal. */
+  /** When that time ends, for the user: until then, another try meets the same refusal. */
   readonly retryAt?: Date | undefined
 }
 
@@ -53,7 +53,10 @@ export function isPassing(error: unknown, { type }: { readonly type: ProviderTyp
   return type === 'cloud' && (fault === 'absent' || refusal?.status === 500)
 }
 
-/** For the clients of the vendors, which lose the reason of a refusal that isn't worded as they expect. */
+/**
+ * A `fetch` for the vendors' clients. They lose the reason of a refusal that isn't worded as they expect, so it is read
+ * here.
+ */
 export const fetchOrRefuse = async (...request: Parameters<typeof fetch>): Promise<Response> =>
   orRefused(await fetch(...request))
 
@@ -102,7 +105,7 @@ export function refused(
   })
 }
 
-/** Tasks have their ids in the records, too. */
+/** The line in the log. It has the task's id, by which the log and the task can be brought together. */
 function lineFor(name: string, answer: string): string {
   const { taskId } = workHere() ?? {}
   return `${taskId ? `task ${taskId}: ` : ''}${name}: ${answer}`
@@ -135,7 +138,10 @@ export function noModel(vendor: ProviderVendor): VendorFailure {
   return new VendorFailure('model', `${name} has no model that can chat: ${firstModel}, then try again.`)
 }
 
-/** Also the sign-in page of a network, which answers every request, and with success. */
+/**
+ * Something answers in the vendor's place, such as the sign-in page of a network, which meets every request with
+ * success.
+ */
 export function notTheVendor({ name, vendor, type }: Pick<ProviderAdapter, 'name' | 'vendor' | 'type'>) {
   const check = "Check the provider's address, then try again."
   if (type === 'local') {
@@ -146,7 +152,7 @@ export function notTheVendor({ name, vendor, type }: Pick<ProviderAdapter, 'name
   return new VendorFailure('other', `${page} ${VENDORS[vendor].address ? signIn : check}`)
 }
 
-/** Half an input is none. */
+/** The model broke off while it wrote the input for a tool, and half an input can't be used. */
 export const brokenChoice = (name: string) =>
   new VendorFailure('other', `${name} broke off while it chose what to do. Try again.`)
 
@@ -175,7 +181,7 @@ const NO_SUCH_MODEL =
 
 const TOO_LONG = /context.?(length|window)|prompt is too long|too many (input )?tokens/i
 
-/** More than the plan takes in a minute, so it never will. */
+/** The request alone is more than the plan takes in a minute, so it would never be taken, however long it waits. */
 const TOO_LARGE = /request too large/i
 
 /** Only some vendors answer 402 to an account without credit. "quota" alone also stands for too many requests. */

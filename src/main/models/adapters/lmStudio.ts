@@ -11,8 +11,8 @@ interface Listed {
 }
 
 /**
- * The models that can chat, those that are loaded first and with the room that they have, which the interface that
- * LM Studio shares with others doesn't tell. Null from older versions.
+ * The models that can chat, the loaded ones first, with the room that each was loaded with. Only LM Studio's own
+ * interface tells that; null from older versions, which lack it.
  */
 export async function lmStudioModels(baseUrl: string): Promise<ModelInfo[] | null> {
   const url = `${baseUrl.replace(/\/(v1\/?)?$/, '')}/api/v1/models`
@@ -31,7 +31,7 @@ export async function lmStudioModels(baseUrl: string): Promise<ModelInfo[] | nul
     }))
 }
 
-/** Refuses what the model has no room for as it is loaded. */
+/** Refuses a request that is longer than the room with which the model was loaded. */
 export async function requireLoadedRoom(name: string, request: ChatRequest, baseUrl: string): Promise<void> {
   const models = await lmStudioModels(baseUrl).catch(() => null)
   const model = models?.find(({ id }) => id === request.model)

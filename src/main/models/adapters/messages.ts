@@ -1,7 +1,7 @@
 import { VendorFailure } from './failures.ts'
 import type { ChatMessage, ChatRequest } from './types.ts'
 
-/** Without blank messages, which some vendors refuse. */
+/** The messages without blank ones, which some vendors refuse. */
 export const conversation = ({ messages }: ChatRequest) =>
   messages.flatMap(({ role, content }) => (role === 'system' || !content.trim() ? [] : [{ role, content }]))
 
@@ -14,7 +14,7 @@ export function withSystemPrompt(request: ChatRequest): ChatMessage[] {
   ]
 }
 
-/** For a vendor that wants user and assistant to take turns. */
+/** Joins neighbouring messages of the same side, for a vendor that wants user and assistant to take turns. */
 export function inTurn(messages: readonly ChatMessage[]): ChatMessage[] {
   const turns: ChatMessage[] = []
   for (const { role, content } of messages) {

@@ -133,7 +133,7 @@ function contextOf({ model_info = {} }: Shown): number {
   return typeof limit === 'number' ? limit : CONTEXT_STEP
 }
 
-/** One JSON record a line. */
+/** Reads the server's answer, in which each line is a record of its own. */
 function ollamaAnswer(name: string): Answer {
   let over = false
   let isCutOff = false

@@ -37,7 +37,7 @@ import { fetchUnhurried } from './unhurried.ts'
 
 const PROBE = { timeout: 10_000 }
 
-/** Room for the thoughts of models that can't be told apart from the answer when tokens are counted. */
+/** Thoughts count as a part of the answer, so a model that thinks may use so many tokens more. */
 const THINKING_TOKENS = 5000
 
 const NO_ADDRESS = 'This provider has no base address. Enter it in Settings → Providers.'
@@ -51,7 +51,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
   readonly #key: string
   readonly #baseUrl: string | undefined
   readonly #knownModels: ModelInfo[]
-  /** Most tell what a stream has used only if asked, and a few refuse the question. */
+  /** Whether to ask what an answer has used. Most vendors tell it only then, and a few refuse the question. */
   #asksForUsage: boolean
   /** The models that were found to think. */
   readonly #thinkers = new Set<string>()
@@ -90,7 +90,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     return (await this.probe()).available
   }
 
-  /** By a request that needs the key. Where no list of models is to be had, the shortest answer will do. */
+  /** Tries the key with the list of models or, where the vendor has none, with a request for the shortest answer. */
   async probe(): Promise<ProviderTest> {
     const listed = await tested(this.#placed, async () => {
       // The list of models of this vendor is open to everyone.
@@ -105,7 +105,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     return answered.reason === 'model' ? { available: true } : answered
   }
 
-  /** Names that answer are missing in some lists. */
+  /** Some lists leave out models that the vendor has, so a model that is missing there is asked for a word. */
   async hasModel(model: string): Promise<boolean> {
     const listed = await this.#askForModels().catch(() => [])
     if (listed.some(({ id }) => id === model)) return true
@@ -163,7 +163,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     try {
       yield* this.#answer(watched, signal)
     } catch (error) {
-      // Its thoughts have taken up the room for the answer.
+      // The model's thoughts have taken up the room for the answer, so it gets more.
       if (hadRoom || !(error instanceof Unanswered && error.why === 'length')) throw error
       this.#thinkers.add(model)
       yield* this.#answer(watched, signal)
@@ -204,24 +204,24 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     })
   }
 
-  /** The address of one that answers one request after the other. */
+  /** Where the requests have to queue: a server of the user's own answers one after the other. */
   get #server(): string | undefined {
     return this.type === 'local' ? this.#baseUrl : undefined
   }
 
-  /** With the address, where that is the user's own and may be what is wrong. */
+  /** The provider's name, with its address if the user has entered that: it may be what is wrong. */
   get #placed(): string {
     return VENDORS[this.vendor].address || !this.#baseUrl ? this.name : `${this.name} at ${this.#baseUrl}`
   }
 
   #asked = (model: string) => `${this.name} (${model})`
 
-  /** One vendor's say so by their names. */
+  /** One vendor's models tell by their names whether they think. All others are known once they have done it. */
   #thinks = (model: string) => this.#isNamedThinker(model) || this.#thinkers.has(model)
 
   #isNamedThinker = (model: string) => this.vendor === 'openai' && /^(o\d|gpt-[5-9])/.test(model)
 
-  /** Thoughts count as a part of the answer. Those named as thinking refuse the field that all others know. */
+  /** The field that limits the answer. Models that are named as thinking refuse the one that all others know. */
   #atMost(tokens: number, model: string) {
     const room = tokens + (this.#thinks(model) ? THINKING_TOKENS : 0)
     return this.#isNamedThinker(model) ? { max_completion_tokens: room } : { max_tokens: room }
@@ -241,7 +241,7 @@ export class OpenAICompatibleAdapter implements ProviderAdapter {
     if (!data) throw notTheVendor(this)
   }
 
-  /** Those that can chat, as far as their names tell. */
+  /** The vendor's models that can chat, as far as their names tell. */
   async #askForModels(): Promise<ModelInfo[]> {
     const client = await this.#connect()
     const local = this.vendor === 'lmstudio' && (await lmStudioModels(client.baseURL))
@@ -296,17 +296,17 @@ interface Used {
   readonly completion_tokens_details?: { readonly reasoning_tokens?: number } | null
 }
 
-/** One vendor counts thoughts in the sum alone. */
+/** One vendor counts the tokens of thoughts only in the total. */
 const usageIn = ({ prompt_tokens = 0, completion_tokens = 0, total_tokens = 0 }: Used = {}) =>
   usageOf(prompt_tokens, Math.max(completion_tokens, total_tokens - prompt_tokens))
 
-/** Also where the vendor doesn't show the thoughts. */
+/** Whether the model has thought, even if the vendor doesn't show its thoughts. */
 const hasThought = (used: Used): boolean =>
   Boolean(used.completion_tokens_details?.reasoning_tokens) ||
   (usageIn(used)?.outputTokens ?? 0) > (used.completion_tokens ?? 0)
 
 interface Chunk {
-  /** Of all that came so far. Some vendors send it with each piece, others after the last one. */
+  /** The tokens of all that has come so far. Some vendors send this with each piece, others after the last one. */
   readonly usage?: Used | null
   readonly choices?: readonly {
     readonly delta?: {

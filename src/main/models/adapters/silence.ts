@@ -1,12 +1,12 @@
 import type { ExplainedError } from '../../errors/index.ts'
 import { explained, VendorFailure } from './failures.ts'
 
-/** For how long a vendor may send nothing at all. */
+/** How long a vendor may send nothing at all. */
 export const silenceLimit = () => Number(process.env.DUVEVOV_MODEL_SILENCE_MS) || 5 * 60_000
 
 /**
- * For the vendors' clients, whose own limit would throw away what arrived while the computer slept. It is the most that a
- * timer can hold: some 25 days.
+ * Given to the vendors' clients to switch their own limit off: it would throw away what arrived while the computer
+ * slept. This is the most that a timer can hold, some 25 days.
  */
 export const NO_LIMIT = 2 ** 31 - 1
 
@@ -14,7 +14,7 @@ export const NO_LIMIT = 2 ** 31 - 1
 const heardOf = new Map<string, number>()
 
 interface Listening {
-  /** The vendor's, with the model that is asked. */
+  /** The vendor's name, with the model that is asked. */
   readonly name: string
   /** The address of a server that answers one request after the other. As long as it says anything, the others wait. */
   readonly server?: string | undefined

@@ -23,7 +23,7 @@ export interface Answer {
 }
 
 interface Asked {
-  /** The vendor's, with the model that is asked. */
+  /** The vendor's name, with the model that is asked. */
   readonly name: string
   /** The address of a server of the user's own. */
   readonly server?: string | undefined

@@ -30,15 +30,18 @@ export interface ChatRequest {
    */
   readonly changesFrom?: string
   readonly maxTokens?: number
-  /** For so much of the answer, a model on this computer has to keep room. Little when absent. */
+  /** How many tokens of the answer a model on this computer must at least have room for. Little when absent. */
   readonly leastTokens?: number
   /** Tools that the vendor itself runs, such as its web search. */
   readonly tools?: readonly { readonly type: string; readonly name: string }[]
   /** The model's thinking as it streams; an empty text with `done` ends it. */
   readonly onThinking?: (text: string, done: boolean) => void
-  /** Once for each answer, also for one that broke off. Null where the vendor doesn't say: that is unknown, not zero. */
+  /**
+   * Called once for each answer, also for one that broke off. Null if the vendor doesn't say: that is unknown, not
+   * zero.
+   */
   readonly onUsage?: (usage: Usage | null) => void
-  /** After the last text of an answer that ends in the middle, with the tokens that it might have had. */
+  /** Called after the last text of an answer that ends in the middle, with the tokens that it might have had. */
   readonly onCutOff?: (limit: number, why: EarlyEnd) => void
   /** The answer was written from what a search of the web has found. */
   readonly onSearched?: () => void
@@ -46,7 +49,7 @@ export interface ChatRequest {
   readonly onOtherModel?: (model: string) => void
 }
 
-/** For the choice of a tool with its input, which can hold a whole letter. */
+/** How long the choice of a tool with its input may be, which can hold a whole letter. */
 export const CHOICE_TOKENS = 4000
 
 export interface ToolSelection {
@@ -60,9 +63,9 @@ export interface ProviderAdapter {
   readonly vendor: ProviderVendor
   readonly name: string
   readonly type: ProviderType
-  /** Those that can chat. Never fails: without an answer it is the vendor's known models. */
+  /** The models that can chat. Never fails: without an answer, it is the vendor's known models. */
   listModels(): Promise<ModelInfo[]>
-  /** Never fails. */
+  /** Whether the provider would answer now. Never fails. */
   isAvailable(): Promise<boolean>
   /**
    * The answer's text as it arrives. An answer that breaks off, or whose vendor falls silent, fails; it never just ends.
@@ -78,6 +81,6 @@ export interface ProviderAdapter {
   ): Promise<ToolSelection | null>
   /** As `isAvailable`, and says what stood in the way. */
   probe(): Promise<ProviderTest>
-  /** Asks the vendor itself. False only if that one says so. */
+  /** Asks the vendor itself. False only if it says so, and not if it can't be reached. */
   hasModel(model: string): Promise<boolean>
 }

@@ -6,8 +6,8 @@ import { agentFor } from '../../http/index.ts'
 import { orRefused } from './failures.ts'
 
 /**
- * As `fetchOrRefuse`, without the five minutes after which `fetch` gives an answer's head up: from a server that
- * answers one request after the other, the last one's takes longer.
+ * As `fetchOrRefuse`, for servers that answer one request after the other. `fetch` gives up after five minutes without
+ * an answer, and there the requests before this one can take longer.
  */
 export async function fetchUnhurried(...[input, init = {}]: Parameters<typeof fetch>): Promise<Response> {
   const { url, method, headers, body } = new Request(input, init)
