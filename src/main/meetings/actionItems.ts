@@ -18,7 +18,7 @@ export function suggestAssignee(
   return { suggestedAgentId: agent?.id ?? null, suggestedAgentName: agent?.name ?? null }
 }
 
-/** Makes a task of everything that the user has approved, and starts it. One that fails doesn't keep the others. */
+/** Makes a task of each item that the user has approved, and starts it. If one fails, the others start all the same. */
 export function approveActionItems(meetingId: string, items: readonly ApprovedActionItem[]) {
   const meeting = getMeeting(meetingId)
   if (!meeting) throw new ExplainedError('NOT_FOUND')
@@ -47,7 +47,7 @@ function assign({ what, when, agentId }: ApprovedActionItem, title: string): Tas
   })
   void runAiDispatch({ ...task, taskId: task.id, agentId: id, providerId: '', model: '', tools }).then(
     answer => {
-      // What has never begun leaves no trace in its record.
+      // A dispatch that was refused before it began has not touched the task, which would stay pending for ever.
       if (!answer.success && getTask(task.id)?.status === 'pending') {
         updateTask(task.id, { status: 'error', error: answer.error })
       }

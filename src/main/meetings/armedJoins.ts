@@ -29,7 +29,9 @@ const joins = table<ArmedJoin>('armed_joins', {
 
 export type NewArmedJoin = Omit<ArmedJoin, 'status' | 'appId'> & { readonly appId?: MeetingApp }
 
-/** The join is offered at its start. One that is there already takes over what is given. Fails where a time can't be read. */
+/**
+ * Remembers to offer the meeting when it starts, or changes what is remembered of it. Fails if a time can't be read.
+ */
 export function armJoin({ id, ...given }: NewArmedJoin): ArmedJoin {
   const join = {
     ...given,
@@ -44,7 +46,7 @@ export function armJoin({ id, ...given }: NewArmedJoin): ArmedJoin {
   return joins.update(id, join) ?? joins.insert({ id, ...join })
 }
 
-/** Without an offset, it is the user's own time. */
+/** A time without an offset is in the user's own time zone. */
 function instant(time: string): string {
   const date = new Date(time)
   if (Number.isNaN(date.getTime())) {
@@ -55,7 +57,7 @@ function instant(time: string): string {
 
 export const getArmedJoin = (id: string): ArmedJoin | null => joins.get(id)
 
-/** Of any status. */
+/** The joins for an event of the calendar, whatever has become of them. */
 export const findArmedByEvent = (eventId: string): ArmedJoin[] => joins.where({ eventId })
 
 /** The latest start first. */

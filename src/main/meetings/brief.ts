@@ -21,7 +21,7 @@ export async function sendMorningBrief(): Promise<void> {
   if (!answer.ok) {
     if (answer.error === NO_CALENDAR) return
     console.warn('[Meeting] morning brief fetch failed:', answer.error)
-    // Without a word, it would look like a free day.
+    // If nothing were said, the day would look free.
     const text = `I couldn’t read today’s meetings from your calendar. ${withoutCode(answer.error)}`
     push(getMainWindow(), 'meeting:brief', { text, meetings: [] })
     return

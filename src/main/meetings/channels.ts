@@ -111,7 +111,7 @@ const MODEL_IN_USE =
 
 type Refusal = { readonly ok: false; readonly error: MeetingStartFailure; readonly reason?: string }
 
-/** Nothing in here waits, so that two meetings never begin at once. */
+/** This must not wait for anything: a second meeting could begin in the meantime. */
 function start({
   title = '',
   mode,
@@ -189,7 +189,7 @@ async function openMinutes(id: string): Promise<void> {
 
 const STILL_RECORDED = 'This meeting is still being recorded. Stop that first.'
 
-/** Answers once they are written. */
+/** Writes the minutes again, and answers once that is done. */
 async function writeAnew(id: string): Promise<void> {
   const { transcriptPath } = existing(id)
   if (snapshot().meetingId === id && isLive(meetingPhase())) throw new ExplainedError(STILL_RECORDED)
@@ -198,7 +198,7 @@ async function writeAnew(id: string): Promise<void> {
   if (end?.status === 'error') throw new ExplainedError(end.error ?? '')
 }
 
-/** Thousands of pieces arrive, and nobody reads faster. */
+/** A download reports thousands of pieces, and nobody can read that fast. */
 const PROGRESS_MS = 250
 
 async function download(): Promise<OkResult> {

@@ -19,7 +19,10 @@ import {
   type Voice,
 } from './state.ts'
 
-/** At the longest time for a meeting, the page still has to send what is being said. */
+/**
+ * When a meeting reaches its longest time, somebody may be speaking. So long the page has to send what it has recorded
+ * of that.
+ */
 const LAST_WORDS_MS = 3000
 /** How many lines Kaelo reads before it answers a question. */
 const TAIL_FOR_CHIEF = 20
@@ -27,12 +30,12 @@ const TAIL_FOR_CHIEF = 20
 /** The meeting of this moment, until its minutes are written. */
 interface Meeting extends Pick<MeetingRow, 'id' | 'title' | 'startedAt' | 'mode' | 'appId'> {
   readonly scribe: Scribe
-  /** Once nothing is recorded any more. */
+  /** Aborted as soon as nothing is recorded any more. */
   readonly over: AbortController
-  /** Ends the recording as a piece of work. */
+  /** Recording counts as work that the application's end would interrupt. This says that it is over. */
   readonly end: () => void
   isWindowClosed: boolean
-  /** The microphone works without echo cancellation, and hears all of Kaelo's replies. */
+  /** The microphone runs without echo cancellation, so it hears Kaelo's replies as well. */
   hearsEcho: boolean
   /** Stops recording what the call's application plays; null while nobody does. */
   leaveCall: (() => void) | null
@@ -61,7 +64,7 @@ followWaits(id => id === state.meetingId && tellState())
 
 const tellState = () => push(getMainWindow(), 'meeting:stateChanged', snapshot())
 
-/** Records from now on; the others in a call only if everyone has agreed to that. */
+/** Begins to record. In a call, the others are recorded only if everyone has agreed to that. */
 export function beginMeeting(row: MeetingRow, withOthers: boolean): void {
   const { promise: ended, resolve: end } = Promise.withResolvers<void>()
   const isShown = () => meeting === begun
@@ -75,7 +78,7 @@ export function beginMeeting(row: MeetingRow, withOthers: boolean): void {
     scribe: openScribe(row, {
       isShown,
       onHeard(heard) {
-        // It can be a question to Kaelo.
+        // It may be a question to Kaelo, which only the meeting that is shown can answer.
         if (isShown()) dispatchMeeting(heard)
         return isShown()
       },
@@ -96,7 +99,7 @@ const joinCall = (current: Meeting) =>
       current.leaveCall = null
       current.isWindowClosed = false
       dispatchMeeting({ type: 'appAudioLost', at: Date.now(), reason })
-      // The others are now heard by the microphone, if at all.
+      // From now on only the microphone can hear the others, from the loudspeaker. Echo cancellation would remove them.
       current.hearsEcho = true
       push(getMainWindow(), 'meeting:captureRestart', { echoCancellation: false })
     },
@@ -120,7 +123,9 @@ export function hearSegment(wavB64: string, startOffsetMs: number, isForKaelo?: 
   })
 }
 
-/** Somebody begins to speak, who may cut a reply off: but no reply may end itself. */
+/**
+ * Somebody begins to speak. That may interrupt Kaelo's reply, unless the microphone could be hearing the reply itself.
+ */
 export function hearSpeech(): void {
   const canCutIn = !meeting?.hearsEcho && mayCutIn()
   dispatchMeeting({ type: 'speechStart', at: Date.now(), mayCutIn: canCutIn })
@@ -234,7 +239,10 @@ async function finish(current: Meeting, isCutOff: boolean): Promise<void> {
   )
 }
 
-/** The application ends. After its next start, what still waits is written down, and the chat tells of the meeting. */
+/**
+ * The application ends. What isn't written down yet follows after its next start, when the chat also tells of the
+ * meeting.
+ */
 function abort({ id, title, scribe }: Meeting): void {
   scribe.save()
   recordEnd(id, 'aborted')

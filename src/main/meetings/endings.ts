@@ -25,7 +25,7 @@ const rests = new Map<string, Rest>()
 export const isSpeechLeft = (id: string | null): boolean => rests.has(id ?? '')
 export const isAnySpeechLeft = (): boolean => rests.size > 0
 
-/** Ends once all that was said in a meeting is written down. More of it may still come for a moment. */
+/** Ends once all that was said in a meeting is written down. For `moreInMs`, the page may still send more. */
 export function writeDownRest(
   { id, title }: Pick<MeetingRow, 'id' | 'title'>,
   speech: Scribe['speech'],
@@ -88,7 +88,7 @@ async function write(id: string, read?: Scribe['read']): Promise<MeetingDone | n
   return end
 }
 
-/** For a chat that isn't there yet. */
+/** Kept for a chat that isn't open yet. */
 export const keepEnd = (end: MeetingDone): unknown =>
   writeWhenRoom(`the end of the meeting ${end.meetingId}`, () => keepUnshown(end))
 
@@ -112,7 +112,7 @@ async function draft(
   const minutesPath = minutesBeside(transcriptPath)
   if (!transcriptHasSpeech(transcript)) {
     replaceFile(minutesPath, emptyMinutes(title))
-    // The file says no more than this line.
+    // The file would say nothing more, so it isn't offered.
     return { title, summaryLine: `Meeting "${title}" — ${NOTHING}`, actionItems: [], minutesPath: null }
   }
   const minutes = await draftMeetingMinutes(transcript, title, signal)
@@ -121,7 +121,7 @@ async function draft(
     replaceFile(join(transcriptPath, '..', ANSWER), minutesMd)
     throw new ExplainedError(`The model answered this instead: “${clipLine(minutesMd, 200)}” ${KEPT}`)
   }
-  // Nobody drafts them a second time.
+  // They can't be drafted a second time, so on a full disk they are kept until there is room.
   const isWritten = writeWhenRoom(`the minutes of the meeting ${id}`, () => {
     replaceFile(minutesPath, minutesMd)
     updateMeeting(id, { minutesPath })

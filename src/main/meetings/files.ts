@@ -25,13 +25,13 @@ export function createMeetingFiles(start: Date, title: string): MeetingFiles {
   return { dir, transcriptPath, minutesPath: minutesBeside(transcriptPath) }
 }
 
-/** The file is there once the minutes are. */
+/** Where the minutes are, or will be once they are written. */
 export const minutesBeside = (transcriptPath: string): string => join(dirname(transcriptPath), 'minutes.md')
 
 const transcriptHead = (start: Date, title: string) =>
   `# ${title}\n\nStarted ${start.toISOString()} — transcribed on this machine (local whisper.cpp). Timestamped, not speaker-attributed.\n\n`
 
-/** Such as "2026-03-04-0905-weekly-planning". */
+/** The folder for a meeting, such as "2026-03-04-0905-weekly-planning". */
 export function meetingDirFor(start: Date, title: string): string {
   const stamp = localMinute(start).replace(' ', '-').replace(':', '')
   return join(meetingsBaseDir(), `${stamp}-${meetingSlug(title)}`)
@@ -77,7 +77,7 @@ export function openTranscript(path: string) {
         appendFileSync(path, unwritten)
         unwritten = ''
       } catch (error) {
-        // A full disk takes half a line.
+        // On a full disk, half a line may have been written. It is taken out again.
         if (statSync(path, { throwIfNoEntry: false })) truncateSync(path, size)
         throw error
       }

@@ -5,10 +5,10 @@ import { type ArmedJoin, getArmedJoin, listArmedJoins, updateArmedJoinStatus } f
 import { classifyUrl } from './calendar/links.ts'
 import { callWindowIn, scanWindows } from './call/index.ts'
 
-/** Whoever opens the call before it begins is offered the card at once. */
+/** The user may open the call before it begins. From this long before the start, they are then offered to record it. */
 const JOIN_CARD_EARLY_MS = 120_000
 
-/** What the chat shows, or will show once there is one. */
+/** The offers that the chat shows, or will show as soon as it is open. */
 const cards = new Map<string, JoinCard>()
 
 /** Offers the armed meetings that have begun, and forgets those that are over. Records nothing. */
@@ -23,7 +23,7 @@ export async function checkJoins(): Promise<void> {
     const isEarly = ({ appId, startsAt }: ArmedJoin) =>
       appId === 'meet' && now < Date.parse(startsAt) && now >= Date.parse(startsAt) - JOIN_CARD_EARLY_MS
     const windows = listArmedJoins('armed').some(isEarly) ? await scanWindows() : null
-    // Much can have changed while the system listed its windows.
+    // Listing the windows takes time, in which meetings may have been added or settled.
     const due = listArmedJoins('armed').filter(
       join =>
         now >= Date.parse(join.startsAt) ||
@@ -50,7 +50,7 @@ export function openCall(joinId: string): void {
   if (classifyUrl(meetingUrl)) openAddress(meetingUrl)
 }
 
-/** Tells the chat what is new, and what is gone. */
+/** Tells the chat which offers are new, and which are gone. */
 function tell(due: readonly JoinCard[]): void {
   for (const joinId of cards.keys()) {
     if (due.some(card => card.joinId === joinId)) continue
@@ -64,7 +64,7 @@ function tell(due: readonly JoinCard[]): void {
   }
 }
 
-/** For a chat that has just come. */
+/** Sends all offers to a chat that has just been opened. */
 export function showJoinCards(): void {
   for (const card of cards.values()) push(getMainWindow(), 'meeting:joinCard', card)
 }

@@ -4,12 +4,12 @@ import { getMainWindow } from '../window/index.ts'
 import { dispatchMeeting, meetingPhase } from './controller.ts'
 import { isLive } from './state.ts'
 
-/** A page that hangs isn't waited for any longer. */
+/** If the page hangs, the end doesn't wait for it any longer than this. */
 const LONGEST_WAIT_MS = 3000
 
 let handOver = () => {}
 
-/** Has the page send what is being said, of which half a minute can be missing. */
+/** Has the page send what it is still recording. Otherwise up to half a minute would be missing. */
 function lastWords(): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>()
   handOver = resolve
@@ -24,7 +24,7 @@ const stop = (reason: 'user' | 'quit') => dispatchMeeting({ type: 'stop', at: Da
 export function endWithWindow(): void {
   onReport('meeting:captureStopped', () => handOver())
   app.on('before-quit', event => {
-    // Unless the user is still asked about it.
+    // The end was already held up, to ask the user about work under way.
     if (event.defaultPrevented || !isLive(meetingPhase())) return
     event.preventDefault()
     void lastWords().then(() => {
@@ -38,7 +38,7 @@ export function endWithWindow(): void {
 function holdForLastWords(window: BrowserWindow): void {
   let isLeaving = false
   window.on('close', event => {
-    // Who closes it twice doesn't wait.
+    // The user can close it a second time, and then it doesn't wait.
     if (isLeaving || event.defaultPrevented || window !== getMainWindow() || !isLive(meetingPhase())) return
     isLeaving = true
     event.preventDefault()

@@ -182,7 +182,7 @@ test('after three hours a meeting ends by itself, and its last words are in the 
 
 test('a model that holds little still knows in the minutes what was agreed at the beginning', async () => {
   ollama.offer({ id: 'small', context: 4096 })
-  // It repeats what matters of what it was given, as far as it can hold that.
+  // Repeats the important lines of what it was given, as far as it can hold that.
   ollama.always(({ body }) => {
     const held = JSON.stringify(body.messages).slice(-4096 * 3.5)
     return [...new Set(held.match(/- AGREED \d+/g))].join('\n')

@@ -6,7 +6,7 @@ import { asOutsideText } from '../text/index.ts'
 import { suggestAssignee } from './actionItems.ts'
 import { MARKS } from './state.ts'
 
-/** Who asks the model for them. */
+/** The name under which the minutes ask for a provider. */
 export const MINUTES_CALLER = 'meeting-minutes'
 
 export interface MeetingMinutes {
@@ -27,10 +27,10 @@ export const transcriptHasSpeech = (transcript: string): boolean =>
 
 const MOST_GAPS = 5
 const TIME = /(?<=^\[)[\d:]+/gm
-/** Lines that follow each other. */
+/** Matches neighbouring lines together, so that a gap is told once, with its beginning and end. */
 const UNHEARD = /(?:^\[[\d:]+\] .*\[inaudible — STT error\]\n?)+/gm
 const ONE_SIDED = /^\[[\d:]+\] \[meeting audio lost.*$/gm
-/** Until there was one again, or to the end. */
+/** From the loss of the microphone until there is one again, or to the end. */
 const DEAF = /^\[[\d:]+\] \[microphone gone(?:(?!\[microphone back)[\s\S])*/gm
 
 /** What a transcript lacks, as sentences for the user; null where it is whole. */
@@ -87,7 +87,7 @@ export async function draftMeetingMinutes(
 interface Assignment {
   readonly instructions: string
   readonly maxTokens: number
-  /** For so much of it, a model on this computer has to keep room. */
+  /** How much of the answer a model on this computer must at least have room for. */
   readonly leastTokens: number
 }
 
@@ -160,7 +160,7 @@ const SIDES = `
 const CUT_OFF = 'The model has ended before its end.'
 const OPEN_FENCE = /```json(?!.*```).*$/s
 
-/** Notes on all of it, in its order. */
+/** Takes notes on each half, and on smaller parts where the model can't hold one. */
 async function notesOnHalves(source: string, ask: Ask, tooLong: unknown): Promise<string> {
   const lines = source.trimEnd().split('\n')
   if (lines.length < 2) throw tooLong
@@ -181,13 +181,13 @@ async function notesOn(source: string, ask: Ask): Promise<string> {
 /** A heading or a point of a list, however a model writes them. */
 const PART = /^\s*(?:#{1,6}\s|\*\*[^*]+\*\*:?\s*$|(?:[-*+•·・–—]|\d+[.)])\s+\S)/m
 
-/** A model can also refuse, or ask something back. */
+/** Whether the answer looks like minutes. A model can also refuse, or ask something back. */
 export const isMinutes = ({ minutesMd, actionItems }: MeetingMinutes): boolean =>
   actionItems.length > 0 || PART.test(minutesMd)
 
 const JSON_FENCE = /```json\s*(.*?)```/gs
 
-/** The text for the file, and what the last fenced block of the answer says beside it. */
+/** Separates the text for the file from the last fenced block, which has the title and the action items. */
 export function parseMinutesOutput(raw: string): MeetingMinutes {
   const fence = [...raw.matchAll(JSON_FENCE)].at(-1)
   if (!fence) return { minutesMd: raw, actionItems: [], suggestedTitle: null }

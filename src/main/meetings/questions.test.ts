@@ -48,7 +48,7 @@ const becomes = (next: string) => vi.waitFor(async () => expect(await phase()).t
 const lines = async () => (await request('meeting:lines')).map(({ line }) => line)
 
 let startedAt = 0
-/** Somebody has said it until now, as the page tells it. */
+/** Has the page send a recording that ends now. */
 function say(text: string, channel: 'meeting:segment' | 'meeting:question' = 'meeting:segment', ms = 1000) {
   const endOffsetMs = Date.now() - startedAt
   const startOffsetMs = Math.max(0, endOffsetMs - ms)
@@ -134,7 +134,8 @@ test('of a spoken reply the microphone’s echo is dropped, and who cuts in is h
   await becomes('speakingReply')
   await vi.waitFor(() => expect(played.some(({ audioB64 }) => audioB64)).toBe(true), PATIENT)
 
-  // What ended as the reply began was said before it; the other began with it.
+  // The first recording began before the reply, and only ended during it. The second began during the reply, so it is
+  // taken for its echo.
   say('Let me think.', 'meeting:segment', 2000)
   await new Promise(done => setTimeout(done, 2100))
   say('On the 4th of May', 'meeting:segment', 1500)

@@ -9,15 +9,15 @@ export interface MeetingQuestion {
   /** What was said last, line by line. */
   readonly lines: readonly string[]
   readonly question: string
-  /** Once the meeting is over, nobody waits for the answer. */
+  /** Aborted when the meeting ends: then nobody waits for the answer any more. */
   readonly signal: AbortSignal
 }
 
 export type Answer = (question: MeetingQuestion) => Promise<string>
 
-/** A segment holds so much from before its first sound. */
+/** A recorded segment begins so long before its first sound. */
 const KEPT_BEFORE_MS = 576
-/** The page tells a moment later that somebody speaks. */
+/** The page notices so much later that somebody has begun to speak. */
 const TOLD_AFTER_MS = 200
 
 let answer: Answer
@@ -39,13 +39,13 @@ export function answerQuestions(next: Answer, over: () => void): void {
   })
 }
 
-/** Whether the microphone has heard Kaelo itself, by when the segment begins. */
+/** Whether a recording is Kaelo's own reply, since it began while that was being played. */
 export function isEcho(startedAt: number): boolean {
   const spokenAt = startedAt + KEPT_BEFORE_MS
   return spokenAt >= heard.from && spokenAt < heard.to
 }
 
-/** Before the echo is known as such, the reply would silence itself. */
+/** At its beginning, a reply isn't known to the echo cancellation yet, and would interrupt itself. */
 export const mayCutIn = (): boolean => getVoiceConfig().bargeInEnabled && !hasJustBegun()
 
 /** What comes of a question. */
@@ -59,7 +59,7 @@ export async function askChief(question: MeetingQuestion): Promise<MeetingEvent>
   }
 }
 
-/** The reply stands in the transcript, too, for whoever has no voice connected. */
+/** Whoever has no voice connected reads the reply in the transcript, so a failure is only noted in the log. */
 export async function speakReply(text: string): Promise<void> {
   try {
     await speakWhole(text)
@@ -69,7 +69,7 @@ export async function speakReply(text: string): Promise<void> {
   if (!isSpeaking()) whenOver()
 }
 
-/** Who speaks since then is no echo. */
+/** Silences the reply, since somebody has spoken since then. What is recorded from there on isn't its echo. */
 export function cutOff(since: number): void {
   heard.to = Math.min(heard.to, since - TOLD_AFTER_MS)
   silence()

@@ -24,7 +24,7 @@ export const getMeeting = (id: string): MeetingRow | null => meetings.get(id)
 /** The latest start first. */
 export const listMeetings = (): MeetingRow[] => meetings.all('ORDER BY started_at DESC')
 
-/** Those that nobody has ended. */
+/** Meetings that were still being recorded or written up when the application last ended. */
 export const listUnended = (): MeetingRow[] => meetings.all(`WHERE status IN ('recording', 'processing')`)
 
 export const updateMeeting = (id: string, patch: Partial<Omit<MeetingRow, 'id'>>): MeetingRow | null =>

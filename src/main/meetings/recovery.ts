@@ -6,7 +6,7 @@ import { openScribe } from './scribe.ts'
 import { removeCopies, removeSpeech, speechLeft } from './segments.ts'
 import { localSttStatus } from './speechModel.ts'
 
-/** Ends what a crash has interrupted, when its transcript was last written to. */
+/** Settles meetings that a crash has interrupted. Their end is the time at which the transcript was last written to. */
 export function endInterruptedMeetings(): void {
   for (const { id, title, status, startedAt, endedAt, transcriptPath } of listUnended()) {
     const written = statSync(transcriptPath, { throwIfNoEntry: false })?.mtime.toISOString()
@@ -25,20 +25,21 @@ export function endInterruptedMeetings(): void {
   writeDownLeft()
 }
 
-/** What was said before the application ended still comes into its transcript. */
+/** Goes on writing down what was said before the application ended. */
 function writeDownLeft(): void {
   const { ready } = localSttStatus()
   for (const [id, segments] of speechLeft()) {
     removeCopies(segments)
     const meeting = getMeeting(id)
     if (meeting && existsSync(meeting.transcriptPath)) {
-      // Without the model, it waits on.
+      // Without the speech model nothing can be written down, so the sound is kept for a later start.
       if (!ready) continue
       const { speech } = openScribe(meeting, { isShown: () => false })
       speech.resume(segments)
       void writeDownRest(meeting, speech)
     } else if (meeting || !segments.some(({ transcriptPath }) => existsSync(transcriptPath))) {
-      // Otherwise it belongs to another workspace, and waits until that is opened again.
+      // If there is a transcript but no such meeting here, the sound belongs to another workspace and waits until that
+      // is opened.
       removeSpeech(id)
     }
   }

@@ -7,7 +7,7 @@ import { openTranscript } from './files.ts'
 import { createSegmentQueue } from './segments.ts'
 import { MARKS, type MeetingEvent, type Voice } from './state.ts'
 
-/** What fails again and again is told once, until it goes well. */
+/** Failures that can come with every sentence. Each is told once, and again only if it has gone well in between. */
 type Lasting = 'transcription-failed' | 'transcript-unsaved' | 'names-missing'
 
 export type Heard = Extract<MeetingEvent, { readonly type: 'segment' | 'sttFailed' }>
@@ -15,7 +15,7 @@ export type Heard = Extract<MeetingEvent, { readonly type: 'segment' | 'sttFaile
 interface Reader {
   /** Whether the main window shows this meeting. */
   readonly isShown: () => boolean
-  /** Answers whether it has seen to the words. Otherwise they become a line as they are. */
+  /** Answers whether the words were dealt with. If not, they are written into the transcript as they are. */
   readonly onHeard?: (heard: Heard) => boolean
 }
 
@@ -59,7 +59,7 @@ export function openScribe(
     try {
       writeWhenRoom(`the transcript of the meeting ${id}`, write)
     } catch {
-      // Told above. It follows with the next line.
+      // `write` has told the user already. The text is written together with the next line.
     }
   }
 
@@ -87,7 +87,7 @@ export function openScribe(
 
 export type Scribe = ReturnType<typeof openScribe>
 
-/** Only a call has more than one side. */
+/** Says whose words they are. Only a call has more than one side. */
 function linePrefix(mode: MeetingRow['mode'], { lane, maybeName }: Voice): string {
   if (mode !== 'virtual') return ''
   if (lane === 'you') return '[You] '

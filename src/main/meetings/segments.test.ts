@@ -32,7 +32,8 @@ beforeEach(() => runs.mockReset())
 
 test('a piece is given up after its second try, and only by itself', async () => {
   const { heard, queue, say } = listen('a')
-  // It fails once at the first piece, and always at the third, which shares a run with its neighbours.
+  // The recogniser fails once at the first piece. It always fails at the third, which is first tried together with its
+  // neighbours.
   for (const text of [null, 'one', null, 'two', null, 'four', 'five']) {
     if (text) runs.mockResolvedValueOnce(text)
     else runs.mockRejectedValueOnce(new Error('killed'))

@@ -10,9 +10,9 @@ import { whisperModelDir } from './speechModel.ts'
 import type { Voice } from './state.ts'
 import { isNonSpeechAnnotation, transcribeLocalWav } from './transcriber.ts'
 
-/** The transcriber takes as long for a word as for so much speech. */
+/** The transcriber works in parts of this length, and takes as long for a single word as for a full one. */
 const LONGEST_RUN_MS = 30_000
-/** It gives no text for less. */
+/** For shorter sound, the transcriber gives no text. */
 const SHORTEST_RUN_MS = 1100
 
 const SOUND = 'tvk-meeting-seg-'
@@ -23,7 +23,7 @@ interface Segment {
   readonly voice: Voice
   /** Milliseconds from the meeting's start. */
   readonly startOffsetMs: number
-  /** Beside the model, since hours of it can wait. */
+  /** The sound lies in the folder of the speech model and not in memory, since hours of it can wait. */
   readonly path: string
   /** How long it is; null where only the transcriber may understand the file. */
   readonly ms: number | null
@@ -31,7 +31,7 @@ interface Segment {
   readonly isTried?: boolean
 }
 
-/** Stands in the first line of a piece's file, before its sound: whoever finds it knows where the words belong. */
+/** The first line of a piece's file, before its sound. After a crash, it tells where the words belong. */
 type Label = Pick<Segment, 'voice' | 'startOffsetMs' | 'ms'> & Owner
 
 interface Owner {
@@ -44,7 +44,7 @@ interface Listener {
   readonly onFailure: (voice: Voice, startOffsetMs: number, reason: string) => void
 }
 
-/** What isn't speech is something to be done in its turn. */
+/** A function is called when its turn comes, after the speech before it. */
 type Waiting = Segment | (() => void)
 
 /** Has the speech of one meeting written down in the order in which it comes, one run after the other. */
@@ -62,11 +62,11 @@ export function createSegmentQueue(owner: Owner, { onText, onFailure }: Listener
     running = null
   }
 
-  /** Only a piece that fails twice is given up, and by itself: the second time, each is tried alone. */
+  /** Pieces that have failed together are tried once more, each alone. Only one that fails again is given up. */
   async function writeDown(run: Run): Promise<void> {
     const [{ voice, startOffsetMs, isTried = false }] = run
     try {
-      // Meetings that follow each other share the computer.
+      // The meeting before may still be written down. Two transcribers at once would only slow each other down.
       const text = await inLine('speech', () => transcribe(run, isTried))
       if (isDropped) return run.forEach(remove)
       if (isNonSpeechAnnotation(text)) console.log(`[Meeting] dropping non-speech annotation: ${text}`)
@@ -99,17 +99,17 @@ export function createSegmentQueue(owner: Owner, { onText, onFailure }: Listener
       waiting.push({ voice, startOffsetMs, path, ms })
       running ??= work()
     },
-    /** Takes up what was left. */
+    /** Takes up what the application left undone when it last ended. */
     resume(segments: readonly Segment[]): void {
       waiting.push(...segments)
       running ??= work()
     },
-    /** Does it once all that has come until now is written down. */
+    /** Calls `act` once everything that was said before is written down. */
     inTurn(act: () => void): void {
       if (running) waiting.push(act)
       else act()
     },
-    /** Nobody wants the words any more. */
+    /** Drops everything that isn't written down yet, since the meeting is deleted. */
     drop(): void {
       isDropped = true
       for (const next of waiting.splice(0)) if (typeof next === 'object') remove(next)
@@ -121,7 +121,7 @@ export function createSegmentQueue(owner: Owner, { onText, onFailure }: Listener
 
 type Run = [Segment, ...Segment[]]
 
-/** What one voice has said shares a run where it waits next to each other. */
+/** What is transcribed next, in one go: neighbouring pieces of the same voice, as long as they fit. */
 function nextRun(waiting: Waiting[]): Run | (() => void) {
   const [first] = waiting
   if (typeof first !== 'object') return waiting.shift() as () => void
@@ -148,10 +148,10 @@ async function transcribe(run: Run, isPatient: boolean): Promise<string> {
   }
 }
 
-/** The name tells after a crash whose sound it was. */
+/** A copy has its piece's name, so that it can be found and removed after a crash. */
 const copyOf = ({ path }: Pick<Segment, 'path'>) => join(tmpdir(), `${basename(path)}.wav`)
 
-/** One sound of all, long enough for the transcriber. */
+/** The sound of all pieces in one, with silence added where it would be too short for the transcriber. */
 function soundOf(run: Run): Buffer {
   const wavs = run.map(soundIn)
   const ms = run.reduce((sum, segment) => sum + (segment.ms ?? SHORTEST_RUN_MS), 0)
@@ -173,7 +173,7 @@ const soundIn = ({ path }: Segment): Buffer => {
   return content.subarray(content.indexOf('\n') + 1)
 }
 
-/** More than a label takes. */
+/** A label is never longer than this. */
 const LABEL_BYTES = 4096
 
 function labelIn(path: string): Label | null {
@@ -181,7 +181,7 @@ function labelIn(path: string): Label | null {
   try {
     return JSON.parse(start.toString('utf8', 0, start.indexOf('\n')))
   } catch {
-    // The crash came before its first sound.
+    // The crash came while the file was being written.
     return null
   }
 }
@@ -203,10 +203,13 @@ export function speechLeft(): Map<string, SpeechLeft[]> {
   return left
 }
 
-/** What a crash has left in the temporary folder. Other sound there belongs to another user or a running copy. */
+/**
+ * Removes the copies that a crash has left in the temporary folder. Others there belong to another user, or to a second
+ * running copy of the application.
+ */
 export function removeCopies(segments: readonly SpeechLeft[]): void {
   for (const segment of segments) remove({ path: copyOf(segment) })
 }
 
-/** Nobody wants the words of this meeting any more. */
+/** Removes the sound that is left of a deleted meeting. */
 export const removeSpeech = (meetingId: string): void => speechLeft().get(meetingId)?.forEach(remove)

@@ -24,7 +24,7 @@ export function samplesIn(wav: Buffer): Buffer | null {
   return null
 }
 
-/** Plain samples, one channel, the rate, bytes a second, bytes a sample, bits. */
+/** The head of a sound file: uncompressed, one channel, samples a second, bytes a second, bytes and bits a sample. */
 const FORMAT = Buffer.alloc(16)
 FORMAT.writeUInt16LE(1, 0)
 FORMAT.writeUInt16LE(1, 2)

@@ -15,7 +15,7 @@ const MODEL_SIZE = 487_601_967
 const MODEL_MIN_BYTES = 100 * 1024 * 1024
 const GGML_FILE_MAGIC = 0x67676d6c
 
-/** For so long, nothing may arrive of a download. */
+/** A download from which nothing arrives for so long has failed. */
 const STALL_MS = 30_000
 
 export const whisperCliPath = (): string =>
@@ -130,6 +130,6 @@ async function receive(
   } finally {
     await file.close()
   }
-  // Half a model can pass for one, and then no word is understood.
+  // An incomplete model can pass the checks, and then understands nothing.
   if (totalBytes !== null && receivedBytes !== totalBytes) throw new ExplainedError(BROKEN_OFF)
 }

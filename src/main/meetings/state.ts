@@ -4,7 +4,7 @@ import { CHIEF_NAME } from '../storage/index.ts'
 const MAX_MEETING_MS = 3 * 3_600_000
 const MEETING_WARN_MS = MAX_MEETING_MS - 15 * 60_000
 const MEETING_INVOKE_WINDOW_MS = 10_000
-/** Who speaks when the time is over is heard out. */
+/** If somebody is speaking when the time for a question is over, it is extended by this. */
 const HEARING_OUT_MS = 1000
 const BARGE_IN_SUSTAIN_MS = 600
 
@@ -13,11 +13,11 @@ export interface MeetingState {
   readonly meetingId: string | null
   /** Milliseconds since the epoch. */
   readonly startedAt: number | null
-  /** The user knows that the longest time for a meeting is nearly over. */
+  /** Whether the user was told that the longest time for a meeting is nearly over. */
   readonly warned: boolean
-  /** Somebody speaks into the user's microphone. */
+  /** Whether somebody is speaking into the user's microphone. */
   readonly isSpeech?: boolean
-  /** While Kaelo's answer is awaited: the question is understood, and was passed on. */
+  /** In the phase "awaitingReply": whether the question has been understood and passed on to Kaelo. */
   readonly isAsked?: boolean
 }
 
@@ -27,7 +27,7 @@ export interface Voice {
   readonly lane: 'you' | 'meeting'
   /** Who seems to speak in the call. */
   readonly maybeName?: string | undefined
-  /** Said after Kaelo was called. */
+  /** Whether it was said after Kaelo was called. */
   readonly isForKaelo?: boolean | undefined
 }
 
@@ -38,23 +38,23 @@ export type MeetingEvent = { readonly at: number } & (
   | { readonly type: 'warn' | 'minutesReady' }
   | { readonly type: 'segment'; readonly startOffsetMs: number; readonly text: string; readonly voice: Voice }
   | { readonly type: 'sttFailed'; readonly startOffsetMs: number; readonly voice: Voice }
-  /** The reason is a sentence for the user, unless they know it. */
+  /** The reason is a sentence for the user; null if they have chosen this themselves. */
   | { readonly type: 'appAudioLost'; readonly reason: string | null }
-  /** There is no microphone, or one again. */
+  /** The microphone is gone, or there is one again. */
   | { readonly type: 'microphone'; readonly isThere: boolean }
   | { readonly type: 'minutesFailed'; readonly error: string }
   /** Somebody wants to ask Kaelo something, by its phrase or by a click. */
   | { readonly type: 'called' }
   | { readonly type: 'questionTimeout' }
-  /** The question was spoken; its text can take long. */
+  /** The question was recorded. Turning it into text can take long. */
   | { readonly type: 'questionHeard' }
-  /** All of it that can be understood is there. */
+  /** The question's text is complete, or there is none if it couldn't be understood. */
   | { readonly type: 'questionOver' }
   | { readonly type: 'replyReady'; readonly text: string; readonly isSpoken: boolean }
   | { readonly type: 'replyFailed'; readonly error: string }
-  /** Kaelo's reply was heard, or can't be. */
+  /** The reply has been spoken to its end, or can't be spoken. */
   | { readonly type: 'replyOver' }
-  /** With `mayCutIn`, it isn't the reply itself that the microphone hears. */
+  /** With `mayCutIn`, it is surely a person and not the reply itself, so it may interrupt that. */
   | { readonly type: 'speechStart'; readonly mayCutIn: boolean }
   | { readonly type: 'speechEnd' | 'bargeInSustained' }
 )
@@ -63,20 +63,20 @@ export type TimerName = 'warn' | 'cap' | 'question' | 'barge'
 
 export type MeetingEffect =
   | { readonly kind: 'startCapture' | 'stopCapture' | 'broadcastState' }
-  /** With `inTurn`, it follows what has been said until now and isn't written down yet. */
+  /** With `inTurn`, the line waits until everything that was said before it is written down. */
   | { readonly kind: 'appendLine'; readonly offsetMs: number; readonly text: string; readonly inTurn?: true }
   | { readonly kind: 'armTimer'; readonly timer: TimerName; readonly ms: number }
   | { readonly kind: 'clearTimer'; readonly timer: TimerName }
   | { readonly kind: 'askChief'; readonly question: string }
   | { readonly kind: 'speakReply'; readonly text: string }
-  /** Somebody speaks since then, and has the word. */
+  /** Somebody has been speaking since then, so the reply ends. */
   | { readonly kind: 'cancelSpeech'; readonly since: number }
-  /** With `isCutOff`, the page still has to send what is being said. */
+  /** With `isCutOff`, the page still has to send what it was recording. */
   | { readonly kind: 'draftMinutes'; readonly isCutOff: boolean }
   | { readonly kind: 'finalize'; readonly status: 'done' | 'error' | 'aborted'; readonly error?: string }
   | { readonly kind: 'announce'; readonly reason: MeetingAnnouncement }
 
-/** What stands in the transcript without anybody having said it. */
+/** Lines of the transcript that nobody has said. */
 export const MARKS = {
   inaudible: '[inaudible — STT error]',
   warning: '[15 minutes to the 3h limit]',
@@ -180,7 +180,10 @@ type OfQuestion = Exclude<
   }
 >
 
-/** One question at a time: from the call to the end of Kaelo's reply. */
+/**
+ * What follows from an event that has to do with a question to Kaelo. There is one question at a time, up to the end of
+ * the reply.
+ */
 function answering(state: MeetingState, event: OfQuestion): Next {
   const { phase, isSpeech, isAsked } = state
   const recording: MeetingState = { ...state, phase: 'recording', isAsked: false }

@@ -4,14 +4,14 @@ import { ExplainedError, messageOf } from '../errors/index.ts'
 import { realPath } from '../storage/index.ts'
 import { WHISPER_MODEL_FILE, whisperCliPath, whisperModelDir } from './speechModel.ts'
 
-/** Tests have a shorter one. */
+/** Tests shorten it, so that a transcriber that hangs can be tried. */
 const MINUTE_MS = Number(process.env.DUVEVOV_SPEECH_MINUTE_MS) || 60_000
 const LOCAL_STT_TIMEOUT_MS = MINUTE_MS
-/** For what has taken too long once: a computer isn't busy for ever. */
+/** For a second try, after the first has taken too long: the computer may have been busy for a while. */
 const PATIENT_TIMEOUT_MS = 4 * MINUTE_MS
 const MOST_OUTPUT = 4 * 1024 * 1024
 const MOST_DETAIL = 300
-/** What it ends with when it can't read its model. */
+/** The code with which the transcriber ends when it can't read its model. */
 const NO_MODEL = 3
 
 const HANGS =
@@ -19,7 +19,8 @@ const HANGS =
 
 /** What is said in a sound file, as text. */
 export async function transcribeLocalWav(wavPath: string, isPatient = false): Promise<string> {
-  // Under Windows it finds no file with letters beyond ASCII in its path, such as those of the user's own folder.
+  // Under Windows the transcriber can't open paths with letters beyond ASCII, and the user's own folder may have some.
+  // So it is started in the model's folder, with paths that begin there.
   const cwd = realPath(whisperModelDir())
   const file = relative(cwd, realPath(wavPath))
   const args = ['-m', WHISPER_MODEL_FILE, '-f', file, '-l', 'auto', '--no-timestamps', '--no-prints']
@@ -32,7 +33,7 @@ export async function transcribeLocalWav(wavPath: string, isPatient = false): Pr
   if (failure?.killed && failure.code !== 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER') {
     throw new ExplainedError('local STT timed out', HANGS)
   }
-  // A file that it can't read is none to it.
+  // If it can't read the sound file, it reports that but ends as if all had gone well.
   const reason = text ? undefined : /^error: *(.+)/m.exec(stderr)?.[1]
   if (!failure && !reason) return text
   const detail = (reason ?? (stderr.trim() || messageOf(failure))).slice(0, MOST_DETAIL)

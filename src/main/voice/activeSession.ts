@@ -11,7 +11,7 @@ export function registerSessionIpc(): void {
   handle('overlay:getConsoleInfo', consoleInfo)
 }
 
-/** Null once the page that showed it is gone: nobody else may read on in its place. */
+/** Tells the voice cockpit which conversation the main window shows; null once that window's page is gone. */
 export function setActiveSession(next: string | null): void {
   if (next === sessionId) return
   sessionId = next
@@ -24,7 +24,7 @@ function accountName(): string {
   try {
     return userInfo().username
   } catch {
-    // The system knows it by a number only.
+    // Some accounts have only a number and no name.
     return ''
   }
 }

@@ -31,7 +31,7 @@ export function talkKeys(): string | null {
   return process.platform === 'darwin' ? '⌘⇧Space' : 'Ctrl+Shift+Space'
 }
 
-/** Aborted when the user cancels what is being turned into text. */
+/** Stops the recognition under way. Each cancellation puts a new one in its place. */
 let wanted = new AbortController()
 
 export function registerVoiceHandlers(): void {
@@ -71,7 +71,7 @@ export function registerVoiceHandlers(): void {
   app.on('browser-window-created', (_event, window) => silenceWithPageOf(window))
 }
 
-/** A page that is gone, or loaded anew, neither has a reply read aloud any more nor plays one. It can't always say so. */
+/** When a page is gone or loaded anew, nobody plays its replies any more, and it can't always say so itself. */
 function silenceWithPageOf(window: BrowserWindow): void {
   const letGo = () => endHold(window)
   const isGone = () => {
@@ -91,7 +91,7 @@ function expectNoMeeting(): void {
   if (hearsMeeting()) throw new ExplainedError('MEETING_MODE_ACTIVE', REFUSALS['meeting-recording'])
 }
 
-/** Empty once there is nothing to ask. */
+/** The mode that an earlier version used, until the user has been asked about it; then empty. */
 const EARLIER_MODE = 'voice_earlier_mode'
 
 /** Earlier versions never said who gets the recordings. Until the user has answered, their voice stays off. */

@@ -32,19 +32,22 @@ const PRESENCE: Readonly<Record<ConversationPhase, ChiefState>> = {
 }
 
 let state = initialState
-/** Nobody says anything. */
+/** Closes the conversation when nobody has said anything for a while. */
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** The user speaks with the button held. */
+/** Whether the user holds the button to talk, which has its own recording. */
 let isTalkedTo = false
 
-/** Since the microphone was opened, it has heard enough of the chief to know that voice from the user's. */
+/**
+ * Whether the microphone's echo cancellation has heard enough of the chief's voice to leave it out, since it was
+ * opened.
+ */
 let knowsEcho = false
 let learning: ReturnType<typeof setTimeout> | undefined
 
 let followers: readonly (() => void)[] = []
 
-/** What is said then isn't for the chief. */
+/** During a meeting, the microphone belongs to its transcript, and nothing is said to the chief. */
 let isInMeeting = false
 
 export const hearsMeeting = (): boolean => isInMeeting
@@ -80,7 +83,7 @@ export function registerConversationIpc(): void {
   onReport('conversation:replyDue', isDue => dispatch({ type: 'replyDue', isDue }))
   onReport('conversation:replyStart', () => dispatch({ type: 'replyStart' }))
   onReport('conversation:replyEnd', () => {
-    // Its text is complete; the user still hears it.
+    // The text is complete, but the user may still hear it. Then the reply ends with its sound.
     if (!isSpeaking()) dispatch({ type: 'replyEnd' })
   })
   onReport('conversation:unread', reason => dispatch({ type: 'unread', reason }))
@@ -101,7 +104,8 @@ export function dispatch(event: ConversationEvent): void {
   holdSound(isTalkedTo || isHeld(state))
   if (next === before || state !== next) return
   clearTimeout(timer)
-  // The first time, its detector has to be loaded before anybody is heard.
+  // Not when the conversation has only just been opened: its detector is still being loaded then, and the page reports
+  // once it hears.
   if (next.phase === 'open' && before.phase !== 'closed') awaitWords()
   if (next.phase !== before.phase) enter(next.phase)
 }

@@ -1,15 +1,15 @@
 import type { ConversationPhase } from '../../contract/index.ts'
 import { asksToStop } from '../../contract/words.ts'
 
-/** As long as the detector hears the shortest "no". */
+/** The detector hears the shortest "no" for as long as this. Anything shorter is a noise. */
 const MIN_UTTERANCE_MS = 190
 
-/** A conversation without a button, as far as it has come. */
+/** How far a conversation has come that goes on without a button. */
 export interface ConversationState {
   readonly phase: ConversationPhase
   /** The chief has been told something, and will answer it aloud. */
   readonly isReplyDue?: boolean
-  /** A reply waits until it is known what was said into it, which may be its echo. */
+  /** The user has spoken into a reply. It goes on if they turn out to have said nothing, or if it was only its echo. */
   readonly isInterrupted?: boolean
   /** How many utterances are being turned into text. */
   readonly unread?: number
@@ -29,7 +29,7 @@ export type ConversationEvent =
         | 'cancelled'
     }
   | { readonly type: 'replyDue'; readonly isDue: boolean }
-  /** `unread`: nobody could turn into text what was said. `failed`: nothing is heard any more. */
+  /** `unread`: what was said couldn't be turned into text. `failed`: the microphone or its detector has stopped. */
   | { readonly type: 'unread' | 'failed'; readonly reason: string }
   | { readonly type: 'speechEnd'; readonly durationMs: number }
   | { readonly type: 'transcript'; readonly text: string; readonly selfEcho: boolean }
@@ -37,9 +37,15 @@ export type ConversationEvent =
 export type ConversationEffect =
   | { readonly kind: 'startCapture' | 'stopCapture' | 'discardCapture' | 'cancelSpeech' }
   | { readonly kind: 'say'; readonly text: string }
-  /** `said`: what was to be sent. Where nothing is under way, the word itself is. */
+  /**
+   * The user has said "Stop". `said` is what they had said before and wasn't sent yet; `word` goes to the chief if
+   * there is nothing to stop.
+   */
   | { readonly kind: 'stop'; readonly word: string; readonly said: string }
-  /** It ends before the user's message is whole. They decide what becomes of it; `said` is what is known of it. */
+  /**
+   * The conversation ends while the user's message is incomplete. What is known of it, `said`, is kept for them to
+   * send.
+   */
   | { readonly kind: 'keep'; readonly said: string; readonly reason: string }
   | { readonly kind: 'announce'; readonly reason: string }
 
@@ -49,7 +55,7 @@ export const initialState: ConversationState = { phase: 'closed' }
 const open: ConversationState = { phase: 'open' }
 const discard = { kind: 'discardCapture' } as const
 
-/** While the user speaks, and until it is known what they said, nobody talks on. */
+/** Whether the chief has to be silent: the user speaks, or it isn't known yet what they have said. */
 export const isHeld = ({ phase, unread }: ConversationState): boolean =>
   phase === 'capturing' || Boolean(unread)
 
@@ -62,7 +68,7 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
     case 'doorClose':
       return phase === 'capturing' ? close(state, discard) : close(state)
     case 'unread':
-      // Whoever still speaks isn't cut off: it is tried again with the rest.
+      // The user is still speaking and isn't interrupted. The recording is tried again together with the rest.
       if (phase === 'capturing') return [state]
       return fail(state, event.reason)
     case 'failed':
@@ -73,7 +79,7 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
       return phase === 'open' ? [initialState] : [state]
     case 'speechStart':
       if (phase === 'closed' || phase === 'capturing') return [state]
-      // Whoever adds something while the chief thinks is heard, too.
+      // The user may also add something while the chief is thinking.
       return [
         { ...state, phase: 'capturing', isInterrupted: isInterrupted || phase === 'speaking' },
         { kind: 'startCapture' },
@@ -102,7 +108,7 @@ export function reduce(state: ConversationState, event: ConversationEvent): Next
       if (phase === 'closed' || event.isDue === Boolean(isReplyDue)) return [state]
       return [{ ...state, phase: phase === 'open' ? 'thinking' : phase, isReplyDue: event.isDue }]
     case 'replyStart':
-      // Also the reply to a typed message, which the microphone would take for the user's words.
+      // This can be the reply to a typed message, too. The microphone would take it for the user's words.
       return phase === 'thinking' || phase === 'open' ? [{ ...state, phase: 'speaking' }] : [state]
     case 'replyEnd':
       if (phase === 'closed' || phase === 'open') return [state]
@@ -125,7 +131,7 @@ function fail(state: ConversationState, reason: string): Next {
   return said || isHeld(state) ? close(state, announce, keep) : close(state, announce)
 }
 
-/** Nobody speaks: what goes on then. */
+/** What follows when nobody speaks any more. */
 function quiet(state: ConversationState, ...effects: ConversationEffect[]): Next {
   const { isReplyDue, isInterrupted, unread, said } = state
   if (unread) return [{ ...state, phase: 'thinking' }, ...effects]

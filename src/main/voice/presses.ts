@@ -23,7 +23,7 @@ import { silence } from './replies.ts'
 import { registerWakeIpc, setWakeArmed } from './wake.ts'
 
 let refusal: Refusal | null = null
-/** Whether the main window is past its sign-in: its page has the microphone. */
+/** Whether the main window's page is past the sign-in. Only that page can use the microphone. */
 let hasPage = false
 
 /** What a press on the orb leads to, and what the main window's microphone does. */
@@ -44,7 +44,7 @@ export function answerPresses(): void {
   })
 }
 
-/** What the page before had read aloud and recorded has gone with it. */
+/** The main window's page has come, or is gone. What the one before was saying and recording ends with it. */
 export function followPage(isThere: boolean): void {
   hasPage = isThere
   if (!isThere) setActiveSession(null)
@@ -67,7 +67,7 @@ function hold(window: BrowserWindow | null): void {
   push(getMainWindow(), 'chief:orbPtt', true)
 }
 
-/** However it comes that the user doesn't hold it any more. What was begun elsewhere goes on. */
+/** The button was let go, or the window that has it is gone. A recording that another window has begun goes on. */
 export function endHold(window: BrowserWindow | null): void {
   if (!holder || holder !== window) return
   holder = null
@@ -116,8 +116,8 @@ const NO_WINDOW =
   'Nobody heard you: Kaelo listens through the main window, which isn’t ready. It comes to the front now. Sign in there if it asks, then hold again.'
 
 /**
- * Says why nobody listens: the cockpit by itself, an orb by the main window. That may have to open and see to the sign-in
- * first, and without it nobody hears.
+ * Says why nobody is listening. The cockpit shows that itself. For an orb the main window does, which may have to be
+ * opened and signed in to first.
  */
 function refuse(window: BrowserWindow | null, reason: Refusal): void {
   sendOverlayEvent('chief:notice', reason === 'no-page' ? NO_WINDOW : REFUSALS[reason])

@@ -17,7 +17,7 @@ const voice = (name: string, description: string): VoiceOption => ({
   category: 'openai',
 })
 
-/** OpenRouter has them, too. */
+/** OpenRouter offers the same voices. */
 const OPENAI_VOICES: readonly VoiceOption[] = [
   voice('Alloy', 'Neutral and balanced'),
   voice('Echo', 'Crisp and precise'),
@@ -33,7 +33,7 @@ export function buildTTSProviders({ voiceProviderId, voiceApiKeyId }: VoiceConfi
   return apiKey ? [{ id: voiceProviderId, vendor: voiceProviderId, apiKey }] : []
 }
 
-/** The next sentence wouldn't be spoken either, and the user would wait for each in vain. */
+/** A failure that would meet every further sentence, too, so that the user would wait for each in vain. */
 export class SpeechRefused extends ExplainedError {}
 
 const LASTING: readonly (ProviderFault | undefined)[] = [
@@ -89,7 +89,7 @@ async function checkElevenLabsKey(key: string): Promise<void> {
     throw new ExplainedError('Cannot reach ElevenLabs — check your internet connection', undefined, { cause })
   })
   const reason = await answer.text().catch(() => '')
-  // Such a key may speak, but not read its own account.
+  // ElevenLabs has keys that may speak, but not read their own account.
   if (answer.ok || (answer.status === 401 && reason.includes('missing_permissions'))) return
   throw new ExplainedError(`ElevenLabs key rejected (HTTP ${answer.status}) — check the key and try again`)
 }

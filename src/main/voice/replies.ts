@@ -8,17 +8,17 @@ import { getMainWindow } from '../window/index.ts'
 import { buildTTSProviders, SpeechRefused, speakSentence } from './provider.ts'
 import { cutAsWritten, cutWhole, sanitizeForSpeech } from './sentences.ts'
 
-/** The same reply within this time is one that was asked for twice. */
+/** A reply that comes again within this time was asked for twice, and is spoken once. */
 const SPEECH_DEDUPE_MS = 3000
 const ECHO_CORPUS_WINDOW_MS = 15_000
-/** For so long, the microphone's echo cancellation lets a new voice through. */
+/** So long it takes the microphone's echo cancellation to learn a new voice. Until then it lets some of it through. */
 export const ECHO_LEARNED_MS = 2000
 const WATCHDOG = { perCharacter: 70, least: 4000, most: 600_000, slack: 3000 }
 
 type Refusal = 'VOICE_DISABLED' | 'NO_TTS_PROVIDER'
 
 interface Reply {
-  /** Grows with each reply and each silence: what belongs to an earlier one is dropped, here and by the player. */
+  /** Counts replies and silences. Sound with an earlier number is dropped, here and by the player. */
   readonly seq: number
   readonly stopped: AbortController
   /** Its text as it streams. */
@@ -30,10 +30,10 @@ interface Reply {
   work: Promise<void>
   characters: number
   isAudible: boolean
-  /** All of its sound is with the player. */
+  /** Whether the player has all of its sound. */
   isWhole: boolean
   isRefused: boolean
-  /** Why the first of its sentences that failed did. */
+  /** Why a sentence couldn't be spoken: the first failure of the reply. */
   failure?: string
 }
 
@@ -49,7 +49,7 @@ let begunAt = 0
 
 interface Follower {
   begins(): void
-  /** It has been heard, or was silenced. */
+  /** The reply has been heard to its end, or was silenced. */
   ends(): void
 }
 let followers: readonly Follower[] = []
@@ -85,7 +85,10 @@ export function holdSound(isHeld: boolean): void {
   if (current.isWhole) armWatchdog(current)
 }
 
-/** The user has said more: what answers less isn't played any further. Answers whether nobody has heard any of it. */
+/**
+ * The user has said more, so an answer to less isn't played to its end. Answers whether they have heard nothing of it
+ * yet.
+ */
 export function giveWay(): boolean {
   if (!current) return false
   const isUnheard = !current.isAudible
@@ -97,7 +100,7 @@ export function giveWay(): boolean {
 /** The orb's page plays it. */
 const play = (chunk: TtsAudioChunk) => sendOverlayEvent('chief:ttsAudio', chunk)
 
-/** Stops what sounds, and drops what was to follow. Answers the number of what comes next. */
+/** Stops what is being spoken, and drops the rest. Answers the number that the next sound has. */
 function cutOff(): number {
   clearTimeout(watchdog)
   current?.stopped.abort()
@@ -194,7 +197,9 @@ async function end(reply: Reply): Promise<string | undefined> {
   return reply.isAudible ? undefined : reply.failure
 }
 
-/** The player may have gone with its window. */
+/**
+ * The player's window may be gone, and nobody reports the end. So a reply ends after the longest time that it can take.
+ */
 function armWatchdog({ seq, characters }: Reply): void {
   const { perCharacter, least, most, slack } = WATCHDOG
   const wait = Math.min(most, Math.max(least, perCharacter * characters)) + slack
@@ -230,8 +235,8 @@ export function startStream(): { ok: true; streamId: string } | { ok: false; err
 const replyOf = (streamId: string) => (current && `${current.seq}` === streamId ? current : null)
 
 /**
- * Takes the next piece. With "anew", it replaces all that was written so far; with "aside", it is a whole text of its own,
- * which may also have streamed.
+ * Takes the next piece of a reply. With "anew", it replaces all that was written so far. With "aside", it is a complete
+ * text beside the reply, of which sentences may have been spoken already.
  */
 export async function addToStream(streamId: string, text: string, telling?: Telling): Promise<void> {
   const reply = replyOf(streamId)
@@ -256,7 +261,7 @@ export async function endStream(streamId: string): Promise<string | undefined> {
   return end(reply)
 }
 
-/** Also when all of it has been written, and only its sound goes on. */
+/** Silences the reply, even if its text is complete and only its sound is still playing. */
 export function cancelStream(streamId: string): void {
   if (replyOf(streamId)) silence()
 }

@@ -3,7 +3,7 @@ import { SENTENCE_BREAK, splitSentences } from '../text/index.ts'
 
 const CODE = /```[\s\S]*?```/g
 
-/** What is written for the eye, and what is heard of it. */
+/** What formatting becomes when a text is spoken. */
 const MARKS: readonly (readonly [written: RegExp, heard: string])[] = [
   [CODE, ' '],
   [/`/g, ''],

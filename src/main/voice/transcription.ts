@@ -8,7 +8,7 @@ import { listProviders, PROVIDER_DISPLAY_NAMES } from '../providers/index.ts'
 import { getVoiceConfig } from '../settings/index.ts'
 
 const MODEL = 'gpt-transcribe'
-/** A recording of five minutes has to get there, too. */
+/** Long enough for a recording of five minutes to be sent. */
 const TRANSCRIBE_MS = 60_000
 
 const HINT = 'Use an OpenAI provider for speech-to-text — add one in Settings → Providers.'
@@ -53,7 +53,9 @@ const cannotTranscribe = (name: string) =>
     `DuvevOV does not support speech-to-text through ${name} yet. ${HINT} ${name} still works for chat and other capabilities.`,
   )
 
-/** The key of whoever transcribes. Without one, nothing has to be recorded. */
+/**
+ * The key of the service that turns speech into text. Fails where there is none, so that nothing is recorded in vain.
+ */
 export function transcriberKey(): string {
   const { keyId, label } = resolveSttRoute(getVoiceConfig(), listProviders())
   const key = getApiKey(keyId)
@@ -83,7 +85,7 @@ export async function transcribe(
   const authorization = `Bearer ${transcriberKey()}`
   const form = new FormData()
   const sound = new Blob([Buffer.from(audioB64, 'base64')], { type: mimeType })
-  // The service goes by the name alone.
+  // The service tells the kind of sound by the file's name alone.
   form.append('file', sound, `audio.${/webm|wav/.exec(mimeType)?.[0] ?? 'mp4'}`)
   form.append('model', MODEL)
   const service = 'OpenAI (speech-to-text)'

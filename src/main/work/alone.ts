@@ -24,7 +24,7 @@ export function expectAlone(): void {
   if (refusal) throw new ExplainedError(refusal)
 }
 
-/** From now on there is nothing to be done with this workspace but to start again. */
+/** Another workspace opens with the next start. Until then, nothing else can be done with the whole of this one. */
 export function awaitRestart(what: string): void {
   refusal = `${what} opens with the next start. Restart DuvevOV first.`
 }

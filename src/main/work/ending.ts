@@ -13,7 +13,7 @@ const CANCEL = 1
 /** More would make the box higher than a small screen. */
 const MOST_NAMED = 8
 
-/** By the user, or by the system, which must not be held up. */
+/** The user has agreed to the end, or the system demands it and can't be kept waiting. */
 let isEndDecided = false
 let isAsking = false
 
@@ -51,7 +51,7 @@ async function ask(reason: keyof typeof QUESTIONS): Promise<boolean> {
   return response === GO_ON
 }
 
-/** From now on no click ends work under way without a question. */
+/** From now on, the user is asked before a click ends work under way. */
 export function askBeforeTheEnd(): void {
   powerMonitor.on('shutdown', () => {
     isEndDecided = true
@@ -72,7 +72,7 @@ export function askBeforeTheEnd(): void {
   })
 }
 
-/** Pages that are only read have a window, too. */
+/** Some windows are never shown, such as those in which pages of the web are read. */
 const shownWindows = () => BrowserWindow.getAllWindows().filter(window => window.isVisible())
 
 function holdWhileAtWork(event: Event): void {

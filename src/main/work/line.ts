@@ -14,7 +14,10 @@ export function inLine<T>(name: string, work: () => Promise<T>): Promise<T> {
   return turn
 }
 
-/** Much can't be stopped half-way. Then at least nobody waits for it any longer. */
+/**
+ * Much work can't be stopped half-way. It then goes on to its end, and whoever waits for it gets the reason of the
+ * abort at once.
+ */
 export async function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   const { promise: aborted, reject } = Promise.withResolvers<never>()
   const leave = () => reject(signal.reason)

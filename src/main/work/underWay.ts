@@ -38,7 +38,9 @@ export function refuseWork(sentence: string | undefined): void {
   refusal = sentence
 }
 
-/** What the caller works at, however deep it is called. What goes on after the end belongs to none. */
+/**
+ * The work within which this is called, however deep. What is still running after the work has ended belongs to none.
+ */
 export function workHere(): Work | undefined {
   const work = here.getStore()
   return work && underWay.has(work) ? work : undefined
@@ -50,7 +52,7 @@ export const isAppBusy = (): boolean => underWay.size > 0
 
 export const isTaskUnderWay = (taskId: string): boolean => workUnderWay().some(work => work.taskId === taskId)
 
-/** What whoever waits for a cancelled task is told. It is no failure, and has no place in the log. */
+/** What those get who wait for a cancelled task. It is no failure, and has no place in the log. */
 export const CANCELLED = 'The task was cancelled.'
 
 /** Ends something of the task, and answers whether there was anything. */
@@ -58,7 +60,7 @@ type End = (taskId: string) => boolean
 
 const others: End[] = []
 
-/** For work that is no call to be aborted, such as what waits for the user. */
+/** For what can't be aborted by a signal, such as a question that waits for the user. */
 export function endWithTask(end: End): void {
   others.push(end)
 }

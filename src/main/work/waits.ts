@@ -6,7 +6,7 @@ const followers: Follower[] = []
 
 export const waitOf = (taskId: string): string | undefined => waits.get(taskId)
 
-/** With null, the task goes on. */
+/** Says why the task waits; null once it goes on. */
 export function tellWait(taskId: string, sentence: string | null): void {
   if ((waits.get(taskId) ?? null) === sentence) return
   if (sentence) waits.set(taskId, sentence)
@@ -14,7 +14,7 @@ export function tellWait(taskId: string, sentence: string | null): void {
   for (const follow of followers) follow(taskId)
 }
 
-/** For those who show tasks. */
+/** Calls back when a task begins to wait or goes on. */
 export function followWaits(follow: Follower): void {
   followers.push(follow)
 }

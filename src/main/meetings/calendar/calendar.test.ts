@@ -43,7 +43,7 @@ beforeEach(() => {
   microsoft.calendar.length = 0
 })
 
-/** Its meetings, each as its time here and its title. */
+/** The meetings that are found, each as its time here and its title. */
 async function read(range?: Parameters<typeof listCalendarMeetings>[1]): Promise<readonly string[]> {
   const answer = await listCalendarMeetings('ws-default', range)
   if (!answer.ok) return [answer.error]
@@ -119,7 +119,7 @@ test('all calendars are read, a meeting in several stands there once, and what c
   expect(answer.ok && answer.meetings.map(({ eventId, mode }) => `${eventId} ${mode}`)).toEqual(once)
 
   google.withdraw()
-  // Also where it is known by then.
+  // The second time, the application already knows that the connection has to be renewed.
   for (let time = 0; time < 2; time++) {
     expect(await listCalendarMeetings('ws-default')).toMatchObject({
       calendars: ['microsoft_365'],

@@ -24,7 +24,7 @@ export interface GoogleEvent extends EventPlace {
 
 interface GoogleTime {
   readonly dateTime?: string
-  /** Of an event that takes the whole day. */
+  /** Set in place of a time if the event takes the whole day. */
   readonly date?: string
 }
 
@@ -79,7 +79,7 @@ export const googleEventToMeeting = (event: GoogleEvent): CalendarMeeting => ({
 
 function microsoftTime({ dateTime = '', timeZone }: MicrosoftTime = {}, isAllDay?: boolean): string {
   if (dateTime && isAllDay) return midnightOf(dateTime)
-  // Without it, the time would be taken for the user's own.
+  // Without the "Z", the time would be taken for the user's own.
   return dateTime && timeZone === 'UTC' && !dateTime.endsWith('Z') ? `${dateTime}Z` : dateTime
 }
 
@@ -99,7 +99,7 @@ export const takesPlace = (event: GoogleEvent & MicrosoftEvent): boolean =>
   event.responseStatus?.response !== 'declined' &&
   !event.attendees?.some(({ self, responseStatus }) => self && responseStatus === 'declined')
 
-/** From midnight to midnight by the user's clock. */
+/** Whether a meeting lasts from midnight to midnight by the user's clock. */
 export function isWholeDay({ startsAt, endsAt }: CalendarMeeting): boolean {
   const [start, end] = [new Date(startsAt), new Date(endsAt)]
   const isMidnight = (time: Date) => time.getTime() === localMidnight(time).getTime()

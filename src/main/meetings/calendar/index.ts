@@ -15,7 +15,7 @@ import { type Entry, merged } from './same.ts'
 
 export const NO_CALENDAR = 'NO_CALENDAR_CONNECTION'
 
-/** Both services list an event as what they know of it. */
+/** Each service fills in its own fields, and nothing else is read of them. */
 type CalendarEvent = GoogleEvent & MicrosoftEvent
 
 interface Page {
@@ -136,7 +136,7 @@ export async function listCalendarMeetings(
   return { ok: true, calendars: read.map(({ alias }) => alias), meetings, unread }
 }
 
-/** As a sentence of its own. */
+/** The sentence for the user, without the code before it and with a full stop. */
 export const withoutCode = (error: string): string => error.replace(/^[A-Z_\d]+: /, '').replace(/\w$/, '$&.')
 
 async function readCalendar(id: string, calendar: Calendar, window: CalendarWindow): Promise<Entry[]> {
@@ -164,7 +164,10 @@ async function readEvents(calendar: Calendar, { start, end }: CalendarWindow, to
   return events
 }
 
-/** The services also list what ends as the day begins, and whole days by another clock than the user's. */
+/**
+ * Both services list more than was asked for: meetings that end just as the day begins, and whole days by the
+ * calendar's time zone in place of the user's.
+ */
 function isWithin({ startsAt, endsAt }: CalendarMeeting, { start, end }: CalendarWindow): boolean {
   const begins = Date.parse(startsAt)
   return begins < end.getTime() && (begins >= start.getTime() || Date.parse(endsAt) > start.getTime())

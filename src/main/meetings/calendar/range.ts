@@ -18,7 +18,7 @@ export function localMidnight(time: Date, dayOffset = 0): Date {
   return new Date(time.getFullYear(), time.getMonth(), time.getDate() + dayOffset)
 }
 
-/** A date is its midnight here, and so is a time without an offset the user's own. */
+/** A date stands for its midnight here, and a time without an offset is the user's own. */
 export function parseLocalDate(text: string): Date | undefined {
   const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)$/.exec(text.trim()) ?? []
   const time = year ? new Date(Number(year), Number(month) - 1, Number(day)) : new Date(text)
@@ -42,7 +42,7 @@ export function resolveCalendarWindow(range: CalendarRange, now = new Date()): C
   const end = localMidnight(to ? read(to) : start, 1)
   const days = (end.getTime() - start.getTime()) / DAY_MS
   if (days <= 0) throw new ExplainedError('The end of the range is before its start.')
-  // One of them can have 25 hours.
+  // A day can have 25 hours, so the number isn't always whole.
   if (Math.round(days) > MAX_SPAN_DAYS) {
     throw new ExplainedError(`That range covers ${Math.round(days)} days; ask for ${MAX_SPAN_DAYS} or fewer.`)
   }

@@ -4,7 +4,9 @@ import { fold } from '../../text/index.ts'
 /** A meeting as one of the user's calendars has it. */
 export interface Entry {
   readonly meeting: CalendarMeeting
-  /** What an invitation is called in every calendar. Microsoft gives each date of a series one of its own. */
+  /**
+   * The invitation's id, which is the same in every calendar. Microsoft gives each date of a series an id of its own.
+   */
   readonly uid?: string | undefined
 }
 
@@ -20,7 +22,10 @@ export function isSameMeeting(one: Told, other: Told): boolean {
   return hasSameCall || (isAt('endsAt') && fold(one.title) === fold(other.title))
 }
 
-/** The meetings of all calendars, each once. It keeps its first entry, with the call that only another one may know. */
+/**
+ * All meetings, each once. It is shown as in the first calendar that has it; if that one has no address for the call,
+ * another one's is taken.
+ */
 export function merged(calendars: readonly (readonly Entry[])[]): CalendarMeeting[] {
   const found = new Map<number, (Entry & { readonly calendar: number })[]>()
   for (const [calendar, entries] of calendars.entries()) {

@@ -22,7 +22,10 @@ test.each([1, 7, 1_000_000])('frames and messages are told apart in pieces of %d
   expect(read).toEqual(['{"id":1}', sound, Buffer.alloc(0), '', Buffer.from('ab'), '{"id":2}'])
 })
 
-/** What a lane makes of sound that begins ten seconds into the meeting: [start, length] of each segment. */
+/**
+ * Ten seconds into a meeting, the call begins to play sound. Answers the [start, length] of each segment that is cut
+ * from it.
+ */
 function segments(play: (lane: ReturnType<typeof createAppLane>, sound: (ms: number) => void) => void) {
   const heard: number[][] = []
   const lane = createAppLane(

@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { startAudioTap } from './capture.ts'
 
 const OK = `echo '{"id":1,"ok":true}'`
-/** Nothing but its end by force ends it. */
+/** A program that stays until it is killed. */
 const STAYS = 'exec sleep 60'
 
 test.concurrent.each([

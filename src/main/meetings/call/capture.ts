@@ -6,10 +6,13 @@ import { messageOf } from '../../errors/index.ts'
 import { createFrameParser } from './frames.ts'
 
 const ANSWERS_IN_MS = 10_000
-/** While it captures, it sends something at least so often, be it silence. */
+/**
+ * The program sends something at least this often while it captures, even if that is silence. If nothing comes, it
+ * hangs.
+ */
 const SENDS_IN_MS = 5000
 const LOOK_AFTER_APP_MS = 60_000
-/** However its work ends, so much later it is gone. */
+/** How long the program may take to end by itself. After that it is killed. */
 const ENDS_IN_MS = 2000
 const MOST_DETAIL = 2000
 
@@ -24,11 +27,14 @@ interface TapListener {
   readonly onFrame: (samples: Buffer) => void
   readonly onSpeechStart: () => void
   readonly onSpeechEnd: () => void
-  /** It has ended by itself, or hasn't begun. */
+  /** The capture has ended by itself, or couldn't begin. */
   readonly onExit: (reason: string) => void
 }
 
-/** Captures what an application plays, until the answer is called. The application is gone with its process. */
+/**
+ * Captures what an application plays until the returned function is called. The application's end is noticed by its
+ * process.
+ */
 export function startAudioTap(target: TapTarget, pid: number, listener: TapListener): () => void {
   let isOver = false
   let isCapturing = false
@@ -50,7 +56,7 @@ export function startAudioTap(target: TapTarget, pid: number, listener: TapListe
     onFrame(samples) {
       if (isOver) return
       if (isCapturing) watch.refresh()
-      // Half a sample would turn all that follows into noise.
+      // A sample has two bytes. Half a one would shift all that follows, and turn it into noise.
       listener.onFrame(samples.subarray(0, samples.length & ~1))
     },
     onGone: exit,
@@ -102,7 +108,7 @@ export function probeScreenPermission(): Promise<'granted' | 'denied' | 'no-help
 interface Program {
   readonly onMessage: (message: NonNullable<ReturnType<typeof replyIn>>) => void
   readonly onFrame: (samples: Buffer) => void
-  /** Never before this is through. */
+  /** Called once, and never before `launch` has returned. */
   readonly onGone: (reason: string) => void
 }
 
@@ -123,7 +129,7 @@ function launch({ onMessage, onFrame, onGone }: Program) {
     return nothing
   }
   const kill = () => void child.kill('SIGKILL')
-  // It would outlive an application that ends sooner than it.
+  // The program wouldn't end by itself if the application ends before it.
   process.once('exit', kill)
   let said = ''
   const read = createFrameParser(line => {
@@ -134,7 +140,7 @@ function launch({ onMessage, onFrame, onGone }: Program) {
   child.stderr.setEncoding('utf8').on('data', piece => {
     said = `${said}${piece}`.slice(-MOST_DETAIL)
   })
-  // A write that comes too late is answered by the exit.
+  // Writing to a program that has just ended fails. That it has ended is told by "close" below.
   child.stdin.on('error', () => {})
   child.on('error', error => onGone(error.message))
   let late: NodeJS.Timeout | undefined

@@ -1,7 +1,7 @@
 const LINE_END = 10
 const FRAME = Buffer.from('AUD ')
 const MAX_AUD_FRAME_BYTES = 16_000
-/** No message is that long: it is garbage. */
+/** No message is this long, so what has come without a line's end is garbage and is dropped. */
 const LONGEST_LINE = 64 * 1024
 
 /** Reads what the capture program writes: lines of text, and between them frames of sound. */
@@ -34,7 +34,7 @@ export function createFrameParser(onLine: (line: string) => void, onFrame: (samp
   }
 }
 
-/** Null where it is no frame's: what follows is read as lines again. */
+/** Null if the line only looks like the head of a frame. Then the following bytes are read as lines. */
 function lengthIn(header: Buffer): number | null {
   const length = Number.parseInt(header.toString('latin1', FRAME.length), 10)
   return length >= 0 && length <= MAX_AUD_FRAME_BYTES ? length : null

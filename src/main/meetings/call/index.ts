@@ -13,10 +13,10 @@ export { callWindowIn, scanWindows } from './windows.ts'
 
 interface Listener {
   readonly onSegment: (voice: Voice, startOffsetMs: number, wav: Buffer) => void
-  /** Nothing more comes. The reason is a sentence for the user. */
+  /** The call's sound has stopped for good. The reason is a sentence for the user. */
   readonly onLost: (reason: string) => void
   readonly onNamesMissing: (reason: string) => void
-  /** Its window isn’t to be seen any more, or again. */
+  /** The call's window has disappeared, or is there again. */
   readonly onWindow: (isThere: boolean) => void
 }
 

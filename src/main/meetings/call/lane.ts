@@ -1,10 +1,10 @@
 import { bytesIn, msOf, wavOf } from '../sound.ts'
 
-/** So much is kept from before the first word. */
+/** How much sound from before the first word belongs to a segment. */
 const PREROLL = bytesIn(300)
 /** The transcriber takes no more at a time. */
 const LONGEST = bytesIn(30_000)
-/** Less is no speech. */
+/** Anything shorter is a noise. */
 const SHORTEST = bytesIn(400)
 
 /**
@@ -20,7 +20,7 @@ export function createAppLane(
   /** The segment; while nobody speaks, only the last moments. */
   const kept: Buffer[] = []
   let keptBytes = 0
-  /** Since the first word; null while nobody speaks. */
+  /** How much has come since the first word; null while nobody speaks. */
   let spokenBytes: number | null = null
 
   /** Takes the first of what is kept. */

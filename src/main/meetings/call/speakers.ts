@@ -7,19 +7,19 @@ import type { TapTarget } from './capture.ts'
 import { meetCodeIn } from './windows.ts'
 
 const READ_EVERY_MS = 1500
-/** What is told later says nothing of now. */
+/** If the page takes longer to answer, it no longer tells who is speaking now. */
 const LATEST_MS = 3000
-/** After so many looks at speech, it is no accident that nobody is marked. */
+/** If nobody was marked as speaking in so many looks at the page, its marks have changed. */
 const ENOUGH_LOOKS = 20
 const LONGEST_NAME = 60
 
 interface Page {
   readonly label: string
-  /** Stands in the address of the call's tab. */
+  /** A part of the call's address, by which its tab is found. */
   readonly address: (windowTitle: string) => string
-  /** Each is somebody in the call. */
+  /** Selects the picture of each person in the call. */
   readonly tile: string
-  /** Their name, as an expression on their `tile`. */
+  /** A script's expression for the person's name, given their `tile`. */
   readonly name: string
 }
 
@@ -45,7 +45,7 @@ const namesOn = ({ tile, name }: Page, mark: string) => `(() => {
   return JSON.stringify(speaking.map(tile => ${name}));
 })()`
 
-/** Reads off a call's page who seems to speak. Without names, `tellMissing` gets to know why. */
+/** Reads off a call's page who seems to speak. If no names can be had, `tellMissing` is told why. */
 export function followSpeakers(
   appId: MeetingApp,
   { bundleId, windowTitleHint = '' }: TapTarget,
@@ -53,7 +53,7 @@ export function followSpeakers(
 ) {
   const page = PAGES[appId === 'teams' ? 'teams' : 'meet']
   const script = namesOn(page, getSpeakerMarks()[appId === 'teams' ? 'teams' : 'meet'])
-  /** Of the segment that is being said. */
+  /** Who was marked as speaking during the segment that is being recorded. */
   let names = new Set<string>()
   let next: NodeJS.Timeout | undefined
   let isLooking = false
@@ -91,7 +91,7 @@ export function followSpeakers(
       next = setInterval(look, READ_EVERY_MS)
     },
     speechEnds: ends,
-    /** Who alone was marked during the segment that ends now. */
+    /** The speaker of the segment that ends now, if only one person was marked during it. */
     whoSpoke(): string | undefined {
       const [name, ...others] = names
       names = new Set()
@@ -100,7 +100,10 @@ export function followSpeakers(
   }
 }
 
-/** The page can answer anything. In the transcript, a name stands in brackets. */
+/**
+ * The page isn't ours, so its answer can be anything. Names stand in brackets in the transcript, and must not close
+ * them.
+ */
 function namesIn(answer: string): string[] {
   try {
     const names: readonly unknown[] = JSON.parse(answer)

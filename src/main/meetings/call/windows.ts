@@ -4,11 +4,11 @@ import { listWindows, type WindowInfo } from '../../control/index.ts'
 const BROWSER = /chrom(?:e|ium)|edge|safari|firefox|\barc\b|brave|opera|vivaldi/i
 const MEET_CODE = /\b[a-z]{3}-[a-z]{4}-[a-z]{3}\b/
 const MEET = /(?<![a-z])meet(?![a-z])/i
-/** So Meet's own pages are called, before a call and once it is over. */
+/** The titles of Meet's own pages, which are shown before and after a call. */
 const NO_CALL = new RegExp(`^(?:google )?meet(?: [-–—] .*(?:${BROWSER.source}).*)?$`, 'i')
 const TEAMS = /microsoft teams|teams\.(?:microsoft\.com|live\.com|cloud\.microsoft)/i
 
-/** Any event can be called so; no window is known by it. */
+/** Shorter names of meetings occur in the titles of many windows, and say nothing. */
 const SHORTEST_NAME = 4
 
 export const isBrowser = ({ ownerName, bundleId }: WindowInfo) =>
@@ -17,7 +17,9 @@ export const isBrowser = ({ ownerName, bundleId }: WindowInfo) =>
 /** The code by which Meet knows a call, where its window's title has it. */
 export const meetCodeIn = (title: string): string | undefined => MEET_CODE.exec(title)?.[0]
 
-/** The window in which a call takes place. One of Meet is called as the meeting, or has its code. */
+/**
+ * The window in which a call takes place. That of a Meet call has the call's code or the meeting's name in its title.
+ */
 export function callWindowIn(
   windows: readonly WindowInfo[],
   appId: MeetingApp | null,
