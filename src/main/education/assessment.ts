@@ -235,15 +235,17 @@ interface Question {
   readonly n: number
   readonly kind: string
   readonly prompt: string
-  /** Stands above the material. */
+  /** Comes before the study material. */
   readonly intro: string
-  /** Stands above the question. */
+  /** Comes before the question. */
   readonly label: string
   readonly closing: string
   readonly maxTokens: number
 }
 
-/** What decides; without anything that does, nothing has been shown. */
+/**
+ * How the examination has ended, given the answers that decide. Without any, nothing has been shown, and it is failed.
+ */
 function outcomeOf(heldOut: readonly StoredAttempt[]): string {
   const failed = heldOut.filter(({ passed }) => !passed)
   if (heldOut.length > 0 && failed.length === 0) return 'scenarios-passed'

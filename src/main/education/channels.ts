@@ -117,7 +117,7 @@ function briefing(curriculumId: string): GraduationBriefing {
   }
 }
 
-/** They prove that the rules of teaching hold, and change nothing. */
+/** For checks from outside that the rules of teaching hold. They change nothing. */
 function registerDiagnostics(): void {
   handle('education:reviseRubric', async rubricId => {
     const reason = await refusalOf(() => reviseRubric(rubricId))

@@ -174,7 +174,7 @@ export function ratifyCurriculum(
   return decided(id)
 }
 
-/** Its modules and pages stay, as evidence of what was proposed. */
+/** Rejects a proposal. Its modules and pages stay, as evidence of what was proposed. */
 export function rejectCurriculum(id: string, reason?: string): Curriculum {
   const { status, agent_id } = requireCurriculum(id)
   requireOpen('reject', status)
@@ -210,7 +210,7 @@ function decided(id: string): Curriculum {
   return requireCurriculum(id)
 }
 
-/** Nothing is studied before the user has agreed to it. */
+/** Fails for a curriculum to which the user hasn't agreed: nothing of it may be studied. */
 export function assertExecutable(curriculumId: string): void {
   const { status } = requireCurriculum(curriculumId)
   if (status !== 'ratified') {

@@ -6,11 +6,17 @@ import { isObject } from '../models/index.ts'
 import { firstPart } from '../text/index.ts'
 import { asStudyMaterial, llmObject } from './model.ts'
 
-/** How the text of a page is made in which passages have their places. */
+/**
+ * Names the way in which a page is turned into text. The places of passages are counted in that text, so they hold only
+ * for the same way.
+ */
 export const NORMALIZATION_VERSION = 'htmlToText-v1'
 
 const SHORTEST_QUOTE = 20
-/** Of each page a model reads as much as it can hold: at first the larger number of characters, then half of it. */
+/**
+ * How many characters of each page a model reads: at first the larger number, then half of it as often as it can't hold
+ * that.
+ */
 const [MOST_READ, LEAST_READ] = [12_000, 1500]
 
 export interface StudyPage extends Pick<CurriculumSource, 'url' | 'local_path'> {

@@ -215,7 +215,7 @@ const study = async () => {
 }
 
 const runOf = (id: string) => request('education:moduleRunStatus', id)
-/** A busy machine is no fault. */
+/** Waits for as long as a busy machine may need. */
 const soon = (check: () => Promise<void>) => vi.waitFor(check, 20_000)
 const reaches = (id: string, status: string) =>
   soon(async () => expect(await runOf(id)).toMatchObject({ status }))

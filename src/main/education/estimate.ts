@@ -2,7 +2,10 @@ import type { CostEstimate, CurriculumModule, PathEstimate } from '../../contrac
 import { db } from '../storage/index.ts'
 import { phaseInSql } from './runPhase.ts'
 
-/** The digest, six steps of study and quiz, the scenarios, and for each of the four an answer and its grading. */
+/**
+ * The requests to models that one module takes: the digest, six steps of study and quiz, the scenarios, and for each of
+ * the four an answer and its grading.
+ */
 const CALLS_PER_MODULE = 16
 const SAMPLED_TASKS = 50
 const USD_PER_MILLION = 6
@@ -69,7 +72,7 @@ const practiceUsage = () =>
 
 const TOKENS = "iif(json_valid(meta), json_extract(meta, '$.tokensUsed'), NULL)"
 
-/** Of the latest tasks; those whose usage nobody has reported don't count. */
+/** How many tokens the latest tasks have used. Those whose usage nobody has reported don't count. */
 function taskUsage(): { count: number; mean: number | null } {
   const used = db
     .all<{ tokens: number | null }>(
@@ -82,7 +85,10 @@ function taskUsage(): { count: number; mean: number | null } {
   return { count: used.length, mean: used.length > 0 ? Math.round(sum / used.length) : null }
 }
 
-/** With every attempt at them: the steps of study and quiz, and what was asked beside them. */
+/**
+ * How many modules were studied to the end, and how many tokens each has used with all its attempts: for the steps of
+ * study and quiz, and for what was asked beside them.
+ */
 function finishedModules(): { count: number; perModule: number } | null {
   const { isPassed, isExhausted, isNarrowed } = phaseInSql
   const used = db.get<{ count: number; perModule: number | null }>(

@@ -2,7 +2,7 @@ import type { Agent, CriterionScore, RubricCriterion } from '../../contract/inde
 import { isObject } from '../models/index.ts'
 import { asStudyMaterial, llmObject, unusable } from './model.ts'
 
-/** Of all points that there are. */
+/** The share of all points with which an answer passes. */
 export const PASSING_SHARE = 0.8
 
 export interface GradeResult {

@@ -30,7 +30,7 @@ setTrustMode(hr, 'autonomous')
 const { id: ada } = createAgent({ workspaceId: DEFAULT_WS_ID, name: 'Ada', icon: '', color: '' })
 setTrustMode(ada, 'autonomous')
 
-/** All scenarios are passed but these. */
+/** A model's answers with which all scenarios are passed except these. */
 const failing = (...scenarios: readonly number[]) =>
   lessons({ plan, isChatty: true, points: scenario => (scenarios.includes(scenario) ? 2 : 5) })
 

@@ -43,7 +43,7 @@ const graduations = table<Graduation>('curriculum_graduations', {
 export const latestGraduation = (curriculumId: string): Graduation | null =>
   graduations.first('WHERE curriculum_id = ? ORDER BY graduated_at DESC, rowid DESC LIMIT 1', [curriculumId])
 
-/** How the modules stood that a graduation speaks for. */
+/** The modules of a curriculum as they stood at its graduation. */
 export const settledModules = ({ evidence }: Graduation): SettledModule[] =>
   evidence.moduleRuns.map(({ order, runId, state }) => ({ order, runId, phase: phaseOf(state) }))
 
@@ -196,7 +196,7 @@ function humanAgreement(curriculumId: string): GraduationNumbers['humanAgreement
   }
 }
 
-/** What the user has written about a narrowed module stands at its line. */
+/** What the agent has shown and what not, module by module. For a narrowed one, the user has written it themselves. */
 function scopeOf(curriculum: Curriculum, states: readonly ModuleStanding[]): NarrowedScope {
   const lines = (kind: ModuleStanding['kind'], more: (standing: ModuleStanding) => string = () => '') =>
     states

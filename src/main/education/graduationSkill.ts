@@ -17,7 +17,10 @@ import { teach } from './work.ts'
 const SOURCE = 'authored-on-graduation'
 const SPANS_PER_MODULE = 6
 
-/** Two subjects never share one: what the plain letters leave out is told by a few of their hash. */
+/**
+ * The name of the skill's folder. Letters beyond a to z are left out of it, so that two subjects could get the same.
+ * Theirs ends with a few characters of a hash.
+ */
 export function slugOf(domain: string): string {
   const plain = domain
     .toLowerCase()

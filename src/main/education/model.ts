@@ -16,14 +16,14 @@ type Step = 'sourcing' | 'digest' | 'scenarios' | 'remediation' | 'skill-authori
 
 interface Question extends Pick<CallOptions, 'signal' | 'shorten'> {
   readonly step: Step
-  /** Who answers, by way of the model that does their tasks. Before there is an HR agent, that is anyone's. */
+  /** The agent that answers, by the model that does its tasks. Before there is an HR agent, any model will do. */
   readonly agent: Agent | null
   /** Who learns. What this agent does is shown only to a provider that it may use itself. */
   readonly learner: Agent | null
   readonly systemPrompt?: string
   readonly content: string
   readonly maxTokens: number
-  /** Whose cost this is. */
+  /** The run to which the cost is counted. */
   readonly moduleRunId?: string
 }
 

@@ -56,7 +56,10 @@ export function setRunStatus(id: string, status: string, narrow_scope_json?: str
   educationChanged()
 }
 
-/** For a run after which its module is studied anew: earlier ones that weren't passed would ask again in its place. */
+/**
+ * Settles the earlier runs of a module that is studied again. If one of them was failed, the user would be asked about
+ * it as soon as the later run no longer counts.
+ */
 export function supersedeEarlier(id: string): void {
   db.run(
     `UPDATE curriculum_module_runs AS earlier SET status = 'superseded (with a later run; was: ' || earlier.status || ')'
@@ -120,12 +123,14 @@ function recordQuiz(run: StoredRun, tasks: readonly Task[]): StoredRun {
   console.log(`[Edu] module run ${id.slice(0, 8)} finalized: ${status}`)
   const completed_at = new Date().toISOString()
   const recorded = runs.update(id, { quiz_json: JSON.stringify(quiz), status, completed_at })
-  // Whoever looked first has told nobody else, such as the list of modules beside it.
+  // This look has changed the run, and other parts of the page, such as the list of modules, don't know it yet.
   educationChanged()
   return recorded ?? run
 }
 
-/** Without questions or answers a quiz shows nothing, though a lenient grader would let it pass. */
+/**
+ * Why a quiz doesn't count: without questions or answers it shows nothing, though a lenient grader would let it pass.
+ */
 function whyBlank(tasks: readonly Task[]): string | null {
   const isSkipped = tasks.some(
     ({ workflowStepOrder: order, status, error }) =>
@@ -237,7 +242,7 @@ export const listOverview = (): EducationOverview[] =>
       return { ...curriculum, modules: modules.length, terminal, at: placeOf(runs) }
     })
 
-/** Whoever looks first after the end of a study notes how its quiz went. */
+/** If a study has ended since anybody last looked at its run, its quiz is recorded now. */
 const upToDate = (run: Latest): Latest =>
   run.status === 'running' && hasEnded(run.engine) ? { ...run, status: moduleRunStatus(run.id).status } : run
 

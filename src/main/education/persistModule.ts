@@ -33,7 +33,7 @@ export function moduleDir(
     .replace(/[^a-z0-9]+/g, '-')
     .slice(0, 40)
   const name = `${pathLabel}-${order}-${slug}`
-  // A model has named the path.
+  // The path's name comes from a model, and must not lead out of the folder.
   if (![agentId, curriculumId, name].every(isPlainName)) {
     throw new ExplainedError(`Module '${title}' can't be kept: its path has the name "${pathLabel}".`)
   }

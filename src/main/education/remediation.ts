@@ -12,7 +12,7 @@ import { type Progress, teach } from './work.ts'
 
 const USUAL_LIMIT = 2
 const LONGEST_FEEDBACK = 1500
-/** Prompts that share so much are the same. */
+/** Two scenarios that share so many characters at their beginning count as the same. */
 const SAME_BEGINNING = 80
 
 /** Has an agent practise what it failed on, and examines it anew each time. What broke off goes on after its last cycle. */

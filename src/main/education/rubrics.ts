@@ -17,7 +17,7 @@ export interface Scenario {
   readonly kind: 'practice' | 'held-out'
 }
 
-/** Whoever invents facts must not pass on form. */
+/** Is a part of every rubric, so that nobody passes with facts that are well worded but invented. */
 export const GROUNDING_CRITERION: RubricCriterion = {
   name: 'grounding',
   description:
@@ -99,7 +99,7 @@ export function createRubric(moduleId: string, criteria: readonly RubricCriterio
   return rubric
 }
 
-/** For an agent that has studied a module anew, after an earlier run of it was graded. */
+/** Measures an agent that has studied a module again, after an earlier run of it was graded. */
 export function createRubricNewVersionForReentry(
   moduleId: string,
   moduleRunId: string,
@@ -117,7 +117,7 @@ export function createRubricNewVersionForReentry(
   return rubric
 }
 
-/** For the criterion on which an agent has failed. It stands beside those that are measured already. */
+/** Measures the practice of a criterion on which an agent has failed. The rubrics before it stay as they are. */
 export function createRemediationRubric(
   moduleId: string,
   focus: string,
@@ -156,7 +156,7 @@ export const getRubric = (id: string): Rubric | null => rubrics.get(id)
 export const latestRubric = (moduleId: string): Rubric | null =>
   rubrics.first('WHERE module_id = ? ORDER BY version DESC LIMIT 1', [moduleId])
 
-/** Nothing that answers were, or will be, measured by is ever changed. */
+/** Always refuses. Answers were measured by this rubric, or will be, and all by the same one. */
 export function reviseRubric(rubricId: string): never {
   const count = attempts.where({ rubric_id: rubricId }).length
   throw new ExplainedError(
@@ -181,7 +181,7 @@ export const saveScenarioSet = (
     created_at: new Date().toISOString(),
   }).id
 
-/** With what the examination of a run has begun. */
+/** The rubric and the scenarios of a run's examination, if that has begun. */
 export function examinationOf(
   module_run_id: string,
 ): { readonly rubric: Rubric; readonly scenarios: readonly Scenario[] } | null {

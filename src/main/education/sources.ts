@@ -6,7 +6,10 @@ const READER = {
   timeoutMs: 15_000,
 }
 const LEAST_HTML = 2000
-/** Many sites send a page for any address, which only says that there is none. */
+/**
+ * Many sites answer any address with a short page, which only says that there is nothing. So a page needs this much
+ * text to count.
+ */
 const LEAST_TEXT = 200
 
 /** A public page as it came, or null where there is nothing to learn from. */

@@ -23,7 +23,7 @@ import { type Progress, teach } from './work.ts'
 
 const PATHS = ['path-a', 'path-b'] as const
 const MOST_SOURCES = 4
-/** Of a subject or module, where it stands inside a sentence. */
+/** How much of the name of a subject or module is shown within a sentence. */
 const LONGEST_NAME = 100
 
 /** The planner has no plan; the message says why, for the user. */
@@ -53,7 +53,7 @@ export async function generateCurriculum(
   )
 }
 
-/** The system's own agents have their work already, and nobody's tasks. */
+/** Refuses the system's own agents. They have a fixed job, and no tasks for which they could learn. */
 export function requireLearner(agentId: string): Agent {
   const agent = getAgent(agentId)
   if (agent?.privilegedRoles.length === 0) return agent
@@ -134,7 +134,7 @@ function createReader(signal: AbortSignal): Read {
   }
 }
 
-/** Of the user's pages, a module is learnt from those that were chosen for it, or else from all. */
+/** A module is learnt from those of the user's pages that were chosen for it, or else from all of them. */
 function withOwn(module: PlannedModule, pages: readonly string[]): PlannedModule {
   if (pages.length === 0) return module
   const chosen = module.urls.filter(url => pages.includes(url))
@@ -158,7 +158,7 @@ async function readPages(modules: Plan['modules'], read: Read, { signal, tell }:
   return found
 }
 
-/** Only once all is read: a crash before that leaves no files behind. */
+/** Writes the pages to the disk. This waits until all are read, so that a crash before it leaves no files behind. */
 async function keep(agentId: string, curriculumId: string, found: readonly Found[]) {
   const modules: PersistedModule[] = []
   const gaps: CurriculumGap[] = []
@@ -233,7 +233,10 @@ function noPlan(domain: string, said: string): CurriculumSourcingError {
   )
 }
 
-/** Folders are named after them, and the user chooses by them. */
+/**
+ * The names of the two ways to learn. Those of the model are taken only if they are fit to name folders, too, and
+ * differ.
+ */
 function labelsOf(paths: readonly Given[]): readonly string[] {
   const labels = paths.slice(0, PATHS.length).map(({ label }) => textIn(label))
   const areFit = labels.every(label => isPlainName(label) && label.length <= LONGEST_LABEL)

@@ -42,7 +42,7 @@ export async function runModule(curriculumId: string, moduleOrder: number): Prom
   )
 }
 
-/** Who asks and grades is never the one who learns. */
+/** The HR agent, which asks and grades. It must not be the one who learns. */
 function requireHr(learnerId: string): Agent {
   const { agentId } = getHrConfig()
   if (agentId === learnerId) throw new ExplainedError('HR and learner must be DISTINCT agents.')
@@ -144,7 +144,7 @@ function drawStudy(study: Study, objectives: readonly string[], digest: StudyDig
       'State in one line: quiz hygiene gate failed — module did not land.',
     )
     way(learn, questions)
-    // Who answers has its notes at hand, and who grades the questions.
+    // The learner's notes are at hand when it answers, and the questions when HR grades.
     way(learn, answers)
     way(questions, answers)
     way(questions, grade)

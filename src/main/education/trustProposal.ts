@@ -7,7 +7,7 @@ import { requireCurriculum } from './curricula.ts'
 import { latestGraduation, settledModules } from './graduation.ts'
 import { educationChanged } from './work.ts'
 
-/** What a graduation speaks for. It never grants anything by itself. */
+/** How far the user might trust an agent after its graduation. It is only proposed, and changes nothing by itself. */
 export function proposeTrustChange(curriculumId: string): TrustProposal {
   const graduation = latestGraduation(curriculumId)
   if (!graduation) throw new ExplainedError('No graduation — nothing to propose from.')

@@ -4,7 +4,7 @@ import { ExplainedError, forUser } from '../errors/index.ts'
 import { broadcastToRenderer } from '../messages/index.ts'
 import { cancelTask, doWork, followWaits, waitOf } from '../work/index.ts'
 
-/** Has the pages look again. */
+/** Tells the pages that something about teaching has changed, so that they read it again. */
 export const educationChanged = (): void => broadcastToRenderer('education:changed')
 
 type About = Omit<EducationWork, 'id' | 'startedAt' | 'step' | 'error'>

@@ -31,10 +31,7 @@ interface TapListener {
   readonly onExit: (reason: string) => void
 }
 
-/**
- * Captures what an application plays until the returned function is called. The application's end is noticed by its
- * process.
- */
+/** Captures what an application plays until the returned function is called, or until its process `pid` has ended. */
 export function startAudioTap(target: TapTarget, pid: number, listener: TapListener): () => void {
   let isOver = false
   let isCapturing = false

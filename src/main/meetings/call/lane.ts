@@ -68,7 +68,7 @@ export function createAppLane(
       spokenBytes ??= 0
     },
     speechEnds: () => speechEnds(),
-    /** What has been said until now is a segment, be it in the middle of a word. */
+    /** Ends the segment at once, even in the middle of a word. */
     flush: () => speechEnds(1),
   }
 }
