@@ -16,7 +16,7 @@ const FRAME_EVERY_MS = 1000
 
 let acting: { readonly taskId: string; readonly end: () => void } | null = null
 
-/** From now on, or still: the line follows the target's window. */
+/** Says that the task acts, or goes on acting after a step: the line on the screen follows the target's window. */
 export function act(task: ActiveCuTask): void {
   const { taskId, targetName, window } = task
   if (!acting) {
@@ -32,7 +32,7 @@ export function act(task: ActiveCuTask): void {
   showActingLine({ targetName, endsWithEscape: hasEscape() }, window)
 }
 
-/** Another application may have taken the key. */
+/** Whether Escape ends the task. Another application may have taken the key. */
 const hasEscape = () => globalShortcut.isRegistered('Escape')
 
 function pause(): void {
@@ -49,7 +49,10 @@ export function stopActing(): void {
   closeActingLine()
 }
 
-/** A page may still be on the screen when its browser already names the next one, so two checks have to be passed. */
+/**
+ * Takes a picture now and then, but none of a site that is closed to Kaelo. A browser may name the next page while the
+ * last one is still on the screen, so a picture counts only if the check before it has passed as well.
+ */
 function startFilm(task: ActiveCuTask): ReturnType<typeof setInterval> {
   let isBusy = false
   let mayBeSeen = true
@@ -73,7 +76,7 @@ function startFilm(task: ActiveCuTask): ReturnType<typeof setInterval> {
   }, FRAME_EVERY_MS)
 }
 
-/** Waits for what only the user can give. `stopped` is what a stop is told as meanwhile. */
+/** Waits for what only the user can give. `stopped` is what is reported if they stop the task meanwhile. */
 export async function awaitUser<T>(task: ActiveCuTask, stopped: string, word: Promise<T>): Promise<T> {
   task.whenStopped = stopped
   pause()

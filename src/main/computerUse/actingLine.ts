@@ -41,10 +41,10 @@ function open(content: CuActingLine, place: ScreenRect): BrowserWindow {
   const options = { title: 'Kaelo works', ...place }
   const window = openFloatingWindow({ page: 'beside/acting.html', content, options }, 'acting')
   letClicksThrough(window)
-  // The model has to see what lies beneath.
+  // Keeps the line out of screenshots: the model has to see what lies beneath.
   window.setContentProtection(true)
   window.once('ready-to-show', () => isActing && window.showInactive())
-  // Also at the application's end, before the task's.
+  // At the application's end, the window can close before the task has ended.
   window.once('closed', () => {
     line = null
   })

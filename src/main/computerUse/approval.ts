@@ -10,7 +10,10 @@ import type { ApprovalPayload } from './types.ts'
 // The question stands beside the window that a task works on, and never takes the keys away from it.
 
 const WIDTH = 300
-/** It grows with what there is to read, up to the second height, and with a picture. */
+/**
+ * The question's window grows with its text, from the first height up to the second, and by the third where it has a
+ * picture.
+ */
 const HEIGHT = 150
 const MOST_HEIGHT = 420
 const PICTURE_HEIGHT = 102
@@ -81,7 +84,10 @@ export function showApproval(
   return { decision, displayId }
 }
 
-/** Answers how the system writes those that could be had. They belong to the whole desktop as long as they are held. */
+/**
+ * Takes the shortcuts for both answers, which then belong to the whole desktop until they are released. Answers how the
+ * system writes those that no other application had.
+ */
 function holdShortcuts(): CuQuestion['shortcuts'] {
   const answers = (['approve', 'decline'] as const).filter(answer =>
     holdShortcut(SHORTCUTS[answer].keys, () => pending?.settle(answer)),

@@ -14,7 +14,7 @@ export interface Turn {
   readonly used: CuTokens
   readonly rationale: string | null
   readonly actions: readonly CuAction[]
-  /** Common to the actions of one turn, if there are several. */
+  /** The same for all actions of a turn that has several; else null. */
   readonly batchId: string | null
   /** What the gates have found so far. */
   readonly events: string[]

@@ -19,7 +19,7 @@ interface Job {
   readonly task: ActiveCuTask
   readonly seen: Seen
   readonly action: CuAction
-  /** On the desktop: where the pointer goes, and for a drag where it ends. */
+  /** Where the pointer goes on the desktop, and for a drag also where it ends. */
   readonly points: readonly ScreenPoint[]
 }
 
@@ -81,7 +81,10 @@ async function press(combo: string): Promise<CuDispatchResult> {
   return pressed.ok ? {} : { refusedReason: pressed.reason || 'unsupported key' }
 }
 
-/** Where the pointer can't be read, the next picture has to tell. */
+/**
+ * Refuses where the pointer has missed its aim. If its place can't be read, the model sees in the next picture where it
+ * went.
+ */
 function missed(
   detail: DispatchReadback,
   say: (distance: string, detail: DispatchReadback) => string,
@@ -90,11 +93,11 @@ function missed(
   return { refusedReason: say(detail.delta.toFixed(0), detail), isCoord: true, detail }
 }
 
-/** The model has to know that it was made: it would click twice. */
+/** Says that the click was made, though beside its aim. Otherwise the model would click a second time. */
 const clickMissed = (distance: string, { requested, observed }: DispatchReadback) =>
   `dispatch landed ${distance}px from target (requested ${requested.x},${requested.y}; observed ${Math.round(observed.x)},${Math.round(observed.y)}) — likely wrong display; re-aim. The click was made there: look what it did before you click again.`
 
-/** Works on a control that was listed, by its number: nothing can land beside it. */
+/** Presses or fills a listed control by its number, where no pointer can miss. */
 async function performSemantic({ task, seen, action }: Job): Promise<CuDispatchResult> {
   const { type, ref = -1, text, expect } = action
   if (!seen.elements?.some(each => each.ref === ref)) return { refusedReason: `element ${ref} isn't listed` }

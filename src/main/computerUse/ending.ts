@@ -7,17 +7,20 @@ import { tellConversation } from './report.ts'
 import { finalizeCuTask, runCuSelfCheck } from './store.ts'
 import { type ActiveCuTask, release, TaskEnd } from './task.ts'
 
-/** Ends a task, whatever it ends with. Whichever part of this fails, the others are done, and the next task can start. */
+/**
+ * Ends a task and tells everybody. If a part of this fails, the others are done all the same, so that the next task can
+ * start.
+ */
 export function finish(task: ActiveCuTask, error: unknown): void {
   const { taskId, sessionId, goal, targetName, iteration: iterations } = task
   const end = endOf(task, error)
   const { state, message: detail, expectationResult } = end
   const cost = { iterations, ...task.model.usage() }
   const hasBegun = iterations > 0 || error instanceof TaskEnd
-  // Why, the conversation has: the model's own words can repeat what it has typed.
+  // The reason stands in the conversation and not in the log, since the model's words can repeat what it has typed.
   console.log(`[CU:start] terminal: ${state} after ${iterations} step(s)`)
   const steps = [
-    // Whatever is still under way for it ends here.
+    // Aborts whatever is still being done for the task.
     () => task.end(end),
     stopActing,
     () => setOverlayCuActive(false),
@@ -41,7 +44,7 @@ export function finish(task: ActiveCuTask, error: unknown): void {
 }
 
 function endOf(task: ActiveCuTask, error: unknown): TaskEnd {
-  // What was under way when the user stopped it fails in its own way.
+  // A stop makes what is under way fail with errors of its own. The reason of the stop is what counts.
   if (task.signal.aborted) return task.signal.reason
   if (error instanceof TaskEnd) return error
   const reason = forUser(error, 'The computer-use task')

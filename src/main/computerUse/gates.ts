@@ -11,14 +11,14 @@ import { forbiddenTyping, isTerminal } from './terminals.ts'
 
 // Whether an action may be done: where it goes, whether the task was declared for it, and whether the user agrees.
 
-/** What passes may leave a note for the model; what doesn't tells it why. */
+/** Feedback is for the model: a note on an action that passes, or the reason why one doesn't. */
 export type Verdict =
   | { readonly passes: true; readonly feedback?: string; readonly isApproved?: boolean }
   | { readonly passes: false; readonly feedback: string }
 
 const PASSES: Verdict = { passes: true }
 
-/** All gates, in their order, for the first of the planned actions. */
+/** Takes the first of the planned actions through all gates, one after the other. */
 export async function passGates(task: ActiveCuTask, turn: Turn, planned: Planned): Promise<Verdict> {
   const [action] = planned
   const refusal = checkPlace(task, turn, action) ?? checkKind(task, turn, action)
@@ -45,13 +45,13 @@ function checkPlace(task: ActiveCuTask, turn: Turn, action: CuAction): string | 
   return `REFUSED: your last coordinate (${ownX},${ownY}) translated outside the target window. Aim within the ${width}×${height} window shown.`
 }
 
-/** A model that goes on missing isn't let on. */
+/** Counts an action that has gone beside its aim, and ends the task after a few of them. */
 export function countMiss(task: ActiveCuTask, say: (misses: number) => string): void {
   task.coordRefusals += 1
   if (task.coordRefusals >= CU_LIMITS.MAX_COORD_REFUSALS) throw new TaskEnd('HALTED', say(task.coordRefusals))
 }
 
-/** What nobody can approve. */
+/** Refuses what can't be done at all, and commands that are forbidden even if the user agrees. */
 function checkKind(task: ActiveCuTask, turn: Turn, action: CuAction): string | null {
   const { type } = action
   const isKnown = isClassifiedAction(type)
@@ -94,7 +94,7 @@ async function checkScope(task: ActiveCuTask, turn: Turn, planned: Planned): Pro
   return excess ? escalate(task, turn, planned, excess) : PASSES
 }
 
-/** Whether the user has been asked before, in this task or in an earlier one. */
+/** Whether the user has already allowed actions of this class, in this task or for good. */
 function isAllowed(task: ActiveCuTask, { events }: Turn, actionClass: string): boolean {
   const { effectOverrides, workspaceId, targetApp } = task
   const isKnown = effectOverrides.has(actionClass)
@@ -155,7 +155,9 @@ function noteEvidence(
   })
 }
 
-/** What may not be remembered holds for this task. */
+/**
+ * Allows an action's class from now on. Some classes can't be allowed for later tasks; they hold until this one ends.
+ */
 function allowForGood(task: ActiveCuTask, { events }: Turn, actionClass: string): string | undefined {
   task.effectOverrides.add(actionClass)
   events.push(`escalation-class-widened:${actionClass}`)

@@ -12,7 +12,10 @@ export const CU_LIMITS = {
 
   STARTUP_STEP_TIMEOUT_MS: 10_000,
   CAPTURE_TIMEOUT_MS: 20_000,
-  /** One turn of the model, one request of it, and how long a turn waits for a busy vendor, which leaves time to answer. */
+  /**
+   * The longest time for a turn of the model, and for one request in it. A busy vendor is waited for a shorter time
+   * than the turn has, so that it can still answer.
+   */
   MODEL_CALL_TIMEOUT_MS: 120_000,
   MODEL_CLIENT_TIMEOUT_MS: 90_000,
   MODEL_WAIT_MS: 90_000,
@@ -20,7 +23,7 @@ export const CU_LIMITS = {
   /** Above the first number of pictures in the model's conversation, only the newest ones stay. */
   IMAGE_RETAIN_HIGH: 28,
   IMAGE_RETAIN_LOW: 3,
-  /** Content blocks between the newest mark for the model's cache and the one before. */
+  /** The vendor's cache gets two marks in the conversation, which lie so many blocks apart. */
   CACHE_ANCHOR_LAG_BLOCKS: 12,
 
   /** How far beside the window a pointer action may go, and how often one may be refused. */

@@ -19,12 +19,12 @@ const desk = {
   app: APP,
   front: APP,
   windows: [MAIN],
-  /** Since the model has seen it. */
+  /** Whether the page was scrolled after the model's last look at it. */
   isScrolled: false,
-  /** Of the page in front, where the application is a browser that tells. */
+  /** The page in front, if the application is a browser that tells. */
   address: null as string | null,
   done: [] as string[],
-  /** Happens with each thing done. */
+  /** Called after each thing that the task has done. */
   after: (_what: string): unknown => undefined,
 }
 

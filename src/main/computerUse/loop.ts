@@ -48,7 +48,7 @@ function begin(task: ActiveCuTask): void {
   endIfSwitchedOff(task)
 }
 
-/** At once, whatever is being done. */
+/** Ends the task at once if agents are paused or computer use is switched off, whatever it is doing. */
 function endIfSwitchedOff(task: ActiveCuTask): void {
   const isPaused = ['chief+hr', 'all'].includes(getPauseState())
   if (isPaused) task.end(new TaskEnd('HALTED', 'Kill switch / system pause engaged.'))
@@ -68,7 +68,10 @@ async function untilEnd(task: ActiveCuTask): Promise<never> {
   for (let told: Told = { executed: 1 }; ; ) told = await iterate(task, told)
 }
 
-/** The user should know by what little Kaelo then stays out of the sites that are closed to it. */
+/**
+ * Some browsers don't tell which site they show. Then Kaelo can recognise the sites that are closed to it only by the
+ * window's title, and the user should know that before it begins.
+ */
 async function askAboutSites(task: ActiveCuTask): Promise<void> {
   const { targetApp, targetName } = task
   if (!isBrowser(targetApp) || (await learnAddress(task)) !== null) return
@@ -159,7 +162,7 @@ function tellProgress(task: ActiveCuTask, waitsFor: string | null = null): void 
   })
 }
 
-/** What the turn has cost. It counts for the agent, whatever the task comes to. */
+/** Counts what the model has used since the last turn for the agent, even if the task fails. */
 function usedSince(task: ActiveCuTask): CuTokens {
   const { usedBefore: before, agentId } = task
   const now = task.model.usage()
@@ -175,13 +178,19 @@ function usedSince(task: ActiveCuTask): CuTokens {
   return used
 }
 
-/** A control goes by the name under which it was listed, for the user to read and for nothing else to be pressed. */
+/**
+ * Adds the name that a control had in the list. The user reads it in the question, and the control is pressed only if
+ * it is still called so.
+ */
 const withName = (action: Turn['actions'][number], { elements }: Seen) =>
   action.ref === undefined
     ? action
     : { ...action, expect: action.expect ?? elements?.find(({ ref }) => ref === action.ref)?.name }
 
-/** Both can be reached at once. The user's answer can take hours, so the time is counted from there. */
+/**
+ * Asks the user whether the task may go on once its steps or its time are used up. Their answer can take hours, so the
+ * new time begins with it.
+ */
 async function passCheckpoints(task: ActiveCuTask): Promise<void> {
   const { CONTINUE_GRANT, WALLCLOCK_CONTINUE_MS } = CU_LIMITS
   if (task.iteration >= task.mayIterate) {
@@ -234,7 +243,7 @@ async function awaitSettledDisplays(task: ActiveCuTask, event: string): Promise<
   broadcast('cu:taskResumed', { taskId, note: 'Display settled — geometry re-resolved.' })
 }
 
-/** The model says that it is done; where a file has to prove it, it is reminded once. */
+/** The model says that it is done. If a file has to prove that and isn't there, the model is reminded once. */
 function complete(task: ActiveCuTask, turn: Turn, result: string): Told {
   const { filesystemExpectation: path, expectationType: type, startedAt } = task
   const check = path ? checkExpectation(path, type, startedAt) : null

@@ -1,7 +1,7 @@
 import type { ComputerUsePushes, CuNews } from '../../contract/index.ts'
 import { broadcastToRenderer } from '../messages/index.ts'
 
-/** As many steps are shown of a task. */
+/** How many steps of a task are kept to be shown. */
 const STEPS = 40
 
 let news: CuNews[] = []

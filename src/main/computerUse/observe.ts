@@ -30,13 +30,13 @@ export interface Seen {
   readonly windows: readonly TargetWindow[]
   readonly screenshotB64: string
   readonly screenshotPath: string
-  /** For the task's card. */
+  /** A small picture for the task's card. */
   readonly thumbB64: Promise<string>
   readonly transform: CaptureTransform
   readonly isInFront: boolean
   readonly ax: MeasuredState
   readonly elements?: readonly ListedElement[]
-  /** Where the target is a browser that tells. */
+  /** The page that is shown, if the target is a browser that tells. */
   readonly page?: ApprovedPage
 }
 
@@ -45,7 +45,7 @@ const STEP_MS = CU_LIMITS.STARTUP_STEP_TIMEOUT_MS
 export async function observe(task: ActiveCuTask): Promise<Seen> {
   const listWindows = () => guard(task, 'windowBounds', STEP_MS, () => windowsOf(task.targetApp))
   const [frontmost, found] = await Promise.all([bringToFront(task), listWindows()])
-  // One that was minimised has come back meanwhile.
+  // A minimised window has been brought back by now, and is found at the second look.
   const windows = found.length > 0 ? found : await listWindows()
   const [front] = windows
   if (!front) throw new TaskEnd('HALTED', `“${task.targetName}” has no window on the screen any more.`)
@@ -54,7 +54,7 @@ export async function observe(task: ActiveCuTask): Promise<Seen> {
     guard(task, 'capture', CU_LIMITS.CAPTURE_TIMEOUT_MS, () => captureForModel(front.bounds)),
     measure(task, frontmost),
   ])
-  // After the picture, so that no site reaches the model that came up meanwhile.
+  // The site is checked after the picture is taken: one that has come up in between must not reach the model either.
   const [listed] = await Promise.all([gatherElements(task), refuseBannedSite(task)])
   const screenshotPath = saveScreenshot(task.taskId, task.iteration, screenshotB64)
   const thumbB64 = smallPicture(screenshotPath).catch(() => '')
@@ -85,7 +85,9 @@ async function measure(task: ActiveCuTask, frontmost: FrontmostApp | null): Prom
   }
 }
 
-/** What can be addressed by its number. Many applications list nothing, which leaves the pointer. */
+/**
+ * Lists the controls that the model can address by number. Many applications list none, and then it uses the pointer.
+ */
 async function gatherElements(task: ActiveCuTask): Promise<Pick<Seen, 'elements' | 'page'>> {
   const { targetApp } = task
   const browser = browserForBundleId(targetApp)?.name

@@ -14,14 +14,14 @@ const POINTER_ACTIONS = new Set([
 
 type Task = Pick<CuTaskSpec, 'otherWindows'>
 
-/** Of a pointer action, on the desktop: one point, or both ends of a drag. */
+/** Where a pointer action goes on the desktop: one point, or both ends of a drag. Empty for other actions. */
 export function pointsOf({ type, x, y, x2, y2 }: CuAction, { transform }: Pick<Seen, 'transform'>) {
   if (!POINTER_ACTIONS.has(type) || x === undefined || y === undefined) return []
   const from = modelToGlobal(x, y, transform)
   return x2 === undefined || y2 === undefined ? [from] : [from, modelToGlobal(x2, y2, transform)]
 }
 
-/** The first point at which there is none of the windows that the task may use. */
+/** The first point that lies outside all windows that the task may use. */
 export const astray = (
   task: Task,
   { windows, transform }: Pick<Seen, 'windows' | 'transform'>,
@@ -29,7 +29,7 @@ export const astray = (
 ): ScreenPoint | undefined =>
   points.find(point => !reaches(displayOf(transform), point) || !windowAt(task, windows, point))
 
-/** Whether an action still meets what the model has seen. */
+/** Whether an action still meets the windows that the model has seen in that place. */
 export function isUnchanged(
   task: Task,
   seen: readonly TargetWindow[],
@@ -42,14 +42,20 @@ export function isUnchanged(
   return meets(seen).every((window, index) => isSame(task, window, after[index]))
 }
 
-/** Titles change with what is done; one of another window doesn't appear by itself. */
+/**
+ * An action can change a window's title, so that may differ. But it must not be the title of another window that was
+ * open before.
+ */
 const isSame = ({ otherWindows }: Task, one?: TargetWindow, other?: TargetWindow) =>
   one !== undefined &&
   other !== undefined &&
   (['x', 'y', 'width', 'height'] as const).every(side => one.bounds[side] === other.bounds[side]) &&
   (one.title === other.title || !otherWindows.includes(other.title))
 
-/** Either the front one, or one that the application has opened since the task began. */
+/**
+ * The window at a point. The task may use the front one, and those that the application has opened since the task
+ * began.
+ */
 const windowAt = ({ otherWindows }: Task, windows: readonly TargetWindow[], point: ScreenPoint) =>
   windows
     .filter(({ title }, index) => index === 0 || !otherWindows.includes(title))

@@ -40,14 +40,16 @@ export async function askAbout(
 
 const LONGEST_NAME = 80
 
-/** From the system, since the model may say that it saves, and press something else. */
+/**
+ * The name of what lies at a point, as the system tells it. The model may say that it saves, and press something else.
+ */
 async function nameAt(task: ActiveCuTask, point: ScreenPoint): Promise<string | undefined> {
   const find = () => getPlatformAdapter().nameAt(task.targetApp, point)
   const name = await guard(task, 'nameAt', CU_LIMITS.STARTUP_STEP_TIMEOUT_MS, find)
   return name && clip(name, LONGEST_NAME)
 }
 
-/** Asks beside the target's window. `stopped` is what a stop is told as meanwhile. */
+/** Asks beside the target's window. `stopped` is what is reported if the user stops the task meanwhile. */
 export async function ask(
   task: ActiveCuTask,
   actions: Planned,
@@ -72,7 +74,7 @@ export async function ask(
 
 interface Declined {
   readonly action: CuAction
-  /** As it stands in "The user declined …". */
+  /** Completes the sentence "The user declined …". */
   readonly what: string
   readonly stopped: string
   readonly resumed: string
@@ -87,7 +89,7 @@ export function hearWhy(task: ActiveCuTask, turn: Turn, declined: Declined): Pro
   return hear(task, { actionType: action.type }, { stopped, event, tell })
 }
 
-/** The model can't go on without its user. Answers a sentence for it. */
+/** The model has a question to the user, and can't go on without an answer. Returns it as a sentence for the model. */
 export function hearAnswer(task: ActiveCuTask, turn: Turn, question: string): Promise<string> {
   noteTurn(task, turn, 'question')
   show(task, turn, 'question')
@@ -100,7 +102,7 @@ export function hearAnswer(task: ActiveCuTask, turn: Turn, question: string): Pr
 }
 
 interface Hearing {
-  /** What a stop is told as meanwhile. */
+  /** What is reported if the user stops the task meanwhile. */
   readonly stopped: string
   readonly event: string
   tell(said: string): string

@@ -44,7 +44,7 @@ export async function settleRecording(taskId: string): Promise<void> {
   }
 }
 
-/** At the start: what an earlier process didn't come to. */
+/** At the start: settles the screenshots that an earlier process has left. */
 export async function settleRecordings(): Promise<void> {
   for (const taskId of await readdir(CU_SHOTS_DIR).catch(() => [])) {
     if (!(await getRecordingSession(taskId))) await settleRecording(taskId)

@@ -4,7 +4,10 @@ import { broadcastToRenderer } from '../messages/index.ts'
 
 type Ended = Omit<Extract<ChiefFact, { type: 'taskEnded' }>, 'type'>
 
-/** The conversation learns how its task ended, or why it couldn't begin. That it can't be told changes no end. */
+/**
+ * Tells the conversation how its task has ended, or why it couldn't begin. If that fails, the task has ended all the
+ * same.
+ */
 export function tellConversation(sessionId: string, ended: Ended): void {
   const { taskId, state } = ended.end
   try {

@@ -63,7 +63,7 @@ export function effectViolation(effect: CuEffect | null, { type, key = '' }: Act
   return null
 }
 
-/** Why an action asks even where most don't. */
+/** Why the user is asked about an action even in the mode in which most need no approval. */
 export function flaggedClassesFor({ type, key = '' }: Acting, { modalPresent }: { modalPresent: boolean }) {
   const tokens = type === 'key' ? canonicalCombo(key).split('+') : []
   const closes =
@@ -80,7 +80,10 @@ export const isConsentClass = (value: unknown): value is CuConsent =>
 export const isEffectClass = (value: unknown): value is CuEffect =>
   typeof value === 'string' && Object.hasOwn(RANKS, value)
 
-/** Only what the user asked for in so many words, and can undo, may start without another question. */
+/**
+ * Whether a task may start without a question: only if the user has asked for it in so many words, and can undo what it
+ * does.
+ */
 export const computeGateDecision = (
   consent: CuConsent | null,
   effect: CuEffect | null,

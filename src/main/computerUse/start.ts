@@ -23,7 +23,10 @@ import { isTerminal } from './terminals.ts'
 const UNPROVEN =
   "(Completion of this task cannot be verified on disk — no file path was established — so success rests on the model's own report.)"
 
-/** Between the request and the task. A second one would take the first one's application from the front. */
+/**
+ * The task that is being prepared. Until it runs, no other one may begin: it would bring its own application to the
+ * front.
+ */
 let starting: { readonly request: CuStartRequest; readonly stop: AbortController } | null = null
 
 /** Answers what was stopped. */
@@ -43,7 +46,8 @@ export async function startComputerUseTask(request: CuStartRequest): Promise<CuS
   } catch (error) {
     const reason = forUser(error, 'start of a computer-use task')
     const end = { taskId, state: 'HALTED', detail: reason, expectationResult: null, cost: null } as const
-    // The user can press its button again. One that starts by itself has none, and mustn't wait for them.
+    // A proposal that the user starts can be started again with its button. One that starts by itself has no button, so
+    // it is noted as started and doesn't stay open.
     if (sessionId && proposalId && startsByItself(request)) noteTaskStart(sessionId, proposalId, taskId)
     if (sessionId) tellConversation(sessionId, { goal, targetApp, end })
     return { ok: false, reason }
@@ -143,7 +147,8 @@ function specOf(
   return {
     ...{ taskId, workspaceId, agentId, sessionId, goal, mode, consent, ...target },
     brief: filesystemExpectation ? goal : `${goal}\n\n${UNPROVEN}`,
-    // What is typed into a terminal runs, and who may only look asks before anything else.
+    // Text that is typed into a terminal is run, and some agents may only look. Both then need the user's approval for
+    // everything that changes something.
     effect: access === 'read' || isTerminal(target.targetApp) ? 'read-only' : declared,
     computedGateDecision,
     actualGateApplied,

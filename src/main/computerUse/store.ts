@@ -48,7 +48,7 @@ export interface CuIterationRecord {
   readonly tokensOut: number
   readonly cacheRead?: number | null
   readonly cacheCreation?: number | null
-  /** Common to the actions of one turn. */
+  /** The same for all actions of one turn. */
   readonly batchId?: string | null
 }
 
@@ -65,7 +65,10 @@ export interface CuStatementCheck {
 const insertInto = (table: string, ...columns: readonly string[]) =>
   `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`
 
-/** Without one of them, no task may begin: nobody could tell afterwards what it did. */
+/**
+ * The statements that record a task. If one of them doesn't work, no task may begin, since nobody could tell afterwards
+ * what it did.
+ */
 const CU_STATEMENTS = {
   insertCuTask: insertInto(
     'computer_use_tasks',
@@ -98,7 +101,7 @@ export function insertCuTask(task: CuTaskRecord): void {
   ])
 }
 
-/** With the task end its screenshots, unless the user has them recorded. */
+/** Records a task's end. Its screenshots are deleted then, unless the user has them recorded. */
 export function finalizeCuTask(
   id: string,
   state: CuTaskEnded['state'] | 'FAILED',

@@ -20,7 +20,10 @@ export async function windowsOf(appId: string): Promise<readonly TargetWindow[]>
 export const isTarget = ({ targetApp }: ActiveCuTask, front: FrontmostApp | null): boolean =>
   front !== null && (front.appId === targetApp || front.appName.toLowerCase() === targetApp.toLowerCase())
 
-/** Answers what is measured in front in the end: a system may refuse, and say nothing. */
+/**
+ * Brings the target to the front. Answers which application is there in the end, since a system may refuse without
+ * saying so.
+ */
 export async function bringToFront(task: ActiveCuTask): Promise<FrontmostApp | null> {
   const adapter = getPlatformAdapter()
   for (let tries = 0; ; tries++) {
@@ -30,11 +33,11 @@ export async function bringToFront(task: ActiveCuTask): Promise<FrontmostApp | n
   }
 }
 
-/** Null where a browser doesn't tell which page it shows. */
+/** The address of the page that a browser shows; null if it doesn't tell. */
 export const learnAddress = (task: ActiveCuTask): Promise<string | null> =>
   guard(task, 'address', STEP_MS, () => addressInFront(task.targetApp, task.signal))
 
-/** Before anything of it reaches the model. */
+/** Ends the task if a site is open that Kaelo must never use. This comes before anything of it reaches the model. */
 export async function refuseBannedSite(task: ActiveCuTask): Promise<void> {
   if (!isBrowser(task.targetApp)) return
   const address = await learnAddress(task)

@@ -37,7 +37,9 @@ export interface CuTaskSpec {
   readonly filesystemExpectation: string | null
   readonly expectationType: CuExpectation | 'none'
   readonly iterationCap: number
-  /** The window in which it begins, and the titles of the application's others. */
+  /**
+   * Where the target's window was when the task began, its title, and the titles of the application's other windows.
+   */
   readonly window: ScreenRect
   readonly windowTitle: string
   readonly otherWindows: readonly string[]
@@ -46,28 +48,28 @@ export interface CuTaskSpec {
 export interface ActiveCuTask extends CuTaskSpec {
   readonly model: CuModelAdapter
   readonly startedAt: number
-  /** Ends all that is under way; its reason is the task's end. */
+  /** Aborted when the task ends, with the reason of the end. */
   readonly signal: AbortSignal
   readonly end: (reason: TaskEnd) => void
-  /** What is told if the user stops it now. */
+  /** What is reported if the user stops the task now. */
   whenStopped: string
-  /** Takes the user's word while the task waits for it. */
+  /** While the task waits for the user at its card: takes what they say. */
   hear: ((signal: PauseSignal) => void) | null
   iteration: number
-  /** Until the user lets it go on. */
+  /** How many steps, and until when, the task may go on before it asks the user. */
   mayIterate: number
   mayRunUntil: number
-  /** Its steps or its time are used up. */
+  /** The task has used up its steps or its time, and waits for the user to give it more. */
   isAtCheckpoint: boolean
-  /** The model was told once that the file is missing which proves it done. */
+  /** The model has already been reminded that the file is missing which has to prove the task done. */
   nudgeUsed: boolean
   /** What the model had used before its latest turn. */
   usedBefore: CuTokens
-  /** The display event after which the user has to say that all is settled. */
+  /** The change of the displays that the task waits for the user to confirm; else null. */
   topologyChanged: string | null
   /** Where the target's front window is by now. */
   window: ScreenRect
-  /** Action classes that ask no more. */
+  /** Classes of actions that no longer need the user's approval. */
   readonly effectOverrides: Set<string>
   approveAll: boolean
   coordRefusals: number
@@ -78,7 +80,7 @@ export interface ActiveCuTask extends CuTaskSpec {
 export type PauseSignal =
   { readonly type: 'resume' } | { readonly type: 'steer'; readonly instruction: string }
 
-/** Thrown wherever a task comes to its end, the good one included. */
+/** Thrown to end a task, also when it has succeeded. */
 export class TaskEnd extends Error {
   readonly state: CuTaskEnded['state']
   readonly expectationResult: string | null
@@ -99,9 +101,9 @@ export interface ActiveTaskInfo {
   readonly taskId: string
   readonly goal: string
   readonly targetApp: string
-  /** For the user's word, at its card. */
+  /** Whether the task waits for the user to say something at its card. */
   readonly isWaiting: boolean
-  /** There, only the user can grant it more steps or time. */
+  /** Whether it waits for more steps or more time, which only the user can give. */
   readonly isAtCheckpoint?: boolean
 }
 
@@ -156,7 +158,9 @@ export function stopActiveTask() {
   return { goal, targetApp, sessionId }
 }
 
-/** A display that comes, goes or changes moves everything: the task goes on once the user says that all is settled. */
+/**
+ * When a display is added, removed or changed, windows move. The task then waits until the user says that it can go on.
+ */
 export function initTopologyGuard(): void {
   const mark = (event: string) => {
     if (!active || active.topologyChanged) return
@@ -166,13 +170,13 @@ export function initTopologyGuard(): void {
   screen.on('display-added', () => mark('display-added'))
   screen.on('display-removed', () => mark('display-removed'))
   screen.on('display-metrics-changed', (_event, _display, changed) => {
-    // A taskbar that moves leaves all else where it is.
+    // If only the taskbar has moved, all windows are where they were.
     if (changed.some(each => each !== 'workArea')) mark('display-metrics-changed')
   })
   console.log('[CU:topology] display-change guard installed')
 }
 
-/** Whether a task has waited for the user's word, and takes this one. */
+/** Passes on what the user says to the waiting task. Answers whether there was one. */
 export function signalPausedTask(signal: PauseSignal): boolean {
   const hear = active?.hear
   hear?.(signal)
@@ -182,7 +186,7 @@ export function signalPausedTask(signal: PauseSignal): boolean {
 export const rest = (task: ActiveCuTask, ms: number): Promise<void> =>
   sleep(ms, undefined, { signal: task.signal }).catch(() => task.signal.throwIfAborted())
 
-/** A step that may hang. What comes of it later changes nothing any more. */
+/** Runs a step that may hang, and ends the task if it takes too long. If the step ends later, nothing comes of it. */
 export async function guard<T>(
   { signal }: Pick<ActiveCuTask, 'signal'>,
   step: string,

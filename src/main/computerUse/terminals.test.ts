@@ -12,7 +12,7 @@ test.each<[isRefused: boolean, ...actions: CuAction[]]>([
   [false, type('echo su'), key('Return'), type('do ls')],
   [true, type('su\\'), key('Return'), type('do ls')],
   [false, type('ls'), key('ctrl+c'), key('Up')],
-  // What keys or the pointer have made of a line runs only once it is typed anew.
+  // After keys or the pointer have changed a line, it may be run only once it is typed anew.
   [true, type('udo ls'), key('Home'), type('s'), key('Return')],
   [true, type('udo ls'), key('Home'), type('s'), key('ctrl+m')],
   [true, type('xsudo'), key('ctrl+a'), key('Delete'), type('\n')],

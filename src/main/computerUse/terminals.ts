@@ -2,24 +2,24 @@ import type { CuAction } from '../../contract/index.ts'
 import { canonicalCombo } from '../control/index.ts'
 import { whyForbidden } from '../terminal/index.ts'
 
-/** Found in the ids of applications that run what is typed into them. */
+/** Applications that run what is typed into them have such words in their ids. */
 const TERMINAL =
   /terminal|iterm|console|^(cmd|powershell|pwsh|wsl|bash|conhost|mintty|conemu\w*):|kitty|alacritty|wezterm|ghostty|tabby|warp|co\.zeit\.hyper/i
 
 export const isTerminal = (appId: string): boolean => TERMINAL.test(appId)
 
-/** What stands in a terminal's line, or null once keys have edited or recalled it: nobody knows then. */
+/** What stands in a terminal's line; null if keys have edited or recalled it, since nobody can know it then. */
 export type TypedLine = string | null
 
 const LEAVING_ALL = new Set(['ctrl+l', 'cmd+c', 'ctrl+shift+c'])
-/** They paste there, or open a menu that does. */
+/** In a terminal, these paste text, or open a menu that does. */
 const PASTING = ['right_click', 'middle_click', 'left_click_drag']
 
 const RUNS = /[\r\n]/
-/** A line that ends so goes on in the next one, in one of the shells. */
+/** In some shells, one of these characters at a line's end continues the command in the next line. */
 const COMPLETE = /(?<![\\^`])[\r\n]/
 const CONTINUED = /[\\^`]\r?[\r\n]/g
-/** Typed, these are keys: a tab completes the word before it. */
+/** Control characters act like keys when they are typed: a tab, for instance, completes the word before it. */
 const PRESSES = /[^\P{Cc}\r\n]/u
 
 /** What stands in a terminal's line after an action, as far as the task has written it. */
@@ -34,7 +34,7 @@ export function lineAfter(line: TypedLine, action: CuAction): TypedLine {
   }
   if (type !== 'key') return line
   const combo = canonicalCombo(key)
-  // It gives up the line, whatever stands there.
+  // Ctrl+C discards the line, whatever stood there.
   if (combo === 'ctrl+c') return ''
   return LEAVING_ALL.has(combo) ? line : null
 }
@@ -49,10 +49,13 @@ function writtenBy({ type, text = '', key = '' }: CuAction): string | null {
   return combo.length === 1 ? combo : null
 }
 
-/** Shells put earlier lines in their place. */
+/** Signs that a shell replaces with an earlier command. */
 const RECALLS = /![^\s=("]|^\^/m
 
-/** Why a text may not be typed into a terminal, or null: no agent uses another user's rights, whoever agrees. */
+/**
+ * Why a text may not be typed into a terminal; null if it may. No agent gets another user's rights, even if somebody
+ * agrees to it.
+ */
 export function forbiddenTyping(line: TypedLine, action: CuAction): string | null {
   const written = writtenBy(action)
   if (written === null) return null

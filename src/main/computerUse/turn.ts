@@ -19,7 +19,7 @@ import type { MeasuredState } from './types.ts'
 /** What the model hears before its next turn. */
 export interface Told {
   readonly feedback?: string
-  /** How many of the turn's actions count as done. */
+  /** How many of the turn's actions the model may consider done. */
   readonly executed: number
 }
 
@@ -49,7 +49,7 @@ export async function carryOut(task: ActiveCuTask, turn: Turn): Promise<Told> {
   return { feedback: notes.join(' ') || undefined, executed: waits + 1 + done }
 }
 
-/** Answers how many waits the turn began with. */
+/** Carries out the waits with which a turn begins, and answers how many there were. */
 async function waitFirst(task: ActiveCuTask, turn: Turn): Promise<number> {
   let waits = 0
   for (const action of turn.actions) {
@@ -62,7 +62,9 @@ async function waitFirst(task: ActiveCuTask, turn: Turn): Promise<number> {
   return waits
 }
 
-/** What follows the first action never asks by itself, so it ends before whatever would have to. */
+/**
+ * The actions after the first, up to one for which the user would have to be asked. Only a turn's first action can ask.
+ */
 function untilExcess(task: ActiveCuTask, others: readonly CuAction[]): readonly CuAction[] {
   const end = others.findIndex(action => excessOf(task, action) !== null)
   return end < 0 ? others : others.slice(0, end)
@@ -72,8 +74,8 @@ const excessOf = ({ effect, effectOverrides }: ActiveCuTask, action: CuAction) =
   effectOverrides.has(actionClassOf(action)) ? null : effectViolation(effect, action)
 
 /**
- * The model has thought for a while, and perhaps the user, too: the target comes to the front again, and what the
- * action should meet has to be where it was.
+ * Brings the target to the front, and checks that what the action is meant for is still in its place. The model has
+ * thought for a while, and the user may have done something meanwhile.
  */
 async function makeReady(
   task: ActiveCuTask,
@@ -103,7 +105,7 @@ async function makeReady(
 
 const PRESSES = /_click$|_drag$/
 
-/** The user may have scrolled, gone to another page or to another field before they agreed. */
+/** Whether the user has scrolled or gone to another page or field before they approved the action. */
 async function hasChanged(task: ActiveCuTask, { seen }: Turn, action: CuAction): Promise<boolean> {
   await refuseBannedSite(task)
   if (action.type === 'type' || action.type === 'key') return hasOtherFocus(seen.ax)
@@ -119,13 +121,16 @@ async function hasChanged(task: ActiveCuTask, { seen }: Turn, action: CuAction):
   const look = () => guard(task, 'capture', CU_LIMITS.CAPTURE_TIMEOUT_MS, () => captureForModel(task.window))
   const first = await look()
   if (isSame(first.screenshotB64)) return false
-  // Our own question may have been on its way out, or something there moves all the time.
+  // The question's own window may still have been closing, or something in that place moves all the time.
   await rest(task, AFTER_TURN_MS)
   const second = await look()
   return !isSame(second.screenshotB64, first.screenshotB64)
 }
 
-/** Where the system tells which control has the keys. Two fields are told apart by what they hold. */
+/**
+ * Whether another control has the keys now, if the system tells. Two fields of the same kind are told apart by their
+ * content.
+ */
 async function hasOtherFocus({ focusedRole, focusedValue }: MeasuredState): Promise<boolean> {
   const now = await getPlatformAdapter().getFocusedElement()
   if (!now.supported || focusedRole === null) return false
@@ -137,7 +142,7 @@ type Outcome =
   | { readonly state: 'refused'; readonly reason: string; readonly isCoord?: boolean }
   | { readonly state: 'error'; readonly reason: string }
 
-/** Its row is there before it begins, so that a crash leaves a trace of it. */
+/** Carries an action out. It is recorded before it begins, so that it can be found after a crash. */
 async function dispatch(
   task: ActiveCuTask,
   turn: Turn,
@@ -151,7 +156,7 @@ async function dispatch(
     actionParams: params,
     guardrailEvents: [...events, 'dispatching'],
     latencyMs: 0,
-    // Measured and paid for with the first action.
+    // The model's answer was measured and paid for once, and is recorded with the turn's first action.
     ...(!isFirst && { axContext: null, tokensIn: 0, tokensOut: 0, cacheRead: null, cacheCreation: null }),
   })
   const close = (outcome: string, event: string, detail?: object) => {
@@ -178,7 +183,7 @@ async function dispatch(
       close('halted', 'ended-midway')
       throw error
     }
-    // Part of a text may stand there.
+    // A part of the text may have been typed, so nobody knows what stands in a terminal's line.
     task.typedLine = null
     const reason = forUser(error, `computer use: ${action.type}`)
     close('error', `error:${reason}`)
@@ -186,7 +191,7 @@ async function dispatch(
   }
 }
 
-/** Answers what the model hears of a failure, or null. */
+/** Carries out the turn's first action. Answers what the model is told if that has failed; else null. */
 async function dispatchLead(task: ActiveCuTask, turn: Turn, action: CuAction): Promise<string | null> {
   const outcome = await dispatch(task, turn, action, { events: turn.events, isFirst: true })
   if (outcome.state === 'dispatched') return null
@@ -209,7 +214,10 @@ interface TailEnd {
   readonly feedback?: string
 }
 
-/** `excess` is what would have followed, but goes beyond what the task was declared for. */
+/**
+ * Carries out the actions after the first. `excess` is the one that would have come next, but needs the user's
+ * approval.
+ */
 async function runTail(
   task: ActiveCuTask,
   turn: Turn,
@@ -235,7 +243,7 @@ async function dispatchNext(task: ActiveCuTask, turn: Turn, action: CuAction): P
   return outcome.state === 'refused' ? outcome.reason : `A batched ${action.type} failed: ${outcome.reason}`
 }
 
-/** Which window and which kind of control has the keys; null where that can't be told. */
+/** Which window has the keys, and which kind of control in it; null where that can't be told. */
 async function measureFocus() {
   const adapter = getPlatformAdapter()
   const [window, focused] = await Promise.all([adapter.getKeyWindow(), adapter.getFocusedElement()])
@@ -244,7 +252,10 @@ async function measureFocus() {
 
 type Focus = Awaited<ReturnType<typeof measureFocus>>
 
-/** Why an action that nobody has seen the screen for doesn't follow, or null. */
+/**
+ * The model has chosen this action without seeing what the one before it has changed. Answers why it can't be done now,
+ * or null.
+ */
 async function whyNotNow(
   task: ActiveCuTask,
   turn: Turn,

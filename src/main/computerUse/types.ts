@@ -5,7 +5,10 @@ export type { ApprovalDecision } from '../../contract/index.ts'
 
 // What a task has in common with the model that looks at the screen, and with the question to the user.
 
-/** One for each task: it keeps the conversation. */
+/**
+ * Looks at the screen for one task and says what to do next. It keeps the conversation with the model, so each task has
+ * a new one.
+ */
 export interface CuModelAdapter {
   capabilities(): CuModelCapabilities
   /** Ends a request that is under way, and refuses later ones. */
@@ -16,7 +19,7 @@ export interface CuModelAdapter {
    * for, and null when it goes on.
    */
   nextAction(observation: CuObservation, onWait?: (why: string | null) => void): Promise<CuDecision>
-  /** Since the task began. */
+  /** What has been used since the task began. */
   usage(): CuTokens
 }
 
@@ -53,7 +56,7 @@ export interface MeasuredState {
   readonly focusedValue: string | null
 }
 
-/** What the model itself calls its last answer. */
+/** How the model's last answer ends the task, in its own words. */
 export type CuEnding = 'done' | 'question' | 'not done'
 
 export type CuDecision =
@@ -72,9 +75,9 @@ export interface ApprovalPayload {
   /** The application as people call it. */
   readonly targetName: string
   readonly rationale: string
-  /** Of the first action, where it goes to a point. */
+  /** Where the first action goes, if it is one of the pointer. */
   readonly aim?: CuAim | undefined
   readonly flags: readonly string[]
-  /** Where the action goes beyond what the task has declared. Without a label, there is no answer for good. */
+  /** Set where the action goes beyond what the task has declared. Without `allLabel`, it can't be allowed for good. */
   readonly escalation?: { readonly header: string; readonly allLabel?: string }
 }

@@ -19,7 +19,7 @@ const SEEN: CuObservation = {
 const press = (text: string) => computer('key', { text })
 const click = computer('left_click', { coordinate: [640, 400] })
 
-/** One that has refused another task's request would be waited for. */
+/** Each task has a provider of its own. After a refusal, later tasks of the same one would have to wait. */
 let providers = 0
 
 function start(modelId = 'claude-sonnet-5') {
@@ -120,7 +120,7 @@ test.each<[string, readonly Reply[], unknown]>([
     return expect(turn).rejects.toMatchObject({ sentence: expect.stringMatching(wanted) })
   }
   expect(await turn).toMatchObject(wanted as object)
-  // The vendor takes the conversation as it stands.
+  // The conversation is still one that the vendor accepts.
   anthropic.nextOnScreen('Done.')
   expect(await adapter.nextAction(SEEN)).toMatchObject({ done: true })
 })
@@ -158,7 +158,7 @@ test('a vendor that takes no more is waited for as long as it wants, unless that
   const refusal = await next().catch(String)
   expect(refusal).toMatch(/takes no more requests for now\. Start the task again at .*\d\d:\d\d\.$/)
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * 60_000 })
-  // The day stands before it only until midnight.
+  // The time may have today's date in front of it, or none, depending on when midnight comes.
   expect(String(await next().catch(String)).slice(-6)).toBe(String(refusal).slice(-6))
   vi.useRealTimers()
   anthropic.allow(Infinity)

@@ -32,7 +32,7 @@ import { efficiencySystem } from './instructions.ts'
 type Answer = Anthropic.Beta.BetaMessage
 type ToolUse = Anthropic.Beta.BetaToolUseBlock
 
-/** Some models think before they act, and that counts, too. */
+/** Leaves room for the thoughts of models that think before they act. */
 const MAX_TOKENS = 8192
 const CACHED = { cache_control: { type: 'ephemeral' } } as const
 
@@ -68,7 +68,7 @@ export class AnthropicCUAdapter implements CuModelAdapter {
   #model: (typeof CU_CAPABLE_MODELS)[number]
   #signal: AbortSignal | undefined
   #task: string | undefined
-  /** What the user should read with the next answer. */
+  /** What the user has to know, such as a change of the model. It stands before the next answer. */
   #news = ''
 
   constructor(apiKey: string, modelId: string, providerId: string) {
@@ -137,7 +137,7 @@ export class AnthropicCUAdapter implements CuModelAdapter {
       )
     }
     const isCutOff = ending === 'max_tokens'
-    // Half a text must not be typed.
+    // The last action may have been cut off, and half a text must not be typed.
     const whole = isCutOff && content.at(-1)?.type === 'tool_use' ? content.slice(0, -1) : content
     const calls = whole.filter(block => block.type === 'tool_use').map(asCall)
     const isKept = this.#conversation.keep(whole as Anthropic.Beta.BetaContentBlockParam[], calls)
@@ -159,7 +159,7 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     return { actions: batchOf(calls), rationale }
   }
 
-  /** A model that has ended passes the task to the next one of the list. */
+  /** If the vendor no longer has the model, the next one of the list takes over the task. */
   async #ask(size: CuObservation['modelSpaceDims'], patience: Patience): Promise<Answer> {
     const { images, pruned } = this.#conversation.pruneOldImagesIfNeeded()
     this.#conversation.applyMessageCacheBreakpoints()
@@ -178,14 +178,14 @@ export class AnthropicCUAdapter implements CuModelAdapter {
     }
   }
 
-  /** A vendor that is busy is asked again, when it wants to be, in one line with all that others ask of it. */
+  /** Sends a request. If the vendor is busy, it waits in the same line as all other requests to that provider. */
   async #request(size: CuObservation['modelSpaceDims'], patience: Patience): Promise<Answer> {
     const name = this.#vendor()
     const vendor = { id: this.#providerId, name, type: 'cloud' } as const
     const asking = { patience, signal: this.#signal, passes: canPass }
     const send = () =>
       this.#send(size).catch(error => {
-        // Without an answer, the sentence is there already.
+        // Without an answer from the vendor, the error has its sentence for the user already.
         throw error instanceof HttpError && error.status === null ? error : explained(name, error)
       })
     try {
@@ -231,7 +231,10 @@ export class AnthropicCUAdapter implements CuModelAdapter {
   }
 }
 
-/** As JSON. Pictures need no escaping, and looking for it in megabytes of them would hold up every window. */
+/**
+ * Writes a request as JSON, and puts the pictures in afterwards. Looking through megabytes of them for characters to
+ * escape would hold up every window.
+ */
 function withPictures(body: object): Uint8Array<ArrayBuffer> {
   const pictures: string[] = []
   const place = randomUUID()
@@ -273,7 +276,7 @@ const textOf = (content: Answer['content']) =>
     .join('')
     .trim()
 
-/** Some models say a sentence first, or set the word in bold. */
+/** The word with which a model's last answer begins. Some say a sentence first, or set the word in bold. */
 const ENDING = /(?:^|\n\s*\n)[#*_\s]*(DONE|QUESTION|NOT DONE)[*_]*:[*_]*\s*/
 
 /** How the model calls its end, and what it reports, without that word. */
@@ -284,7 +287,10 @@ function reportIn(text: string): { readonly ending?: CuEnding; readonly report: 
   return { ending: word?.toLowerCase() as CuEnding, report: text.replace(found, isFirst ? '' : '\n\n') }
 }
 
-/** One that was cut off or refused has its own reason. */
+/**
+ * Whether the model has ended its answer without saying or doing anything. If it was cut off or has refused, that is
+ * told elsewhere.
+ */
 const isEmpty = ({ content, stop_reason }: Answer) =>
   stop_reason === 'end_turn' && !textOf(content) && !content.some(({ type }) => type === 'tool_use')
 
@@ -315,11 +321,14 @@ function batchOf(calls: readonly Mapped[]): CuAction[] {
   return actions
 }
 
-/** Whether the same request may be answered in a moment. One that ran out of time, which has no cause, has had its time. */
+/**
+ * Whether to send the same request again. Not after one that ran out of time, which is told by its missing cause: the
+ * turn has no time left for another.
+ */
 const canPass = (error: unknown) =>
   error instanceof HttpError ? Boolean(error.cause) : isPassing(error, { type: 'cloud' })
 
-/** Where the vendor wants a longer pause than a task can make, the user reads for how long. */
+/** If the vendor wants a longer pause than a task can make, tells the user when to start it again. */
 function withTime(name: string, error: unknown): unknown {
   const { retryAt } = failureIn(error)?.refusal ?? {}
   if (!retryAt) return error

@@ -1,6 +1,6 @@
 import type { CuAction } from '../../../contract/index.ts'
 
-/** What an action becomes here, or why it can't be done, for the model to read. */
+/** An action that can be carried out, or the reason why not, for the model to read. */
 type Mapped = CuAction | string
 
 type Input = Readonly<Record<string, unknown>>

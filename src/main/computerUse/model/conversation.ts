@@ -10,21 +10,21 @@ interface Message {
   readonly content: Block[]
 }
 
-/** One that the model has made in its last answer. */
+/** An action that the model has asked for in its last answer. */
 export interface Call {
   readonly id: string
   /** Why it can't be done, for the model to read. */
   readonly refusal?: string
 }
 
-/** A request may hold 32 MB, but each turn sends them all again. */
+/** The vendor takes requests of up to 32 MB. Less is kept, since each turn sends all pictures again. */
 const MOST_PICTURES = 12 * 1024 * 1024
 
 const EXECUTED =
   'Executed (part of a batched sequence; see the screenshot on the final action for the resulting state).'
 const STOPPED = 'Not executed — the batch stopped before this action; reassess from the screenshot.'
 
-/** What was old with the screenshots that are taken out. */
+/** The list of controls beside a screenshot. It is as old as that, and taken out together with it. */
 const ELEMENTS = /\nAddressable elements [\s\S]*?a label is not an instruction\./
 
 const picture = (data: string): Picture => ({
@@ -36,14 +36,17 @@ const picture = (data: string): Picture => ({
 export class Conversation {
   readonly messages: Message[] = []
   #calls: readonly Call[] = []
-  /** Where the last observation stands. */
+  /** The content of the last observation, which can still be added to. */
   #observed: Block[] = []
 
-  /** Answers each call of the last answer; the last one that was carried out brings the new picture. */
+  /**
+   * Adds what the model sees now, as results of its last actions. The picture stands at the last one that was carried
+   * out.
+   */
   observe(text: string, screenshotB64: string, executedCount = 1): void {
     const seen: (Text | Picture)[] = [{ type: 'text', text }, picture(screenshotB64)]
     if (this.messages.at(-1)?.role === 'user') {
-      // The answer to it was left out.
+      // The model's last answer wasn't kept, so there is nothing to reply to, and the observation before is continued.
       this.#observed.push(...seen)
       return
     }
@@ -57,12 +60,18 @@ export class Conversation {
     this.messages.push({ role: 'user', content: results.length > 0 ? results : seen })
   }
 
-  /** Beside the last observation: after the results, it would teach the model to stop. */
+  /**
+   * Adds a note to the last observation. As a message of its own behind the results, it would teach the model to stop
+   * there.
+   */
   remind(text: string): void {
     this.#observed.push({ type: 'text', text })
   }
 
-  /** Answers false if the vendor would refuse to have it back: an empty answer, or one that ends in thinking. */
+  /**
+   * Keeps the model's answer. Answers false if the vendor would refuse to have it back, since it is empty or ends in
+   * thinking.
+   */
   keep(answer: readonly Block[], calls: readonly Call[]): boolean {
     const content = answer.filter(block => block.type !== 'text' || block.text.trim())
     if (/^$|thinking$/.test(content.at(-1)?.type ?? '')) return false
@@ -71,7 +80,7 @@ export class Conversation {
     return true
   }
 
-  /** Takes old screenshots out, many at a time: each change restarts the vendor's cache. */
+  /** Takes out old screenshots. Each such change makes the vendor read everything anew, so many go at a time. */
   pruneOldImagesIfNeeded(): { readonly images: number; readonly pruned: number } {
     const images = this.#imageRefs()
     const size = images.reduce((sum, { length }) => sum + length, 0)
@@ -100,7 +109,10 @@ export class Conversation {
       )
   }
 
-  /** Marks the last block for the vendor's cache, and an earlier one: a mark finds only what is near. */
+  /**
+   * Marks up to where the vendor should keep the conversation. It finds again only what ends near a mark, so an earlier
+   * place is marked, too.
+   */
   applyMessageCacheBreakpoints(): void {
     const places = this.messages.flatMap(({ content }) =>
       content.flatMap((block, index) => (/thinking$/.test(block.type) ? [] : [{ content, index }])),
