@@ -6,7 +6,7 @@ import { copyDatabase } from '../storage/sqlite.ts'
 import { counter, type Report } from './progress.ts'
 import { ARRIVAL, DATABASE_FILE, listFiles, OWN_TO_PLACE, type TreeFile } from './tree.ts'
 
-/** In the copy: what its files were copied from, by their paths. */
+/** A list in the copy that tells how each file was when it was copied. By it, a later call finds what has changed. */
 const COPIED = join(ARRIVAL, 'copied.json')
 
 type Copied = Readonly<Record<string, string>>
@@ -84,7 +84,7 @@ function compareSizes(files: readonly TreeFile[], { from, to }: CopyOrder, repor
 
 const hasGone = (path: string) => !existsSync(path)
 
-/** The database's copy is checked by what makes it. */
+/** The database always counts as changed: it is in use, and `copyDatabase` makes sure of its copy. */
 function hasChanged(file: TreeFile, folder: string): boolean {
   const now = statSync(join(folder, file.path), { throwIfNoEntry: false })
   return file.path === DATABASE_FILE || !now || stateOf(now) !== stateOf(file)

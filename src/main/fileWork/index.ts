@@ -7,12 +7,12 @@ export type { MirrorState } from './mirror/mirrorVault.ts'
 export { VAULT_SUBFOLDER } from './mirror/naming.ts'
 export { ARRIVAL, DATABASE_FILE } from './tree.ts'
 
-/** Where something is written that gets its real name at the end. */
+/** The name under which a file or folder is written until it is complete. */
 export const draftOf = (path: string): string => `${path}.part`
 
 /**
- * Work on many files or on a whole database, in a thread of its own: every window would wait for it. The archive
- * library loads with the first of it.
+ * Does work on many files or on a whole database in a thread of its own. Otherwise every window would have to wait for
+ * it.
  */
 export async function workOnFiles<Name extends JobName>(
   name: Name,

@@ -27,14 +27,17 @@ export async function readManifest(archive: string): Promise<BackupManifest | nu
     }
   } catch (error) {
     console.warn(`[Backup] ${archive} can't be read as a backup:`, error)
-    // What the system refuses has a call.
+    // Only errors of the system have the name of a call. All others come from the file's content.
     if ((error as NodeJS.ErrnoException).syscall) throw error
     if (beginsAsArchive(archive)) throw new ExplainedError('Damaged or incomplete: copy it again.')
   }
   return null
 }
 
-/** Its list of files comes last, and is missing first. A copy can have its whole size before it has any content. */
+/**
+ * Whether an unreadable file was meant as an archive: it begins as one, or with empty bytes, since a copy can have its
+ * whole size before it has any content.
+ */
 function beginsAsArchive(path: string): boolean {
   const begin = firstBytes(path, 4).toString('latin1')
   return begin === 'PK\x03\x04' || begin.replaceAll('\0', '') === ''
@@ -66,7 +69,7 @@ export async function unpackArchive(
       onFile()
     }
   } catch (error) {
-    // What the system refuses has a call; everything else lies in the archive.
+    // Only errors of the system have the name of a call. All others come from a damaged archive.
     if ((error as NodeJS.ErrnoException).syscall) throw error
     throw new ExplainedError(`The archive is damaged (${messageOf(error)}). Try another backup.`)
   } finally {

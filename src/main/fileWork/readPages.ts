@@ -26,7 +26,7 @@ export async function readPages(pages: readonly StoredPage[]): Promise<ReadPage[
   return read
 }
 
-/** What stands behind the mark may be no more than the page's end. */
+/** If less text than this follows the mark for the page's own text, the mark is wrong. */
 const LEAST_LEFT = 200
 
 function textOf(html: string) {
@@ -49,7 +49,8 @@ const CODE = ['script', 'style'].map(name => ({
 
 function withoutCode(html: string): string {
   return CODE.reduce((left, { whole, toLastEnd }) => {
-    // Behind the last end, each beginning would be followed to the end of the page.
+    // An opening tag behind the last closing one has no end. Looking for it each time would take very long in some
+    // pages.
     const ended = toLastEnd.exec(left)?.[0] ?? ''
     return ended.replace(whole, ' ') + left.slice(ended.length)
   }, html)
@@ -60,7 +61,9 @@ const [BLANK, AMPERSAND, TAG_START, TAG_END] = [0x20, 0x26, 0x3c, 0x3e]
 /** For each character whether it is a blank. */
 const BLANKS = Uint8Array.from({ length: 2 ** 16 }, (_, code) => Number(/\s/.test(String.fromCharCode(code))))
 
-/** Character by character: replacing takes many times as long where a page consists of nothing but signs. */
+/**
+ * Goes character by character. In a page that consists of nothing but signs, replacing them takes many times as long.
+ */
 function textBetweenTags(html: string): string {
   const text = new Uint16Array(html.length)
   const lastEnd = html.lastIndexOf('>')
@@ -80,7 +83,7 @@ function textBetweenTags(html: string): string {
   return Buffer.from(text.buffer, 0, length * 2).toString('utf16le')
 }
 
-/** Where the tag, named sign or blank ends that begins here; the same place where none does. */
+/** If a tag, a named sign or a blank begins here, the place where it ends; else the same place. */
 function endOfSign(html: string, at: number, lastEnd: number): number {
   const code = html.charCodeAt(at)
   if (code === TAG_START) {

@@ -34,7 +34,7 @@ interface Call {
   readonly order: unknown
 }
 
-/** What comes again and again, and is over sooner than a thread has started. Its thread waits for the next time. */
+/** Jobs that come often and are done sooner than a thread can start. So their thread is kept for the next one. */
 const OFTEN: readonly JobName[] = ['mirrorVault']
 let waiting: Worker | null = null
 
@@ -68,7 +68,7 @@ export function runInThread(call: Call, report: (progress: WorkspaceProgress) =>
 
 function threadFor({ name }: Call): Worker {
   const idle = OFTEN.includes(name) ? waiting : null
-  // What the process itself was started with is none of the thread's business.
+  // Without the options with which the application was started, such as those of a debugger.
   if (!idle) return new Worker(new URL(import.meta.url), { execArgv: [] })
   waiting = null
   idle.removeAllListeners('exit')
@@ -77,7 +77,7 @@ function threadFor({ name }: Call): Worker {
 }
 
 function dismiss(thread: Worker, { name }: Call): void {
-  // Not all at once: the thread has some of its own.
+  // Removes only the listeners from above: the thread has others of its own, without which it doesn't work.
   for (const event of ['message', 'error', 'exit']) thread.removeAllListeners(event)
   if (!OFTEN.includes(name) || waiting) return void thread.terminate()
   waiting = thread

@@ -20,8 +20,8 @@ export const ARRIVAL = '.arrival'
 export const OWN_TO_PLACE: readonly string[] = [`${DATABASE_FILE}-shm`, `${DATABASE_FILE}-wal`, ARRIVAL]
 
 /**
- * All files of a folder, those of a folder at its place. Links are followed: what agents wrote may lie on another drive.
- * `leftOut` are paths relative to the folder.
+ * All files in a folder and in the folders inside it. Links are followed, since what agents have written may lie on
+ * another drive. `leftOut` are paths relative to the folder.
  */
 export function listFiles(folder: string, leftOut: readonly string[] = []): TreeFile[] {
   const files: TreeFile[] = []
@@ -30,7 +30,7 @@ export function listFiles(folder: string, leftOut: readonly string[] = []): Tree
 
   function walk(at: string, below: string, around: readonly string[]): void {
     const real = realpathSync(at)
-    // A link to a folder around it would never end.
+    // A link that leads to a folder around it would be followed for ever.
     if (around.includes(real)) return
     for (const entry of readdirSync(at, { withFileTypes: true })) {
       const path = below + entry.name
@@ -42,7 +42,7 @@ export function listFiles(folder: string, leftOut: readonly string[] = []): Tree
   }
 }
 
-/** Nothing for what has gone meanwhile, and for links that lead nowhere. */
+/** Undefined for files that are gone meanwhile or not complete yet, and for links that lead nowhere. */
 const look = (entry: Dirent, path: string): Stats | undefined =>
   isDraft(entry) ? undefined : statSync(path, { throwIfNoEntry: false })
 

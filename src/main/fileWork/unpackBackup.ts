@@ -11,7 +11,7 @@ interface UnpackOrder {
   readonly archive: string
   /** An empty one, or none yet. */
   readonly folder: string
-  /** As the archive's manifest has it. */
+  /** The number of files that the archive's manifest names. */
   readonly fileCount: number
 }
 
@@ -24,7 +24,8 @@ export async function unpackBackup({ archive, folder, fileCount }: UnpackOrder, 
     current => `Extracting… ${current} / ${fileCount} files`,
   )
   const unpacked = await unpackArchive(archive, folder, count)
-  // A workspace that an earlier version restored holds that backup's manifest, and counts it.
+  // Workspaces that an earlier version has restored still have that backup's manifest in them. Their own backups count
+  // it as a file, and it isn't unpacked.
   if (unpacked < fileCount - 1) {
     throw new ExplainedError(
       `Extracted ${unpacked} files but manifest expects ${fileCount}. Archive may be corrupted.`,
@@ -51,7 +52,7 @@ function isSound(path: string): boolean {
     const [fault] = database.all<{ quick_check: string }>('PRAGMA quick_check(1)')
     return fault?.quick_check === 'ok'
   } catch (error) {
-    // Its own sentence is about the database in use.
+    // The failure's own sentence speaks of the database that is in use, and this is another one.
     if (error instanceof DatabaseFailure && error.fault === 'damaged') return false
     throw error
   } finally {

@@ -53,7 +53,8 @@ interface Packed extends TreeFile {
 /** Packs a workspace that is in use. The archive takes its name only once it is on the disk as it was written. */
 export async function writeArchive(order: ArchiveOrder, report: Report) {
   const { destination, draft } = order
-  // Alone, so that a drive that can't be written says so, and nothing takes the place of one that is gone.
+  // Makes this folder and none around it. So it fails on a drive that can't be written, and doesn't make a folder in
+  // the place of one that is gone.
   mkdirSync(draft, { mode: 0o700 })
   try {
     const archive = join(draft, 'archive.zip')
@@ -69,7 +70,7 @@ export async function writeArchive(order: ArchiveOrder, report: Report) {
   }
 }
 
-/** Unpacking it all again would take as long as packing it. */
+/** Checks the archive by its checksum and its number of files. To unpack it would take as long as packing did. */
 async function verify(archive: string, entries: number, checksum: number): Promise<void> {
   let found = 0
   for await (const piece of createReadStream(archive, { highWaterMark: MB })) found = crc32(piece, found)
@@ -145,7 +146,7 @@ async function write(
   const known = { compressionLevel: 6, mode: 0o100600 }
   zip.addBuffer(Buffer.from(JSON.stringify(manifest, null, 2)), MANIFEST, known)
   for (const { path, source, mtimeMs, content } of files) {
-    // One after the other, also those in memory: packed all at once, thousands of them would take hundreds of megabytes.
+    // Files are packed one after the other, also those in memory. Thousands at once would take hundreds of megabytes.
     zip.addReadStreamLazy(path, { ...known, mtime: new Date(mtimeMs) }, answer => {
       const stream = content ? Readable.from([content]) : createReadStream(source)
       stream.on('error', fail).on('data', (piece: Buffer) => count(piece.length))

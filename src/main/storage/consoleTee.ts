@@ -31,7 +31,7 @@ export function installMainConsoleTee(resolveLogPath: () => string | null | unde
   }
 }
 
-/** What is printed stays as it is, unless it holds a secret. */
+/** Leaves a printed value as it is, unless it holds a secret. */
 function safely(value: unknown, text = ''): unknown {
   const safe = withoutSecrets(text)
   return safe === text ? value : safe

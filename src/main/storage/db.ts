@@ -32,7 +32,7 @@ function open(): Database {
   }
 }
 
-/** What agents know of their user isn't for the computer's other users. */
+/** Makes a folder that the computer's other users can't open, since agents keep in it what they know of their user. */
 function createFolder(folder: string): void {
   try {
     if (makeFolder(folder)) console.log(`[Storage] Created directory: ${folder}`)

@@ -1,5 +1,5 @@
-/** For a place where a line break would begin something else, such as the next entry. */
+/** Puts a text into one line, for places where a line break would begin something else, such as the next entry. */
 export const oneLine = (value: unknown): string => String(value).replace(/\s*[\r\n]+\s*/g, ' ')
 
-/** As the system's own texts and text fields have them, whatever line ends a file has. */
+/** Turns all line ends into those that text fields have, whichever a file uses. */
 export const normalizeLineEndings = (text: string): string => text.replace(/\r\n?/g, '\n')

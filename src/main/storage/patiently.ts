@@ -17,7 +17,7 @@ export function patiently<T>(act: () => T): T {
   }
 }
 
-/** The same for what may take a while: nobody else has to wait. */
+/** The same for what may take a while. The windows can be used meanwhile. */
 export async function withPatience<T>(act: () => Promise<T>): Promise<T> {
   for (const end = Date.now() + LONGEST_MS; ; await sleep(WAIT_MS)) {
     try {

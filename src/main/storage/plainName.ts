@@ -1,6 +1,6 @@
 /**
- * What leads out of a folder or means another file. On Windows that is a colon and an ending it drops, too, and some
- * characters are in no name.
+ * Characters with which a name would lead out of its folder, or mean another file. Windows has more of them, and
+ * ignores a full stop or a blank at the end.
  */
 const MISLEADING = process.platform === 'win32' ? /[/\\:?*"<>|\p{Cc}]|[. ]$/u : /[/\\\p{Cc}]/u
 

@@ -8,7 +8,7 @@ export const DEFAULT_ROOT = join(homedir(), 'DuvevOV')
 
 export const DATABASE = 'duvevov.db'
 
-/** An absolute root, also when the path names the `workspace` folder inside one. */
+/** The root of a workspace as an absolute path. The given path may also be that of the `workspace` folder inside it. */
 export function normalizeWorkspaceRoot(path: string): string {
   let root = resolve(path.trim())
   while (basename(root) === 'workspace' && existsSync(join(root, DATABASE))) {

@@ -11,7 +11,7 @@ export function realPathInside(folder: string, path: string): string | null {
   }
 }
 
-/** Links are followed as far as the path exists. */
+/** The path without links, as far as it exists. */
 export function realPath(path: string): string {
   try {
     return realpathSync.native(path)

@@ -16,13 +16,13 @@ import { isDiskFull } from './diskFull.ts'
 import { patiently } from './patiently.ts'
 
 /**
- * A crash leaves the file's earlier content or the new one, never half of it. `check` runs last before the change and
- * prevents it by failing. Only the user may read a new file: keys are kept this way, too.
+ * Replaces a file so that a crash leaves its earlier content or the new one, never half of it. `check` runs last before
+ * that, and prevents it by failing. Only the user may read a new file, since keys are kept this way, too.
  */
 export function replaceFile(path: string, content: string | Uint8Array, check?: () => void): void {
   const file = behindLinks(path)
   const { mode } = statSync(file, { throwIfNoEntry: false }) ?? {}
-  // Its own protection wouldn't keep another file from taking its place.
+  // A protected file has to stay as it is. The system would allow to replace it, since that changes only its folder.
   if (mode !== undefined) accessSync(file, constants.W_OK)
   const draft = join(dirname(file), `.${randomUUID()}.new`)
   try {
@@ -35,7 +35,10 @@ export function replaceFile(path: string, content: string | Uint8Array, check?: 
   }
 }
 
-/** Fails where there is a file already. On a full disk it leaves none, which would pass for a whole one. */
+/**
+ * Writes a new file, and fails if there is one already. If the disk gets full, the file is removed: half of it would
+ * pass for a whole one.
+ */
 export function createFile(path: string, content: string): void {
   try {
     writeFileSync(path, content, { flag: 'wx', flush: true })

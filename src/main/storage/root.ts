@@ -30,8 +30,8 @@ export const REQUIRED_DIRS: readonly string[] = WORKSPACE_TREE.map(folder => joi
 export const CHIEF_NAME = 'Kaelo'
 
 /**
- * Makes a folder for the user alone, unless it is there; answers whether it wasn't. Not the folders that it lies in:
- * nothing may take the place of a drive that is gone, and in some folders of the system that would never end.
+ * Makes a folder that only the user can open. Answers false if it is there already. Never makes the folders around it:
+ * they would take the place of a drive that is gone, and in some folders of the system that would never end.
  */
 export function makeFolder(path: string): boolean {
   if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return false

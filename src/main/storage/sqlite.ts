@@ -20,10 +20,10 @@ export interface Database {
   close(): void
 }
 
-/** For how long a statement waits for another program, and the whole application with it. */
+/** How long a statement waits for another program that holds the database. The whole application waits with it. */
 const PATIENCE_MS = 1000
 const KEPT_STATEMENTS = 300
-/** Every window waits as long as a statement takes: from here on it is felt. */
+/** No window answers while a statement runs. From this long on, the user notices that. */
 const SLOW_MS = 40
 
 interface Prepared {
@@ -43,7 +43,10 @@ export function openDatabase(path: string, { readOnly = false, onDamage }: Openi
   let lost: Error | undefined
   const connection = connect(path, readOnly)
 
-  /** Once a program has been waited for in vain, nothing waits until a write succeeds again. */
+  /**
+   * Runs a statement, and explains why it has failed. If another program holds the database for too long, later
+   * statements don't wait for it any more until one has written again.
+   */
   function explained<T>(work: () => T, isWriting = false): T {
     try {
       const result = work()
@@ -54,7 +57,7 @@ export function openDatabase(path: string, { readOnly = false, onDamage }: Openi
       if (!(failure instanceof DatabaseFailure)) throw failure
       if (failure.fault === 'held') wait(0)
       if (failure.fault === 'lost') lost = failure
-      // What is left of a lost one looks damaged.
+      // After its drive is gone, what can still be read of a database looks damaged.
       if (failure.fault !== 'damaged') throw failure
       if (lost) throw lost
       onDamage?.()
@@ -100,7 +103,7 @@ export function openDatabase(path: string, { readOnly = false, onDamage }: Openi
     },
     get<Row>(sql: string, values: readonly SqlValue[] = []) {
       const { statement, isWriting, bound } = bind(sql, values)
-      // A write is complete after its last row only: the driver's `get` would hide that it failed in the end.
+      // The driver's `get` stops after the first row, and so would miss it if the write fails after that.
       const row = explained(
         () => timed(sql, () => (isWriting ? statement.all(...bound)[0] : statement.get(...bound))),
         isWriting,
@@ -124,7 +127,7 @@ export function openDatabase(path: string, { readOnly = false, onDamage }: Openi
         exec(commit)
         return result as T
       } catch (error) {
-        // A full disk, for one, has ended the transaction already.
+        // Some failures, such as a full disk, have already ended the transaction.
         if (connection.isTransaction) exec(rollback)
         throw error
       }
@@ -137,7 +140,7 @@ export function openDatabase(path: string, { readOnly = false, onDamage }: Openi
 export function copyDatabase(path: string, copy: string): void {
   const source = connect(path, true)
   try {
-    // It writes only a new file, and leaves it to us that it reaches the disk.
+    // The statement writes only to a file that doesn't exist yet, and doesn't wait until it is on the disk.
     patiently(() => rmSync(copy, { force: true }))
     source.prepare('VACUUM INTO ?').run(copy)
     const file = openSync(copy, 'r+')

@@ -17,8 +17,8 @@ const COLUMNS = [
 ] as const
 
 /**
- * Stored paths follow the workspace, whoever has moved it, and from whatever system. One whose file isn't here either
- * stays as it is.
+ * Adapts stored paths after the workspace was moved, even if another system has written them. If a file isn't in the
+ * new place either, its path stays as it was.
  */
 export function followWorkspace(): void {
   db.transaction(() => {

@@ -71,7 +71,7 @@ function parsed(text: string) {
 
 const named = new Set<string>()
 
-/** Once is enough: lists are read again and again. */
+/** Each damaged place is named once: lists are read again and again, and would fill the log. */
 function nameDamaged(place: string, error: unknown): void {
   if (!named.has(place)) console.error(`[Storage] Damaged: ${place}:`, error)
   named.add(place)

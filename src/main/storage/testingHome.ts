@@ -3,9 +3,12 @@ import { DatabaseSync } from 'node:sqlite'
 import { afterAll, vi } from 'vitest'
 import { emptyHome, type Home } from '../../../test/home.ts'
 
-/** It deletes no folder with an open database. Elsewhere, what still runs as the tests end may go on using it. */
+/**
+ * Windows can't delete a folder in which a database is open. On other systems it stays open, since something may still
+ * be using it when the tests end.
+ */
 const isWindows = process.platform === 'win32'
-/** Every start of the storage opens another one. */
+/** All databases that the tests have opened: one with each start of the storage. */
 const opened = new Set<DatabaseSync>()
 const { exec } = DatabaseSync.prototype
 DatabaseSync.prototype.exec = function (sql) {

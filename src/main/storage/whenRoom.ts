@@ -3,7 +3,7 @@ import { isDiskFull } from './diskFull.ts'
 
 const RETRY_MS = 5000
 
-/** What couldn't be written, by what it is. */
+/** The writes that wait, by their names. */
 const waiting = new Map<string, () => void>()
 let timer: ReturnType<typeof setTimeout> | undefined
 

@@ -50,14 +50,14 @@ function isRenamed(root: string, from: string, to: string, attempt: Attempt): bo
   return !existsSync(old)
 }
 
-/** Only a damaged mapping could lead out of the folder. */
+/** An agent's folder in the vault. Fails if its name leads out of there, which only a damaged mapping can have. */
 export function vaultAgentDir(root: string, folderName: string): string {
   const path = resolve(root, folderName)
   if (path.startsWith(root + sep)) return path
   throw new ExplainedError(`Refusing to write outside the vault subfolder: ${folderName}`)
 }
 
-/** Those that the user hasn't deleted yet. */
+/** The folders of deleted agents, as far as the user hasn't deleted them as well. */
 function staleFolders(root: string, agents: Agents, { mapping, stale }: Folders): StaleVaultFolder[] {
   const known = new Set(stale.map(({ folderName }) => folded(folderName)))
   const living = new Set(agents.map(({ id }) => id))

@@ -23,5 +23,8 @@ export function decideSync({
   return baseline === vault ? 'to-vault' : 'conflict'
 }
 
-/** Users write who an agent is; the rest is written by agents. */
+/**
+ * Whose text stays if both sides have changed. `Soul.md` says who an agent is and is written by users, the other files
+ * by agents.
+ */
 export const conflictWinner = (fileName: string): Side => (fileName === 'Soul.md' ? 'vault' : 'workspace')

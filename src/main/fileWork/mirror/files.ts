@@ -12,7 +12,7 @@ export class ChangedMeanwhile extends Error {}
 
 export const hashOf = (bytes: Uint8Array | string): string => hash('sha256', bytes)
 
-/** Nothing for a file that isn't there; any other failure counts. */
+/** A file's content; undefined if there is no such file. All other failures are thrown. */
 export function readIfThere(path: string): Buffer | undefined {
   try {
     return readFileSync(path)
@@ -31,12 +31,12 @@ export function overwrite(path: string, bytes: Uint8Array, seen: string | undefi
   })
 }
 
-/** Not the folders around it: nothing may take the place of a drive that is gone. */
+/** Makes a folder, but not those around it: they would take the place of a drive that is gone. */
 function makeFolder(path: string): void {
   if (!statSync(path, { throwIfNoEntry: false })) mkdirSync(path)
 }
 
-/** Keeps a text that lost beside the one that won, once, however often the same conflict is settled. */
+/** Keeps a text that had to give way in a file beside the other one. The same text is kept only once. */
 export function keepBeside(folder: string, fileName: string, bytes: Uint8Array): string {
   const start = `${withoutEnding(fileName)}.conflict-`
   const same = readdirSync(folder)

@@ -8,7 +8,7 @@ export interface Mirrored {
   readonly agentId: string | null
   readonly agentName: string
   readonly file: string
-  /** In the workspace. */
+  /** Where the workspace has it. */
   readonly path: string
   readonly vaultFolder: string
 }
@@ -18,23 +18,26 @@ export interface Conflict extends Mirrored {
   readonly conflictPath: string | null
 }
 
-/** A text from the vault. The process that writes agents' files itself puts it there, so that nothing comes between. */
+/**
+ * A text from the vault that is to come into the workspace. The main process writes it, as it does all of the agents'
+ * files, so that nothing comes between reading and writing.
+ */
 export interface Arrival extends Mirrored {
   readonly bytes: Uint8Array
-  /** What it takes the place of. */
+  /** The hash of the text that it replaces. */
   readonly seen: string | undefined
   readonly conflict?: Conflict
 }
 
 export interface Outcome {
-  /** What both copies hold from now on. */
+  /** The hash of the text that both copies have now. */
   readonly baseline?: string
-  /** The vault has the workspace's text. */
+  /** The workspace's text was written into the vault. */
   readonly isSent?: true
   readonly arrival?: Arrival
-  /** Where the vault's text lies that gave way to a restored one. */
+  /** Where the vault's text was kept when a restored one took its place. */
   readonly keptPath?: string
-  /** Settled already. */
+  /** Both sides had changed, and this has been settled. */
   readonly conflict?: Conflict
 }
 

@@ -23,14 +23,14 @@ interface MirrorOrder {
   readonly vault: string
   /** The workspace that asks. */
   readonly owner: string
-  /** With the folder that holds the agent's files in the workspace. */
+  /** The workspace's agents, each with the folder that holds its files. */
   readonly agents: readonly { readonly id: string; readonly name: string; readonly folder: string }[]
   readonly files: readonly string[]
   /** How each file begins and ends before anybody has written in it; between the two stands its agent's name. */
   readonly blanks: Readonly<Record<string, readonly [start: string, end: string]>>
   readonly globalMemory: string
   readonly state: MirrorState
-  /** Nothing was mirrored yet since the workspace was restored. */
+  /** Whether this is the first time since the workspace was restored. */
   readonly isRestored: boolean
 }
 
@@ -42,12 +42,12 @@ interface MirrorFailure {
 }
 
 interface MirrorOutcome {
-  /** Nothing where it is as it was. */
+  /** Undefined if nothing has changed. */
   readonly state: MirrorState | undefined
   readonly toVault: number
   readonly arrivals: readonly Arrival[]
   readonly conflicts: readonly Conflict[]
-  /** Texts of the vault that gave way to restored ones. */
+  /** Where texts of the vault were kept when restored ones took their place. */
   readonly keptPaths: readonly string[]
   readonly failures: readonly MirrorFailure[]
 }
@@ -60,7 +60,7 @@ export function mirrorVault(order: MirrorOrder): MirrorOutcome {
     try {
       work()
     } catch (error) {
-      // It waits for the next pass.
+      // Somebody is writing the file, so it is looked at again the next time.
       if (error instanceof ChangedMeanwhile) return
       failures.push({ what, message: messageOf(error), code: (error as NodeJS.ErrnoException).code })
     }
@@ -121,7 +121,7 @@ function mirroredFiles(root: string, { mapping }: Folders, { agents, files, glob
   return [...ofAgents, shared]
 }
 
-/** The notes by which the others hang together. One that somebody else has written, or changed, is left alone. */
+/** Writes the notes that link to all others. One that somebody else has written or changed is left alone. */
 function writeIndexNotes(
   root: string,
   { mapping }: Folders,

@@ -13,7 +13,7 @@ const MAX_LEN = 64
 /** An agent's folder in the vault. */
 export interface VaultMappingEntry {
   readonly agentId: string
-  /** As the agent was called when it got the folder. */
+  /** The agent's name when it got the folder. */
   readonly agentName: string
   readonly folderName: string
 }
@@ -47,7 +47,7 @@ export function buildMapping(
   retiredFolderNames: readonly string[],
 ): VaultMappingEntry[] {
   const before = new Map(existing.map(entry => [entry.agentId, entry]))
-  /** Whose each name is; those of no agent are nobody's. */
+  /** The folder names that are taken, and the agents that have them. Some are reserved for nobody. */
   const taken = new Map(
     [...retiredFolderNames, GLOBAL_MEMORY_FILE, TOP_INDEX_FILE].map(name => [folded(name), 'nobody']),
   )
@@ -78,7 +78,7 @@ export function conflictArtifactName(folder: string, fileName: string, now: Date
 
 export const withoutEnding = (fileName: string): string => fileName.replace(/\.md$/, '')
 
-/** Most disks don't tell letter case apart. */
+/** Makes names comparable: most disks don't tell letter case apart. */
 export const folded = (name: string): string => name.normalize('NFKC').toLowerCase()
 
 function firstFree(

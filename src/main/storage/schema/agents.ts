@@ -65,8 +65,8 @@ export function agents(): void {
 }
 
 /**
- * Keeps an agents table of another make under a name of its own. References of other tables must stay with the name
- * `agents`, which takes two settings that can't change inside a transaction.
+ * Keeps the agents of a version whose table can't be brought up to date, under another name. Other tables must go on
+ * referring to `agents`. That takes two settings, which can't be changed inside a transaction.
  */
 export function setAsideUnfitAgents(): void {
   const columns = columnsOf('agents')

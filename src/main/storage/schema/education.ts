@@ -133,7 +133,10 @@ export function education(): void {
   nameStudies()
 }
 
-/** Workflows of earlier versions don't say what is studied with them. A module that was never run names another's. */
+/**
+ * Adds to the workflows of earlier versions what is studied with them. A module that was declared not run refers to
+ * another one's workflow, so the first module of a workflow counts.
+ */
 function nameStudies(): void {
   db.run(
     `UPDATE workflows SET study = (
