@@ -2,7 +2,10 @@ import type { ComponentPropsWithRef } from 'react'
 import { Icon } from './icons.tsx'
 
 interface ErrorLineProps extends ComponentPropsWithRef<'p'> {
-  /** Not read out when it appears: it was there before, or what stands around it is read out. */
+  /**
+   * Keeps a screen reader from reading the line out when it appears: the error was there before, or is read out with
+   * what is around it.
+   */
   quiet?: boolean
 }
 

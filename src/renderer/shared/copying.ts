@@ -9,7 +9,8 @@ document.addEventListener('copy', event => {
   const isField = event.target instanceof Element && event.target.closest(IN_FIELD)
   if (event.defaultPrevented || isField || !selection || selection.isCollapsed || !event.clipboardData) return
   event.preventDefault()
-  // Text that wasn't in sight is being formatted for it.
+  // Text out of sight is still unformatted. It has been told to change that, and this has it done before the text is
+  // read.
   flushSync(() => {})
   event.clipboardData.setData('text/plain', String(selection))
   event.clipboardData.setData('text/html', cleanHtml(selection.getRangeAt(0)))

@@ -4,7 +4,7 @@ const BANDS = 18
 /** What is quieter counts as silence. */
 const SILENCE_RMS = 0.01
 const EVERY_MS = 100
-/** Of the analysers that it reads. */
+/** The size of the sound analysers that a meter reads. */
 export const SPECTRUM_SIZE = 256
 
 export const SILENT: LevelEvent = { active: false, bands: [], freqHz: 0, gainDb: Number.NEGATIVE_INFINITY }
@@ -29,8 +29,8 @@ export function levelsOf(spectrum: Uint8Array, sampleRate: number): LevelEvent {
 }
 
 /**
- * Reports ten times a second how loud it is, from `start` on until `isOver`; of a silence only its beginning. While it
- * `isOther`, what sounds isn't meant, and counts as silence.
+ * Reports ten times a second how loud it is, from `start` until `isOver`. Of a silence, only the beginning is reported.
+ * While `isOther` holds, the sound isn't the one to be measured, and counts as silence.
  */
 export function createMeter(
   isOver: () => boolean,

@@ -30,7 +30,7 @@ export function useRequest<T>(ask: () => Promise<T> | T, inputs: readonly unknow
   const [state, setState] = useState<ReadingState<T>>(waiting)
   const latestAsk = useLatest(ask)
   const newest = useRef(0)
-  /** Nothing that was asked up to here is shown any more. */
+  /** Answers to this request and earlier ones are out of date, and aren't shown any more. */
   const shown = useRef(0)
 
   // While rendering, so that nothing is ever drawn with the answer for other inputs.
@@ -45,7 +45,8 @@ export function useRequest<T>(ask: () => Promise<T> | T, inputs: readonly unknow
     const mine = ++newest.current
     setState(last => (last.underWay ? last : { ...last, ...waiting }))
     const answer = await settled(latestAsk.current)
-    // Not only the newest: who asks again faster than answers come would never see one.
+    // An answer is shown even if a newer one is awaited. If questions come faster than answers, there would never be
+    // one else.
     if (mine <= shown.current) return
     shown.current = mine
     const underWay = mine < newest.current
@@ -58,7 +59,7 @@ export function useRequest<T>(ask: () => Promise<T> | T, inputs: readonly unknow
     setState({ value, error: null, underWay: false })
   }, [])
 
-  // In the same step that draws the new inputs, or an older answer could still slip in between.
+  // Asks in the same step that draws the new inputs, or an older answer could still slip in between.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the inputs are what the question depends on
   useLayoutEffect(() => {
     void again()

@@ -26,7 +26,7 @@ export function asDriver<T>(act: () => T): T {
   }
 }
 
-/** For a driver: the view's answer, its refusal being an error. */
+/** Waits for the view's answer on behalf of a driver, and throws if it is a refusal. */
 export async function accepted(answer: unknown): Promise<unknown> {
   const settled = await answer
   const refusal = failureSentence(settled)
@@ -34,7 +34,10 @@ export async function accepted(answer: unknown): Promise<unknown> {
   return settled
 }
 
-/** For the user's own act: the view shows what failed, so a rejection goes no further than the log. */
+/**
+ * Waits for the view's answer to something that the user did. The view itself shows what has failed, so an error only
+ * goes to the log.
+ */
 export function contained(id: string | undefined, answer: unknown): void {
   Promise.resolve(answer).catch(error => console.error(`[uiControl] '${id}' failed: ${messageOf(error)}`))
 }
@@ -43,8 +46,8 @@ export function contained(id: string | undefined, answer: unknown): void {
 export const asText = (input: unknown) => (input === undefined || input === null ? '' : String(input))
 
 /**
- * A view's change handler for an element that is driven by its own events. Neither an answer nor an error
- * finds its way back through an event, so `drive` picks both up beside it.
+ * Wraps a view's change handler for an element that the chief drives by events. An event can bring back neither an
+ * answer nor an error, so `drive` picks both up.
  */
 export function useChangeHandler<Event>(id: string, onChange: Handler<Event> | undefined) {
   const driven = useRef<{ answer?: unknown } | null>(null)

@@ -38,7 +38,10 @@ export const getControl = (id: string): RegisteredControl | undefined => control
 
 const finders = new Set<(id: string) => void>()
 
-/** For a view that draws only a part of its controls: it hears which one is wanted, and brings it up. */
+/**
+ * Calls back with the id of a control that is wanted and isn't there. A view that draws only a part of its controls
+ * then brings it up.
+ */
 export function onControlWanted(bring: (id: string) => void): () => void {
   finders.add(bring)
   return () => finders.delete(bring)

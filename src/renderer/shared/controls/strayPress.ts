@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react'
 
-/** Who presses a button several times on purpose takes longer between two clicks. */
+/** Two clicks within this time are a double click. Whoever presses a button several times on purpose is slower. */
 const DOUBLE_CLICK_MS = 300
 
 let last = { id: '', at: 0 }
@@ -17,18 +17,18 @@ export function isStrayClick(id: string, { detail: clicksInPlace, timeStamp: at 
 
 const LONGEST_DOUBLE_CLICK_MS = 500
 
-/** Whether a double click began on a control, which has gone with its first half. */
+/** Whether the first half of a double click has pressed a control, which may be gone by now. */
 export const beganOnControl = ({ timeStamp: at }: Pick<Event, 'timeStamp'>): boolean =>
   at - last.at < LONGEST_DOUBLE_CLICK_MS
 
-/** So long it takes to see what has come under the pointer. */
+/** How long a person needs to notice what has come under the pointer. */
 const NOTICED_MS = 1000
 
-/** After a turn of its wheel, the page goes on moving for so long. */
+/** The page goes on moving for so long after a turn of the wheel. */
 const ROLLING_MS = 500
 
 const pointer = { x: -1, y: -1, hasMoved: true, wheelAt: -ROLLING_MS }
-/** The button below it, and when it came there by itself. */
+/** The button under the pointer. `cameAt` is set if it has moved there by itself, below a pointer at rest. */
 let below: { readonly button: Element | null; readonly cameAt?: number } = { button: null }
 
 document.addEventListener(
@@ -58,11 +58,17 @@ document.addEventListener(
   { capture: true, passive: true },
 )
 
-/** Whether a click was aimed at something else: its button has just come under the pointer, or that rests since. */
+/**
+ * Whether a click was meant for something else: the button has only just come under the pointer, or the pointer hasn't
+ * moved since then.
+ */
 export const hasSlippedUnder = ({ detail, timeStamp }: MouseEvent): boolean =>
   detail > 0 && below.cameAt !== undefined && (!pointer.hasMoved || timeStamp - below.cameAt < NOTICED_MS)
 
-/** Enter that is held down goes on pressing, and what has the focus by then was never read. */
+/**
+ * Ignores Enter while it is held down. It would go on pressing whatever has the focus by then, and nobody has read
+ * that.
+ */
 document.addEventListener(
   'keydown',
   event => {
@@ -73,5 +79,5 @@ document.addEventListener(
   true,
 )
 
-/** With an input method, Enter takes the word that it offers, and Escape drops it. No part of the page has to know. */
+/** While an input method offers words, Enter takes one and Escape drops it. These keys reach no part of the page. */
 document.addEventListener('keydown', event => event.isComposing && event.stopPropagation(), true)

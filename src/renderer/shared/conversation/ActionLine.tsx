@@ -5,13 +5,13 @@ import styles from './Conversation.module.css'
 interface ActionLineProps {
   id: string
   title: string | undefined
-  /** Null while it has ended and nobody has said how. */
+  /** Null if it has ended and nobody knows how yet. */
   state: WorkState | null
   detail?: string
   ending?: ActionEnding
 }
 
-/** What isn't simply done. What was opened is seen. */
+/** What is said behind an action. Nothing if it is simply done, or has opened something, which the user sees. */
 const HOW_IT_ENDED: Partial<Record<ActionEnding, string>> = {
   started: 'started',
   handoff: 'left to you',
@@ -38,7 +38,7 @@ export function ActionLine({ id, title = id, state, detail, ending }: ActionLine
   )
 }
 
-/** Done is what one expects: it steps back. */
+/** The sign of an action's state. That of success is small, since success is what one expects. */
 export function Glyph({ state }: Pick<ActionLineProps, 'state'>) {
   if (state === null) return <span className={styles.ended} />
   return state === 'done' ? <Icon name="check" size={12} /> : <StateGlyph state={state} />

@@ -8,13 +8,13 @@ import type { Said } from './entry.ts'
 
 interface ChiefWordsProps {
   said: Pick<Said, 'text' | 'actions' | 'undone' | 'cutOff' | 'failure' | 'acquisition' | 'answer'>
-  /** What there is of it while it is being written. */
+  /** The turn as far as it has come, if it is still under way. */
   live?: ChiefLive
-  /** It was being written until now. */
+  /** Whether the reply was being written while the user watched. */
   isFresh?: boolean
 }
 
-/** A call that was refused, and then made as it should be, is nothing that failed. */
+/** Whether an action has failed, and then succeeded at a later try. Such a failure isn't shown. */
 const isCorrected = (actions: readonly ChiefActionRecord[], index: number) =>
   actions[index]?.status === 'error' &&
   actions.slice(index + 1).some(({ id, status }) => id === actions[index]?.id && status !== 'error')

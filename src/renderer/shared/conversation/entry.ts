@@ -34,15 +34,15 @@ export interface Said extends Common {
   readonly proposal?: Proposal
   /** What kept the chief from answering, as a sentence. */
   readonly failure?: string
-  /** It ends in the middle. */
+  /** Set if the reply ends in the middle. */
   readonly cutOff?: { readonly why: string; readonly canGoOn: boolean }
-  /** It speaks of skills that wait in the approvals. */
+  /** The id of the skills of which the reply speaks, and which wait in the approvals. */
   readonly acquisition?: string
   readonly task?: ProposedTask
   readonly meeting?: MeetingEnding
   /** What the day's calendar holds: others have written it, so it is shown as it stands. */
   readonly brief?: string
-  /** For the cards; only what was said since the conversation was opened still has it. */
+  /** The whole answer, for the cards. Only what was said since the conversation was opened still has it. */
   readonly answer?: ChiefAnswer
   readonly isLive?: boolean
 }
@@ -61,7 +61,7 @@ export interface Event extends Common {
   readonly action?: string
   readonly text: string
   readonly detail?: string
-  /** The chief knows more now, and waits for a word to say it or to do the next thing. */
+  /** The chief has got a result, and hasn't said anything about it yet. The user can have it go on. */
   readonly canGoOn?: boolean
 }
 
@@ -72,7 +72,7 @@ export interface Proposal extends ToldProposal {
 /** A task on the screen of another application. */
 export interface ProposedTask {
   readonly proposal: CuTaskProposal
-  /** Once it has been started. */
+  /** Set once the task has been started. */
   readonly taskId?: string
   /** What the user has chosen. */
   readonly mode?: CuMode
@@ -81,7 +81,10 @@ export interface ProposedTask {
   readonly error?: string | null
 }
 
-/** One that starts by itself is left to the user only where nobody was there to start it. */
+/**
+ * Whether the card has a button that starts the task. If the task should have started by itself, it has one only as
+ * long as that wasn't tried, since no page was open.
+ */
 export const isOfferedToUser = ({ proposal, error }: ProposedTask): boolean =>
   proposal.computedGateDecision !== 'would-start-ungated' || !error
 
@@ -117,7 +120,7 @@ export function saidIn(answer: Exclude<ChiefAnswer, { error: string }>): Omit<Sa
   return { answer, actions, mark: markOf(actions, answer.event), undone, ...partsOf(text, answer.event) }
 }
 
-/** Once the mark has gone, or the page that drew it. */
+/** Said later, when there is no marked button to press any more. */
 export const WAS_LEFT = 'You approved. The last step was left to you.'
 
 type Outcome = Pick<Event, 'state' | 'action' | 'text' | 'detail' | 'canGoOn'>
@@ -135,7 +138,10 @@ function outcomeOf(event: ChiefEvent): Outcome | null {
     : null
 }
 
-/** Its card tells the rest, unless there was nothing for it to tell. */
+/**
+ * Only a word, since the task's card tells the rest. If the task couldn't begin, the card is empty and the reason is
+ * told here.
+ */
 function endOfTask({ end }: Extract<ChiefEvent, { type: 'taskEnded' }>): Outcome {
   const { state, detail, taskId, cost } = end
   const isDone = state === 'DONE'
@@ -163,7 +169,7 @@ export const decided = (
     ending !== 'interrupted' && { canGoOn: true }),
 })
 
-/** In the user's words; what the engine reports of it stays at hand. */
+/** Says in plain words how an action has ended. The technical report goes along as `detail`. */
 function endingInWords(action: string, ending: ActionEnding, detail = ''): Outcome {
   switch (ending) {
     case 'error':

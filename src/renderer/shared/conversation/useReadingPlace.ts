@@ -8,19 +8,19 @@ import {
   type WheelEvent,
 } from 'react'
 
-/** So near to the end one reads along with what is being written. */
+/** A reader who is so near to the end follows what is being written. */
 const AT_END = 24
 /** Earlier messages are fetched before the reader gets to the first one. */
 const AHEAD = 1200
 
-/** So much of what stands above comes into sight as well. */
+/** How much of the text above a new message stays in sight with it. */
 const ABOVE = 60
 
 const UPWARDS = ['ArrowUp', 'PageUp', 'Home']
 
 interface Place {
   readonly top: number
-  /** Of all that can be read, and of what is seen of it. */
+  /** The height of the whole text, and that of the part in sight. */
   readonly height: number
   readonly room: number
 }
@@ -28,7 +28,7 @@ interface Place {
 interface Options {
   /** The id of the first entry that is there. */
   readonly first: string | undefined
-  /** Who scrolls up by no more than this still reads along. */
+  /** How far a reader may scroll up, in pixels, and still follow what is being written. */
   readonly slack?: number
   onNearStart?(): void
   onEnd?(): void
@@ -109,7 +109,10 @@ export function useReadingPlace(
   return { isAway, goToEnd, handlers: { onScroll: handleScroll, onWheel: handleWheel, onKeyDown: handleKey } }
 }
 
-/** What has come as a whole is read from its top, also when it is longer than there is room. */
+/**
+ * A message that has come as a whole is read from its beginning. If it is longer than the window, that has to be
+ * scrolled back into sight.
+ */
 function showBeginning(scroller: HTMLElement, unread: HTMLElement): void {
   delete unread.dataset.unread
   const hidden = scroller.getBoundingClientRect().top - unread.getBoundingClientRect().top

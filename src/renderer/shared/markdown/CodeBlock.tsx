@@ -38,8 +38,8 @@ const Piece = memo(function Piece({ language, isFirst, children }: PieceProps) {
 })
 
 /**
- * After an empty line, code that begins at the margin seldom belongs to what stands before it. Where there is no such
- * place a piece ends with any line, and in a line without an end anywhere.
+ * The pieces of code that are coloured by themselves. Best is a cut after an empty line, before code that begins at the
+ * margin; else after any line, and in a line without an end anywhere.
  */
 const PIECE = /[\s\S]{1,5000}$|[\s\S]{2000,5000}?\n\r?\n(?=\S)|[\s\S]{0,4999}\n|[\s\S]{5000}/g
 

@@ -41,7 +41,7 @@ const Part = memo(function Part({ segments, live, isFirst }: PartProps) {
   const { ref, isNear, draw } = useNear<HTMLDivElement>(isFirst || live)
   useEffect(() => {
     if (isNear) return
-    // Whoever selects all copies what they have never seen, too.
+    // If this part is copied without ever having been in sight, it is formatted first.
     const copy = () => ref.current && getSelection()?.containsNode(ref.current, true) && draw()
     document.addEventListener('copy', copy, true)
     return () => document.removeEventListener('copy', copy, true)

@@ -40,7 +40,9 @@ const components: Components = {
   ),
 }
 
-/** Indented code and code in lists comes here as well; only a block's text ends in a line break. */
+/**
+ * Draws code inside a text, and also blocks that are indented or in a list. Only a block's text ends in a line break.
+ */
 function Code({ className, children }: ComponentProps<'code'>) {
   const text = String(children)
   if (!text.endsWith('\n')) return <code className={styles.inline}>{children}</code>
@@ -82,7 +84,10 @@ interface HiddenLinkProps {
   label: string
 }
 
-/** Its text named another address: the real one is shown, and opened only by a second press. */
+/**
+ * A link whose text names another address than the one to which it leads. The real one is shown, and opened only by a
+ * second press.
+ */
 function HiddenLink({ link, label }: HiddenLinkProps) {
   const [isAsking, setAsking] = useState(false)
   return (

@@ -1,11 +1,11 @@
-/** What other programs understand. Of everything else, only what stands in it is handed over. */
+/** The elements that other programs understand. Of all others, only the content is copied. */
 const KEPT = new Set(
   `A BLOCKQUOTE BR CODE DD DEL DIV DL DT EM H1 H2 H3 H4 H5 H6 HR LI OL P PRE STRONG SUP TABLE TBODY TD TH THEAD TR
    UL`.split(/\s+/),
 )
-/** Belongs to a part of it, too. */
+/** If only a part of such an element is copied, the element goes along with it. */
 const AROUND = new Set('A CODE DEL EM OL PRE STRONG TABLE TBODY THEAD TR UL'.split(' '))
-/** A part of one has nothing to do with what is around it. */
+/** A part of such an element is copied without what is around it. */
 const ITSELF = new Set('LI TD TH'.split(' '))
 const MAY_BE_EMPTY = new Set('BR HR TD TH'.split(' '))
 
@@ -36,7 +36,7 @@ function copied(node: Node, range: Range): (Node | string)[] {
   return content.length > 0 || MAY_BE_EMPTY.has(node.tagName) ? [bare(node, content)] : []
 }
 
-/** Elsewhere a line break in the text would be a blank. */
+/** The text of a node. Where its line breaks are seen they become elements, since other programs would show a blank. */
 function lines(node: Text, range: Range): (Node | string)[] {
   const end = node === range.endContainer ? range.endOffset : node.length
   const text = node.data.slice(node === range.startContainer ? range.startOffset : 0, end)
@@ -64,10 +64,10 @@ function bare(element: Element, content: readonly (Node | string)[]): Element {
   const first = element.getAttribute('start')
   if (first) copy.setAttribute('start', first)
   if (element.hasAttribute('dir') && getComputedStyle(element).direction === 'rtl') copy.dir = 'rtl'
-  // A column of prices stands to the right elsewhere, too.
+  // Columns stay aligned as they are, such as prices to the right.
   if (element instanceof HTMLTableCellElement && element.style.textAlign)
     copy.setAttribute('align', element.style.textAlign)
-  // Otherwise the columns run into each other.
+  // Without a border and some room, columns run into each other.
   if (element.tagName === 'TABLE') {
     for (const [name, value] of [
       ['border', '1'],

@@ -25,7 +25,10 @@ export function forReading() {
   }
 }
 
-/** Two blanks between words, but not after a sentence. */
+/**
+ * A line with two blanks or a tab between words, which stand there to align columns. After a sentence they mean
+ * nothing.
+ */
 const ALIGNED = /^.*[^\s.!?:;,](?: {2,}|\t)\S/gm
 
 /** Markdown knows no columns but those of its tables: a paragraph that has some is shown as it was written. */
@@ -56,7 +59,7 @@ function adapt(node: Node, depth: number): void {
   })
 }
 
-/** A table's cell can't have a line break of its own. */
+/** This is how a table's cell has more than one line: Markdown has no line breaks there. */
 const BREAK = /^<br\s*\/?>$/i
 
 const HOLDS_BLOCKS = ['root', 'blockquote', 'listItem']

@@ -4,20 +4,26 @@ export type OutputSegment =
 
 /** The beginning of a block of code. */
 interface Opening {
-  /** What closes it: at least as many of the same sign. */
+  /** The sign that begins the block, repeated. It is closed by at least as many. */
   readonly sign: string
   readonly language: string
-  /** Where it stands in its line. A model also opens code behind other text, and then closes it so. */
+  /**
+   * How far from the line's start it stands. Models also begin code behind other text, and then end it in the middle of
+   * a line, too.
+   */
   readonly at: number
 }
 
-/** Inside a list, where code is a part of the list's text. */
+/** A block of code inside a list, which stays a part of the list's text. */
 const NESTED_FENCE = /^(?:\s|[-*+]\s|\d+[.)]\s)+(?:`{3}|~{3})[^`]*$/
 
-/** Stands once more above a table that goes on in another piece. */
+/** A table's head. If the table is cut into pieces, it is repeated above each of them. */
 const TABLE_HEAD = /^\|.*\n\|[-:| \t]+\r?\n/m
 
-/** A piece ends with a blank line; without one at the first length, and a list's code at the second. */
+/**
+ * A piece of text ends at a blank line. If there is none, it ends after the first length, and inside a list's code
+ * after the second.
+ */
 const LONG = 5000
 const LONGEST = 50_000
 /** A paragraph in one line is cut only here, since every cut looks like the end of one. */
@@ -87,7 +93,7 @@ export function parseOutputSegments(text: string): OutputSegment[] {
   return segments
 }
 
-/** So many segments together that each part but the last has a certain length. */
+/** Puts segments together, so that each part but the last has a certain length. */
 export function inParts(segments: readonly OutputSegment[]): OutputSegment[][] {
   const parts: OutputSegment[][] = [[]]
   let length = 0
@@ -102,7 +108,10 @@ export function inParts(segments: readonly OutputSegment[]): OutputSegment[][] {
   return parts
 }
 
-/** Three signs or more and a word. Behind other text they have to end the line, as its only backticks. */
+/**
+ * Finds the beginning of a block of code: three signs or more, and perhaps a word. Behind other text, it has to end the
+ * line and hold the line's only backticks.
+ */
 function openingIn(line: string): Opening | null {
   const at = line.startsWith('~~~') ? 0 : line.indexOf('`')
   if (at < 0) return null
@@ -111,7 +120,7 @@ function openingIn(line: string): Opening | null {
   return at === 0 || line.trimEnd().length === at + all.length ? { at, sign, language: word || 'text' } : null
 }
 
-/** Where in this line the code ends and the text goes on. */
+/** Where in this line the code ends, and where the text goes on; null if it doesn't end here. */
 function closing(line: string, fence: Opening): { at: number; after: number } | null {
   const at = line.indexOf(fence.sign)
   if (fence.at > 0) return at < 0 ? null : { at, after: at + fence.sign.length }

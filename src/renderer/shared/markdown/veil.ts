@@ -1,7 +1,9 @@
-/** Signs that nobody writes, and that mean nothing in Markdown, in place of those of ASCII. */
+/**
+ * From here on lie the signs that stand in for those of ASCII. Nobody writes them, and they mean nothing in Markdown.
+ */
 const VEILED = 0x10ff00
 
-/** None is so long that a text full of beginnings keeps the page busy. */
+/** Formulas as models mark them. Their length is limited, or a text with many beginnings would keep the page busy. */
 const FORMULAS = [
   /(?<!\\)\$\$(?:(?!\n\s*[\n>])[^$`]){1,1000}\$\$/g,
   /(?<!\\)\\\((?:(?!\n\s*[\n>])[^`]){1,1000}?\\\)/g,
@@ -15,7 +17,10 @@ const FORMULAS = [
 const TIMES =
   /(?<=\d)\*{1,2}(?=\d)|(?<=\b[a-z])\*\*(?=\d+\b(?!\*))|(?<=\d)\*(?=[a-z(])|(?<=[a-z)])\*(?=\d)|(?<=\))\*(?=\()/gi
 
-/** So does one between letters, as in "length*width", unless it ends what a star before the word has begun: "*un*happy". */
+/**
+ * A star between letters multiplies, too, as in "length*width". But it can also end what a star before the word has
+ * begun: "*un*happy".
+ */
 const BETWEEN_WORDS = /((?<![\p{L}\p{N}*])\*[^\s*][^*\n]*\*)|(?<=[a-z])\*(?=[a-z])/giu
 
 /** Any file in any folder: "src/**" and "*.ts" with a slash between them. */
@@ -34,7 +39,7 @@ const BACKSLASH = /(?<=(?<![\p{L}\p{N}])[a-z]:(?:\\[^\s\\`*]{1,100}){0,20})\\(?:
 const BESIDE_SIGN =
   /(?<=[\p{L}\p{N}]\*\*)(?=(?![([{])[\p{Ps}\p{Pi}"'][^*\n]{0,1000}\*\*)|(?=\*\*\p{L})(?<=\*\*[^*\n]{0,1000}[^\P{P})\]\\*])/gu
 
-/** Is no sign, and vanishes with the veil. */
+/** Stands between a star and a sign, so that Markdown sees the emphasis there. It is taken out again with the veil. */
 const GAP = String.fromCodePoint(VEILED + 0x80)
 
 /** Hides from Markdown what is to be read letter for letter: formulas, and products such as "3*4*5". */

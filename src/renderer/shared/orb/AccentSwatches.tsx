@@ -8,7 +8,7 @@ import styles from './AccentSwatches.module.css'
 const NAMES = ['Cyan', 'Orange', 'Violet', 'Green']
 
 interface AccentSwatchesProps {
-  /** Each swatch's id adds its colour. */
+  /** The ids of the swatches are this one and their colours. */
   regId: string
   surface: string
   chosen: AccentColor

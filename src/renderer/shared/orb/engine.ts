@@ -52,7 +52,7 @@ const TARGETS: Readonly<Record<OrbMode, Envelope>> = {
   meeting: envelope(0.6, 0.22, 0.45, 0.18, 0, 0.45, 0.85, 0.75),
 }
 const FIRST = envelope(0.4, 0.15, 0.28, 0.12, 0, 0, 0.7, 0.6)
-/** Of the way to its target, in one drawn frame. */
+/** How much of the way to its new value each part of the picture moves in one frame. */
 const EASING = 0.07
 
 const INNER_RING = 1.32
@@ -143,7 +143,7 @@ export class OrbEngine {
     this.#meter = meter
   }
 
-  /** From 0 to 1, the lowest band first. */
+  /** The loudness of each band, from 0 to 1, the lowest first. */
   setMeterBands(levels: readonly number[] = []): void {
     this.#levels = levels
   }
@@ -156,7 +156,7 @@ export class OrbEngine {
     this.#props = { ...this.#props, ...patch }
   }
 
-  /** From 0 to 1: how much of the frame rate the user wants. */
+  /** How much of the frame rate the user wants, from 0 to 1. */
   setRateScale(k: number): void {
     this.#rateScale = Math.min(1, Math.max(0, k))
   }
@@ -195,7 +195,7 @@ export class OrbEngine {
     this.#pixelRatio = Math.min(devicePixelRatio || 1, 2)
     this.#canvas.width = Math.round(width * this.#pixelRatio)
     this.#canvas.height = Math.round(height * this.#pixelRatio)
-    // Which has emptied it, and the next frame may come after this one is shown.
+    // The new size has emptied the canvas, and it may be shown before the next frame comes.
     if (this.#request !== undefined) this.#draw(performance.now())
   }
 
@@ -383,7 +383,7 @@ export class OrbEngine {
       [0.7, accent(0.5)],
       [1, accent(0.12)],
     ])
-    // On the colour, or the desktop behind would turn it grey.
+    // The white has to lie on the colour. With only the desktop behind it, it would look grey.
     fill([
       [0, white(0.85 * core)],
       [0.28, white(0)],

@@ -2,7 +2,9 @@ import type { ChiefStateChange, OverlayPrefs } from '../../../contract/index.ts'
 import { OrbEngine } from './engine.ts'
 import { chiefStateToOrbMode, enginePropsFrom, focusK } from './modes.ts'
 
-/** Where no graphics card helps, drawing takes a tenth of a processor's core. At rest there is nothing new to see. */
+/**
+ * After this time at rest, the orb stands still. Without a graphics card, drawing takes a tenth of a processor's core.
+ */
 const REST_MS = 60_000
 
 /** An orb that shows what the chief is doing, in the look that the user has chosen. Without one nothing is drawn. */
@@ -14,7 +16,7 @@ export function createLiveOrb(canvas: HTMLCanvasElement) {
   let change: ChiefStateChange = { state: 'idle' }
   let resting: ReturnType<typeof setTimeout> | undefined
 
-  /** Something may look different from now on. */
+  /** Draws the orb as it should look now. */
   function draw(): void {
     clearTimeout(resting)
     if (!prefs || document.hidden) {

@@ -13,7 +13,7 @@ const MODES: Readonly<Record<ChiefState, OrbMode>> = {
   acting: 'idle',
 }
 
-/** A press on the orb that lasts so long is one to speak during. */
+/** A press on the orb is a click up to this length. If it lasts longer, the user speaks during it. */
 export const QUICK_CLICK_MS = 250
 
 export const chiefStateToOrbMode = (state: ChiefState): OrbMode => MODES[state]

@@ -11,7 +11,7 @@ export function useOrbPrefs() {
   const save = useAction((patch: Partial<OverlayPrefs>) => overlay.setPrefs(patch))
   const saving = useRef(0)
 
-  // What comes while a slider is drawn would throw it back to where it was.
+  // While a slider is being moved, earlier values come back from the store, and would pull it back.
   useEffect(
     () =>
       overlay.onPrefsChange(stored => {

@@ -1,6 +1,6 @@
 import styles from './Announcements.module.css'
 
-/** So many stay, for whoever looks back. */
+/** So many announcements stay on the page, for those who look back. */
 const MOST = 20
 
 let log: HTMLElement | null = null
@@ -13,7 +13,7 @@ let last: Promise<void> = Promise.resolve()
 export function announce(words: string | (() => Promise<string>)): void {
   const heardIn = log
   if (!heardIn) return
-  // One after the other, also where one has to be put into words first.
+  // Announcements keep their order, even if one has to be put into words first.
   last = last.then(async () => {
     const text =
       typeof words === 'string'

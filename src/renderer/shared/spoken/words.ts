@@ -12,7 +12,7 @@ export function announceEntry(entry: Entry, isElsewhere = false): void {
   })
 }
 
-/** With all that the eye finds below the text. */
+/** The words for an entry, with everything that is shown below its text. */
 async function wordsOf(entry: Entry): Promise<string> {
   if (entry.by === null) return entry.action ? `${entry.action}: ${entry.text}` : entry.text
   const { text, brief, cutOff, failure, mark, undone } = entry
@@ -33,7 +33,7 @@ function questionOf(entry: Said): string[] {
 const CELLS = 'th:not(:last-child), td:not(:last-child)'
 const BLOCKS = 'p, li, pre, tr, h1, h2, h3, h4, h5, h6, br'
 
-/** A text with Markdown without its signs. */
+/** A text with Markdown as it is read out, without the signs. */
 async function heard(markdown: string): Promise<string> {
   const { body } = new DOMParser().parseFromString(await wholeHtml(markdown), 'text/html')
   for (const cell of body.querySelectorAll(CELLS)) cell.append(', ')

@@ -59,7 +59,7 @@ export const Chat = memo(function Chat({ lying }: { lying: boolean }) {
     })
   }, [active])
 
-  // What kept a message back has passed.
+  // Notices about a missing chief are out of date once there is one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once there is a chief
   useEffect(() => {
     if (chief.isMissing !== false) return
@@ -73,13 +73,15 @@ export const Chat = memo(function Chat({ lying }: { lying: boolean }) {
     open(id)
   }
 
-  // Its user was called to this window, and looks for the card. Who is writing stays where they are.
+  // A waiting task has called the user to this window, and they look for its card. If they are writing, their
+  // conversation stays.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each time that it waits
   useEffect(() => {
     if (waitsIn && !drafts.get(active ?? '')?.trim()) openAndShow(waitsIn)
   }, [waitsIn])
 
-  // Kaelo is to stop the task, and its user has closed the conversation with the card.
+  // Kaelo looks for a button on the task's card. If the user has closed the conversation with that card, it is opened
+  // again.
   const bring = useLatest((controlId: string) => {
     const isOpen = all.some(({ conversation }) => conversation === task?.conversation)
     if (task && !isOpen && controlId.startsWith('cuTask.')) openAndShow(task.conversation)

@@ -28,7 +28,7 @@ export function ChiefPanel({ conversation: id, isActive }: ChiefPanelProps) {
     onEnd: () => forgetEarlier(id),
   })
 
-  // One's own message is always seen.
+  // After the user has sent a message, the end is shown, so that they see it.
   const turn = turns.at(-1)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each message
   useEffect(() => {

@@ -8,7 +8,7 @@ export function useChief() {
   const config = useRequest(() => window.tavik.chief.getConfig())
   const renamed = useRequest(() => window.tavik.chief.renameNotice())
 
-  // It can also be set up elsewhere, and is then one agent more.
+  // A chief can also be set up elsewhere, and then there is one agent more.
   const { again } = config
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked again for each change of their number
   useEffect(() => void again(), [again, agents.value?.length])

@@ -6,9 +6,9 @@ const SIGN_MS = 1500
 
 interface CopyButtonProps extends Pick<RegButtonProps, 'regId' | 'surface'> {
   readonly text: string
-  /** As it is shown, if that is Markdown. */
+  /** The same text as Markdown, if it is shown formatted. */
   readonly markdown?: string
-  /** What it says, but for the moment after it has copied. */
+  /** The button's label. For a moment after a press, it says that the text is copied. */
   readonly children: string
 }
 

@@ -1,7 +1,10 @@
 import type { CSSProperties, ReactNode } from 'react'
 import styles from './InPieces.module.css'
 
-/** Few enough to be drawn for one that is seen, and enough that the browser has few pieces to watch. */
+/**
+ * How many rows make a piece: few enough to be drawn when one of them is in sight, and enough that the browser has few
+ * pieces to watch.
+ */
 const PIECE = 12
 
 interface InPiecesProps {

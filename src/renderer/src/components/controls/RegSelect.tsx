@@ -69,7 +69,7 @@ function keepKeys(event: KeyboardEvent<HTMLSelectElement>): void {
   }
 }
 
-/** By its value, or as the chief has read it: by what it is called. */
+/** Chooses an option by its value, or by its label, since that is what the chief reads. */
 function choose(select: HTMLSelectElement, wanted: string): void {
   const options = [...select.options]
   const named = ({ text }: HTMLOptionElement) => text.trim().toLowerCase() === wanted.trim().toLowerCase()

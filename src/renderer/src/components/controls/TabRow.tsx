@@ -19,7 +19,7 @@ interface TabRowProps {
 /** How wide the arrows are that lie over the row. */
 const ARROW = 40
 
-/** Less of a tab's name than this tells nobody which one it is. */
+/** The least that must be seen of a tab's name, in pixels, to know which one it is. */
 const NAME = 24
 
 /** Tabs in one row, with an arrow where there are more of them. The arrow keys go along it. */
@@ -86,7 +86,7 @@ interface MoreProps extends Pick<TabRowProps, 'regId' | 'surface'> {
   onClick(): void
 }
 
-/** For the mouse alone: the keyboard walks through the tabs themselves. */
+/** An arrow for the mouse alone, since the keyboard walks through the tabs themselves. */
 function More({ regId, surface, towards, onClick }: MoreProps) {
   return (
     <RegButton

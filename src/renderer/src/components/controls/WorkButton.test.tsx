@@ -13,7 +13,7 @@ test('of the buttons that wait for the same work, the pressed one has the focus 
   const pressed = page.querySelector<HTMLElement>('[data-tvk-control="Report"]')
   pressed?.focus()
   await rerender(buttons(true))
-  // As a browser does with a disabled button, once it draws.
+  // A browser takes the focus from a disabled button once it draws.
   pressed?.blur()
   expect(document.activeElement).toBe(document.body)
   await rerender(buttons(false))

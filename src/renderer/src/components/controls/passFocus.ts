@@ -1,8 +1,9 @@
 import { getControl } from '../../../shared/index.ts'
 
 /**
- * For a part of the page that goes: the control with this id takes the focus over. With `from`, only when the focus is
- * in there or lost, and not when the user is elsewhere while the chief works; with null only when it is lost.
+ * Moves the focus to the control with this id, when the part of the page that has it goes. With `from`, only if the
+ * focus is in that element or lost, and not if the user is elsewhere while the chief works; with null, only if it is
+ * lost.
  */
 export function passFocus(id: string, from?: Element | null): void {
   const focused = document.activeElement

@@ -15,7 +15,7 @@ interface ModalProps {
   readSurface?: string
   /** The id of the control that opens it. */
   opener?: string
-  /** Closing it is an answer, which only the user gives. */
+  /** To close it is a decision, so only the user may do that. */
   isDecision?: boolean
   /** The control id of the darkened page, where that closes the layer for the chief too. */
   backdropId?: string

@@ -37,7 +37,7 @@ export function Sheet({ open, label, width = 480, onClose, ...props }: SheetProp
   )
 }
 
-/** For a sheet whose parts share what it keeps in mind. */
+/** The content of a sheet by itself, for one whose parts share some state. */
 export function SheetContent({ onClose, ...props }: SheetContentProps) {
   const title = useId()
   return (

@@ -20,7 +20,7 @@ interface Options {
 /** Open layers, the topmost last. */
 const layers: Layer[] = []
 
-/** Where the user has pressed beside the topmost: they may mean to write there once it has closed. */
+/** The field that the user has pressed beside the topmost layer. They may mean to write there once that has closed. */
 let beneath: HTMLElement | undefined
 
 /**
@@ -62,9 +62,9 @@ export function useLayer(
 }
 
 /**
- * Closes what lies over a control that the chief is about to use, as Escape does: the user watches, and may have to
- * press it themselves. What closing would decide for them stays, what they are writing in, and the layer that this
- * very control opens.
+ * Closes what lies over a control that the chief is about to use, so that the user sees it, and can press it
+ * themselves. A layer stays open if closing it would decide something for the user, if they are writing in it, or if
+ * this control is its opener.
  */
 export function uncover(control: Element): void {
   for (const { element, close } of layers.toReversed()) {

@@ -3,7 +3,10 @@ import { RegButton } from '../../../../shared/index.ts'
 import { sendText } from '../talk/turn.ts'
 import styles from './Said.module.css'
 
-/** Stands below an answer that ends in the middle, and below an approved look at a page, which has no answer yet. */
+/**
+ * A button to go on, below an answer that ends in the middle or an approved action of which the chief hasn't told the
+ * result.
+ */
 export function GoOn({ last, conversation }: { last: Entry; conversation: string }) {
   const { canGoOn } = last.by === null ? last : (last.cutOff ?? {})
   if (!canGoOn) return null

@@ -6,7 +6,7 @@ interface GutterProps extends Pick<Said, 'at' | 'isLive' | 'mark'> {
   who: string
 }
 
-/** Who spoke, and when, and whether that was all. */
+/** Says who spoke and when, and marks a reply that has changed nothing. */
 export function Gutter({ who, at, isLive, mark }: GutterProps) {
   return (
     <div className={styles.gutter}>

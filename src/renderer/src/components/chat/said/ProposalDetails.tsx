@@ -21,7 +21,7 @@ export function ProposalDetails({ id, proposal }: { id: string; proposal: Propos
 }
 
 const LINES = 4
-/** Where something goes is never shortened. */
+/** A text that consists of addresses. They say where something goes, and are never shortened. */
 const ADDRESSES = /^(?:https?:\/\/\S+(?:\n|$))+$/
 
 /** As much of a long text as is shown at first. */

@@ -3,7 +3,7 @@ import { RegButton } from '../../../../shared/index.ts'
 import { sendAgain } from '../talk/turn.ts'
 import styles from './Said.module.css'
 
-/** Stands below the last entry when that leaves the user without an answer. */
+/** A button to ask again, below a last entry that leaves the user without an answer. */
 export function SendAgain({ last, conversation }: { last: Entry; conversation: string }) {
   const isLost = last.by === 'user'
   if (!isLost && !(last.by === 'chief' && last.failure)) return null

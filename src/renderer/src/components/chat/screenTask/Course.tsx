@@ -6,7 +6,7 @@ import type { Run } from './runs.ts'
 import { Checkpoint, Pause } from './Waiting.tsx'
 
 interface CourseProps {
-  /** Nothing is known of a task that is about to start. */
+  /** Undefined for a task that is only about to start. */
   run: Run | undefined
   targetApp: string
   onStop(): Promise<void>

@@ -10,7 +10,7 @@ const ASKS_BEFORE = {
   mac: 'It asks before keys that close or delete, and while a dialog is open. Other clicks and typing go unasked, whatever they do.',
   others: 'It asks before keys that close or delete. Clicks and typing go unasked, whatever they do.',
 }
-/** It asks in every mode before it does more than it was declared for. */
+/** In every mode, a task asks before it does more than it was declared for. */
 const ONLY_READS = 'It asks before it clicks or types anything: this task should only read.'
 
 const modesFor = ({ effect }: CuTaskProposal): Readonly<Record<CuMode, string>> => ({

@@ -20,7 +20,7 @@ export interface Run {
   readonly endsWithEscape?: boolean
   /** A question about a step is open beside the other application. */
   readonly isAsking?: boolean
-  /** After an action that the user has declined, or a change of the displays. */
+  /** Set while the task waits for the user, after they have declined an action or after the displays have changed. */
   readonly pause?: Payload<'cu:taskPaused'>
   readonly checkpoint?: CuCapReached
   readonly end?: Omit<CuTaskEnded, 'sessionId'>
@@ -37,7 +37,7 @@ const UNDISTURBED: Partial<Run> = {
 
 /** By the id of the task. */
 export const runs = createRecords<Run>()
-/** Only one task is under way at a time. */
+/** The id of the latest task: only one is under way at a time. */
 const latest = createValue<string | null>(null)
 
 export function after(run: Run, { channel, payload }: CuNews): Run {
@@ -75,17 +75,17 @@ function hear(news: CuNews): void {
   runs.set(taskId, after(runs.get(taskId) ?? newRun, news))
 }
 
-/** The page may have been loaded in the middle of a task. */
+/** Fetches what has happened so far, since the page may be loaded in the middle of a task. */
 async function catchUp(): Promise<void> {
   const news = await window.tavik.computerUse.getNews()
-  // All that came meanwhile is among it.
+  // What has come while this was being fetched is among it, and would count twice.
   for (const { payload } of news) runs.delete(payload.taskId)
   news.forEach(hear)
 }
 
 let isFollowing = false
 
-/** From the first call on, as long as the page lives. */
+/** Follows all tasks as long as the page lives. Further calls change nothing. */
 export function followTasks(): void {
   if (isFollowing) return
   isFollowing = true
@@ -104,7 +104,10 @@ export function followTasks(): void {
   )
 }
 
-/** Of tasks from before the application's start, only their conversations know the end. */
+/**
+ * Takes from a conversation's messages how its tasks have ended. Nobody else knows that of tasks from before the
+ * application's start.
+ */
 export function learnEnds(messages: readonly ChiefMessage[]): void {
   for (const { event } of messages) {
     const end = event?.type === 'taskEnded' ? event.end : null

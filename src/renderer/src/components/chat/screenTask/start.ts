@@ -3,13 +3,13 @@ import { messageOf } from '../../../../shared/index.ts'
 import { conversations } from '../talk/conversations.ts'
 import { runs } from './runs.ts'
 
-/** So long after its answer a task has begun, or never will. */
+/** A task that hasn't begun so long after it was accepted never will. */
 const START_CONFIRM_TIMEOUT_MS = 15_000
 
 const UNCONFIRMED =
   'The engine did not confirm this task started. It may have failed before beginning — check Settings → Control for computer-use availability.'
 
-/** What becomes of a proposal stands in its conversation. */
+/** Notes in the conversation what has become of a proposed task. */
 export function changeTask(conversation: string, { proposal }: ProposedTask, change: Partial<ProposedTask>) {
   conversations.change(conversation, last => ({
     ...last,
@@ -54,7 +54,7 @@ async function ask(sessionId: string, { proposal, mode = 'supervised' }: Propose
   return answer.taskId
 }
 
-/** That it has stopped is told by its end. */
+/** Stops the task. That it has ended is reported by itself, so only a failure to stop it is noted here. */
 export async function stopTask(conversation: string, task: ProposedTask): Promise<void> {
   const answer = await window.tavik.computerUse.stop()
   if (!answer.ok)
@@ -64,7 +64,7 @@ export async function stopTask(conversation: string, task: ProposedTask): Promis
 /** Lets a task go on that waits, with an instruction or as it is. */
 export async function goOn(taskId: string, instruction = ''): Promise<void> {
   const { steer, resume } = window.tavik.computerUse
-  // It may look at the screen anew before it says that it goes on.
+  // The question goes at once, since the task may first look at the screen before it reports that it goes on.
   runs.change(taskId, run => ({ ...run, pause: undefined }))
   await (instruction ? steer(instruction) : resume())
 }

@@ -20,6 +20,6 @@ export function Audits({ of, none }: { of: readonly SkillAudit[]; none: string }
   )
 }
 
-/** "match" says that what was reviewed is what is installed. */
+/** Whether the files that are installed may be others than those that were reviewed. */
 export const mayDiffer = (catalogHashComparison: string): boolean =>
   !catalogHashComparison.startsWith('match')

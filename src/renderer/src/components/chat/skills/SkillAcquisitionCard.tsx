@@ -16,13 +16,13 @@ export interface SkillAcquisitionCardProps {
   data: Pick<SkillAcquisitionResult, 'query' | 'agentName' | 'candidates' | 'triage'> &
     Partial<Pick<SkillAcquisitionResult, 'proposedCurricula' | 'failedModuleRuns'>>
   setId: string
-  /** When they were found: what an agent was given before is another matter. */
+  /** When the skills were found. What an agent was given before that doesn't count as installed from this card. */
   since: string
-  /** Something else names it and says that it waits. */
+  /** Whether something around the card already names it and says that it waits. */
   isPlain?: boolean
 }
 
-/** Those that still wait for the user, who may have decided elsewhere since. */
+/** The failed modules that still wait for the user, who may have decided on some elsewhere. */
 function FailedModules({ runs }: { runs: SkillAcquisitionResult['failedModuleRuns'] }) {
   const { value: waiting = [] } = useRequest(() => window.tavik.approvals.list(true))
   return runs
@@ -34,7 +34,7 @@ function FailedModules({ runs }: { runs: SkillAcquisitionResult['failedModuleRun
 export function SkillAcquisitionCard({ data, setId, since, isPlain = false }: SkillAcquisitionCardProps) {
   const { query, candidates, triage } = data
   const [chosen, setChosen] = useState<string | null>(null)
-  // The chief's own turns follow no skills.
+  // All agents but the chief, whose own turns follow no skills.
   const { hired, system } = roster(useRecords().agents.value ?? [])
   const agents = [...hired, ...system]
   const isNamed = ({ name }: { name: string }) => name.toLowerCase() === data.agentName?.toLowerCase()

@@ -5,7 +5,7 @@ import { SkillAcquisitionCard } from './SkillAcquisitionCard.tsx'
 
 interface StoredAcquisitionProps {
   id: string
-  /** What else has to do with the wish, and is decided on its own. */
+  /** Curricula and failed modules that have to do with the same wish. They are decided on their own. */
   beside?: Pick<SkillAcquisitionResult, 'proposedCurricula' | 'failedModuleRuns'>
   isPlain?: boolean
 }

@@ -10,7 +10,7 @@ import styles from './SkillAcquisitionCard.module.css'
 interface TrackBProps {
   query: string
   learner: Agent | undefined
-  /** Those that wait for the user's choice already. */
+  /** Curricula that are proposed already and wait for the user's choice. */
   proposed: SkillAcquisitionResult['proposedCurricula']
 }
 
@@ -20,7 +20,7 @@ export function TrackB({ query, learner, proposed }: TrackBProps) {
   const work = useRequest(() => window.tavik.education.listWork())
   const latest = useLatest(work.again)
   useEffect(() => window.tavik.education.onChanged(() => latest.current()), [latest])
-  // It goes on while the card is away.
+  // The search for study material may have begun on this card before it was last closed.
   const isSourcing = Boolean(
     work.value?.some(
       ({ kind, agentId, domain, error }) =>

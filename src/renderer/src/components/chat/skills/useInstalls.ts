@@ -6,7 +6,10 @@ import { useApprovalChanges } from '../../work/approvals.ts'
 /** Under way, or why it has failed. */
 type Attempt = { readonly error: string | null }
 
-/** By agent and skill. The same card can stand in the chat and in the approvals. */
+/**
+ * The installations by agent and skill. They are kept here since the same card can stand in the chat and in the
+ * approvals.
+ */
 const attempts = createValue<Readonly<Record<string, Attempt>>>({})
 
 const note = (key: string, attempt: Attempt | undefined) => {
@@ -16,7 +19,7 @@ const note = (key: string, attempt: Attempt | undefined) => {
 
 export type InstallState = 'new' | 'installing' | 'installed' | 'failed'
 
-/** What an agent has been given of the skills that were found, and gives it more of them. */
+/** Which of the found skills an agent has, and how to give it more of them. */
 export function useInstalls(agentId: string, since: string) {
   const all = attempts.useValue()
   const skills = useRequest(() => (agentId ? window.tavik.skillsLib.list(agentId) : []), [agentId])
@@ -35,7 +38,7 @@ export function useInstalls(agentId: string, since: string) {
   return {
     stateOf,
     errorOf: (candidate: AcquisitionCandidate) => all[keyOf(candidate)]?.error,
-    /** As it was shown, whatever its source holds by now. */
+    /** Installs the version that was shown, even if the source has another one by now. */
     async install(candidate: AcquisitionCandidate): Promise<void> {
       const { sourceName, id, pinnedCommit } = candidate
       const key = keyOf(candidate)

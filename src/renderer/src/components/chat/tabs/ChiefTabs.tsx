@@ -12,7 +12,7 @@ import type { Tab } from './useTabs.ts'
 interface ChiefTabsProps {
   tabs: readonly Tab[]
   active: string | null
-  /** Of stored conversations, by their ids. */
+  /** The titles of stored conversations, by their ids. */
   titles: ReadonlyMap<string, string>
   onChoose(conversation: string): void
   onClose(conversation: string): unknown

@@ -37,7 +37,7 @@ export function useTabs() {
     void openAndFollow(conversation)
     setTabs(last => opened(last, conversation))
   }, [])
-  /** At once, without asking for an id: whoever has pressed for it types on. */
+  /** Opens a new conversation at once, without asking for an id: the user goes on typing. */
   const begin = (id: string = takeBegun() ?? crypto.randomUUID()) => {
     conversations.set(id, newConversation)
     open(id)
@@ -49,7 +49,7 @@ export function useTabs() {
     const latest = await window.tavik.chief.getMostRecentSession()
     if (latest) open(latest)
     for (const id of begun) open(id)
-    // Who was writing goes on there.
+    // If the user was writing in a conversation when the application was closed, that one is shown.
     const first = begun.find(id => id === shown) ?? latest ?? begun[0]
     if (first) open(first)
     else begin()
@@ -66,7 +66,10 @@ export function useTabs() {
     ...tabs,
     error: start.error,
     open,
-    /** Not a second one beside an unused one, unless there is a text to go on with. */
+    /**
+     * Opens a new conversation. If there is an unused one already, that is shown, unless a text from a closed one waits
+     * to be continued.
+     */
     begin: () => {
       const unused = tabs.all.find(({ conversation }) => isUnused(conversation))
       const left = takeBegun()

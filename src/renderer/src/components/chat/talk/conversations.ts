@@ -23,7 +23,7 @@ export const conversations = createRecords<Conversation>()
 export const drafts = createRecords<string>()
 /** The one that the user sees. */
 export const shownConversation = createValue<string | null>(null)
-/** By the id of the turn. */
+/** The replies that are being written, by the ids of their turns. */
 export const lives = createRecords<ChiefLive>()
 
 export const joined = (...texts: readonly (string | null | undefined)[]) => texts.filter(Boolean).join('\n\n')
@@ -92,7 +92,7 @@ export function beginReply(id: string, turnId: string): void {
   conversations.change(id, last => ({ ...last, turns: [...last.turns, turnId] }))
 }
 
-/** It stands as it was answered; without an answer it goes. */
+/** Ends a reply with what was answered. Without an answer, the reply is removed. */
 export function endReply(id: string, turnId: string, reply: Partial<Said> | null): void {
   conversations.change(id, last => ({
     ...last,

@@ -34,7 +34,9 @@ export async function decline(id: string, entryId: string, proposal: Proposal): 
   settle(id, entryId, proposal, answer.declined ? declined : expired)
 }
 
-/** What was agreed to in words, or asked about anew, can't be approved once more. */
+/**
+ * Closes a question that was answered in the chat itself, or that has been asked again. It can't be approved any more.
+ */
 export function settledElsewhere(id: string, token: string): void {
   const asked = conversations
     .get(id)
@@ -44,7 +46,7 @@ export function settledElsewhere(id: string, token: string): void {
   changeSaid(id, asked.id, { proposal: { ...proposal, isDecided: true } })
 }
 
-/** Nobody has answered in time. */
+/** Closes a question that nobody has answered in time. */
 export const expire = (id: string, entryId: string, { token, ...proposal }: Proposal): void =>
   changeSaid(id, entryId, { proposal })
 

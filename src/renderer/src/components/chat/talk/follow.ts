@@ -6,7 +6,7 @@ import { settledElsewhere } from './decide.ts'
 import { openConversation } from './history.ts'
 import { answeredTurns, saidBefore, sendNext } from './turn.ts'
 
-/** How often a turn is looked after whose answer goes to another window. */
+/** How often to look whether a turn has ended whose answer goes to another window. */
 const LOOK_MS = 1500
 
 /** What has come of each turn's text since the last frame, in which all of it is drawn at once. */
@@ -42,7 +42,7 @@ export function followChief(): () => void {
     chief.onStored(({ sessionId, settled }) => settled && settledElsewhere(sessionId, settled)),
   ]
   chief.onCuResult(({ sessionId, taskId, content, event }) => {
-    // Of one that couldn't begin, the card tells why.
+    // If the task couldn't begin, its card already says why.
     if (event.type === 'taskEnded' && !event.end.cost) return
     const message = { id: `${taskId}-result`, sessionId, role: 'assistant', content, event } as const
     add(sessionId, entryOf({ ...message, inputMode: 'text', createdAt: new Date().toISOString() }))
@@ -74,7 +74,7 @@ export async function openAndFollow(id: string): Promise<void> {
   await openConversation(id)
   const turn = await window.tavik.chief.getTurn(id)
   if (!turn || !follow(id, turn.turnId)) return
-  // What has come of it in the meantime is in it.
+  // The turn's text up to now already holds the pieces that have come in the meantime.
   pieces.delete(turn.turnId)
   const { text, actions }: ChiefLive = turn
   lives.set(turn.turnId, { text, actions })

@@ -3,7 +3,7 @@ import { messageOf } from '../../../../shared/index.ts'
 import { learnEnds } from '../screenTask/runs.ts'
 import { type Conversation, conversations, drafts, newConversation } from './conversations.ts'
 
-/** As many messages come at a time. */
+/** How many messages are read at a time. */
 const PAGE = 40
 const KEPT = 3 * PAGE
 
@@ -51,11 +51,14 @@ export function forgetEarlier(id: string): void {
   })
 }
 
-/** A conversation in which nothing is under way or waits is read anew when it is opened again. */
+/**
+ * Closes a conversation. Unless something is under way or waits in it, the page lets go of it, and reads it anew when
+ * it is opened again.
+ */
 export function closeConversation(id: string): void {
   const conversation = conversations.get(id)
   if (!conversation || conversation.turns.length > 0 || conversation.entries.some(isWaiting)) return
-  // One in which nothing was said is in no list from which it could be opened again.
+  // A conversation without messages is in no list from which it could be opened again.
   if (isEmpty(conversation) && drafts.get(id)?.trim()) begun.push(id)
   else if (isEmpty(conversation)) drafts.delete(id)
   conversations.delete(id)

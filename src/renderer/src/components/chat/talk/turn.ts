@@ -49,7 +49,9 @@ export async function hear(id: string, text: string, isUnheard?: boolean): Promi
   await sendText(id, text)
 }
 
-/** The same of an open conversation. What the user had said before is in the field. */
+/**
+ * Takes a "Stop" that was said in an open voice conversation. What the user had said before it is put into the field.
+ */
 export async function hearStop(id: string, { word, said, wasHeard }: CallToStop): Promise<void> {
   if (said) drafts.set(id, joined(drafts.get(id), said))
   if ((await callOff(id, wasHeard)) || said) return
@@ -134,7 +136,7 @@ async function ask(id: string, text: string, turnId: string): Promise<Answered> 
     return (await isStored(id, text)) ? { reply: { failure } } : { refusal: failure }
   }
   if ('error' in answer) return { refusal: answer.error }
-  // Without a list of actions, however empty, there was no turn.
+  // Every turn answers with a list of actions, even if it is empty. Without one, the message was refused.
   if ('response' in answer && !answer.actions) return { refusal: `${answer.response}` }
   return { reply: saidIn(answer) }
 }
