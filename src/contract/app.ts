@@ -56,6 +56,8 @@ export interface AppEvent {
   readonly timestamp: string
   /** What its task is to do, while there is one. */
   readonly request?: string
+  /** Who does it, or whom it is about. */
+  readonly agentId?: string
 }
 
 export interface AppRequests {

@@ -6,6 +6,8 @@ export interface ApprovalItem {
   readonly entity_id: string
   readonly session_id: string | null
   readonly summary: string
+  /** Whose work it is about. */
+  readonly agentId?: string
   /** How that begins, as Markdown, which others have handed to a step: one mail of many may have started its run. */
   readonly input?: string
   /** What a step is about to do in a service, where it has come to that. */

@@ -38,6 +38,8 @@ export interface VaultNoteSummary {
   readonly filePath: string
   readonly title: string
   readonly agentName: string
+  /** Absent where it isn't the note of an agent. */
+  readonly agentId?: string
   readonly tags: readonly string[]
   readonly createdAt: string
   readonly sizeBytes: number
@@ -60,6 +62,7 @@ export interface RecallHit {
   readonly filePath: string
   readonly title: string
   readonly agentName: string
+  readonly agentId?: string
   readonly relevantExcerpt: string
   readonly score: number
 }

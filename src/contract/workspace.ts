@@ -33,6 +33,7 @@ export interface ArtifactSummary {
   readonly filename: string
   readonly filePath: string
   readonly agentName: string
+  readonly agentId?: string
   readonly taskText: string
   readonly createdAt: string
   readonly sizeBytes: number

@@ -1,5 +1,13 @@
 export { approvalsChanged } from './changed.ts'
 export { registerApprovalHandlers } from './channels.ts'
 export { indexApproval } from './entries.ts'
-export { isWaitedFor, pendingCount, registerEphemeral, registerWaiting, removeEphemeral } from './list.ts'
+export {
+  isWaitedFor,
+  listWaiting,
+  pendingCount,
+  registerEphemeral,
+  registerWaiting,
+  removeEphemeral,
+  type Subject,
+} from './list.ts'
 export { addAcquisitionSet, listOpenSets } from './sets.ts'

@@ -1,6 +1,7 @@
 import type { ApprovalItem, Task } from '../../contract/index.ts'
 import { titleOf } from '../../contract/naming.ts'
 import { inputOf, requestOf } from '../../contract/tasks.ts'
+import { workOfTask } from '../../contract/workOf.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { listTasks } from '../tasks/index.ts'
 import { clip } from '../text/index.ts'
@@ -70,6 +71,7 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
       summary: summaryOf(task),
       // Its first line is the summary.
       question: task.meta.asks?.replace(/^.*\n/, ''),
+      agentId: workOfTask(task),
       // The parts of a study hand long texts to each other, which only its agents need.
       input: study ? undefined : clip(input, LONGEST_INPUT),
       subject: input.includes(subject) ? undefined : subject,
@@ -99,13 +101,18 @@ const whatWaits = ({ agentName, meta, status }: Task): string =>
 
 type Listing = () => readonly { readonly id: string }[]
 
-/** How the user has decided on a record that no longer waits; null where nobody knows. */
-type OutcomeOf = (entityId: string) => string | null
+/** What the user is asked about in a record, and whose work that is. */
+export interface Subject {
+  readonly name: string
+  readonly agentId: string
+}
 
 interface Kind {
   /** The records that still wait. */
   readonly list: Listing
-  readonly outcomeOf: OutcomeOf
+  /** How the user has decided on a record that no longer waits; null where nobody knows. */
+  readonly outcomeOf: (entityId: string) => string | null
+  readonly subjectOf?: (entityId: string) => Subject | null
 }
 
 /** Of any other kind no record waits. */
@@ -114,8 +121,15 @@ const kinds = new Map<string, Kind>([
 ])
 
 /** For records of other subsystems. */
-export function registerWaiting(kind: string, list: Listing, outcomeOf: OutcomeOf): void {
-  kinds.set(kind, { list, outcomeOf })
+export const registerWaiting = (name: string, kind: Kind): unknown => kinds.set(name, kind)
+
+/** The records of a kind that wait for the user. */
+export const listWaiting = (kind: string): (Subject & { readonly id: string })[] => {
+  const { list, subjectOf } = kinds.get(kind) ?? {}
+  return (list?.() ?? []).flatMap(({ id }) => {
+    const subject = subjectOf?.(id)
+    return subject ? { id, ...subject } : []
+  })
 }
 
 function listDurable(pendingOnly: boolean): ApprovalItem[] {
@@ -126,6 +140,7 @@ function listDurable(pendingOnly: boolean): ApprovalItem[] {
        FROM pending_approvals WHERE durable = 1 AND (pending OR NOT ?) ORDER BY created_at DESC, rowid DESC`,
       [JSON.stringify(waiting), Number(pendingOnly)],
     )
+    .map(entry => ({ ...entry, agentId: kinds.get(entry.kind)?.subjectOf?.(entry.entity_id)?.agentId }))
     .map(entry => (entry.pending ? { ...entry, pending: true } : settled(entry)))
 }
 

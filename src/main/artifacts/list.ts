@@ -16,7 +16,9 @@ const MOST = 50
 /** What a list shows stands at a file's beginning, however long the result is. */
 const HEAD_BYTES = 8192
 
-const Sidecar = z.object({ agentName: z.string(), taskText: z.string(), createdAt: z.string() }).partial()
+const Sidecar = z
+  .object({ agentName: z.string(), agentId: z.string(), taskText: z.string(), createdAt: z.string() })
+  .partial()
 
 /** The texts of all tasks, the newest first. */
 export function listArtifacts(limit = MOST): ArtifactSummary[] {
@@ -113,8 +115,8 @@ function filesIn(folder: string, limit: number, isWanted: (name: string) => bool
 
 function textSummary(file: File): ArtifactSummary {
   const text = firstBytes(file.path, HEAD_BYTES).toString()
-  const { agent, createdAt, taskId } = parseFrontmatter(text)
-  return summary(file, { agentName: agent, taskText: extractTaskText(text), createdAt, taskId })
+  const { agent, agentId, createdAt, taskId } = parseFrontmatter(text)
+  return summary(file, { agentName: agent, agentId, taskText: extractTaskText(text), createdAt, taskId })
 }
 
 function mediaSummary(file: File): ArtifactSummary {
@@ -126,6 +128,7 @@ function summary({ name, path, size, mtime }: File, known: Partial<ArtifactSumma
     filename: name,
     filePath: path,
     agentName: known.agentName ?? 'Unknown',
+    agentId: known.agentId,
     taskText: known.taskText ?? '',
     createdAt: known.createdAt ?? mtime.toISOString(),
     sizeBytes: size,

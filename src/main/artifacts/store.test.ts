@@ -49,6 +49,7 @@ test('a result is stored under a name that tells when, who and what for, and lis
       filename: basename(path),
       filePath: path,
       agentName: 'Ana Sofía',
+      agentId: META.agentId,
       taskText: 'First line',
       createdAt: META.createdAt,
       sizeBytes: readFileSync(path).length,

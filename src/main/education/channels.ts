@@ -25,7 +25,7 @@ import {
 } from './graduation.ts'
 import { authoredSkill, authorGraduationSkill } from './graduationSkill.ts'
 import { graduationPreconditions, listExhausted, listOverview, moduleRunStatus } from './moduleRuns.ts'
-import { checkOutcomeOf, choiceOf, ratificationOf, trustDecisionOf } from './outcomes.ts'
+import { checkOutcomeOf, choiceOf, ratificationOf, subjectOf, trustDecisionOf } from './outcomes.ts'
 import { persistModule } from './persistModule.ts'
 import { runTier3Practice } from './practice.ts'
 import { runRemediation } from './remediation.ts'
@@ -47,10 +47,13 @@ import { proposeTrustChange, resolveTrustProposal } from './trustProposal.ts'
 import { endWork, listWork } from './work.ts'
 
 export function registerEducationHandlers(): void {
-  registerWaiting('curriculum-ratification', listProposed, ratificationOf)
-  registerWaiting('curriculum-failure-choice', listExhausted, choiceOf)
-  registerWaiting('spot-check', listOpenChecks, checkOutcomeOf)
-  registerWaiting('graduation-trust-proposal', listTrustProposals, trustDecisionOf)
+  const kinds = {
+    'curriculum-ratification': { list: listProposed, outcomeOf: ratificationOf },
+    'curriculum-failure-choice': { list: listExhausted, outcomeOf: choiceOf },
+    'spot-check': { list: listOpenChecks, outcomeOf: checkOutcomeOf },
+    'graduation-trust-proposal': { list: listTrustProposals, outcomeOf: trustDecisionOf },
+  }
+  for (const [name, kind] of Object.entries(kinds)) registerWaiting(name, { ...kind, subjectOf })
   handle('education:overview', listOverview)
   handle('education:listWork', listWork)
   handle('education:endWork', endWork)

@@ -1,7 +1,20 @@
+import type { Subject } from '../approvals/index.ts'
 import { DEFAULT_WS_ID, db } from '../storage/index.ts'
 import { getCurriculum } from './curricula.ts'
 import { phaseOf } from './runPhase.ts'
 import { getCheck } from './spotChecks.ts'
+
+/** What is learned, and by whom, where the user is asked about a curriculum, a run of a module or a check of that. */
+export const subjectOf = (entityId: string): Subject | null =>
+  db.get<Subject>(
+    `SELECT domain || coalesce(': ' || title, '') AS name, agent_id AS agentId
+     FROM curricula
+     LEFT JOIN curriculum_module_runs AS runs ON runs.curriculum_id = curricula.id
+       AND runs.id IN (?1, (SELECT module_run_id FROM curriculum_spot_checks WHERE id = ?1))
+     LEFT JOIN curriculum_modules AS modules ON modules.id = runs.module_id
+     WHERE curricula.id = ?1 OR runs.id IS NOT NULL`,
+    [entityId],
+  )
 
 /** How the user has decided on a proposed curriculum. */
 export function ratificationOf(curriculumId: string): string | null {

@@ -27,7 +27,7 @@ test('an old event is found by what a person reads of it, and not by its ids', (
   const { id: taskId } = createTask(task)
   const done = addEvent({ workspaceId: WS, type: 'TaskCompleted', payload: { taskId, agentName: 'José' } })
   for (let key = 0; key < 300; key++) addEvent({ workspaceId: WS, type: 'MemorySet', payload: { key } })
-  expect(listEvents(WS, 200, 'jose done vat')).toEqual([{ ...done, request: task.text }])
+  expect(listEvents(WS, 200, 'jose done vat')).toEqual([{ ...done, request: task.text, agentId: 'a' }])
   expect(listEvents(WS, 200, taskId.slice(0, 8))).toEqual([])
   expect(listEvents(WS, 200, 'memory kept')).toHaveLength(200)
 })

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { type AppEvent, eventTitle } from '../../contract/app.ts'
+import { ANYBODY, workOfTask } from '../../contract/workOf.ts'
 import { handle } from '../messages/index.ts'
 import { db, json, table, value } from '../storage/index.ts'
 import { fold, wordsIn } from '../text/index.ts'
 
-type StoredEvent = Omit<AppEvent, 'request'>
+type StoredEvent = Omit<AppEvent, 'request' | 'agentId'>
 
 const events = table<StoredEvent>('app_events', {
   id: value(),
@@ -39,16 +40,25 @@ export function clearEvents(workspaceId: string): void {
   db.run('DELETE FROM app_events WHERE workspace_id = ?', [workspaceId])
 }
 
-/** With the beginnings of their requests, which can be as long as a book. */
+/** With what is known of their tasks: of a request, which can be as long as a book, the beginning. */
 function withRequests(list: readonly StoredEvent[], length = 100): AppEvent[] {
   const ids = list.map(({ payload }) => payload.taskId ?? null)
-  const tasks = db.all<{ id: string; text: string }>(
-    `SELECT id, substr(text, 1, ?) AS text FROM tasks
+  const tasks = db.all<{ id: string; text: string; agentId: string; agentName: string; meta: string }>(
+    `SELECT id, substr(text, 1, ?) AS text, agent_id AS agentId, agent_name AS agentName, meta FROM tasks
      WHERE id IN (SELECT value FROM json_each(?))`,
     [length, JSON.stringify(ids)],
   )
-  const requests = new Map<unknown, string>(tasks.map(({ id, text }) => [id, text]))
-  return list.map(event => ({ ...event, request: requests.get(event.payload.taskId) }))
+  const known = new Map<unknown, Pick<AppEvent, 'request' | 'agentId'>>(
+    tasks.map(({ id, text, meta, ...task }) => [
+      id,
+      { request: text, agentId: workOfTask({ ...task, meta: JSON.parse(meta) }) },
+    ]),
+  )
+  return list.map(event => {
+    // An error can be told in the words of any agent's work.
+    const unknown = event.payload.error ? { agentId: ANYBODY } : {}
+    return { ...event, ...(known.get(event.payload.taskId) ?? unknown) }
+  })
 }
 
 /** What a person reads of it: ids say nothing. */

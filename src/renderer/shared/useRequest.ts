@@ -21,6 +21,10 @@ interface ReadingState<T> {
 
 const waiting = { error: null, underWay: true }
 
+let unanswered = 0
+/** Whether some view waits for what it shows. */
+export const isAsking = (): boolean => unanswered > 0
+
 /**
  * Asks the main process when the view mounts and whenever one of the inputs changes:
  * `const providers = useRequest(() => window.tavik.providers.list())`.
@@ -44,7 +48,9 @@ export function useRequest<T>(ask: () => Promise<T> | T, inputs: readonly unknow
   const again = useCallback(async () => {
     const mine = ++newest.current
     setState(last => (last.underWay ? last : { ...last, ...waiting }))
+    unanswered++
     const answer = await settled(latestAsk.current)
+    unanswered--
     // An answer is shown even if a newer one is awaited. If questions come faster than answers, there would never be
     // one else.
     if (mine <= shown.current) return

@@ -1,10 +1,12 @@
 import { existsSync, readdirSync, readFileSync, statSync, watch } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { VaultNoteSummary } from '../../../contract/index.ts'
+import { ANYBODY } from '../../../contract/workOf.ts'
 import { parseFrontmatter } from '../../artifacts/index.ts'
-import { normalizeLineEndings } from '../../storage/index.ts'
+import { db, normalizeLineEndings } from '../../storage/index.ts'
 import { fold } from '../../text/index.ts'
 import { extractTitle, parseTagsFromFrontmatter, previewOf, searchedIn } from './frontmatter.ts'
+import { BY_USER } from './noteText.ts'
 
 interface KnownNote {
   readonly summary: VaultNoteSummary
@@ -48,6 +50,7 @@ function read(path: string): KnownNote | null {
     filePath: path,
     title: extractTitle(name, text),
     agentName: agent || 'Unknown',
+    agentId: taskId === BY_USER ? undefined : agentOf(taskId, agent),
     tags: parseTagsFromFrontmatter(text),
     createdAt: createdAt || found.mtime.toISOString(),
     sizeBytes: found.size,
@@ -58,6 +61,15 @@ function read(path: string): KnownNote | null {
   const told = searchedIn(text)
   // A file from elsewhere is called by its name.
   return { ...head, text: fold(text.includes(summary.title) ? told : `${summary.title}\n${told}`) }
+}
+
+/** A task that is gone has left the name of its agent, who may have another one by now. */
+function agentOf(taskId: string | undefined, name: string | undefined): string | undefined {
+  const found = db.get<{ id: string }>(
+    `SELECT agent_id AS id FROM tasks WHERE id = ? UNION ALL SELECT id FROM agents WHERE name = ?`,
+    [taskId ?? null, name ?? null],
+  )
+  return found?.id ?? (taskId && ANYBODY)
 }
 
 function textOf(path: string): string {

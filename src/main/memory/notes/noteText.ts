@@ -2,6 +2,9 @@ import type { MemoryScope } from '../../../contract/index.ts'
 import { frontmatter } from '../../artifacts/index.ts'
 import { oneLine } from '../../storage/index.ts'
 
+/** In the place of a task's id. */
+export const BY_USER = 'manual'
+
 export interface VaultNote {
   readonly taskId: string
   readonly agentName: string

@@ -82,6 +82,8 @@ Two banks were asked.
       filePath: path,
       title: 'Compare loans!',
       agentName: 'Research Bot',
+      // Neither its task nor an agent of that name is there: it could be anybody's.
+      agentId: '*',
       tags: ['loan', 'bank'],
       createdAt: NOW,
       sizeBytes: Buffer.byteLength(read(path)),

@@ -20,9 +20,9 @@ export function recallMemory(
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)
     .slice(0, maxResults)
-    .map(({ summary: { filePath, title, agentName }, score }) => {
+    .map(({ summary: { filePath, title, agentName, agentId }, score }) => {
       const relevantExcerpt = excerpt(readNote(filePath), [...keywords.keys()])
-      return { filePath, title, agentName, relevantExcerpt, score }
+      return { filePath, title, agentName, agentId, relevantExcerpt, score }
     })
 }
 

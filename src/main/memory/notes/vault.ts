@@ -8,7 +8,13 @@ import { ensureMemoryDirs, makeVaultDir, noteFolders, resolveVaultDir, VAULT_DIR
 import { toldIn } from './frontmatter.ts'
 import { notesIn, readNote } from './knownNotes.ts'
 import { writeNewFile } from './newFile.ts'
-import { type CorrectionNote, correctionNoteText, type VaultNote, vaultNoteText } from './noteText.ts'
+import {
+  BY_USER,
+  type CorrectionNote,
+  correctionNoteText,
+  type VaultNote,
+  vaultNoteText,
+} from './noteText.ts'
 
 const DEFAULT: MemoryScope = { type: 'default' }
 
@@ -28,7 +34,7 @@ export function writeManualNote(note: {
   const { text, ...names } = note
   return writeVaultNote({
     ...names,
-    taskId: 'manual',
+    taskId: BY_USER,
     taskText: text,
     summary: text,
     keyFacts: [],

@@ -71,3 +71,7 @@ export const shortTitle = (text: string): string =>
   text.length < TITLE_LENGTH ? text : `${text.slice(0, TITLE_LENGTH).replace(/\s+\S*$/, '')}…`
 
 export const capitalised = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1)
+
+/** What a list is called by name for those who don't see its filters: a screen reader's user, and the chief. */
+export const listName = (name: string, ...only: readonly unknown[]): string =>
+  [name, ...only.filter(Boolean).map(part => `only those ${part}`)].join(', ')

@@ -53,7 +53,12 @@ export function AgentFilesPanel({
   }, [agent.id])
   const warning = { color: C.amber ?? '#f59e0b' }
   return (
-    <section ref={panel} className={styles.panel} aria-label={`Private files of ${agent.name}`}>
+    <section
+      ref={panel}
+      className={styles.panel}
+      data-tvk-work-of={agent.id}
+      aria-label={`Private files of ${agent.name}`}
+    >
       <div className={styles.row}>
         <h3 className={`caption ${styles.grow}`}>{caption}</h3>
         {onClose && (

@@ -30,6 +30,7 @@ export function ArtifactSheet() {
       closeId="artifact.close"
       marks={<span className="badge">{extensionOf(path) || kind}</span>}
       title={shortTitle(parts?.task ?? origin?.taskText ?? '') || basename(path)}
+      workOf={parts?.agentId ?? origin?.agentId}
       about={<Facts of={[agent?.toUpperCase(), created, madeBy]} />}
       error={reveal.error}
       onClose={closeArtifact}

@@ -12,6 +12,7 @@ test('a stored result is taken apart, whatever it holds', () => {
     task: 'Compare\nlamps',
     result,
     agent: 'Mira',
+    agentId: '2',
     createdAt: '2026-03-05T14:07:09.123Z',
     madeBy: 'Ollama · small',
   })

@@ -3,6 +3,7 @@ export interface ArtifactText {
   readonly task: string
   readonly result: string
   readonly agent: string
+  readonly agentId: string
   readonly createdAt: string
   /** What did the work, and with which model. */
   readonly madeBy: string
@@ -26,6 +27,7 @@ export function artifactText(text: string, request?: string): ArtifactText | nul
     task: text.slice(head.length, end),
     result: text.slice(end + RESULT.length),
     agent: value('agent'),
+    agentId: value('agentId'),
     createdAt: value('createdAt'),
     madeBy: [value('provider'), value('model')].filter(Boolean).join(' · '),
   }

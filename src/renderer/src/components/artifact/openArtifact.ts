@@ -15,7 +15,7 @@ export interface OpenArtifact {
 }
 
 /** Where a file comes from, as lists know it. A text says it itself. */
-type Origin = Pick<ArtifactSummary, 'taskText' | 'agentName' | 'createdAt'>
+type Origin = Pick<ArtifactSummary, 'taskText' | 'agentName' | 'agentId' | 'createdAt'>
 
 const open = createValue<OpenArtifact | null>(null)
 

@@ -11,6 +11,8 @@ interface SheetContentProps {
   /** Small marks over the title. */
   marks?: ReactNode
   title: string
+  /** The agent whose work it shows. */
+  workOf?: string
   /** The mono line under the title. */
   about: ReactNode
   children: ReactNode
@@ -44,7 +46,7 @@ export function SheetContent({ onClose, ...props }: SheetContentProps) {
     <>
       <header className={styles.head}>
         <div className={styles.marks}>{props.marks}</div>
-        <h2 id={title} className={styles.title} dir="auto">
+        <h2 id={title} className={styles.title} dir="auto" data-tvk-work-of={props.workOf}>
           {props.title}
         </h2>
         <p className={`value ${styles.about}`}>{props.about}</p>
@@ -62,6 +64,7 @@ export function SheetContent({ onClose, ...props }: SheetContentProps) {
         key={props.title}
         className={styles.body}
         aria-labelledby={title}
+        data-tvk-work-of={props.workOf}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the usual keys scroll it from the start
         tabIndex={0}
         data-first-focus

@@ -1,3 +1,4 @@
+import { ANYBODY } from '../../../../contract/workOf.ts'
 import styles from './InnerMonologue.module.css'
 import { useMonologue } from './useMonologue.ts'
 
@@ -22,7 +23,7 @@ export function InnerMonologue({ activeTaskId, isAnthropicProvider }: InnerMonol
         <span className={styles.dot} />
         Inner monologue
       </h3>
-      <div className={styles.window}>
+      <div className={styles.window} data-tvk-work-of={ANYBODY}>
         <div>
           {lines.map(({ id, text }, index) => (
             <p key={id} style={{ color: colour(index) }} dir="auto">

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { RegButton, useLatest } from '../../../shared/index.ts'
+import { isBeingRead } from '../../lib/player/reading.ts'
 import rows from './rows.module.css'
 
 /** So many entries a long list shows at first, and so many come at a time. */
@@ -15,10 +16,14 @@ interface OlderProps {
   onMore(): unknown
 }
 
-/** The end of a list that isn't whole: more of it comes once the user has scrolled near, or presses this. */
+/** The end of a list that isn't whole: more of it comes once the user has scrolled near or presses this, and while the page is read. */
 export function Older({ regId, surface, children, near = 600, onMore }: OlderProps) {
   const row = useRef<HTMLLIElement>(null)
   const latest = useLatest(onMore)
+  const isRead = isBeingRead.useValue()
+  useEffect(() => {
+    if (isRead) latest.current()
+  }, [isRead, latest])
   useEffect(() => {
     const end = row.current
     if (!end) return
@@ -31,7 +36,7 @@ export function Older({ regId, surface, children, near = 600, onMore }: OlderPro
   }, [latest, near])
 
   return (
-    <li ref={row} className={rows.older}>
+    <li ref={row} className={rows.older} aria-busy={isRead}>
       <RegButton regId={regId} surface={surface} className="button small" onClick={onMore}>
         {children}
       </RegButton>

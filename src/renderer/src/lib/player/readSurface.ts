@@ -1,44 +1,118 @@
+import { marked, WORK_OF } from '../../../../contract/workOf.ts'
+import { takesText } from '../keyboard.ts'
+import { readWhole } from './reading.ts'
+
 export const MAX_CHARS = 20_000
 
 const SURFACE = 'data-tvk-read-surface'
 
+/** What a person reads at once, and where it stands. */
+interface Piece {
+  readonly text: string
+  /** The agents whose work it shows, with blanks between. */
+  readonly workOf: string
+  /** The row of a list. */
+  readonly row: Element | null
+}
+
 /** The text of the open screen: the one around `anchor`, else the view, else the settings. */
-export function readOpenSurface(page: Document, anchor: Element | null): string {
+export async function readOpenSurface(page: Document, anchor: Element | null): Promise<string> {
   const open = [...page.querySelectorAll(`[${SURFACE}]`)].filter(surface => !isHidden(surface))
   const named = (name: string) => open.find(surface => surface.getAttribute(SURFACE) === name)
   const owner = anchor?.closest(`[${SURFACE}]`)
   const root = owner && open.includes(owner) ? owner : (named('secondary') ?? named('settings'))
   if (!root) return ''
-
-  // Only the beginning is kept for later, and that should be what was opened, not what lies behind it.
-  const layers = [...root.querySelectorAll('[aria-modal="true"]')]
-    .filter(layer => isShownIn(root, layer))
-    .reverse()
-  const pieces: string[] = []
-  for (const layer of [...layers, root]) collect(layer, pieces, layers)
-  const text = pieces.join('\n')
-  return text.length > MAX_CHARS ? `${text.slice(0, MAX_CHARS)}\n…[truncated]` : text
+  const pieces = () => partsOf(root).flatMap(part => [...piecesOf(part, layersIn(root))])
+  const isEnough = () => (endsOf(pieces()).at(-1) ?? 0) > MAX_CHARS
+  const isComing = () => partsOf(root).some(part => part.querySelector('[aria-busy="true"]')) && !isEnough()
+  return readWhole(isComing, () => textOf(pieces(), !isComing()))
 }
 
-/** Appends what a person would read in a node, piece by piece, without these parts of it. */
-export function collect(node: Node, out: string[], without: readonly Element[] = []): void {
+/** What lies over a screen, the topmost first. */
+const layersIn = (root: Element): readonly Element[] =>
+  [...root.querySelectorAll('[aria-modal="true"]')].filter(layer => isShownIn(root, layer)).reverse()
+
+/** A sheet hides the screen below, unless it is only still there because the user is writing in it. */
+function partsOf(root: Element): readonly Element[] {
+  const layers = layersIn(root)
+  const { activeElement: focused } = root.ownerDocument
+  const isWrittenIn = takesText(focused) && layers.some(layer => layer.contains(focused))
+  return layers.length > 0 && !isWrittenIn ? layers : [...layers, root]
+}
+
+/** How long the text is after each piece. */
+function endsOf(pieces: readonly Piece[]): number[] {
+  let end = -1
+  return pieces.map(({ text }) => {
+    end += text.length + 1
+    return end
+  })
+}
+
+/** A list is cut between two of its rows, and says how many are missing. */
+function textOf(pieces: readonly Piece[], isWhole: boolean): string {
+  const ends = endsOf(pieces)
+  const cut = ends.findIndex(end => end > MAX_CHARS)
+  const last = pieces[cut]
+  if (!last) {
+    return [...pieces.map(asText), ...(isWhole ? [] : ['…[truncated: more rows are still being read]'])].join(
+      '\n',
+    )
+  }
+  const begins = last.row ? pieces.findIndex(({ row }) => row === last.row) : 0
+  if (last.row && begins > 0) {
+    const whole = pieces.slice(0, begins).map(asText)
+    return [...whole, `…[truncated: ${rowsFrom(last.row)} left out]`].join('\n')
+  }
+  const text = last.text.slice(0, last.text.length - ((ends[cut] ?? 0) - MAX_CHARS))
+  return [...[...pieces.slice(0, cut), { ...last, text }].map(asText), '…[truncated]'].join('\n')
+}
+
+const asText = ({ text, workOf }: Piece) => (workOf ? marked(workOf, text) : text)
+
+/** How many rows a list has from this one on, also where not all of them are drawn. */
+function rowsFrom(row: Element): string {
+  const list = [...(row.parentElement?.children ?? [])]
+  const rows = list.filter(each => !each.matches('[role="presentation"], [aria-busy]'))
+  const all = row.getAttribute('aria-setsize')
+  const rest = Number(all ?? rows.length) - rows.indexOf(row)
+  return `${rest} ${all === null && list.some(each => each.matches('[aria-busy]')) ? 'or more ' : ''}rows`
+}
+
+/** What a person would read in a node, piece by piece, without these parts of it. */
+function* piecesOf(
+  node: Node,
+  without: readonly Element[],
+  at: Omit<Piece, 'text'> = { workOf: '', row: null },
+): Generator<Piece> {
   if (node instanceof Text) {
     const text = node.data.replace(/\s+/g, ' ').trim()
-    if (text) out.push(text)
+    if (text) yield { ...at, text }
     return
   }
   if (!(node instanceof Element) || isHidden(node) || node.matches('script, style')) return
-  if (node instanceof HTMLTextAreaElement) {
-    if (!isSecret(node)) out.push(labelled(node, ':\n', node.value))
-  } else if (node instanceof HTMLInputElement) {
-    if (!isSecret(node) && node.type !== 'hidden') out.push(labelled(node, ': ', shownValue(node)))
-  } else if (node instanceof HTMLSelectElement) {
-    out.push(labelled(node, ': ', node.selectedOptions[0]?.text.trim() ?? node.value))
-  } else {
-    for (const child of node.childNodes) {
-      if (!without.some(part => part === child)) collect(child, out, without)
-    }
+  const workOf = [at.workOf, node.getAttribute(WORK_OF)].filter(Boolean).join(' ')
+  const here = { workOf, row: at.row ?? (node.matches('li') ? node : null) }
+  const text = ownText(node)
+  if (text !== undefined) {
+    if (text !== null) yield { ...here, text }
+    return
   }
+  // What a list is called says which of all entries it has.
+  if (node.matches('ul[aria-label], ol[aria-label]')) yield { ...here, text: fieldLabel(node) }
+  for (const child of node.childNodes) {
+    if (!without.some(part => part === child)) yield* piecesOf(child, without, here)
+  }
+}
+
+/** What stands in a field; null where nobody may read it, and undefined for every other element. */
+function ownText(node: Element): string | null | undefined {
+  if (node instanceof HTMLTextAreaElement) return isSecret(node) ? null : labelled(node, ':\n', node.value)
+  if (node instanceof HTMLInputElement) {
+    return isSecret(node) || node.type === 'hidden' ? null : labelled(node, ': ', shownValue(node))
+  }
+  if (!(node instanceof HTMLSelectElement)) return undefined
+  return labelled(node, ': ', node.selectedOptions[0]?.text.trim() ?? node.value)
 }
 
 /** Only by itself; what a hidden element contains is never reached. */

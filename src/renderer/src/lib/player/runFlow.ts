@@ -6,7 +6,7 @@ import { type Doing, playStep } from './step.ts'
 
 export interface FlowOptions {
   /** Answers the text of the open screen; `anchor` is the control that was used last. */
-  readSurface?(anchor: Element | null): string
+  readSurface?(anchor: Element | null): string | Promise<string>
   /** Once aborted, no further control is shown or used; the run answers what was done by then. */
   signal?: AbortSignal
 }
@@ -63,7 +63,7 @@ async function playAll(
 
   const run: FlowRun = { flowId: flow.id, steps, status: 'completed' }
   const last = getControl(controlIds.at(-1) ?? '')?.getEl() ?? null
-  if (flow.read && readSurface) return { ...run, surfaceText: readSurface(last) }
+  if (flow.read && readSurface) return { ...run, surfaceText: await readSurface(last) }
   // Once the last control has gone with its form, there is nothing more to see there, and the chat lies beneath.
   if (!flow.read && !last) for (const drawer of openedBy(controlIds)) drawer.close()
   return run

@@ -14,8 +14,8 @@ export function RelatedMemory({ task }: { task: Task }) {
     <Section title="Related memory">
       <ErrorLine>{error}</ErrorLine>
       {notes?.length === 0 && <p className="empty">NO RELATED MEMORY FOUND.</p>}
-      {notes?.map(({ filePath, title, relevantExcerpt }) => (
-        <article key={filePath} className={styles.note}>
+      {notes?.map(({ filePath, title, relevantExcerpt, agentId }) => (
+        <article key={filePath} className={styles.note} data-tvk-work-of={agentId}>
           <h4>{title.slice(0, 60).toUpperCase()}</h4>
           <p dir="auto">{relevantExcerpt}</p>
         </article>

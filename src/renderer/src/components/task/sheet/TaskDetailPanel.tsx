@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { inputOf, requestOf } from '../../../../../contract/tasks.ts'
+import { workOfTask } from '../../../../../contract/workOf.ts'
 import { useAction } from '../../../../shared/index.ts'
 import { Markdown } from '../../../../shared/markdown/Markdown.tsx'
 import { inFull } from '../../../lib/wording.ts'
@@ -73,6 +74,7 @@ function Detail({ task, agentName, C, ...on }: TaskDetailProps & { readonly task
       closeId="taskDetail.on-close-2"
       marks={<Marks task={task} C={C} />}
       title={requestOf(task)}
+      workOf={workOfTask(task)}
       about={
         <>
           <bdi>{agentName.toUpperCase()}</bdi> · {created}

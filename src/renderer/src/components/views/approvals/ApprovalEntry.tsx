@@ -59,6 +59,7 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
           regId={`approvals.open.${entityId}`}
           surface="approvals"
           className={`title ${styles.summary}`}
+          data-tvk-work-of={entry.agentId}
           onClick={() => openTask(entityId)}
         >
           {summary}
@@ -84,13 +85,17 @@ export function ApprovalEntry({ entry, isResolved, onUse, onDismissed }: Approva
         )}
       </div>
       {entry.subject && (
-        <p className={`second ${styles.detail}`} dir="auto">
+        <p className={`second ${styles.detail}`} dir="auto" data-tvk-work-of={entry.agentId}>
           “{entry.subject}”
         </p>
       )}
-      {isResolved && entry.outcome && <p className={`second ${styles.detail}`}>{entry.outcome}</p>}
+      {isResolved && entry.outcome && (
+        <p className={`second ${styles.detail}`} data-tvk-work-of={entry.agentId}>
+          {entry.outcome}
+        </p>
+      )}
       {!isResolved && (
-        <div className={styles.decision}>
+        <div className={styles.decision} data-tvk-work-of={entry.agentId}>
           <StepQuestion>{entry.question}</StepQuestion>
           {entry.input && <HandedOn taskId={entityId} beginning={entry.input} />}
           <ErrorLine>{dismiss.error}</ErrorLine>

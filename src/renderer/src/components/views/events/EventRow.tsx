@@ -20,7 +20,7 @@ export function EventRow({ event, onOpenTask }: EventRowProps) {
       {state ? <StateGlyph state={state} /> : <span className={styles.mark} />}
       <span className={rows.name}>{title}</span>
       <span className={rows.word}>{when(event.timestamp)}</span>
-      <span className={`${rows.line} ${styles.details}`}>
+      <span className={`${rows.line} ${styles.details}`} data-tvk-work-of={event.agentId}>
         <Facts of={details} />
       </span>
     </>

@@ -3,6 +3,7 @@ import { DEFAULT_WS_ID } from '../../../../../contract/workspace.ts'
 import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
 import { useRefresh } from '../../../lib/useRefresh.ts'
+import { listName } from '../../../lib/wording.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
 import { openTask } from '../../task/openTask.ts'
 import { Older, PIECE } from '../Older.tsx'
@@ -74,7 +75,10 @@ export function EventsView() {
         </p>
       )}
       {events && events.length > 0 && (
-        <ul className={rows.list}>
+        <ul
+          className={rows.list}
+          aria-label={listName('Events', value?.query.trim() && `that match “${value.query.trim()}”`)}
+        >
           {events.map(event => (
             <li key={event.id}>
               <EventRow event={event} onOpenTask={task.run} />

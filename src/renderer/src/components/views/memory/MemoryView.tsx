@@ -4,7 +4,7 @@ import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { onControlWanted, RegButton, RegField, useAction, useLatest } from '../../../../shared/index.ts'
 import { fileManagerLabel } from '../../../lib/platform.ts'
 import { useBegun } from '../../../lib/useBegun.ts'
-import { counted, grouped } from '../../../lib/wording.ts'
+import { counted, grouped, listName } from '../../../lib/wording.ts'
 import { passFocus } from '../../controls/passFocus.ts'
 import { Older, PIECE } from '../Older.tsx'
 import rows from '../rows.module.css'
@@ -139,10 +139,16 @@ export function MemoryView() {
         <p className={`second ${rows.near}`}>No note has all these words. The nearest:</p>
       )}
       {found.length > 0 && (
-        // Who reads the page as text gets the open note alone.
-        <ul className={rows.list} aria-hidden={open !== null || undefined}>
-          {found.slice(0, shown).map(note => (
-            <li key={note.filePath}>
+        <ul
+          className={rows.list}
+          aria-label={listName(
+            'Notes',
+            narrowed && `of the project “${project.name}”`,
+            !isNear && wanted && `that match “${wanted}”`,
+          )}
+        >
+          {found.slice(0, shown).map((note, index) => (
+            <li key={note.filePath} aria-posinset={index + 1} aria-setsize={found.length}>
               <NoteRow note={note} onOpen={read.run} />
             </li>
           ))}

@@ -22,13 +22,15 @@ export const NoteRow = memo(function NoteRow({ note, onOpen }: NoteRowProps) {
       className={rows.row}
       onClick={() => onOpen(note)}
     >
-      <span className={rows.name} dir="auto">
+      <span className={rows.name} dir="auto" data-tvk-work-of={note.agentId}>
         {shortTitle(note.title)}
       </span>
       <span className={rows.word}>{when(note.createdAt)}</span>
       <span className={rows.line}>
         <bdi className={rows.who}>{note.agentName}</bdi> ·{' '}
-        <span className={rows.id}>{fileName(note.id)}</span>
+        <span className={rows.id} data-tvk-work-of={note.agentId}>
+          {fileName(note.id)}
+        </span>
       </span>
     </RegClickable>
   )

@@ -50,14 +50,23 @@ export function NoteSheet({ note, noteOf, onOpen, onClose, onDeleted }: NoteShee
               </span>
             )}
             {note?.tags.map(tag => (
-              <span key={tag} className="badge">
+              <span key={tag} className="badge" data-tvk-work-of={note.agentId}>
                 {tag}
               </span>
             ))}
           </>
         }
         title={shortTitle(note?.title ?? '')}
-        about={note && <Facts of={[note.agentName.toUpperCase(), inFull(note.createdAt), note.id]} />}
+        workOf={note?.agentId}
+        about={
+          note && (
+            <>
+              <Facts of={[note.agentName.toUpperCase(), inFull(note.createdAt)]} />
+              {' · '}
+              <bdi data-tvk-work-of={note.agentId}>{note.id}</bdi>
+            </>
+          )
+        }
         error={null}
         onClose={onClose}
         buttons={

@@ -22,7 +22,7 @@ export function Sourcing({ work, learner }: { work: EducationWork; learner: stri
   return (
     <li className={`${error ? '' : 'lamp'} ${styles.entry}`}>
       <StateGlyph state={error ? 'failed' : 'running'} />
-      <div>
+      <div data-tvk-work-of={error ? agentId : undefined}>
         <h3 className="title">{domain}</h3>
         <p className="value">{learner}</p>
         <UnderWay work={work} />

@@ -132,7 +132,11 @@ function Entry({ curriculum, learner, work, isOpen, onOpen }: EntryProps) {
           <Facts of={[learner, line]} />
         </span>
       </RegButton>
-      {isOpen && !isWaiting && <Detail curriculum={curriculum} learner={learner} work={work} />}
+      {isOpen && !isWaiting && (
+        <div data-tvk-work-of={curriculum.agent_id}>
+          <Detail curriculum={curriculum} learner={learner} work={work} />
+        </div>
+      )}
     </li>
   )
 }

@@ -10,7 +10,7 @@ interface FiltersProps {
   onChoose(filter: Filter): void
 }
 
-const NAMES: Readonly<Record<Filter, string>> = {
+export const NAMES: Readonly<Record<Filter, string>> = {
   all: 'All',
   running: 'Running',
   done: 'Done',

@@ -1,5 +1,6 @@
 import type { Task } from '../../../../../contract/index.ts'
 import { titleOf } from '../../../../../contract/naming.ts'
+import { workOfTask } from '../../../../../contract/workOf.ts'
 import { isFailure } from '../../../../shared/index.ts'
 import { counted } from '../../../lib/wording.ts'
 import { Confirmation } from '../../layers/Confirmation.tsx'
@@ -51,7 +52,11 @@ function wordingOf(question: TaskQuestion) {
   }
   const { id, status, meta, workflowRunId } = question.task
   const request = titleOf(question.task)
-  const task = `“${request.length > 120 ? `${request.slice(0, 120).trimEnd()}…` : request}”`
+  const task = (
+    <span data-tvk-work-of={workOfTask(question.task)}>
+      “{request.length > 120 ? `${request.slice(0, 120).trimEnd()}…` : request}”
+    </span>
+  )
   if (question.act === 'purge') {
     return {
       regId: `app.purge.${id}`,

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { onControlWanted, useLatest } from '../../../../shared/index.ts'
+import { isBeingRead } from '../../../lib/player/reading.ts'
 import styles from './TaskList.module.css'
 import { type TaskActs, TaskRow } from './TaskRow.tsx'
 import { reasonOf } from './taskState.ts'
@@ -8,6 +9,12 @@ import { useDrawnRows } from './useDrawnRows.ts'
 
 interface TaskListProps extends TaskActs {
   tasks: readonly Task[]
+  /** What a screen reader, and the chief, call the list: it says which tasks it has. */
+  label: string
+  /** How many there are, those included that aren't read yet. */
+  count: number
+  /** All of them are read. */
+  isWhole: boolean
   /** The names of the projects by their ids. */
   projects: ReadonlyMap<string, string>
   /** What the agents are writing, by the task's id. */
@@ -24,13 +31,27 @@ const AHEAD = 50
 const ROW = 56
 const LINE = 20
 
+/** More fill no text that the chief reads at once. */
+const MOST_READ = 1000
+
 /** Only the rows in sight are on the page, however many tasks there are. */
-export function TaskList({ tasks, projects, lines, onWanted, more, ...acts }: TaskListProps) {
+export function TaskList({
+  tasks,
+  label,
+  count,
+  isWhole,
+  projects,
+  lines,
+  onWanted,
+  more,
+  ...acts
+}: TaskListProps) {
   const list = useRef<HTMLUListElement>(null)
+  const isRead = isBeingRead.useValue()
   const lineOf = (task: Task) => reasonOf(task) || (task.status === 'running' && lines.get(task.id)) || ''
   // biome-ignore lint/correctness/useExhaustiveDependencies: the lines decide, not the function that reads them
   const heights = useMemo(() => tasks.map(task => (lineOf(task) ? ROW + LINE : ROW)), [tasks, lines])
-  const { first, end, above, below, reveal } = useDrawnRows(list, heights)
+  const { first, end, above, below, reveal } = useDrawnRows(list, heights, isRead ? MOST_READ : null)
 
   useEffect(() => {
     if (end + AHEAD >= tasks.length) more?.()
@@ -47,12 +68,19 @@ export function TaskList({ tasks, projects, lines, onWanted, more, ...acts }: Ta
 
   return (
     <div className={styles.pane}>
-      <ul ref={list} className={styles.list} aria-label="Tasks">
+      <ul
+        ref={list}
+        className={styles.list}
+        aria-label={label}
+        aria-busy={isRead && !isWhole && tasks.length < MOST_READ}
+      >
         <li role="presentation" style={{ height: above }} />
-        {tasks.slice(first, end).map(task => (
+        {tasks.slice(first, end).map((task, index) => (
           <TaskRow
             key={task.id}
             task={task}
+            place={first + index + 1}
+            count={count}
             project={projects.get(task.projectId ?? '')}
             line={lineOf(task)}
             {...acts}

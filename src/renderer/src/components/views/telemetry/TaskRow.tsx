@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import type { Task } from '../../../../../contract/index.ts'
 import { titleOf } from '../../../../../contract/naming.ts'
+import { workOfTask } from '../../../../../contract/workOf.ts'
 import { Icon, StateGlyph } from '../../../../shared/icons.tsx'
 import { RegButton } from '../../../../shared/index.ts'
 import { shortTitle } from '../../../lib/wording.ts'
@@ -18,6 +19,9 @@ export interface TaskActs {
 
 interface TaskRowProps extends TaskActs {
   task: Task
+  /** Which one it is, and of how many. */
+  place: number
+  count: number
   /** The name of the one that it belongs to; without one, its workflow is shown. */
   project: string | undefined
   /** What the agent is writing, or why it doesn't go on. */
@@ -29,6 +33,8 @@ const TITLE_LENGTH = 300
 
 export const TaskRow = memo(function TaskRow({
   task,
+  place,
+  count,
   project,
   line,
   onDelete,
@@ -46,7 +52,12 @@ export const TaskRow = memo(function TaskRow({
   const lamp = isDeleted ? '' : { running: 'lamp', waiting: 'lamp waiting' }[state as string]
 
   return (
-    <li className={`${styles.row} ${lamp ?? ''}`} data-state={isDeleted ? 'deleted' : state}>
+    <li
+      className={`${styles.row} ${lamp ?? ''}`}
+      data-state={isDeleted ? 'deleted' : state}
+      aria-posinset={place}
+      aria-setsize={count}
+    >
       <RegButton
         regId={`app.detail-task.${id}`}
         surface="telemetry"
@@ -55,7 +66,7 @@ export const TaskRow = memo(function TaskRow({
         onClick={() => openTask(id)}
       >
         <StateGlyph state={state} />
-        <span className={styles.title} dir="auto">
+        <span className={styles.title} dir="auto" data-tvk-work-of={workOfTask(task)}>
           {title}
         </span>
         {!isDeleted && (
@@ -82,7 +93,7 @@ export const TaskRow = memo(function TaskRow({
           {remark && <span> · {remark}</span>}
         </span>
         {line && (
-          <span className={styles.line} dir="auto">
+          <span className={styles.line} dir="auto" data-tvk-work-of={workOfTask(task)}>
             {line}
           </span>
         )}

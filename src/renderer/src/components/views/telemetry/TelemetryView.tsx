@@ -4,9 +4,10 @@ import { ErrorLine } from '../../../../shared/ErrorLine.tsx'
 import { getControl, RegButton, RegField, useAction, useRequest } from '../../../../shared/index.ts'
 import { waitForControl } from '../../../lib/player/step.ts'
 import { useRefresh } from '../../../lib/useRefresh.ts'
+import { listName } from '../../../lib/wording.ts'
 import { passFocus } from '../../controls/passFocus.ts'
 import { DispatchBar } from './dispatch/DispatchBar.tsx'
-import { Filters } from './Filters.tsx'
+import { Filters, NAMES } from './Filters.tsx'
 import { Question, type TaskQuestion } from './Question.tsx'
 import { TaskList } from './TaskList.tsx'
 import styles from './TelemetryView.module.css'
@@ -129,6 +130,13 @@ export function TelemetryView() {
         <TaskList
           key={`${filter} ${visit} ${found?.query}`}
           tasks={shown}
+          label={listName(
+            'Tasks',
+            filter !== 'all' && `under “${NAMES[filter]}”`,
+            found && `that match “${found.query}”`,
+          )}
+          count={(found ? (foundCounts?.[filter] ?? found.ids.size) : counts?.[filter]) ?? shown.length}
+          isWhole={whole}
           projects={projects}
           lines={lines}
           more={more}

@@ -8,13 +8,18 @@ interface Drawn {
   readonly end: number
 }
 
-/** Which rows of a long list lie in its window, and how much room the others take. */
-export function useDrawnRows(list: RefObject<HTMLElement | null>, heights: readonly number[]) {
+/** Which rows of a long list lie in its window, or so many from its top, and how much room the others take. */
+export function useDrawnRows(
+  list: RefObject<HTMLElement | null>,
+  heights: readonly number[],
+  fromTop: number | null,
+) {
   const tops = useMemo(() => {
     let top = 0
     return [0, ...heights.map(height => (top += height))]
   }, [heights])
-  const [{ first, end }, setDrawn] = useState<Drawn>({ first: 0, end: 0 })
+  const [seen, setDrawn] = useState<Drawn>({ first: 0, end: 0 })
+  const { first, end } = fromTop === null ? seen : { first: 0, end: fromTop }
 
   const measure = useCallback(() => {
     const element = list.current

@@ -109,7 +109,7 @@ function Result({ result, onOpen }: { result: ScopedArtifactSummary; onOpen(): u
       className={rows.row}
       onClick={onOpen}
     >
-      <span className={rows.name} dir="auto">
+      <span className={rows.name} dir="auto" data-tvk-work-of={result.agentId}>
         {shortTitle(taskText) || filename}
       </span>
       <span className={rows.word}>{when(createdAt)}</span>

@@ -1,10 +1,12 @@
 import { useState } from 'react'
 import type { SessionLogEntry } from '../../../../../../contract/index.ts'
+import { ANYBODY } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { useRequest } from '../../../../../shared/index.ts'
 import { grouped } from '../../../../lib/wording.ts'
 import { Captioned } from '../../../controls/Captioned.tsx'
 import { RegSelect } from '../../../controls/RegSelect.tsx'
+import { useRecords } from '../../../records/useRecords.ts'
 import styles from './Activity.module.css'
 import { type LogRow, rowsOf } from './rows.ts'
 
@@ -49,6 +51,10 @@ function Log({ files }: { files: readonly SessionLogEntry[] }) {
     () => readRows(files.filter(({ date }) => date >= first && date <= last)),
     [first, last],
   )
+  const { agents } = useRecords()
+  /** A line calls its agent by name, which can have blanks in it. */
+  const agentIn = (detail: string) =>
+    agents.value?.find(({ name }) => `${detail} `.startsWith(`agent=${name} `))?.id
   const types = [...new Set(rows.value?.map(({ event }) => event))].sort()
   const shown = rows.value?.filter(({ event }) => type === 'all' || event === type) ?? []
   return (
@@ -74,7 +80,9 @@ function Log({ files }: { files: readonly SessionLogEntry[] }) {
               {date.slice(5)} {time}
             </span>
             <strong>{event}</strong>
-            <span className="second">{detail}</span>
+            <span className="second" data-tvk-work-of={agentIn(detail) ?? ANYBODY}>
+              {detail}
+            </span>
           </li>
         ))}
       </ol>

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import type { Finding } from '../../../../../../contract/index.ts'
+import { ANYBODY } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { RegButton, toggled, useAction, useRequest } from '../../../../../shared/index.ts'
 import { Markdown } from '../../../../../shared/markdown/Markdown.tsx'
@@ -142,7 +143,7 @@ export function HrWork() {
 }
 
 const FindingText = ({ text }: { text: string }) => (
-  <div className={styles.text}>
+  <div className={styles.text} data-tvk-work-of={ANYBODY}>
     <Markdown text={text} />
   </div>
 )

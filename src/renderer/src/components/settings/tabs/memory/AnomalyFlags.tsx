@@ -40,13 +40,13 @@ export function AnomalyFlags() {
       <ul className={styles.flags}>
         {flags.value?.map(({ id, reason, targetAgentId, createdAt, flaggedEntry }) => (
           <li key={id} tabIndex={-1} className={styles.flag}>
-            <p className={styles.reason}>
+            <p className={styles.reason} data-tvk-work-of={targetAgentId}>
               <Icon name="warning" size={16} /> {reason}
             </p>
             <p className="value">
               {agents.value && nameOf(targetAgentId)} · {createdAt.slice(0, 10)}
             </p>
-            <p className={styles.entry}>
+            <p className={styles.entry} data-tvk-work-of={targetAgentId}>
               {flaggedEntry.slice(0, SHOWN_CHARS)}
               {flaggedEntry.length > SHOWN_CHARS && '…'}
             </p>

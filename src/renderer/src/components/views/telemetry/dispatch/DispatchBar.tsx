@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
+import { ANYBODY } from '../../../../../../contract/workOf.ts'
 import { ErrorLine } from '../../../../../shared/ErrorLine.tsx'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { isDriven, RegButton, RegField, useAction } from '../../../../../shared/index.ts'
@@ -19,7 +20,7 @@ import {
   shownIn,
   whileSending,
 } from './order.ts'
-import { allowedTo, NOTHING_WRITTEN, send } from './send.ts'
+import { agentFor, allowedTo, NOTHING_WRITTEN, send } from './send.ts'
 import { useWand, useWandWanted } from './useWand.ts'
 
 const USERS_OWN = {
@@ -30,7 +31,9 @@ const NO_FIELD = { current: null }
 
 /** Where the user, or the chief for them, gives the agents something to do. */
 export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
-  const projectId = useRecords().context.value?.projectId ?? null
+  const records = useRecords()
+  const projectId = records.context.value?.projectId ?? null
+  const agents = records.agents.value ?? []
   const field = useRef<HTMLTextAreaElement>(null)
   const order = useOrder()
   useBegun(begunRequest)
@@ -102,7 +105,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
 
   return (
     <div className={styles.bar}>
-      <div className={`field ${styles.request}`}>
+      <div className={`field ${styles.request}`} data-tvk-work-of={agentFor(order, agents)?.id}>
         <RegField
           multiline
           rows={1}
@@ -182,7 +185,7 @@ function OnItsWay({ request, isNextSent }: { request: string; isNextSent: boolea
   }, [])
   return (
     isSlow && (
-      <p className={`second ${styles.onItsWay}`} role="status" dir="auto">
+      <p className={`second ${styles.onItsWay}`} role="status" dir="auto" data-tvk-work-of={ANYBODY}>
         “{shortTitle(request)}” is being handed over, which takes longer while the model is busy.
         {isNextSent && ' What you have written since follows it.'}
       </p>

@@ -7,7 +7,7 @@ import { useNodeTools } from './context.ts'
 import styles from './nodes.module.css'
 
 /** What the user can say to a step that waits, in its node. A press in here selects nothing and drags nothing. */
-export function Answers({ item, end }: { item: PendingItem; end: string }) {
+export function Answers({ item, end, agentId }: { item: PendingItem; end: string; agentId: string }) {
   const { current: tools } = useNodeTools()
   const decides = item.kind === 'decision'
   const own = (decides ? '-2' : '') + end
@@ -18,6 +18,7 @@ export function Answers({ item, end }: { item: PendingItem; end: string }) {
       surface="workflows"
       role="group"
       tabIndex={-1}
+      data-tvk-work-of={agentId}
       aria-label={`${item.agentName} waits for you`}
       className={`nodrag nopan ${styles.answers}`}
       onClick={event => event.stopPropagation?.()}

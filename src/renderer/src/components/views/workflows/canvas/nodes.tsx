@@ -50,7 +50,7 @@ function DrawnStep({ type, data: { step, name, agentName, branches, live, pendin
         {type}
         {!decides && step.storeToMemory && <Icon name="layers" size={16} />}
       </header>
-      <strong className={styles.title} dir="auto">
+      <strong className={styles.title} dir="auto" data-tvk-work-of={step.agentId}>
         {name}
       </strong>
       <span className={step.agentSuggested ? styles.suggested : styles.agent} dir="auto">
@@ -71,7 +71,11 @@ function DrawnStep({ type, data: { step, name, agentName, branches, live, pendin
           ))}
         </span>
       )}
-      {pending ? <Answers key={pending.taskId} item={pending} end={idEnd} /> : live && <Status live={live} />}
+      {pending ? (
+        <Answers key={pending.taskId} item={pending} end={idEnd} agentId={step.agentId} />
+      ) : (
+        live && <Status live={live} />
+      )}
       <Handle type="source" position={Position.Bottom} />
     </div>
   )

@@ -131,7 +131,7 @@ export function WorkflowDetail(props: WorkflowDetailProps) {
             Runs
           </RegButton>
         ) : (
-          <aside ref={panel} className={styles.panel} onKeyDown={handleKey}>
+          <aside ref={panel} className={styles.panel} data-tvk-work-of={step?.agentId} onKeyDown={handleKey}>
             {selectedId === triggerId(workflow.id) ? (
               <TriggerConfig workflow={workflow} onUpdated={onUpdated} />
             ) : step ? (

@@ -17,16 +17,18 @@ interface PendingCardsProps {
   /** All that wait in the workflow. */
   waiting: readonly PendingItem[]
   answer: AnswerTo
+  /** The agents of the workflow, where nothing around the cards says whose they are. */
+  team?: string
 }
 
 /** However many there are, what stands below them stays in reach. */
-export const PendingCards = ({ items, waiting, answer }: PendingCardsProps) =>
+export const PendingCards = ({ items, waiting, answer, team }: PendingCardsProps) =>
   items.length > 0 && (
     <section className={styles.waiting} aria-label="Waiting for you">
       {items.length > 1 && <h3 className="caption">{grouped(items.length)} wait for you</h3>}
       <div className={styles.cards}>
         {items.map(item => (
-          <PendingCard key={item.taskId} item={item} end={idEnd(item, waiting)} answer={answer} />
+          <PendingCard key={item.taskId} item={item} end={idEnd(item, waiting)} answer={answer} team={team} />
         ))}
       </div>
     </section>
@@ -37,10 +39,11 @@ interface PendingCardProps {
   /** What the ids of its controls end in. */
   end: string
   answer: AnswerTo
+  team: string | undefined
 }
 
 /** A step that waits for the user, with what they can say to it. There can be hundreds, and each is drawn once. */
-const PendingCard = memo(function PendingCard({ item, end, answer }: PendingCardProps) {
+const PendingCard = memo(function PendingCard({ item, end, answer, team }: PendingCardProps) {
   const { taskId, agentName, stepOrder, answered } = item
   const card = useRef<HTMLDivElement>(null)
   // Several cards can be there: the chief answers the one that its user was asked about.
@@ -60,7 +63,7 @@ const PendingCard = memo(function PendingCard({ item, end, answer }: PendingCard
       {answered ? (
         `✓ ${ANSWERED[answered]} — running ${agentName} Step ${stepOrder}… ⟳`
       ) : (
-        <Question item={item} end={end} answer={answer} />
+        <Question item={item} end={end} answer={answer} team={team} />
       )}
     </div>
   )
@@ -68,7 +71,7 @@ const PendingCard = memo(function PendingCard({ item, end, answer }: PendingCard
 
 const ANSWERED_ALREADY = { ok: false, error: 'That step has been answered already.' }
 
-function Question({ item, end, answer }: PendingCardProps) {
+function Question({ item, end, answer, team }: PendingCardProps) {
   const { taskId, agentName, stepOrder, origin, request, refusal } = item
   const say = (answered: AnswerKind) => () => answer(taskId, answered)
   const decides = item.kind === 'decision'
@@ -85,21 +88,27 @@ function Question({ item, end, answer }: PendingCardProps) {
       >
         {decides ? (
           <>
-            ◈ {agentName} → <strong>{item.agentBranch}</strong>
+            ◈ {agentName} → <strong data-tvk-work-of={team}>{item.agentBranch}</strong>
           </>
         ) : (
           <>
             <StateGlyph state="waiting" /> {agentName} — Step {stepOrder}
           </>
         )}
-        <span className={styles.origin}>{startedBy(origin)}</span>
+        <span className={styles.origin} data-tvk-work-of={team}>
+          {startedBy(origin)}
+        </span>
       </RegClickable>
       {item.kind === 'approval' && !item.question && (
-        <p className={`second ${styles.request}`} dir="auto">
+        <p className={`second ${styles.request}`} dir="auto" data-tvk-work-of={team}>
           {request}
         </p>
       )}
-      {item.kind === 'approval' && <StepQuestion>{item.question}</StepQuestion>}
+      {item.kind === 'approval' && (
+        <div data-tvk-work-of={team}>
+          <StepQuestion>{item.question}</StepQuestion>
+        </div>
+      )}
       <div className={styles.buttons}>
         <Btn regId={`${regId}-approve${end}`} onClick={say('approve')}>
           Approve

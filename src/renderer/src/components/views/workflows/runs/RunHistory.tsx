@@ -18,10 +18,12 @@ interface RunHistoryProps {
   workflowId: string
   live: Live
   waiting: readonly PendingItem[]
+  /** The agents of the workflow. */
+  team: string
 }
 
 /** The runs of a workflow, the newest first, and what came of them. */
-export function RunHistory({ workflowId, live, waiting }: RunHistoryProps) {
+export function RunHistory({ workflowId, live, waiting, team }: RunHistoryProps) {
   const [most, setMost] = useState(PIECE)
   const {
     value: runs,
@@ -48,6 +50,7 @@ export function RunHistory({ workflowId, live, waiting }: RunHistoryProps) {
           <Entry
             key={run.id}
             run={run}
+            team={team}
             waits={waits.has(run.id)}
             canRepeat={!repeating.underWay}
             onCancel={() => cancelling.run(run.id)}
@@ -79,6 +82,7 @@ export function RunHistory({ workflowId, live, waiting }: RunHistoryProps) {
 
 interface EntryProps {
   run: PastRun
+  team: string
   waits: boolean
   canRepeat: boolean
   onCancel(): unknown
@@ -86,7 +90,7 @@ interface EntryProps {
   onRepeat(): unknown
 }
 
-function Entry({ run, waits, canRepeat, onCancel, onOpen, onRepeat }: EntryProps) {
+function Entry({ run, team, waits, canRepeat, onCancel, onOpen, onRepeat }: EntryProps) {
   const { id, status, startedAt, triggerContext, remark, repeatedBy, sent } = run
   const state = waits ? 'waiting' : stateOf(run)
   const hasButton = status === 'failed' || state === 'running'
@@ -102,7 +106,7 @@ function Entry({ run, waits, canRepeat, onCancel, onOpen, onRepeat }: EntryProps
         onClick={onOpen}
       >
         <span className={styles.state}>{state}</span>
-        <span className={`second cut ${styles.subject}`} dir="auto">
+        <span className={`second cut ${styles.subject}`} dir="auto" data-tvk-work-of={team}>
           {subjectOf(triggerContext ?? '')}
         </span>
         <span className="value">{when(startedAt)}</span>
@@ -125,7 +129,7 @@ function Entry({ run, waits, canRepeat, onCancel, onOpen, onRepeat }: EntryProps
         </Btn>
       )}
       {remark && remark !== RUN_CANCELLED && (
-        <p className={`second ${styles.remark}`} dir="auto">
+        <p className={`second ${styles.remark}`} dir="auto" data-tvk-work-of={team}>
           {remark}
         </p>
       )}

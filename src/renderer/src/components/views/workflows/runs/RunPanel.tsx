@@ -40,6 +40,7 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
   const isStarting = start.underWay || isRunning
   const noticesOn = useNoticesOn()
   const edits = useUnsaved()
+  const team = [...new Set(steps.map(({ agentId }) => agentId))].join(' ')
   const unsaved = steps.filter(({ id }) => edits.has(id)).map(({ name }) => `“${name}”`)
 
   return (
@@ -60,10 +61,12 @@ export function RunPanel({ workflowId, live, waiting, steps, answer, say }: RunP
         </p>
       ))}
       {unsaved.length > 0 && (
-        <p className={styles.unsaved}>Changed and not saved, so not part of a run: {unsaved.join(', ')}.</p>
+        <p className={styles.unsaved} data-tvk-work-of={team}>
+          Changed and not saved, so not part of a run: {unsaved.join(', ')}.
+        </p>
       )}
-      <PendingCards items={waiting} waiting={waiting} answer={answer} />
-      <RunHistory workflowId={workflowId} live={live} waiting={waiting} />
+      <PendingCards items={waiting} waiting={waiting} answer={answer} team={team} />
+      <RunHistory workflowId={workflowId} live={live} waiting={waiting} team={team} />
       <div className={styles.notices}>
         <Switch
           regId="workflows.toggle-on-notif-toggle"
