@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, expect } from 'vitest'
 import type { CuEffect } from '../src/contract/index.ts'
 import type { App } from './app.ts'
-import { action, meetKaelo, say, talk } from './chief.ts'
+import { action, button, meetKaelo, say, talk } from './chief.ts'
 import { emptyHome, type Home } from './home.ts'
 import { installDispatcher } from './mac/dispatcher.ts'
 import { startMac } from './mac/index.ts'
@@ -114,7 +114,7 @@ for (const system of ['darwin', 'win32'] as const) {
         'Arden S is saved with its price.',
       )
       await say(main, 'Add Arden S to the articles, please, for 68 euros')
-      await main.click('cuTask.approve-start')
+      await button(main, 'cuTask.approve-start').click()
 
       await (await question(app, 'Arden S')).click('cuApproval.approve')
       await (await question(app, '86')).click('cuApproval.decline')
@@ -180,13 +180,13 @@ for (const system of ['darwin', 'win32'] as const) {
       const task = { goal: 'Add Arden S', targetApp: browser, consent: 'inferred', effect: 'reversible' }
       ollama.next(action('computer_use_task', task), action('cu.approveStart'), 'Press the button.')
       await say(main, 'Add Arden S to the articles')
-      await main.waitForControl('cuTask.approve-start')
+      await button(main, 'cuTask.approve-start').waitFor()
       await say(main, 'Start it')
       await talk(main).getByText('Press the button.').waitFor({ timeout: 30_000 })
 
       const type = (name: string) => (asked: Asked) => ({ acts: [element(asked, 'Name', name)] })
       anthropic.nextOnScreen(type('Arden S'), type('Arden M'))
-      await main.control('cuTask.approve-start').dblclick()
+      await button(main, 'cuTask.approve-start').dblclick()
       const first = await question(app, 'Arden S')
       await main.click('chief.new-conversation')
       await first.click('cuApproval.decline')

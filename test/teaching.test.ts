@@ -108,7 +108,7 @@ story(
     const points = button(main, 'spotCheck.points')
     await points.first().waitFor()
     for (const field of await points.all()) await field.fill('5')
-    await main.click('spotCheck.submit-my-scores')
+    await button(main, 'spotCheck.submit-my-scores').click()
     await page.getByText('For you it is a pass, for HR a fail.').waitFor()
     await page.getByText('Scenario 4 is answered from the sources.').waitFor()
 
@@ -118,8 +118,8 @@ story(
     teach(105, 107)
     await main.click('teach.run-remediation')
     await page.getByText('How it goes on is your choice.').click()
-    await main.type('failureChoice.demonstrated', 'Reads every label that a lamp can have')
-    await main.click('failureChoice.graduate-narrowed')
+    await button(main, 'failureChoice.demonstrated').fill('Reads every label that a lamp can have')
+    await button(main, 'failureChoice.graduate-narrowed').click()
     await page.getByText('graduated-narrowed', { exact: true }).waitFor()
 
     await main.show('teach')
@@ -136,7 +136,7 @@ story(
 
     await main.show('approvals')
     await page.getByText('This holds for all that Ada does.').waitFor()
-    await main.click('trustProposal.ratify')
+    await button(main, 'trustProposal.ratify').click()
     await page.getByText('Trust is Semi now.').waitFor()
 
     const told = async (text: string) => {

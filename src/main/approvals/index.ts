@@ -2,7 +2,6 @@ export { approvalsChanged } from './changed.ts'
 export { registerApprovalHandlers } from './channels.ts'
 export { indexApproval } from './entries.ts'
 export {
-  isWaitedFor,
   listWaiting,
   pendingCount,
   registerEphemeral,

@@ -42,9 +42,6 @@ export const listApprovals = (pendingOnly = false): ApprovalItem[] => [
   ...listDurable(pendingOnly),
 ]
 
-/** Whether anything of that kind waits for the user. */
-export const isWaitedFor = (kind: string): boolean => listApprovals(true).some(item => item.kind === kind)
-
 export const pendingCount = (): number => listApprovals(true).length
 
 const LONGEST_HEADLINE = 140

@@ -108,7 +108,6 @@ const SURFACES: readonly Surface[] = [
   view('approvals', [
     opener('approvals.toggle-show-resolved', 'Show or hide what is resolved'),
     opener('approvals.refresh', 'Read the approvals anew'),
-    button('skillAcq.ctrl', 'Source a curriculum in place of a skill', 'starts'),
   ]),
   view('teach', [
     select('teach.agent', 'Choose the agent to be taught'),

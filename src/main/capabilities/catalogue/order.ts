@@ -22,6 +22,7 @@ export const ORDER: readonly string[] = [
   'search_skills',
   'skill.install',
   'skill.dismiss',
+  'skillAcq.ctrl',
   'agent.curate',
   'web.read',
   'web.search',

@@ -29,6 +29,11 @@ export type ReferenceType =
   | 'skillRef'
   | 'acquisitionRef'
   | 'factRef'
+  | 'proposedCurriculumRef'
+  | 'failedModuleRef'
+  | 'spotCheckRef'
+  | 'trustProposalRef'
+  | 'screenTaskRef'
 
 export type ParamType = 'string' | 'number' | 'boolean' | 'object' | 'stringArray' | 'time' | ReferenceType
 

@@ -1,9 +1,7 @@
 import type { Curriculum, StepNodeType } from '../../../contract/index.ts'
 import { getAgent } from '../../agents/index.ts'
-import { isWaitedFor } from '../../approvals/index.ts'
 import { classifyArtifactKind } from '../../artifacts/index.ts'
 import { getActiveTaskInfo } from '../../computerUse/index.ts'
-import { listChiefMessages } from '../../conversations/index.ts'
 import { listCurricula } from '../../education/index.ts'
 import { getTask } from '../../tasks/index.ts'
 import { fold } from '../../text/index.ts'
@@ -13,29 +11,7 @@ import type { DispatchContext } from '../context.ts'
 
 type Fault = (params: CapabilityParams, context: DispatchContext) => string | undefined
 
-const waits =
-  (kind: string, fault: string): Fault =>
-  () =>
-    isWaitedFor(kind) ? undefined : `${fault} Nothing was done.`
-
-const proposedCurriculum = waits('curriculum-ratification', 'No proposed curriculum waits for the user now.')
-
 const FAULTS: Readonly<Record<string, Fault>> = {
-  'curriculum.ratify': proposedCurriculum,
-  'curriculum.reject': proposedCurriculum,
-  'curriculum.decideFailure': waits(
-    'curriculum-failure-choice',
-    'No failed module waits for the user’s choice now.',
-  ),
-  'spotcheck.submit': waits(
-    'spot-check',
-    'No spot-check waits for scores now. The user begins one with “Score it” in the teach view, below an examined module.',
-  ),
-  'trust.resolve': waits(
-    'graduation-trust-proposal',
-    'No trust proposal waits for the user now. One comes when an agent graduates.',
-  ),
-  'skillAcq.ctrl': waits('skill-acquisition', 'No search for skills waits in the approvals now.'),
   'curriculum.runModule': studyFault,
   'curriculum.runScenarios': studyFault,
   'curriculum.runRemediation': studyFault,
@@ -45,12 +21,6 @@ const FAULTS: Readonly<Record<string, Fault>> = {
     standingOf(params)?.startsWith('graduated')
       ? undefined
       : 'The agent has not graduated from that curriculum. Nothing was done.',
-  'cu.approveStart': (_params, { sessionId }) =>
-    listChiefMessages(sessionId).some(
-      ({ event }) => event?.type === 'task' && event.proposal && !event.taskId,
-    )
-      ? undefined
-      : 'No computer-use task waits for its start in this conversation. Propose one first. Nothing was done.',
   'cu.stop': stopFault,
   'cu.steer': steerFault,
   'cu.resume': steerFault,

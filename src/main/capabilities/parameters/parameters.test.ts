@@ -2,6 +2,7 @@ import '../../storage/testing.ts'
 import { expect, test } from 'vitest'
 import { request } from '../../../../test/request.ts'
 import { createHrAgent } from '../../agents/index.ts'
+import { registerWaiting } from '../../approvals/index.ts'
 import { registerConnectionHandlers } from '../../connections/index.ts'
 import { createProject } from '../../organisation/index.ts'
 import { DEFAULT_WS_ID, db } from '../../storage/index.ts'
@@ -166,4 +167,29 @@ test('a task goes by its id, by an unmistakable beginning of it or by a part of 
   expect(find('the text on shades')).toMatch(/^No task .* The nearest: t_1-bbbb “Write about shades”/)
   expect(find('жёлтые ЛАМПЫ', ['running'])).toMatchObject({ it: 't_1-bbcc' })
   expect(find('about lamps', ['running'])).toMatch(/^That task is done/)
+})
+
+test('a card is named by what it is about or by whom, and only one that waits alone needs no name', () => {
+  const { id: mira } = createHrAgent('Mira')
+  const cards = new Map([
+    ['c1', { name: 'Candles for shops', agentId: mira }],
+    ['c2', { name: 'Tables', agentId: mira }],
+    ['c3', { name: 'Tables', agentId: 'gone' }],
+  ])
+  const find = (it?: string) => check({ type: 'proposedCurriculumRef', mayBeEmpty: true }, it ? { it } : {})
+  registerWaiting('curriculum-ratification', {
+    list: () => [...cards.keys()].map(id => ({ id })),
+    outcomeOf: () => null,
+    subjectOf: id => cards.get(id) ?? null,
+  })
+  expect(find('candles')).toMatchObject({ it: 'c1' })
+  expect(find('a deleted agent')).toMatchObject({ it: 'c3' })
+  expect(find('tables')).toMatch(
+    /c2 “Tables” \(for Mira\), c3 “Tables” \(for a deleted agent\)\. Give the id/,
+  )
+  expect(find()).toMatch(/^More than one proposed curriculum waits: c1 “Candles for shops”/)
+  for (const id of ['c1', 'c3']) cards.delete(id)
+  expect(find()).toMatchObject({ it: 'c2' })
+  cards.delete('c2')
+  expect(find('tables')).toMatch(/^No proposed curriculum waits .* Nothing was done\.$/)
 })

@@ -1,9 +1,9 @@
 import type { ProposalDetail, TaskStatus } from '../../../contract/index.ts'
 import { workflowTitle } from '../../../contract/naming.ts'
 import { getAgent, listAgents, listUserFacts } from '../../agents/index.ts'
-import { listOpenSets } from '../../approvals/index.ts'
+import { listOpenSets, listWaiting } from '../../approvals/index.ts'
 import { listNamedConnections } from '../../connections/index.ts'
-import { listChiefSessions } from '../../conversations/index.ts'
+import { listChiefMessages, listChiefSessions } from '../../conversations/index.ts'
 import { listCurricula } from '../../education/index.ts'
 import { listPolicies } from '../../governance/index.ts'
 import { listClients, listProjects } from '../../organisation/index.ts'
@@ -14,8 +14,8 @@ import { getWorkflowSteps, listWaitingSteps, listWorkflows, type WaitingStep } f
 import { loadRegistry } from '../../workspaces/index.ts'
 import type { CapabilityParams, DescriptorParam, ReferenceType } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
-import { idsFrom, matchByIdOrName, type Named, quoted, type Resolution } from './match.ts'
-import { matchByText } from './matchText.ts'
+import { idsFrom, matchByIdOrName, type Named, offered, quoted, type Resolution } from './match.ts'
+import { matchByText, type Told } from './matchText.ts'
 import { notesInView, openFlags, stateOf, tasksIn } from './told.ts'
 
 /** `resolved` holds the parameters that are declared before the one in question. */
@@ -127,6 +127,63 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
       matchByText(value.replace(/^- | \(noted [\d-]+\)$/g, ''), factsAboutUser(context), 'recorded fact'),
     list: factsAboutUser,
   },
+  proposedCurriculumRef: waitingCard(
+    'curriculum-ratification',
+    'proposed curriculum',
+    'No proposed curriculum waits for the user now.',
+  ),
+  failedModuleRef: waitingCard(
+    'curriculum-failure-choice',
+    'failed module',
+    'No failed module waits for the user’s choice now.',
+  ),
+  spotCheckRef: waitingCard(
+    'spot-check',
+    'spot-check',
+    'No spot-check waits for scores now. The user begins one with “Score it” in the teach view, below an examined module.',
+  ),
+  trustProposalRef: waitingCard(
+    'graduation-trust-proposal',
+    'trust proposal',
+    'No trust proposal waits for the user now. One comes when an agent graduates.',
+  ),
+  screenTaskRef: oneThatWaits(
+    'proposed task',
+    'No computer-use task waits for its start in this conversation. Propose one first.',
+    ({ sessionId }) =>
+      listChiefMessages(sessionId).flatMap(({ event }) =>
+        event?.type === 'task' && event.proposal && !event.taskId
+          ? { id: event.proposal.id, name: event.goal, about: `in ${event.proposal.targetApp}` }
+          : [],
+      ),
+  ),
+}
+
+/** A card in the approvals, by what is learnt or by whom. */
+function waitingCard(kind: string, called: string, none: string): Resolver {
+  return oneThatWaits(called, none, () =>
+    listWaiting(kind).map(({ id, name, agentId }) => {
+      const about = `for ${getAgent(agentId)?.name ?? 'a deleted agent'}`
+      return { id, name, about, text: about }
+    }),
+  )
+}
+
+/** Who names none means the one that waits. */
+function oneThatWaits(called: string, none: string, list: List<Told>): Resolver {
+  return {
+    find(value, _param, ...where) {
+      const waiting = list(...where)
+      const [first] = waiting
+      if (!first) return { error: `${none} Nothing was done.` }
+      if (value) return matchByText(value, waiting, called)
+      if (waiting.length === 1) return { id: first.id }
+      return {
+        error: `More than one ${called} waits: ${offered(waiting)}. Give the id of the one that is meant.`,
+      }
+    },
+    list,
+  }
 }
 
 function factsAboutUser({ chiefAgentId }: DispatchContext) {

@@ -29,7 +29,8 @@ export function validateAndResolve(
   const checked: [string, unknown][] = []
   for (const param of descriptor.params) {
     const { name } = param
-    const value = asOffered(param, raw[name]) ?? (param.type === 'waitingRef' ? '' : undefined)
+    const value =
+      asOffered(param, raw[name]) ?? (isReference(param.type) && param.mayBeEmpty ? '' : undefined)
     if (value === undefined || value === null || (value === '' && !param.mayBeEmpty)) {
       if (param.required) return { error: `Missing required param '${name}' for '${descriptor.id}'.` }
       continue

@@ -1,5 +1,6 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: a call fills the placeholders in
 import type { CapabilityDescriptor, CapabilityPlatform } from '../types.ts'
-import { fill, leaveToUser, param, press } from './parts.ts'
+import { fill, leaveToUser, param, press, waiting } from './parts.ts'
 
 const platforms: readonly CapabilityPlatform[] = ['darwin', 'win32']
 
@@ -12,8 +13,10 @@ export const COMPUTER_USE_ROWS: readonly CapabilityDescriptor[] = [
       'Leads the user to the button that approves and starts the computer-use task on the card in the conversation. Only they can press it; the task is then running, not complete.',
     gate: 'none',
     platforms,
-    params: [],
-    steps: [leaveToUser('cuTask.approve-start', 'what the task may do is yours to approve')],
+    params: [
+      waiting('task', 'screenTaskRef', 'the proposed task, by its goal or id; empty if only one waits'),
+    ],
+    steps: [leaveToUser('cuTask.approve-start.${task}', 'what the task may do is yours to approve')],
   },
   {
     id: 'cu.stop',

@@ -1,8 +1,14 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: a call fills the placeholders in
 import type { CapabilityDescriptor } from '../types.ts'
-import { choice, fill, fillIfGiven, leaveToUser, optional, param, press } from './parts.ts'
+import { choice, fill, fillIfGiven, leaveToUser, optional, param, press, waiting } from './parts.ts'
 
 const curriculum = param('curriculum', 'curriculumRef', 'the curriculum, by its domain or id')
+
+const proposed = waiting(
+  'curriculum',
+  'proposedCurriculumRef',
+  'the proposed curriculum, by its domain or id; empty if only one waits',
+)
 
 const toCurriculum = [
   press('app.play-click-3.teach', 'teach-open'),
@@ -126,10 +132,10 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Opens the Approvals view and stops at the buttons that ratify a proposed curriculum; the user chooses one of its two paths and presses its button.',
     gate: 'none',
-    params: [],
+    params: [proposed],
     steps: [
       press('app.play-click-3.approvals', 'approvals'),
-      leaveToUser('curriculumGate.ratify', 'you choose the path that the agent learns on'),
+      leaveToUser('curriculumGate.ratify.${curriculum}', 'you choose the path that the agent learns on'),
     ],
   },
   {
@@ -138,11 +144,11 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Opens the Approvals view, writes down the reason and stops at the button that rejects a proposed curriculum; the user presses it.',
     gate: 'none',
-    params: [optional(param('reason', 'string', 'why it is rejected'))],
+    params: [proposed, optional(param('reason', 'string', 'why it is rejected'))],
     steps: [
       press('app.play-click-3.approvals', 'approvals'),
-      fillIfGiven('curriculumGate.rejection-reason-optional', 'reason'),
-      leaveToUser('curriculumGate.reject', 'rejects the curriculum — you decide'),
+      fillIfGiven('curriculumGate.rejection-reason-optional.${curriculum}', 'reason'),
+      leaveToUser('curriculumGate.reject.${curriculum}', 'rejects the curriculum — you decide'),
     ],
   },
   {
@@ -152,6 +158,11 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
       'Leads the user to a choice in the Approvals view: how a curriculum goes on after a failed module. Pressing it is left to them.',
     gate: 'none',
     params: [
+      waiting(
+        'module',
+        'failedModuleRef',
+        'the failed module, by its subject and title or id; empty if only one waits',
+      ),
       choice(
         'choice',
         ['retrain-this-module-only', 'retrain-whole-curriculum', 'graduate-narrowed'],
@@ -160,7 +171,7 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     ],
     steps: [
       press('app.play-click-3.approvals', 'approvals'),
-      leaveToUser('failureChoice.${choice}', 'you decide'),
+      leaveToUser('failureChoice.${choice}.${module}', 'you decide'),
     ],
   },
   {
@@ -169,10 +180,12 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Leads the user to the pending spot-check in the Approvals view. They score the answer and submit the scores themselves. There is one only after they have pressed "Score it" in the teach view, below an examined module.',
     gate: 'none',
-    params: [],
+    params: [
+      waiting('check', 'spotCheckRef', 'the spot-check, by its subject or id; empty if only one waits'),
+    ],
     steps: [
       press('app.play-click-3.approvals', 'approvals'),
-      leaveToUser('spotCheck.submit-my-scores', 'you score the answer'),
+      leaveToUser('spotCheck.submit-my-scores.${check}', 'you score the answer'),
     ],
   },
   {
@@ -181,10 +194,17 @@ export const EDUCATION_ROWS: readonly CapabilityDescriptor[] = [
     description:
       'Leads the user to the trust proposal of a graduated agent in the Approvals view. Ratifying or declining it is left to them.',
     gate: 'none',
-    params: [choice('decision', ['ratify', 'decline'], 'what the user decided')],
+    params: [
+      waiting(
+        'proposal',
+        'trustProposalRef',
+        'the trust proposal, by what was learnt, by whom or its id; empty if only one waits',
+      ),
+      choice('decision', ['ratify', 'decline'], 'what the user decided'),
+    ],
     steps: [
       press('app.play-click-3.approvals', 'approvals'),
-      leaveToUser('trustProposal.${decision}', 'you decide'),
+      leaveToUser('trustProposal.${decision}.${proposal}', 'you decide'),
     ],
   },
 ]

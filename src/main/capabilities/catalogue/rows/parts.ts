@@ -1,4 +1,4 @@
-import type { DescriptorParam, DescriptorStep, ParamType } from '../types.ts'
+import type { DescriptorParam, DescriptorStep, ParamType, ReferenceType } from '../types.ts'
 
 /** The words that the rows are written in. */
 
@@ -17,10 +17,14 @@ export const choice = (name: string, values: readonly string[], description: str
 /** What the dispatch bar makes. */
 export const OUTPUT_TYPES = ['text', 'image', 'audio', 'video']
 
-/** An empty name, or none, means the step that waits alone. */
-export const waitingStep = (among: DescriptorParam['among'], description: string): DescriptorParam => ({
-  ...param('step', 'waitingRef', description),
+/** Something that waits for the user. An empty name, or none, means what waits alone. */
+export const waiting = (name: string, type: ReferenceType, description: string): DescriptorParam => ({
+  ...param(name, type, description),
   mayBeEmpty: true,
+})
+
+export const waitingStep = (among: DescriptorParam['among'], description: string): DescriptorParam => ({
+  ...waiting('step', 'waitingRef', description),
   among,
 })
 

@@ -34,6 +34,19 @@ export const SKILL_ROWS: readonly CapabilityDescriptor[] = [
     ],
   },
   {
+    id: 'skillAcq.ctrl',
+    title: 'Source a curriculum in place of a skill',
+    description:
+      'Opens the Approvals view and has a curriculum sourced for what skills were searched for. It is started, not complete.',
+    gate: 'none',
+    effect: 'starts',
+    params: [acquisition],
+    steps: [
+      press('app.play-click-3.approvals', 'approvals'),
+      press('skillAcq.ctrl.${acquisition}', 'started', 'starts async curriculum sourcing'),
+    ],
+  },
+  {
     id: 'skill.read',
     title: 'Read a skill',
     description: 'Opens the skill in Settings → Skills and reads it.',

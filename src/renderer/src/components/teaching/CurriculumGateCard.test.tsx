@@ -95,14 +95,14 @@ test('a refused choice says why, and keeps what the user has typed until it is t
     getControl('curriculumGate.pass-threshold-editable-before-rat')?.invoke('pass at once'),
   )
   ratify.mockRejectedValueOnce(new Error('The database is locked.'))
-  await press('curriculumGate.ratify')
+  await press('curriculumGate.ratify.c1')
   expect(page.textContent).toContain('The database is locked.')
   await unmount()
 
   const again = await show()
   ratify.mockResolvedValueOnce({ ...proposed, status: 'ratified', chosen_path: 'path-b' })
-  await press('curriculumGate.ratify')
+  await press('curriculumGate.ratify.c1')
   expect(ratify).toHaveBeenLastCalledWith('c1', 'path-b', typed)
   expect(again.page.textContent).toContain('Status: ratified · Path: path-b')
-  expect(getControl('curriculumGate.ratify')).toBeUndefined()
+  expect(getControl('curriculumGate.ratify.c1')).toBeUndefined()
 })

@@ -108,6 +108,7 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
         {pathsOf(curriculum).map(path => (
           <PathColumn
             key={path.label}
+            curriculumId={curriculumId}
             path={path}
             thresholds={draft.thresholds}
             isOpen={isOpen}
@@ -137,7 +138,7 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
       {isOpen && (
         <div className={styles.reject}>
           <RegField
-            regId="curriculumGate.rejection-reason-optional"
+            regId={`curriculumGate.rejection-reason-optional.${curriculumId}`}
             surface="curriculumGate"
             label="Rejection reason"
             className="field small"
@@ -146,7 +147,7 @@ export function CurriculumGateCard({ curriculumId, onDecided, isPlain = false }:
             onChange={event => write({ reason: event.target.value })}
           />
           <WorkButton
-            regId="curriculumGate.reject"
+            regId={`curriculumGate.reject.${curriculumId}`}
             surface="curriculumGate"
             className="button"
             underWay={deciding.underWay}

@@ -84,7 +84,11 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
           <div className={styles.choices}>
             {BUTTONS.map(([control, choice, label, follows]) => (
               <div key={choice}>
-                <WorkButton {...acts} regId={`failureChoice.${control}`} onClick={() => deciding.run(choice)}>
+                <WorkButton
+                  {...acts}
+                  regId={`failureChoice.${control}.${moduleRunId}`}
+                  onClick={() => deciding.run(choice)}
+                >
                   {label}
                 </WorkButton>
                 <p className="second">{follows}</p>
@@ -97,7 +101,7 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
           </p>
           <RegField
             multiline
-            regId="failureChoice.demonstrated"
+            regId={`failureChoice.demonstrated.${moduleRunId}`}
             surface="failureChoice"
             label="Demonstrated"
             className={`field ${card.green}`}
@@ -106,7 +110,7 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
             onChange={event => write({ demonstrated: event.target.value })}
           />
           <RegField
-            regId="failureChoice.not-demonstrated"
+            regId={`failureChoice.not-demonstrated.${moduleRunId}`}
             surface="failureChoice"
             label="Not demonstrated"
             className={`field ${card.crimson}`}
@@ -117,7 +121,7 @@ export function FailureChoiceCard({ moduleRunId, isPlain = false }: FailureChoic
           <div className={styles.last}>
             <WorkButton
               {...acts}
-              regId="failureChoice.graduate-narrowed"
+              regId={`failureChoice.graduate-narrowed.${moduleRunId}`}
               onClick={() => deciding.run('graduate-narrowed', draft)}
             >
               GRADUATE NARROWED

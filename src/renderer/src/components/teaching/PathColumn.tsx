@@ -9,6 +9,7 @@ import type { Path } from './paths.ts'
 const MOST_OBJECTIVES = 3
 
 interface PathColumnProps {
+  curriculumId: string
   path: Path
   /** What the user has typed in place of the proposed ones. */
   thresholds: Readonly<Record<string, string>>
@@ -21,7 +22,7 @@ interface PathColumnProps {
 
 /** One way to learn the subject: what it is learnt from, module by module. */
 export function PathColumn(props: PathColumnProps) {
-  const { path, thresholds, isOpen, isChosen, underWay, onThreshold, onRatify } = props
+  const { curriculumId, path, thresholds, isOpen, isChosen, underWay, onThreshold, onRatify } = props
   const types = path.types.map(({ percentage, name }) => `${percentage}% ${name}`).join(' · ')
   return (
     <section className={styles.path} data-passed-over={(!isOpen && !isChosen) || undefined}>
@@ -61,7 +62,7 @@ export function PathColumn(props: PathColumnProps) {
       })}
       {isOpen && (
         <WorkButton
-          regId="curriculumGate.ratify"
+          regId={`curriculumGate.ratify.${curriculumId}`}
           surface="curriculumGate"
           className={`button ${styles.ratify}`}
           underWay={underWay}

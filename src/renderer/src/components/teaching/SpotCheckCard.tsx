@@ -57,7 +57,7 @@ export function SpotCheckCard({ checkId }: { checkId: string }) {
                 </div>
                 <span className={`field small ${styles.points}`}>
                   <RegField
-                    regId={`spotCheck.points.${name}`}
+                    regId={`spotCheck.points.${checkId}.${name}`}
                     surface="spotCheck"
                     label={`Points for ${name}`}
                     inputMode="decimal"
@@ -76,7 +76,7 @@ export function SpotCheckCard({ checkId }: { checkId: string }) {
           </ul>
           <div className={styles.acts}>
             <WorkButton
-              regId="spotCheck.submit-my-scores"
+              regId={`spotCheck.submit-my-scores.${checkId}`}
               surface="spotCheck"
               className="button"
               underWay={underWay}
@@ -86,7 +86,7 @@ export function SpotCheckCard({ checkId }: { checkId: string }) {
               SUBMIT MY SCORES
             </WorkButton>
             <RegButton
-              regId="spotCheck.skip"
+              regId={`spotCheck.skip.${checkId}`}
               surface="spotCheck"
               className="button bare"
               disabled={underWay}

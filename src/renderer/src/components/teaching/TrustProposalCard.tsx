@@ -37,7 +37,7 @@ export function TrustProposalCard({ curriculumId }: { curriculumId: string }) {
         <span className="title">{name}</span>
         <span className="second">{MODES[from]} →</span>
         <HudSelect
-          regId="trustProposal.mode"
+          regId={`trustProposal.mode.${curriculumId}`}
           surface="trustProposal"
           label="Trust from now on"
           value={to}
@@ -51,7 +51,7 @@ export function TrustProposalCard({ curriculumId }: { curriculumId: string }) {
       </p>
       <div className={styles.modes}>
         <WorkButton
-          regId="trustProposal.ratify"
+          regId={`trustProposal.ratify.${curriculumId}`}
           surface="trustProposal"
           className="button"
           underWay={resolving.underWay}
@@ -60,7 +60,7 @@ export function TrustProposalCard({ curriculumId }: { curriculumId: string }) {
           {to === from ? 'Keep as it is' : 'Ratify'}
         </WorkButton>
         <WorkButton
-          regId="trustProposal.decline"
+          regId={`trustProposal.decline.${curriculumId}`}
           surface="trustProposal"
           className="button"
           underWay={resolving.underWay}

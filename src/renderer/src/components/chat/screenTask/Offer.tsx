@@ -29,7 +29,7 @@ export function Offer({ conversation, task }: { conversation: string; task: Prop
         {(Object.keys(told) as CuMode[]).map(each => (
           <RegButton
             key={each}
-            regId={`cuTask.mode.${each}`}
+            regId={`cuTask.mode.${task.proposal.id}.${each}`}
             surface="cuTask"
             className={styles.mode}
             aria-pressed={each === mode}
@@ -41,7 +41,7 @@ export function Offer({ conversation, task }: { conversation: string; task: Prop
       </div>
       <p className="second">{told[mode]}</p>
       <RegButton
-        regId="cuTask.approve-start"
+        regId={`cuTask.approve-start.${task.proposal.id}`}
         surface="cuTask"
         className="button primary"
         onClick={() => startTask(conversation, task)}

@@ -111,7 +111,7 @@ test.each([
   expect(isWaiting({ id: 'e', at: '', by: 'chief', text: '', task: shown })).toBe(isOffered)
   const { page } = await render(<CuTaskCard conversation="c" task={shown} />)
   expect(page.textContent?.toLowerCase()).toContain(verdict.toLowerCase())
-  expect(page.querySelector('[data-tvk-control="cuTask.approve-start"]') !== null).toBe(isOffered)
+  expect(page.querySelector('[data-tvk-control^="cuTask.approve-start."]') !== null).toBe(isOffered)
 })
 
 test.each([

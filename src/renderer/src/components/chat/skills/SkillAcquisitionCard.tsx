@@ -89,7 +89,7 @@ export function SkillAcquisitionCard({ data, setId, since, isPlain = false }: Sk
         candidates.length === 0 && <p className="second">No catalog skill covers this.</p>
       )}
       {triage.route !== 'track-a' && (
-        <TrackB query={query} learner={target} proposed={data.proposedCurricula ?? []} />
+        <TrackB setId={setId} query={query} learner={target} proposed={data.proposedCurricula ?? []} />
       )}
       {data.failedModuleRuns && data.failedModuleRuns.length > 0 && (
         <FailedModules runs={data.failedModuleRuns} />

@@ -8,6 +8,7 @@ import { CurriculumGateCard } from '../../teaching/CurriculumGateCard.tsx'
 import styles from './SkillAcquisitionCard.module.css'
 
 interface TrackBProps {
+  setId: string
   query: string
   learner: Agent | undefined
   /** Curricula that are proposed already and wait for the user's choice. */
@@ -15,7 +16,7 @@ interface TrackBProps {
 }
 
 /** Where no skill covers a wish, the agent can learn the subject. */
-export function TrackB({ query, learner, proposed }: TrackBProps) {
+export function TrackB({ setId, query, learner, proposed }: TrackBProps) {
   const [shown, setShown] = useState<string | null>(null)
   const work = useRequest(() => window.tavik.education.listWork())
   const latest = useLatest(work.again)
@@ -53,7 +54,7 @@ export function TrackB({ query, learner, proposed }: TrackBProps) {
           </RegButton>
         ))}
         <WorkButton
-          regId="skillAcq.ctrl"
+          regId={`skillAcq.ctrl.${setId}`}
           surface="skillAcq"
           className="button"
           underWay={underWay}
