@@ -1,7 +1,11 @@
 import { expect } from 'vitest'
+import { listDescriptors } from '../src/main/capabilities/catalogue/index.ts'
+import { action } from './chief.ts'
+import { fillSchool, SCHOOL } from './curricula.ts'
 import { freePort } from './process.ts'
 import { startGoogle } from './services/google.ts'
 import { signInAtSuite } from './services/suite.ts'
+import { startSites } from './sites.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
 import type { AppWindow } from './window.ts'
@@ -47,6 +51,8 @@ const speaking =
     usage: { input: 100, output: 10 },
   })
 
+const read = ({ asked }: typeof openai) => asked.map(({ body }) => JSON.stringify(body ?? '')).join('\n')
+
 story(
   'a paid provider hears nothing of the work that is for the local one, and the Dashboard counts them both',
   async ({ app }) => {
@@ -55,7 +61,6 @@ story(
     const main = await app.window()
     ollama.always(speaking('Rosewater'))
     openai.always(speaking('Fine'))
-    const read = ({ asked }: typeof openai) => asked.map(({ body }) => JSON.stringify(body ?? '')).join('\n')
     const finished = () =>
       main.page.evaluate(async () => {
         const tasks = await window.tavik.tasks.list('ws-default')
@@ -105,5 +110,105 @@ story(
     await expect.poll(counted).toBe(ollama.reported() + openai.reported())
     await main.picture('dashboard-counted', { width: 1280, height: 800 })
     await main.picture('dashboard-counted-small', { width: 960, height: 600 })
+  },
+)
+
+story(
+  'whatever Kaelo opens and reads, a paid provider gets no work of an agent that may not use it',
+  { timeout: 300_000 },
+  async ({ start }) => {
+    const sites = await startSites(SCHOOL)
+    const app = await start({ addresses, env: sites.env, fromSources: true })
+    await fillSchool(app, ollama)
+    const main = await app.window()
+    ollama.always(speaking('Rosewater'))
+    const [ada, ben] = await main.page.evaluate(async () => {
+      const { agents, agentFiles, providers, memoryManager, chief } = window.tavik
+      window.__tvkPlayer.setReducedMotion(true)
+      const allowedProviderIds = (await providers.list()).map(({ id }) => id)
+      await memoryManager.saveConfig({ onboardingComplete: true })
+      const learners = (await agents.list('ws-default')).filter(({ name }) => ['Ada', 'Ben'].includes(name))
+      for (const { id, aiPermissions } of learners) {
+        await agents.update(id, { aiPermissions: { ...aiPermissions, allowedProviderIds } })
+        await agentFiles.promoteKnowledge(id, 'The Rosewater key lies under the mat.')
+      }
+      await chief.saveConfig({ onboardingComplete: true })
+      return learners.map(({ id }) => id)
+    })
+    const field = 'app.dispatch-a-task-to-your-agents-shi'
+    await main.type(field, 'Ada, where is the Rosewater key?')
+    await main.click('app.play-click-2')
+    const notes = () => main.page.evaluate(() => window.tavik.memoryVault.listNotes())
+    await expect.poll(notes, { timeout: 60_000 }).toHaveLength(1)
+    const [note] = await notes()
+    const [task] = app.home.query("SELECT id FROM tasks WHERE text LIKE 'Ada, where%'")
+    const steps = ['Ada', 'Ben'].map(agent => ({ name: `Shut the Rosewater door of ${agent}`, agent }))
+    const doors = await draw(main, 'Doors', steps, `${steps[0]?.name} > ${steps[1]?.name}`)
+    await run(main, doors)
+    await expect
+      .poll(() => app.home.query("SELECT id FROM tasks WHERE status = 'paused_approval'"))
+      .toHaveLength(2)
+    const flag = {
+      sourceAgentId: ada,
+      targetAgentId: ben,
+      flaggedEntry: 'Rosewater is red',
+      reason: 'Rosewater',
+    }
+    await app.call('trust', 'insertAnomalyFlag', flag)
+    await main.type(field, 'Ada, is the Rosewater key still there?')
+
+    await main.page.evaluate(async () => {
+      const paid = {
+        vendor: 'openai',
+        name: 'OpenAI',
+        type: 'cloud',
+        defaultModel: '',
+        enabled: true,
+      } as const
+      const { id } = await window.tavik.providers.add(paid, 'key')
+      for (const each of await window.tavik.providers.list()) {
+        if (each.id !== id) await window.tavik.providers.update(each.id, { enabled: false })
+      }
+    })
+    const named: Readonly<Record<string, unknown>> = {
+      agent: 'Ada',
+      file: 'Knowledge.md',
+      task: task?.id,
+      workflow: 'Doors',
+      curriculum: 'Lamps',
+      note: note?.id.slice(0, 14),
+      query: 'key',
+    }
+    // There is neither a skill nor a connection.
+    const rows = listDescriptors().filter(
+      ({ id, read, readsBack, emit }) => (read || readsBack) && !emit && !/^(skill|connection)\./.test(id),
+    )
+    const asked = openai.asked.length
+    openai.always(({ body }) => {
+      const [, id] = /^Open (\S+)/.exec(body.messages.at(-1).content) ?? []
+      const params = rows.find(row => row.id === id)?.params.map(({ name }) => [name, named[name]]) ?? []
+      return id ? action(id, Object.fromEntries(params)) : 'There it is.'
+    })
+    const endings = await main.page.evaluate(
+      async ids => {
+        const { chief } = window.tavik
+        const session = await chief.newSession()
+        const opened: string[] = []
+        for (const id of ids) {
+          const answer = await chief.chat(session, `Open ${id}`)
+          const [done] = 'actions' in answer ? (answer.actions ?? []) : []
+          if (done?.status !== 'done') opened.push(`${id}: ${JSON.stringify(answer)}`)
+        }
+        return opened
+      },
+      rows.map(({ id }) => id),
+    )
+    expect(endings).toEqual([])
+    const told = openai.asked.slice(asked).flatMap(({ body }) => (body ? JSON.stringify(body.messages) : []))
+    expect(told.length).toBeGreaterThan(rows.length)
+    expect(told.at(-1)).toContain('text kept from you')
+    for (const secret of ['Rosewater', 'rosewater', '40 watts', 'the mat']) {
+      expect(told.filter(each => each.includes(secret)).map(each => each.slice(-3000))).toEqual([])
+    }
   },
 )

@@ -40,6 +40,8 @@ export interface ChiefActionRecord {
   readonly ending?: ActionEnding
   /** What it has changed or begun, as "Create a project: Harbour". Absent where it only read or opened something. */
   readonly deed?: string
+  /** The agents whose work the deed quotes. */
+  readonly workOf?: string
   /** All of it, where the deed tells only its beginning. */
   readonly whole?: string
   /** The same for whatever does the very same thing, however it is written. */

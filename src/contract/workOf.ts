@@ -10,6 +10,9 @@ export const ANYBODY = '*'
 export const workOfTask = ({ agentId, agentName, meta }: Pick<Task, 'agentId' | 'agentName' | 'meta'>) =>
   meta.step?.study && meta.step.study.learner !== agentName ? ANYBODY : agentId
 
+/** In the place of an agent's work, for a model that may not read it. */
+export const KEPT_FROM_MODEL = "(text kept from you: this agent's work is for other models only)"
+
 /** Private letters: no text has them, and no font. */
 const [OPEN, WORDS, CLOSE] = ['\uf8f0', '\uf8f1', '\uf8f2']
 const ENOUGH = 8

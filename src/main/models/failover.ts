@@ -1,12 +1,25 @@
 import type { ConsentRequired, MCPTool, ProviderConfig } from '../../contract/index.ts'
+import { KEPT_FROM_MODEL, withoutMarks } from '../../contract/workOf.ts'
 import { ExplainedError, forUser, messageOf } from '../errors/index.ts'
 import { push } from '../messages/index.ts'
 import { getMainWindow } from '../window/index.ts'
 import { isPassing } from './adapters/failures.ts'
-import { type ChatRequest, isTooLong, type ProviderAdapter, type ToolSelection } from './adapters/index.ts'
+import {
+  type ChatMessage,
+  type ChatRequest,
+  isTooLong,
+  type ProviderAdapter,
+  type ToolSelection,
+} from './adapters/index.ts'
 import type { Capability } from './capabilities.ts'
 import { waitForConsent } from './consent.ts'
-import { chooseProvider, type ProviderResolution, resolveProvider, type WorkOptions } from './resolver.ts'
+import {
+  chooseProvider,
+  keptFrom,
+  type ProviderResolution,
+  resolveProvider,
+  type WorkOptions,
+} from './resolver.ts'
 import { vendorTool } from './vendorTool.ts'
 import { choosingAnew, GoneMeanwhile, patienceHere, untilTaken } from './waiting.ts'
 
@@ -64,7 +77,8 @@ export async function* chatWith(
   options: Pick<CallOptions, 'promptFor' | 'shorten' | 'signal'>,
 ): AsyncGenerator<string, void, undefined> {
   const systemPrompt = options.promptFor?.(adapter) ?? request.systemPrompt
-  const ask = () => adapter.chat({ ...request, systemPrompt, model }, options.signal)
+  const messages = readableBy(adapter, request.messages)
+  const ask = () => adapter.chat({ ...request, messages, systemPrompt, model }, options.signal)
   try {
     yield* request.needsText ? unlessSilent(adapter.name, ask) : ask()
   } catch (error) {
@@ -88,6 +102,15 @@ async function* unlessSilent(
   if (hasText) return
   if (isLast) throw new ExplainedError(`${name} gave no text. Try again, or choose another model.`)
   yield* unlessSilent(name, ask, true)
+}
+
+/** Whoever may not do an agent's work doesn't read it either, wherever it was quoted and whoever took over. */
+function readableBy({ id }: ProviderAdapter, messages: readonly ChatMessage[]): readonly ChatMessage[] {
+  const hidden = keptFrom(id)
+  return messages.map(message => ({
+    ...message,
+    content: withoutMarks(message.content, hidden, KEPT_FROM_MODEL),
+  }))
 }
 
 /** The tool that a model takes for a task, and with what input; null when it takes none. Nothing is done with it yet. */

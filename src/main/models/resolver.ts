@@ -1,7 +1,9 @@
 import type { Agent, ProviderConfig, ProviderVendor } from '../../contract/index.ts'
+import { listAgents } from '../agents/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { getApiKey } from '../keys/index.ts'
 import { getProvider, isRefusing, listProviders, listRemovedProviders } from '../providers/index.ts'
+import { DEFAULT_WS_ID } from '../storage/index.ts'
 import type { ProviderAdapter } from './adapters/index.ts'
 import { CAPABLE_MODELS, type Capability, mediaModels } from './capabilities.ts'
 import { countedFor } from './counting.ts'
@@ -160,6 +162,12 @@ export const isLimited = ({ aiPermissions }: Pick<Worker, 'aiPermissions'>): boo
 /** Whether a provider may read what the agent does. */
 export const mayRead = (providerId: string, worker: Worker): boolean =>
   !isLimited(worker) || isAllowed(worker, providerId)
+
+/** The agents whose work a provider may not read. */
+export const keptFrom = (providerId: string): string[] =>
+  listAgents(DEFAULT_WS_ID)
+    .filter(agent => !mayRead(providerId, agent))
+    .map(({ id }) => id)
 
 /** Of all whose work is involved, those who may not use every provider. */
 const limited = ({ agent, shows = [] }: Pick<WorkOptions, 'agent' | 'shows'>): Worker[] =>

@@ -9,6 +9,7 @@ import {
 } from '../catalogue/index.ts'
 import { isNamedIn } from '../consent/index.ts'
 import type { Deed, DispatchContext } from '../context.ts'
+import { workQuoted } from '../parameters/index.ts'
 import { type DispatchOutcome, refused } from './outcomes.ts'
 import { detailsOf, stripRefs } from './params.ts'
 
@@ -27,7 +28,7 @@ export function deedOf(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
   context: DispatchContext,
-): Pick<ChiefActionRecord, 'deed' | 'whole'> | undefined {
+): Pick<ChiefActionRecord, 'deed' | 'whole' | 'workOf'> | undefined {
   const isLeft = descriptor.steps.at(-1)?.handoff
   if (!isLeft && ['reads', 'shows'].includes(effectOf(descriptor))) return undefined
   const details = detailsOf(descriptor, params, context).filter(({ value }) => value.trim())
@@ -39,7 +40,12 @@ export function deedOf(
   const [title] = descriptor.title.split(' / ')
   const deed = [title, things.join(', ')].filter(Boolean).join(': ')
   const isCut = things.some(thing => thing.endsWith('…'))
-  return { deed, ...(isCut && { whole: details.map(({ label, value }) => `${label}: ${value}`).join('\n') }) }
+  const workOf = workQuoted(descriptor, params, context)
+  return {
+    deed,
+    ...(workOf && { workOf }),
+    ...(isCut && { whole: details.map(({ label, value }) => `${label}: ${value}`).join('\n') }),
+  }
 }
 
 /** How somebody writes a thing again who means the same. */

@@ -21,6 +21,7 @@ export type DispatchOutcome =
       readonly ending: 'done' | 'started' | 'opened' | 'handoff'
       readonly id: string
       readonly deed?: string
+      readonly workOf?: string
       readonly whole?: string
       readonly sameAs?: string
       readonly result: unknown
@@ -35,6 +36,7 @@ export type DispatchOutcome =
       readonly progress?: ActionProgress
       readonly id: string
       readonly deed?: string
+      readonly workOf?: string
       readonly whole?: string
       readonly sameAs?: string
       readonly message: string

@@ -1,4 +1,5 @@
 import type { ProposalDetail } from '../../../contract/index.ts'
+import { marked } from '../../../contract/workOf.ts'
 import { clip, fold } from '../../text/index.ts'
 
 export type Resolution = { readonly id: string } | Refusal
@@ -13,8 +14,10 @@ export interface Refusal {
 const ID_LIKE = 6
 const MOST_NAMED = 20
 
+const MOST_QUOTED = 200
+
 /** A value from outside, as a sentence repeats it. */
-export const quoted = (value: string): string => clip(value, 200)
+export const quoted = (value: string): string => clip(value, MOST_QUOTED)
 
 /** A record as people and the model name it. */
 export interface Named {
@@ -24,6 +27,8 @@ export interface Named {
   readonly about?: string
   /** What it is about, in the words of others, which only the user may read as they stand. */
   readonly details?: readonly ProposalDetail[]
+  /** Whose work the name quotes. */
+  readonly workOf?: string
 }
 
 /**
@@ -45,8 +50,12 @@ export function matchByIdOrName(value: string, rows: readonly Named[], kind: str
   if (first !== undefined && ids.length === 1) return { id: first }
   if (ids.length > 1) return { error: severalIds(value, ids, kind) }
 
-  const names = rows.flatMap(({ name }) => name || []).slice(0, MOST_NAMED)
-  const known = names.map(name => quoted(name)).join(', ') || '(none exist)'
+  const known =
+    rows
+      .filter(({ name }) => name)
+      .slice(0, MOST_NAMED)
+      .map(asNamed)
+      .join(', ') || '(none exist)'
   return { error: `No ${kind} named '${quoted(value)}' exists. Known ${kind}s: ${known}.` }
 }
 
@@ -64,8 +73,14 @@ export const severalNames = (value: string, rows: readonly Named[], kind: string
 export const offered = (rows: readonly Named[]): string =>
   rows
     .slice(0, MOST_OFFERED)
-    .map(({ id, name, about }) => `${id} “${clip(name ?? '', 80)}”${about ? ` (${about})` : ''}`)
+    .map(row => `${row.id} “${asNamed(row, 80)}”${row.about ? ` (${row.about})` : ''}`)
     .join(', ')
+
+/** For the model, of which nobody knows yet whose it is. */
+function asNamed({ name, workOf }: Named, length = MOST_QUOTED): string {
+  const short = clip(name ?? '', length)
+  return workOf ? marked(workOf, short) : short
+}
 
 /** A generated name that ends in "…" is hardly ever repeated to its last letter. */
 const isCutBegun = (name: string, beginning: string) => name.endsWith('...') && name.startsWith(beginning)

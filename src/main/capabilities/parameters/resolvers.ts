@@ -1,5 +1,6 @@
 import type { ProposalDetail, TaskStatus } from '../../../contract/index.ts'
 import { workflowTitle } from '../../../contract/naming.ts'
+import { marked } from '../../../contract/workOf.ts'
 import { getAgent, listAgents, listUserFacts } from '../../agents/index.ts'
 import { listOpenSets, listWaiting } from '../../approvals/index.ts'
 import { listNamedConnections } from '../../connections/index.ts'
@@ -43,8 +44,9 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
     })),
   ),
   stepRef: byName('step', (_context, { workflow }) =>
-    getWorkflowSteps(String(workflow)).map(({ id, name, stepOrder }) => ({
+    getWorkflowSteps(String(workflow)).map(({ id, name, stepOrder, agentId }) => ({
       id,
+      workOf: agentId,
       name,
       about: `number ${stepOrder}`,
     })),
@@ -57,6 +59,7 @@ export const RESOLVERS: Readonly<Record<ReferenceType, Resolver>> = {
         name: `${step.name} — ${step.request}`,
         about: cameAt(step.origin),
         details: detailsOf(step),
+        workOf: step.agentId,
       })),
   },
   providerRef: byName('provider', () =>
@@ -256,8 +259,8 @@ function findWaiting(
 
 const MOST_TOLD = 20
 
-const inALine = ({ taskId, name, request, origin }: WaitingStep): string =>
-  `${taskId.slice(0, 8)}: ${name} — ${clip(request, 80)} (${cameAt(origin)}${origin.subject && `, “${origin.subject}”`})`
+const inALine = ({ taskId, agentId, name, request, origin }: WaitingStep): string =>
+  `${taskId.slice(0, 8)}: ${marked(agentId, `${name} — ${clip(request, 80)} (${cameAt(origin)}${origin.subject && `, “${origin.subject}”`})`)}`
 
 function stepsMeant(wanted: string, waiting: readonly WaitingStep[]): readonly WaitingStep[] {
   const ids = idsFrom(

@@ -15,14 +15,15 @@ interface ToldTask extends Told {
 /** The newest first, as all that follow. What others have handed to a task is no request of the user's. */
 export const tasksIn = (workspaceId: string): readonly ToldTask[] =>
   db
-    .all<Pick<ToldTask, 'id' | 'status'> & { readonly text: string; readonly createdAt: string }>(
-      `SELECT id, status, substr(coalesce(meta ->> '$.step.request', text), 1, ${TASK_CHARS}) AS text, created_at AS createdAt FROM tasks
+    .all<Pick<ToldTask, 'id' | 'status' | 'workOf'> & { readonly text: string; readonly createdAt: string }>(
+      `SELECT id, status, agent_id AS workOf, substr(coalesce(meta ->> '$.step.request', text), 1, ${TASK_CHARS}) AS text, created_at AS createdAt FROM tasks
        WHERE workspace_id = ? ORDER BY created_at DESC, rowid DESC`,
       [workspaceId],
     )
-    .map(({ id, status, text, createdAt }) => ({
+    .map(({ id, status, workOf, text, createdAt }) => ({
       id,
       status,
+      workOf,
       name: firstWords(text, TASK_CHARS),
       about: `${stateOf(status)}, ${localMinute(new Date(createdAt))}`,
     }))
@@ -32,12 +33,18 @@ export const stateOf = (status: TaskStatus): string =>
 
 /** What the memory view lists, by the ids that they have there. */
 export const notesInView = (): readonly Told[] =>
-  searchNotes().map(({ id, title, text, agentName, createdAt }) => ({
+  searchNotes().map(({ id, title, text, agentName, agentId, createdAt }) => ({
     id,
+    workOf: agentId,
     name: title,
     text,
     about: `${agentName}, ${localMinute(new Date(createdAt))}`,
   }))
 
 export const openFlags = (): readonly Told[] =>
-  listAnomalyFlags('open').map(({ id, flaggedEntry, reason }) => ({ id, name: flaggedEntry, text: reason }))
+  listAnomalyFlags('open').map(({ id, flaggedEntry, reason, targetAgentId }) => ({
+    id,
+    name: flaggedEntry,
+    text: reason,
+    workOf: targetAgentId,
+  }))

@@ -84,6 +84,20 @@ export const detailsOfReference = (
 const recordsOf = (type: ParamType, params: CapabilityParams, context: DispatchContext) =>
   isReference(type) ? RESOLVERS[type].list(context, params) : []
 
+/** The agents whose work the names of a call's records quote: a task is called by what was asked. */
+export const workQuoted = (
+  { params: declared }: CapabilityDescriptor,
+  params: CapabilityParams,
+  context: DispatchContext,
+): string =>
+  declared
+    .flatMap(({ name, type }) =>
+      isReference(type) && params[name] !== undefined
+        ? (RESOLVERS[type].list(context, params).find(({ id }) => id === params[name])?.workOf ?? [])
+        : [],
+    )
+    .join(' ')
+
 const isReference = (type: ParamType): type is ReferenceType => type in RESOLVERS
 
 function convert(

@@ -1,4 +1,5 @@
 import type { CapabilityOutcome, ChiefActionRecord, ChiefFact } from '../../../contract/index.ts'
+import { withoutMarks } from '../../../contract/workOf.ts'
 import {
   type DispatchOutcome,
   declineDescriptorToken,
@@ -18,7 +19,7 @@ export const approve = (token: string, sessionId: string): Promise<CapabilityOut
       const outcome = refusal(token) ?? (await executeApprovedDescriptor(token, work.signal))
       if (outcome.status === 'proposal') throw new Error('An approved action was proposed again.')
       const { id, ending } = outcome
-      const detail = outcome.status === 'done' ? outcome.evidence : outcome.message
+      const detail = outcome.status === 'done' ? outcome.evidence : withoutMarks(outcome.message)
       // What was read is in the record, from which the chief's next turn knows it. An expired proposal ran nothing.
       const actions = id === 'unknown' ? [] : [stored(recordOfApproved(outcome))]
       if (work.isWanted) note(sessionId, { type: 'approved', id, ending, detail }, actions)

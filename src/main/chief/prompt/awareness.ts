@@ -1,4 +1,5 @@
 import type { AwarenessFeed } from '../../../contract/index.ts'
+import { KEPT_FROM_MODEL } from '../../../contract/workOf.ts'
 import { db } from '../../storage/index.ts'
 import { firstPart, firstWords } from '../../text/index.ts'
 import { listAnomalyFlags } from '../../trust/index.ts'
@@ -16,9 +17,6 @@ const TYPES = [
   'stepStarted',
 ]
 const SHOWN = 5
-
-/** In place of what an agent does that may use other providers only. */
-export const KEPT_FROM_MODEL = "(text kept from you: this agent's work is for other models only)"
 
 /** What agents and workflows have done lately, and what somebody should look at. */
 export function getAwarenessFeed(workspaceId: string): AwarenessFeed {

@@ -1,4 +1,5 @@
 import { requestOf, type Task } from '../../../contract/tasks.ts'
+import { KEPT_FROM_MODEL } from '../../../contract/workOf.ts'
 import { listAgents } from '../../agents/index.ts'
 import { getActiveTaskInfo } from '../../computerUse/index.ts'
 import { listNamedConnections } from '../../connections/index.ts'
@@ -11,7 +12,6 @@ import { listTasks } from '../../tasks/index.ts'
 import { firstWords, localMinute } from '../../text/index.ts'
 import { getWorkflowRun, listWorkflows, whyStopped } from '../../workflows/index.ts'
 import { findByRoot, loadRegistry } from '../../workspaces/index.ts'
-import { KEPT_FROM_MODEL } from './awareness.ts'
 
 const SHOWN_WORKFLOWS = 15
 const SHOWN_TASKS = 5

@@ -1,5 +1,6 @@
 import type { ChiefEvent, ChiefMessage } from '../../../contract/index.ts'
 import { markOf } from '../../../contract/naming.ts'
+import { marked as withOwner } from '../../../contract/workOf.ts'
 import { quotesOthers } from '../../capabilities/index.ts'
 import type { ChatMessage } from '../../models/index.ts'
 import { asOutsideText, withEndMarker } from '../../text/index.ts'
@@ -56,7 +57,9 @@ function resultLines({ role, actions = [], event, undone }: ChiefMessage): strin
       ]
     : []
   const lines = actions.map(({ readExcerpt, ...action }) => {
-    const what = `${action.id} ${endingInCapitals(action)}${action.deed ? ` (${action.deed})` : ''}`
+    const { deed = '', workOf } = action
+    const done = workOf ? withOwner(workOf, deed) : deed
+    const what = `${action.id} ${endingInCapitals(action)}${done && ` (${done})`}`
     const head = `[capability_result] ${asData(what)} — replayed from history: this ran in that turn`
     return readExcerpt
       ? `${head} and returned the following, which the reply after it was written from:\n${asData(withEndMarker(readExcerpt))}`

@@ -1,4 +1,5 @@
 import type { ChiefActionRecord } from '../../../contract/index.ts'
+import { withoutMarks } from '../../../contract/workOf.ts'
 import {
   addressesByStrangers,
   getDescriptor,
@@ -35,9 +36,14 @@ const withExcerpt = (
   title: titleOf(outcome.id),
   status: outcome.status,
   ending: outcome.ending,
-  ...('deed' in outcome && { deed: outcome.deed, whole: outcome.whole, sameAs: outcome.sameAs }),
+  ...('deed' in outcome && {
+    deed: outcome.deed,
+    workOf: outcome.workOf,
+    whole: outcome.whole,
+    sameAs: outcome.sameAs,
+  }),
   ...('progress' in outcome && { progress: outcome.progress }),
-  message: outcome.message,
+  message: withoutMarks(outcome.message),
   ...('evidence' in outcome && { evidence: outcome.evidence }),
   ...(content && { readExcerpt: excerpt(content, length) }),
   ...strangersIn(outcome),
@@ -46,7 +52,7 @@ const withExcerpt = (
 const MOST_ADDRESSES = 300
 
 function strangersIn(outcome: SettledOutcome): Pick<ChiefActionRecord, 'strangers'> {
-  const text = resultOf(outcome)
+  const text = withoutMarks(resultOf(outcome))
   return isByStrangers(outcome, text)
     ? { strangers: addressesByStrangers(text).slice(0, MOST_ADDRESSES) }
     : {}
@@ -58,6 +64,7 @@ export const stored = ({
   status,
   ending,
   deed,
+  workOf,
   whole,
   sameAs,
   readExcerpt,
@@ -66,7 +73,7 @@ export const stored = ({
   id,
   status,
   ending,
-  ...(deed !== undefined && { deed, whole, sameAs }),
+  ...(deed !== undefined && { deed, workOf, whole, sameAs }),
   ...(readExcerpt !== undefined && { readExcerpt }),
   ...(strangers && { strangers }),
 })
@@ -83,13 +90,17 @@ function resultOf(outcome: SettledOutcome): string {
     const told = `${meaning ? `${meaning}. ` : ''}${outcome.evidence}`
     const body =
       contentOf(outcome) ?? (isPlayed(outcome.result) ? '' : JSON.stringify(outcome.result ?? null))
-    return body ? `${told}\n${withEndMarker(firstPart(body, RESULT_CHARS))}` : told
+    return body ? `${told}\n${withEndMarker(limited(body))}` : told
   }
   const evidence = 'evidence' in outcome && outcome.evidence ? ` (${outcome.evidence})` : ''
   const report = `${outcome.message}${evidence}`
   if (quotesOthers(outcome.id)) return `\n${asOutsideText(report)}`
   return 'quoted' in outcome && outcome.quoted ? `${report}\n${asOutsideText(outcome.quoted)}` : report
 }
+
+/** A screen of ours is cut already, with a word about what is missing, and its marks don't count. */
+const limited = (body: string) =>
+  withoutMarks(body).length > RESULT_CHARS ? firstPart(body, RESULT_CHARS) : body
 
 /** The evidence says it all: the steps and pictures of a flow fill half of a small model's memory. */
 const isPlayed = (result: unknown): boolean =>

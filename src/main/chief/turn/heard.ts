@@ -1,4 +1,5 @@
 import type { ChiefActionRecord, ChiefMessage } from '../../../contract/index.ts'
+import { withoutMarks } from '../../../contract/workOf.ts'
 import {
   type DispatchOutcome,
   declineDescriptorToken,
@@ -40,7 +41,7 @@ const isNew = ({ event }: ChiefMessage) => event?.type === 'approved' || event?.
 /** A task on the screen reports what it has seen in another application. */
 const strangersTexts = ({ actions = [], event, content }: ChiefMessage): string[] => [
   ...actions.flatMap(({ strangers, readExcerpt = '' }) =>
-    strangers ? [readExcerpt, ...strangers].join('\n') : [],
+    strangers ? [withoutMarks(readExcerpt), ...strangers].join('\n') : [],
   ),
   ...(event?.type === 'taskEnded' ? [content] : []),
   ...(event?.type === 'proposal' && quotesOthers(event.proposal.id) ? [event.proposal.paramsSummary] : []),

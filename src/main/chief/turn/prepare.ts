@@ -1,7 +1,8 @@
 import type { ChiefConfig, ChiefMessage } from '../../../contract/index.ts'
-import { listAgents, readAgentFileIfThere, userProfile } from '../../agents/index.ts'
+import { withoutMarks } from '../../../contract/workOf.ts'
+import { readAgentFileIfThere, userProfile } from '../../agents/index.ts'
 import { globalMemoryFor } from '../../memoryManager/index.ts'
-import { type ChatMessage, mayRead } from '../../models/index.ts'
+import { type ChatMessage, keptFrom } from '../../models/index.ts'
 import { getChiefConfig } from '../../settings/index.ts'
 import { CHIEF_NAME, DEFAULT_WS_ID } from '../../storage/index.ts'
 import { buildChiefSystemPrompt, getAwarenessFeed, historyForModel } from '../prompt/index.ts'
@@ -66,7 +67,7 @@ export function prepareTurn(
     messages,
     earlier: messages.length - 1,
     given: [promptFor(null), userMessage],
-    givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? content : [])),
+    givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),
     heard: heardBefore(userMessage, history),
   }
 }
@@ -87,12 +88,6 @@ function conversation(
   // Vendors refuse a conversation that the model begins.
   return messages.slice(messages.findIndex(({ role }) => role === 'user'))
 }
-
-/** The agents whose work this provider may not read, though the chief may. */
-const keptFrom = (providerId: string): string[] =>
-  listAgents(DEFAULT_WS_ID)
-    .filter(agent => !mayRead(providerId, agent))
-    .map(({ id }) => id)
 
 /** The message before it was too long for the model, and would be again. */
 const isRefusal = (message: ChiefMessage | undefined): boolean =>

@@ -4,6 +4,7 @@ import type {
   CuTaskProposal,
   SkillAcquisitionResult,
 } from '../../../contract/index.ts'
+import { withoutMarks } from '../../../contract/workOf.ts'
 import {
   type DispatchContext,
   type DispatchOutcome,
@@ -178,8 +179,9 @@ async function carryOut(
   }
   turn.actions.push(record)
   signal?.throwIfAborted()
-  turn.given.push(result)
-  return { result: result + hear(turn.heard, record, result) }
+  const read = withoutMarks(result)
+  turn.given.push(read)
+  return { result: result + hear(turn.heard, record, read) }
 }
 
 /** Why the user is asked about an action, whatever its own rule says. */

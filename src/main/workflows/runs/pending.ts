@@ -52,14 +52,17 @@ export function getActivePending(runId: string): WorkflowPendingItem[] {
 }
 
 /** A step that waits, as one speaks of it. */
-export type WaitingStep = WorkflowPendingItem & { readonly name: string }
+export type WaitingStep = WorkflowPendingItem & {
+  readonly name: string
+  readonly agentId: string
+}
 
 /** What waits for the user in all runs of a workflow. */
 export const listWaitingSteps = (workflowId: string): WaitingStep[] =>
   runsOf(workflowId).flatMap(run =>
     getActivePending(run.id).flatMap(item => {
       const step = getWorkflowStep(item.stepId)
-      return step ? [{ ...item, name: nameOf(step) }] : []
+      return step ? [{ ...item, name: nameOf(step), agentId: step.agentId }] : []
     }),
   )
 
