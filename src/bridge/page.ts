@@ -463,6 +463,7 @@ export const page = {
     onStop: subscription('player:stop'),
     checkpoint: packedRequest('player:checkpoint', 'runId', 'label'),
     done: packedReport('player:done', 'runId', 'run'),
+    unbegun: packedReport('player:unbegun', 'runId', 'reason'),
   },
 
   ui: {

@@ -67,6 +67,8 @@ export type ChiefFact =
       readonly detail: string
     }
   | { readonly type: 'declined' }
+  /** What an action had handed over couldn't begin after all. */
+  | { readonly type: 'unbegun'; readonly what: string; readonly reason: string }
   /** A task on the screen was proposed. Earlier versions kept only its goal. */
   | {
       readonly type: 'task'

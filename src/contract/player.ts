@@ -5,6 +5,8 @@ export interface Flow {
   readonly steps: readonly FlowStep[]
   /** The text of the screen on which the flow ends is wanted. */
   readonly read?: true
+  /** Its last step starts something, and isn't waited for once that is taken. */
+  readonly starts?: true
 }
 
 export interface FlowStep {
@@ -22,6 +24,8 @@ export interface FlowStepResult {
   readonly status: 'done' | 'error' | 'handoff' | 'not-found-timeout' | 'stopped'
   readonly readStateAfter: unknown
   readonly note?: string
+  /** What it has started is still being prepared. If that fails, the page says so later. */
+  readonly isHandedOver?: true
   readonly tookMs: number
 }
 
@@ -43,6 +47,8 @@ export interface PlayerRequests {
 
 export interface PlayerReports {
   'player:done': (end: { runId: string; run: FlowRun }) => void
+  /** What a run had handed over couldn't begin. */
+  'player:unbegun': (end: { runId: string; reason: string }) => void
 }
 
 export interface PlayerPushes {

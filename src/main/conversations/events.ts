@@ -31,6 +31,8 @@ function sentenceOf(fact: ChiefFact): string {
     }
     case 'declined':
       return DECLINED
+    case 'unbegun':
+      return `[Not begun after all: ${fact.what} — ${fact.reason}]`
     case 'task':
       return `[Computer-use task: ${fact.goal}]`
     case 'taskEnded':

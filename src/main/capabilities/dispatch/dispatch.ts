@@ -65,7 +65,7 @@ async function dispatchDescriptorUnrecorded(
   const deed = deedOf(descriptor, params, context)
   const outcome = emit
     ? await runInMain(descriptor, emit, params, context)
-    : await playOnScreen(descriptor, params, context.signal)
+    : await playOnScreen(descriptor, params, context, deed?.deed)
   if (deed === undefined || outcome.status === 'error') return outcome
   if (outcome.status === 'done') {
     context.deeds?.push({ id, sameAs: same, asked: JSON.stringify(raw) })

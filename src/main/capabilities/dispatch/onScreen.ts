@@ -1,7 +1,9 @@
 import type { Flow } from '../../../contract/index.ts'
+import { insertChiefMessage, tell } from '../../conversations/index.ts'
 import { forUser } from '../../errors/index.ts'
 import { clip, envelope } from '../../text/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
+import type { DispatchContext } from '../context.ts'
 import { captureDirFor, compileFlow, type PlayerRunResult, runFlowOnRenderer } from '../flow/index.ts'
 import { endingOf } from './deeds.ts'
 import { refused, type SettledOutcome } from './outcomes.ts'
@@ -10,7 +12,8 @@ import { refused, type SettledOutcome } from './outcomes.ts'
 export async function playOnScreen(
   descriptor: CapabilityDescriptor,
   params: CapabilityParams,
-  signal?: AbortSignal,
+  { signal, sessionId }: Pick<DispatchContext, 'signal' | 'sessionId'>,
+  what = descriptor.title,
 ): Promise<SettledOutcome> {
   const { id, title } = descriptor
   let flow: Flow
@@ -21,9 +24,13 @@ export async function playOnScreen(
   }
 
   const captureDir = captureDirFor(id)
+  const onUnbegun = (reason: string) => {
+    const { content, event } = tell({ type: 'unbegun', what, reason })
+    insertChiefMessage(sessionId, 'assistant', content, 'text', undefined, event)
+  }
   let run: PlayerRunResult
   try {
-    run = await runFlowOnRenderer(flow, captureDir, { signal })
+    run = await runFlowOnRenderer(flow, captureDir, { signal, onUnbegun })
   } catch (error) {
     const message = `'${id}' did not complete on screen — treating as NOT done.`
     return { status: 'failed', ending: 'failed', id, message, evidence: forUser(error, title) }
@@ -63,7 +70,7 @@ function evidenceFrom(run: PlayerRunResult, isRead = false): string {
   const last = steps.at(-1)
   const state = last ? JSON.stringify(last.readStateAfter ?? null).slice(0, 160) : 'n/a'
   const shown = isRead ? '' : `last readState=${state}; `
-  const isTold = last?.status === 'error' || last?.status === 'stopped'
+  const isTold = last?.status === 'error' || last?.status === 'stopped' || last?.isHandedOver
   const told = isTold && last.note ? `; the step said: ${clip(last.note, 300)}` : ''
   return (
     `interface performed ${doneIn(run)}/${steps.length} steps (${status}); ${shown}` +

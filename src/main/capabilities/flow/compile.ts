@@ -4,6 +4,7 @@ import {
   type CapabilityDescriptor,
   type CapabilityParams,
   type DescriptorStep,
+  effectOf,
   fillDeep,
   fillStr,
 } from '../catalogue/index.ts'
@@ -17,7 +18,12 @@ export function compileFlow(descriptor: CapabilityDescriptor, params: Capability
   const steps = descriptor.steps
     .filter(({ optionalIfMissing }) => !optionalIfMissing || isGiven(params[optionalIfMissing]))
     .map(step => compileStep(descriptor, step, params))
-  return { id: descriptor.id, steps, ...((descriptor.read || descriptor.readsBack) && { read: true }) }
+  return {
+    id: descriptor.id,
+    steps,
+    ...((descriptor.read || descriptor.readsBack) && { read: true }),
+    ...(effectOf(descriptor) === 'starts' && { starts: true }),
+  }
 }
 
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== ''

@@ -26,11 +26,16 @@ interface Limits {
   /** Aborted once the user wants the run to stop. The page then answers what was done by then. */
   readonly signal?: AbortSignal
   readonly timeoutMs?: number
+  /** Hears why something couldn't begin that the run had handed over. */
+  readonly onUnbegun?: (reason: string) => void
 }
 
 const ASK_AGAIN_MS = 500
 
 const pendingRuns = new Map<string, PendingRun>()
+
+/** Those that have ended, and of which something may still fail. */
+const handedOver = new Map<string, (reason: string) => void>()
 
 /** Plays a flow on the main window. One at a time: two would type into each other's forms. */
 export const runFlowOnRenderer = (
@@ -42,7 +47,7 @@ export const runFlowOnRenderer = (
 async function play(
   flow: Flow,
   folder: string,
-  { signal, timeoutMs = 60_000 }: Limits,
+  { signal, timeoutMs = 60_000, onUnbegun }: Limits,
 ): Promise<PlayerRunResult> {
   const window = getMainWindow()
   if (!window) throw new ExplainedError('main window not available — cannot drive the Player')
@@ -83,7 +88,9 @@ async function play(
   // In a window that is hidden, the page's pauses would otherwise take seconds, and its panels never land.
   page.setBackgroundThrottling(false)
   try {
-    return { flowRun: await promise, screenshots: run.screenshots }
+    const flowRun = await promise
+    if (onUnbegun && flowRun.steps.at(-1)?.isHandedOver) handedOver.set(runId, onUnbegun)
+    return { flowRun, screenshots: run.screenshots }
   } finally {
     pendingRuns.delete(runId)
     clearTimeout(late)
@@ -118,4 +125,8 @@ export function registerPlayerBridge(): void {
     return { file }
   })
   onReport('player:done', ({ runId, run }) => pendingRuns.get(runId)?.end(run))
+  onReport('player:unbegun', ({ runId, reason }) => {
+    handedOver.get(runId)?.(reason)
+    handedOver.delete(runId)
+  })
 }

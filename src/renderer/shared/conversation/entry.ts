@@ -127,6 +127,9 @@ type Outcome = Pick<Event, 'state' | 'action' | 'text' | 'detail' | 'canGoOn'>
 
 function outcomeOf(event: ChiefEvent): Outcome | null {
   if (event.type === 'declined') return declined
+  if (event.type === 'unbegun') {
+    return { state: 'failed', text: `“${event.what}” couldn’t begin. ${event.reason}` }
+  }
   if (event.type === 'approved') {
     const outcome = decided({ id: event.id, title: event.title ?? event.id }, event.ending, event.detail)
     return event.ending === 'handoff' ? { ...outcome, text: WAS_LEFT } : outcome

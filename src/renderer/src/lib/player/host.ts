@@ -19,6 +19,8 @@ export function installPlayerHost(): void {
       runFlow(flow, label => player.checkpoint(runId, label), {
         readSurface: anchor => readOpenSurface(document, anchor),
         signal,
+        // Not before the run's own end, or nobody would know what it is about.
+        onUnbegun: reason => setTimeout(player.unbegun, 0, runId, reason),
       }),
     )
 

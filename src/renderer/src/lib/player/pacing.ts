@@ -11,6 +11,8 @@ export const PACING = {
   /** Cards register their controls only once their data is there. */
   controlWaitTimeoutMs: 10_000,
   controlPollMs: 80,
+  /** What has started something, and hasn't refused it by then, has taken it. */
+  takenMs: 3000,
 } as const
 
 let reduced = false

@@ -21,11 +21,11 @@ afterEach(() => {
 })
 
 /** Plays a flow to its end, and answers how long that took as well. */
-async function play(flow: Flow, readSurface?: FlowOptions['readSurface']) {
+async function play(flow: Flow, readSurface?: FlowOptions['readSurface'], more: FlowOptions = {}) {
   const labels: string[] = []
   const started = performance.now()
   let run: FlowRun | undefined
-  void runFlow(flow, label => labels.push(label), { readSurface }).then(ended => {
+  void runFlow(flow, label => labels.push(label), { readSurface, ...more }).then(ended => {
     run = ended
   })
   // The page draws between two of these.
@@ -278,4 +278,20 @@ test('the main process hears of every run, also of one that broke off or was sto
   expect(pressed).not.toHaveBeenCalled()
   expect(done).toHaveBeenLastCalledWith('c', expect.objectContaining({ status: 'stopped' }))
   expect(document.documentElement.hasAttribute('data-tvk-pictured')).toBe(false)
+})
+
+test('what is started is waited for until it is taken, and tells later why it could not begin', async () => {
+  const routing = Promise.withResolvers<object>()
+  const onUnbegun = vi.fn()
+  await render(<RegButton regId="lamp.order" onClick={() => routing.promise} />)
+  const ordering = { id: 'lamp.order', starts: true, steps: [{ controlId: 'lamp.order' }] } as const
+  const { run, took } = await play(ordering, undefined, { onUnbegun })
+  expect(run).toMatchObject({ status: 'completed', steps: [{ status: 'done', isHandedOver: true }] })
+  expect(took).toBeLessThan(5000)
+  expect(onUnbegun).not.toHaveBeenCalled()
+  await act(async () => routing.resolve({ ok: false, error: 'No lamps are left.' }))
+  expect(onUnbegun).toHaveBeenCalledWith('No lamps are left.')
+
+  await render(<RegButton regId="lamp.order" onClick={() => ({ ok: false, error: 'Closed.' })} />)
+  expect((await play(ordering)).run).toMatchObject({ status: 'failed', steps: [{ note: 'Closed.' }] })
 })

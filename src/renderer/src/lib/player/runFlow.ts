@@ -1,5 +1,5 @@
 import type { Flow, FlowRun, FlowStepResult } from '../../../../contract/index.ts'
-import { getControl } from '../../../shared/index.ts'
+import { getControl, messageOf } from '../../../shared/index.ts'
 import { openedBy, openMenus } from '../../components/layers/useLayer.ts'
 import { PACING, pause } from './pacing.ts'
 import { type Doing, playStep } from './step.ts'
@@ -9,6 +9,8 @@ export interface FlowOptions {
   readSurface?(anchor: Element | null): string | Promise<string>
   /** Once aborted, no further control is shown or used; the run answers what was done by then. */
   signal?: AbortSignal
+  /** Hears why what the run has handed over couldn't begin. */
+  onUnbegun?(reason: string): void
 }
 
 /** What was opened last may still be loading what it shows, and take the focus only then. */
@@ -29,6 +31,7 @@ export async function runFlow(
     const isWanted = run?.status === 'handoff' || (flow.read && run?.status === 'completed')
     // They would lie over what the user does next. One that the last step has opened is what was asked for.
     if (!isWanted) for (const menu of doing.menus) menu.close()
+    doing.handedOver?.catch(error => options.onUnbegun?.(messageOf(error)))
     if (doing.releaseKeyboard) setTimeout(doing.releaseKeyboard, LANDING_MS)
   }
 }
@@ -48,7 +51,7 @@ async function playAll(
   for (const step of flow.steps) {
     const { controlId } = step
     doing.menus = openMenus().filter(menu => !usersMenus.includes(menu))
-    const result = await playStep(step, doing, signal)
+    const result = await playStep(step, doing, signal, flow.starts && step === flow.steps.at(-1))
     steps.push(result)
     if (result.status === 'not-found-timeout') await checkpoint(`missing:${controlId}`)
     if (result.status === 'handoff') await checkpoint(`handoff:${controlId}`)

@@ -15,13 +15,19 @@ export interface Doing {
   readonly filled: Map<string, string>
   /** The menus that were open before the last step, the user's own left out. */
   menus: readonly Layer[]
+  /** What the last press has started and is still preparing. */
+  handedOver?: Promise<unknown>
   releaseKeyboard?(): void
 }
+
+const HANDED_OVER =
+  'It is being handed over, which takes longer while the model is busy. Nobody has to ask for it again: should it not begin, this conversation says so.'
 
 export async function playStep(
   { controlId, input, handoff, note }: FlowStep,
   doing: Doing,
   signal?: AbortSignal,
+  isStart = false,
 ): Promise<FlowStepResult> {
   const started = performance.now()
   const result = (status: FlowStepResult['status'], readStateAfter: unknown, note?: string) => ({
@@ -45,11 +51,17 @@ export async function playStep(
   const { filled } = doing
   try {
     await keepFilled(filled)
-    const isOver = await Promise.race([
-      invokeUnlessWriting(control, input).then(() => true),
-      aborted(signal).then(() => false),
+    const work = invokeUnlessWriting(control, input)
+    const outcome = await Promise.race([
+      work.then(() => 'done' as const),
+      aborted(signal).then(() => 'stopped' as const),
+      ...(isStart ? [sleep(PACING.takenMs).then(() => 'taken' as const)] : []),
     ])
-    if (!isOver) return result('stopped', null, 'It was under way, and may still take effect.')
+    if (outcome === 'stopped') return result('stopped', null, 'It was under way, and may still take effect.')
+    if (outcome === 'taken') {
+      doing.handedOver = work
+      return { ...result('done', control.readState(), HANDED_OVER), isHandedOver: true }
+    }
     if (control.kind === 'field') filled.set(controlId, asText(input))
     if (control.kind === 'button') filled.clear()
     await pause(PACING.afterInvokeMs)
