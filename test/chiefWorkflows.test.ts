@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { listDescriptors } from '../src/main/capabilities/catalogue/index.ts'
-import { act } from './chief.ts'
+import { act, meetKaelo } from './chief.ts'
 import { hire } from './hire.ts'
 import { storyWith } from './story.ts'
 import { startVendors } from './vendors/index.ts'
@@ -15,6 +15,7 @@ vendors.ollama.always(({ body }) =>
 story('the chief does with workflows all that it says it can', { timeout: 180_000 }, async ({ app }) => {
   await hire(await app.window(), { Juno: 'supervised' })
   const main = await app.window()
+  await meetKaelo(main)
   const { page } = main
   await page.evaluate(() => window.__tvkPlayer.setReducedMotion(true))
   const { query } = app.home
@@ -58,7 +59,11 @@ story('the chief does with workflows all that it says it can', { timeout: 180_00
   await main.type('workflows.what-should-this-agent-decide', 'Is it ready?')
   await main.click('workflows.btn-5')
   await perform('workflow.updateEdge', { stepId: 'Decision 3' })
+  // Whoever has just written has the chat unfolded over the foot of the view.
+  await main.type('chief.input', 'Delete the second step')
   await perform('workflow.deleteStep', { stepId: 'Action 2' })
+  await main.picture('left-to-user', { width: 1440, height: 900 })
+  await main.picture('left-to-user-small', { width: 960, height: 600 })
   await main.click('workflows.delete')
   await expect.poll(() => step('Action 2')).toBeUndefined()
 

@@ -33,17 +33,17 @@ export type NewArmedJoin = Omit<ArmedJoin, 'status' | 'appId'> & { readonly appI
  * Remembers to offer the meeting when it starts, or changes what is remembered of it. Fails if a time can't be read.
  */
 export function armJoin({ id, ...given }: NewArmedJoin): ArmedJoin {
-  const join = {
-    ...given,
-    startsAt: instant(given.startsAt),
-    endsAt: instant(given.endsAt),
-    appId: given.appId ?? null,
-    status: 'armed',
-  } as const
-  if (join.endsAt < join.startsAt) {
+  const join = { ...given, ...joinTimes(given), appId: given.appId ?? null, status: 'armed' } as const
+  return joins.update(id, join) ?? joins.insert({ id, ...join })
+}
+
+/** When a meeting is, where that can be. */
+export function joinTimes(given: Pick<NewArmedJoin, 'startsAt' | 'endsAt'>) {
+  const [startsAt, endsAt] = [instant(given.startsAt), instant(given.endsAt)]
+  if (endsAt < startsAt) {
     throw new ExplainedError(`The meeting would end at ${given.endsAt}, before it starts.`)
   }
-  return joins.update(id, join) ?? joins.insert({ id, ...join })
+  return { startsAt, endsAt }
 }
 
 /** A time without an offset is in the user's own time zone. */

@@ -46,7 +46,6 @@ const SURFACES: readonly Surface[] = [
     controls: [
       opener('app.toggle-show-user-menu', 'Open the user menu'),
       opener('app.openSettings', 'Open the settings'),
-      opener('app.spawn', 'Open the form for a new agent'),
       opener('chief.tab.close.t0', 'Close the first conversation'),
       opener('chief.tab.t0', 'Show the first conversation'),
       opener('chief.conversations', 'Open the list of conversations'),

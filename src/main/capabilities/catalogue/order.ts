@@ -1,6 +1,7 @@
 /** The order in which the chief reads the capabilities written by hand; a new one gets its line here. */
 export const ORDER: readonly string[] = [
   'agent.create',
+  'app.spawn',
   'project.create',
   'client.create',
   'project.update',

@@ -3,15 +3,23 @@ import { getAgent } from '../../agents/index.ts'
 import { classifyArtifactKind } from '../../artifacts/index.ts'
 import { getActiveTaskInfo } from '../../computerUse/index.ts'
 import { listCurricula } from '../../education/index.ts'
+import { forUser } from '../../errors/index.ts'
+import { activeRoot } from '../../storage/index.ts'
 import { getTask } from '../../tasks/index.ts'
 import { fold } from '../../text/index.ts'
 import { getWorkflowSteps, listWaitingSteps, listWorkflows } from '../../workflows/index.ts'
+import { findByRoot } from '../../workspaces/index.ts'
 import type { CapabilityDescriptor, CapabilityParams } from '../catalogue/index.ts'
 import type { DispatchContext } from '../context.ts'
+import { refuseTimes } from '../emitters/index.ts'
 
 type Fault = (params: CapabilityParams, context: DispatchContext) => string | undefined
 
 const FAULTS: Readonly<Record<string, Fault>> = {
+  'workspace.switch': activeFault,
+  'workspace.removeFromRegistry': activeFault,
+  'workspace.destroy': activeFault,
+  'meeting.armJoin': timeFault,
   'curriculum.runModule': studyFault,
   'curriculum.runScenarios': studyFault,
   'curriculum.runRemediation': studyFault,
@@ -61,6 +69,20 @@ function agentFault({ steps }: CapabilityDescriptor, params: CapabilityParams): 
   return isInSettings
     ? `${agent.name} is one of the system's own agents, which can't be read, changed or deleted this way. Nothing was done.`
     : undefined
+}
+
+function activeFault({ workspace }: CapabilityParams): string | undefined {
+  if (findByRoot(activeRoot())?.id !== workspace) return undefined
+  return 'That workspace is the active one, which can neither be switched to, nor removed or destroyed while it is open. The user has to switch to another one first. Nothing was done.'
+}
+
+function timeFault(params: CapabilityParams): string | undefined {
+  try {
+    refuseTimes(params)
+    return undefined
+  } catch (error) {
+    return forUser(error, 'meeting.armJoin')
+  }
 }
 
 const standingOf = ({ curriculum }: CapabilityParams): Curriculum['status'] | undefined =>

@@ -22,6 +22,7 @@ import { webSearch } from './webSearch.ts'
 export { approving, lastApprovedBrowser, wantedElement } from './approvedPage.ts'
 export { approvingApp, appTarget, findControl, wantedControl } from './appTarget.ts'
 export { MaybeDoneError } from './emitter.ts'
+export { refuseTimes } from './meetingArmJoin.ts'
 
 const EMITTERS: Readonly<Record<EmitKind, Emitter>> = {
   cuTask,

@@ -1,23 +1,35 @@
 import { randomUUID } from 'node:crypto'
 import type { MeetingApp, MeetingMode } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
-import { armJoin, checkJoins, findArmedByEvent, isSameMeeting, listArmedJoins } from '../../meetings/index.ts'
+import {
+  armJoin,
+  checkJoins,
+  findArmedByEvent,
+  isSameMeeting,
+  joinTimes,
+  listArmedJoins,
+} from '../../meetings/index.ts'
 import type { CapabilityParams } from '../catalogue/index.ts'
 import { textOf } from './emitter.ts'
+
+/** Before the user is asked, too: they would approve what can't be. */
+export function refuseTimes({ title, startsAt, endsAt }: CapabilityParams): void {
+  if (Date.parse(String(endsAt)) <= Date.now()) {
+    throw new ExplainedError(`“${title}” is over: it ended at ${endsAt}. Nothing was armed.`)
+  }
+  joinTimes({ startsAt: String(startsAt), endsAt: String(endsAt) })
+}
 
 /** An event that is armed already takes over what is given now: it may have been moved. */
 export function meetingArmJoin(params: CapabilityParams) {
   const eventId = String(params.eventId)
   const title = String(params.title)
-  const endsAt = String(params.endsAt)
-  if (Date.parse(endsAt) <= Date.now()) {
-    throw new ExplainedError(`“${title}” is over: it ended at ${endsAt}. Nothing was armed.`)
-  }
+  refuseTimes(params)
   const meeting = {
     eventId,
     title,
     startsAt: String(params.startsAt),
-    endsAt,
+    endsAt: String(params.endsAt),
     mode: params.mode as MeetingMode,
     meetingUrl: textOf(params.meetingUrl),
     appId: textOf(params.appId) as MeetingApp | undefined,

@@ -54,7 +54,7 @@ export function matchByIdOrName(value: string, rows: readonly Named[], kind: str
     rows
       .filter(({ name }) => name)
       .slice(0, MOST_NAMED)
-      .map(asNamed)
+      .map(row => asNamed(row))
       .join(', ') || '(none exist)'
   return { error: `No ${kind} named '${quoted(value)}' exists. Known ${kind}s: ${known}.` }
 }

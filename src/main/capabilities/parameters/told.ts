@@ -12,11 +12,15 @@ interface ToldTask extends Told {
   readonly status: TaskStatus
 }
 
+/** As lists call a part of a study; nothing for every other task. */
+const STUDY = "meta ->> '$.step.workflowName' || ': ' || (meta ->> '$.step.study.part')"
+
 /** The newest first, as all that follow. What others have handed to a task is no request of the user's. */
 export const tasksIn = (workspaceId: string): readonly ToldTask[] =>
   db
     .all<Pick<ToldTask, 'id' | 'status' | 'workOf'> & { readonly text: string; readonly createdAt: string }>(
-      `SELECT id, status, agent_id AS workOf, substr(coalesce(meta ->> '$.step.request', text), 1, ${TASK_CHARS}) AS text, created_at AS createdAt FROM tasks
+      `SELECT id, status, agent_id AS workOf, created_at AS createdAt,
+         substr(coalesce(${STUDY}, meta ->> '$.step.request', text), 1, ${TASK_CHARS}) AS text FROM tasks
        WHERE workspace_id = ? ORDER BY created_at DESC, rowid DESC`,
       [workspaceId],
     )

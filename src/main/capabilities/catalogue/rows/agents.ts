@@ -35,6 +35,16 @@ export const AGENT_ROWS: readonly CapabilityDescriptor[] = [
     ],
   },
   {
+    id: 'app.spawn',
+    title: 'Open the form for a new agent',
+    description:
+      'Opens the new-agent wizard, which the user fills in. To create the agent, use agent.create.',
+    gate: 'none',
+    effect: 'shows',
+    params: [],
+    steps: [press('app.spawn', 'agents'), press('settings.agents.newAgent', 'wizard-open')],
+  },
+  {
     id: 'agent.edit',
     title: 'Edit an agent',
     description:

@@ -1,4 +1,4 @@
-import { isDriven, type RegisteredControl } from '../../../shared/index.ts'
+import { getControl, isDriven, type RegisteredControl } from '../../../shared/index.ts'
 import { takesText } from '../keyboard.ts'
 
 const WRITING_MS = 5000
@@ -11,9 +11,29 @@ document.addEventListener(
     if (isDriven()) return
     written = target
     writtenAt = performance.now()
+    const id = takesText(target) && target.getAttribute('data-tvk-control')
+    if (id) byUser.set(id, target.value)
   },
   true,
 )
+
+/** What the user has written last in each field, by control id: a field is another element after each look elsewhere. */
+const byUser = new Map<string, string>()
+
+/** What the user has begun to write in a field and nothing has used yet, as far as the page can tell. */
+export function begunIn({ id, getEl }: RegisteredControl): string {
+  const field = getEl()
+  return takesText(field) && field.value === byUser.get(id) ? field.value : ''
+}
+
+/** Puts back what the user had begun, once the flow that needed their field has left it empty. */
+export async function giveBack(id: string, text: string, isDone: boolean): Promise<void> {
+  const control = getControl(id)
+  const field = control?.getEl()
+  if (!control || !takesText(field) || (isDone && field.value !== '')) return
+  await control.invoke(text)
+  byUser.set(id, text)
+}
 
 /** Uses a control, unless it is a field in which the user is writing: their words stay as they are. */
 export async function invokeUnlessWriting(control: RegisteredControl, input: unknown): Promise<void> {

@@ -295,3 +295,39 @@ test('what is started is waited for until it is taken, and tells later why it co
   await render(<RegButton regId="lamp.order" onClick={() => ({ ok: false, error: 'Closed.' })} />)
   expect((await play(ordering)).run).toMatchObject({ status: 'failed', steps: [{ note: 'Closed.' }] })
 })
+
+function Subject() {
+  const [text, setText] = useState('')
+  const teach = () => {
+    saved(text)
+    setText('')
+  }
+  return (
+    <>
+      <RegField regId="lamp.subject" value={text} onChange={event => setText(event.target.value)} />
+      <RegButton regId="lamp.teach" onClick={teach} />
+    </>
+  )
+}
+
+test('what the user has begun to write is there again once a flow has used their field, or stays', async () => {
+  const { page } = await render(<Subject />)
+  const field = page.querySelector('input') as HTMLInputElement
+  await act(async () => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, 'Candles for')
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  const filling = { controlId: 'lamp.subject', input: 'Tables' }
+  const teaching = { controlId: 'lamp.teach' }
+  const { run } = await play({ id: 'teach', steps: [filling, teaching] })
+  expect(run?.status).toBe('completed')
+  expect(saved).toHaveBeenLastCalledWith('Tables')
+  expect(field.value).toBe('Candles for')
+
+  const left = await play({ id: 'teach', steps: [filling, { ...teaching, handoff: true }] })
+  expect(left.run).toMatchObject({
+    status: 'failed',
+    steps: [{ note: expect.stringContaining('it is theirs') }],
+  })
+  expect(field.value).toBe('Candles for')
+})

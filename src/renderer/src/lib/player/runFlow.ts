@@ -1,6 +1,7 @@
 import type { Flow, FlowRun, FlowStepResult } from '../../../../contract/index.ts'
 import { getControl, messageOf } from '../../../shared/index.ts'
 import { openedBy, openMenus } from '../../components/layers/useLayer.ts'
+import { giveBack } from './fill.ts'
 import { PACING, pause } from './pacing.ts'
 import { type Doing, playStep } from './step.ts'
 
@@ -22,13 +23,21 @@ export async function runFlow(
   onCheckpoint?: (label: string) => unknown,
   options: FlowOptions = {},
 ): Promise<FlowRun> {
-  const doing: Doing = { filled: new Map(), menus: [] }
+  const doing: Doing = {
+    filled: new Map(),
+    menus: [],
+    begun: new Map(),
+    isLeft: Boolean(flow.steps.at(-1)?.handoff),
+  }
   let run: FlowRun | undefined
   try {
     run = await playAll(flow, doing, onCheckpoint, options)
     return run
   } finally {
     const isWanted = run?.status === 'handoff' || (flow.read && run?.status === 'completed')
+    // What is still being handed over stands in its field until then.
+    const isUsed = run?.status === 'completed' && !flow.read
+    if (!doing.handedOver) for (const [id, text] of doing.begun) await giveBack(id, text, isUsed)
     // They would lie over what the user does next. One that the last step has opened is what was asked for.
     if (!isWanted) for (const menu of doing.menus) menu.close()
     doing.handedOver?.catch(error => options.onUnbegun?.(messageOf(error)))

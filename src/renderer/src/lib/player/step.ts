@@ -3,7 +3,7 @@ import { asText, getControl, messageOf, type RegisteredControl, wantControl } fr
 import { type Layer, uncover } from '../../components/layers/useLayer.ts'
 import { handOver, keepKeyboard } from '../keyboard.ts'
 import { sleep } from '../sleep.ts'
-import { invokeUnlessWriting } from './fill.ts'
+import { begunIn, invokeUnlessWriting } from './fill.ts'
 import { keepFilled } from './filled.ts'
 import { indicate } from './indicate.ts'
 import { mark } from './mark.ts'
@@ -15,10 +15,17 @@ export interface Doing {
   readonly filled: Map<string, string>
   /** The menus that were open before the last step, the user's own left out. */
   menus: readonly Layer[]
+  /** What the user had begun to write in the fields that were filled in, by control id. */
+  readonly begun: Map<string, string>
+  /** It ends at a press of the user's, who then uses what was filled in. */
+  readonly isLeft: boolean
   /** What the last press has started and is still preparing. */
   handedOver?: Promise<unknown>
   releaseKeyboard?(): void
 }
+
+const BEGUN =
+  'The user has begun to write something else in that field, and it is theirs. Tell them, or do it without this text.'
 
 const HANDED_OVER =
   'It is being handed over, which takes longer while the model is busy. Nobody has to ask for it again: should it not begin, this conversation says so.'
@@ -51,6 +58,9 @@ export async function playStep(
   const { filled } = doing
   try {
     await keepFilled(filled)
+    const begun = control.kind === 'field' && !filled.has(controlId) && begunIn(control)
+    if (begun && doing.isLeft) throw new Error(BEGUN)
+    if (begun) doing.begun.set(controlId, begun)
     const work = invokeUnlessWriting(control, input)
     const outcome = await Promise.race([
       work.then(() => 'done' as const),
