@@ -11,8 +11,7 @@ document.addEventListener(
     if (isDriven()) return
     written = target
     writtenAt = performance.now()
-    const id = takesText(target) && target.getAttribute('data-tvk-control')
-    if (id) byUser.set(id, target.value)
+    if (takesText(target)) byUser.set(idOf(target), target.value)
   },
   true,
 )
@@ -20,10 +19,31 @@ document.addEventListener(
 /** What the user has written last in each field, by control id: a field is another element after each look elsewhere. */
 const byUser = new Map<string, string>()
 
+const idOf = (field: Element) => field.getAttribute('data-tvk-control') ?? ''
+
+// What they have sent off themselves is no beginning any more, though a form may show it again.
+document.addEventListener(
+  'submit',
+  ({ target }) => {
+    if (target instanceof HTMLFormElement) for (const field of target.elements) byUser.delete(idOf(field))
+  },
+  true,
+)
+
 /** What the user has begun to write in a field and nothing has used yet, as far as the page can tell. */
 export function begunIn({ id, getEl }: RegisteredControl): string {
   const field = getEl()
   return takesText(field) && field.value === byUser.get(id) ? field.value : ''
+}
+
+/** Whether a press would send off words that the user has begun to write. */
+export function sendsBegun({ getEl }: RegisteredControl): boolean {
+  const button = getEl()
+  if (!(button instanceof HTMLButtonElement) || button.type !== 'submit' || !button.form) return false
+  return [...button.form.elements].some(field => {
+    const control = getControl(idOf(field))
+    return control && begunIn(control) !== ''
+  })
 }
 
 /** Puts back what the user had begun, once the flow that needed their field has left it empty. */
@@ -37,7 +57,12 @@ export async function giveBack(id: string, text: string, isDone: boolean): Promi
 
 /** Uses a control, unless it is a field in which the user is writing: their words stay as they are. */
 export async function invokeUnlessWriting(control: RegisteredControl, input: unknown): Promise<void> {
-  const field = control.getEl()
+  refuseWhileWriting(control)
+  await control.invoke(input)
+}
+
+export function refuseWhileWriting({ getEl }: RegisteredControl): void {
+  const field = getEl()
   const isWriting =
     takesText(field) &&
     field === written &&
@@ -45,5 +70,4 @@ export async function invokeUnlessWriting(control: RegisteredControl, input: unk
     field.value !== '' &&
     performance.now() - writtenAt < WRITING_MS
   if (isWriting) throw new Error('The user is writing in that field. Try again when they have finished.')
-  await control.invoke(input)
 }

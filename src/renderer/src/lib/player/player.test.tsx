@@ -218,7 +218,11 @@ test('a field in which the user is writing is not filled in', async () => {
   expect(field.value).toBe('Desk la')
 
   await vi.advanceTimersByTimeAsync(5000)
-  expect(await play({ id: 'lamp.add', steps: [naming] })).toMatchObject({ run: { status: 'completed' } })
+  const searching = { id: 'lamp.search', read: true, steps: [naming] } as const
+  expect(await play(searching, () => field.value)).toMatchObject({
+    run: { status: 'completed', surfaceText: 'Reading lamp' },
+  })
+  expect(field.value).toBe('Desk la')
 })
 
 test('a run that is stopped says what was done, also when a step is still under way', async () => {

@@ -23,11 +23,12 @@ export async function runFlow(
   onCheckpoint?: (label: string) => unknown,
   options: FlowOptions = {},
 ): Promise<FlowRun> {
+  const last = flow.steps.at(-1)
   const doing: Doing = {
     filled: new Map(),
     menus: [],
     begun: new Map(),
-    isLeft: Boolean(flow.steps.at(-1)?.handoff),
+    isLeft: !flow.read && Boolean(last?.handoff || last?.input !== undefined),
   }
   let run: FlowRun | undefined
   try {

@@ -3,7 +3,7 @@ import { asText, getControl, messageOf, type RegisteredControl, wantControl } fr
 import { type Layer, uncover } from '../../components/layers/useLayer.ts'
 import { handOver, keepKeyboard } from '../keyboard.ts'
 import { sleep } from '../sleep.ts'
-import { begunIn, invokeUnlessWriting } from './fill.ts'
+import { begunIn, invokeUnlessWriting, refuseWhileWriting, sendsBegun } from './fill.ts'
 import { keepFilled } from './filled.ts'
 import { indicate } from './indicate.ts'
 import { mark } from './mark.ts'
@@ -17,7 +17,7 @@ export interface Doing {
   menus: readonly Layer[]
   /** What the user had begun to write in the fields that were filled in, by control id. */
   readonly begun: Map<string, string>
-  /** It ends at a press of the user's, who then uses what was filled in. */
+  /** What it fills in stays there for the user. */
   readonly isLeft: boolean
   /** What the last press has started and is still preparing. */
   handedOver?: Promise<unknown>
@@ -25,7 +25,7 @@ export interface Doing {
 }
 
 const BEGUN =
-  'The user has begun to write something else in that field, and it is theirs. Tell them, or do it without this text.'
+  'The user has begun to write something else there, and it is theirs. Tell them, or do it without that field.'
 
 const HANDED_OVER =
   'It is being handed over, which takes longer while the model is busy. Nobody has to ask for it again: should it not begin, this conversation says so.'
@@ -58,9 +58,11 @@ export async function playStep(
   const { filled } = doing
   try {
     await keepFilled(filled)
+    refuseWhileWriting(control)
     const begun = control.kind === 'field' && !filled.has(controlId) && begunIn(control)
     if (begun && doing.isLeft) throw new Error(BEGUN)
     if (begun) doing.begun.set(controlId, begun)
+    if (sendsBegun(control)) throw new Error(BEGUN)
     const work = invokeUnlessWriting(control, input)
     const outcome = await Promise.race([
       work.then(() => 'done' as const),
