@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import type { App } from './app.ts'
+import { context } from './chief.ts'
 import { freePort } from './process.ts'
 import { startGoogle } from './services/google.ts'
 import { startMcp, type Tool } from './services/mcp.ts'
@@ -160,6 +161,35 @@ story('what is sent while another request is still being handed over follows it,
   const done = () => app.home.query("SELECT text FROM tasks WHERE status = 'done' ORDER BY created_at")
   await expect.poll(done).toEqual([{ text: 'Praise the lamp' }, { text: 'Price the lamp' }])
 })
+
+story(
+  'what Kaelo hands over while the model is busy counts as handed over, and says if it can’t begin',
+  async ({ start }) => {
+    const app = await start({ addresses, fromSources: true })
+    await signInAtSuite(app, 'google_workspace')
+    await hire(await app.window(), 'Mira')
+    const main = await app.window()
+    const { promise: isRouted, resolve: route } = Promise.withResolvers<void>()
+    vendors.openai.next({ text: routedTo('gmail'), until: isRouted })
+    const request = { request: "Find Friday's invoice in my mail" }
+    const outcome = await app.call('capabilities', 'dispatchDescriptor', 'task.dispatch', request, context)
+    expect(outcome).toMatchObject({
+      status: 'done',
+      ending: 'started',
+      evidence: expect.stringContaining('It is being handed over'),
+    })
+    const told = () =>
+      main.page.evaluate(async id => {
+        const messages = await window.tavik.chief.getHistory(id)
+        return messages.map(({ content }) => content)
+      }, context.sessionId)
+    expect(await told()).toEqual([])
+    route()
+    await expect
+      .poll(told)
+      .toEqual([expect.stringMatching(/^\[Not begun after all: .*Friday.*no agent has access/)])
+  },
+)
 
 /** Gives an agent access to the first connection, as the bar has said. */
 async function letIn(main: AppWindow, name: string, service = 'Google Workspace'): Promise<void> {
