@@ -9,7 +9,7 @@ export class AgentFileAccessError extends ExplainedError {
   override readonly name = 'AgentFileAccessError'
 }
 
-/** Fails unless the one agent may do this in the other's folder; without a name, to the folder as a whole. */
+/** Throws unless the first agent may do this with the other's file, or with its whole folder if no file is named. */
 export function checkAgentFileAccess(
   requestingAgentId: string,
   targetAgentId: string,

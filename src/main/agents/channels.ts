@@ -77,7 +77,7 @@ function registerFiles(): void {
     return listAgentFiles(target)
   })
   handle('agentFile:delete', (requester, target, filename) => {
-    // Without the name: what HR may write it may not delete.
+    // Checks the right to the whole folder. The HR agent may write some files in it, but delete none.
     checkAgentFileAccess(requester, target, 'write')
     deleteAgentFile(target, filename)
   })
@@ -92,7 +92,7 @@ function registerFiles(): void {
   )
 }
 
-/** The user's own editor: every file is theirs. */
+/** The editor in which users change agents' files. They may change all of them, so no rights are checked. */
 function registerUserFiles(): void {
   handle('agentFile:adminRead', (agentId, filename) => normalizeLineEndings(readAgentFile(agentId, filename)))
   handle('agentFile:adminWrite', (agentId, filename, content, baseline) =>

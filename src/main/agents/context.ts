@@ -26,7 +26,10 @@ const SECTION_TITLE: Readonly<Record<string, string>> = {
   'Memory.md': 'YOUR RECENT WORK',
 }
 
-/** For the entries of one file. What agents know and can do isn't cut unless the model can't hold it. */
+/**
+ * How many bytes of its entries a file gives to the prompt. Knowledge and skills are only cut for models that can't
+ * hold it all.
+ */
 const ROOM: Readonly<Record<string, number>> = { 'Learn.md': 6000, 'Memory.md': 6000 }
 const SHORT_ROOM = 2500
 

@@ -19,7 +19,7 @@ export const defaultAIPerms = (): AIPermissions => ({
   maxTokensPerTask: 1000,
 })
 
-/** Takes what is of the right kind and leaves out everything else. */
+/** Permissions as they were stored. What is missing or has the wrong type is taken from the defaults. */
 export const normalizeAIPerms = (raw: unknown): AIPermissions => filledIn(raw, defaultAIPerms())
 
 export const normalizeRole = (raw: unknown): AgentRole => filledIn(raw, defaultRole())
@@ -29,7 +29,7 @@ export function normalizeProfile(raw: unknown): AgentProfile {
   return { ...Object.fromEntries(texts), ...filledIn(raw, defaultProfile()) }
 }
 
-/** Each field of the defaults, as far as it is given in the same kind. Lists hold texts. */
+/** The defaults, with the given values in place of those that have the same type. Lists hold texts. */
 function filledIn<Fields extends object>(raw: unknown, defaults: Fields): Fields {
   const given: Partial<Record<string, unknown>> = Object(raw)
   const fields = Object.entries(defaults).map(([name, standard]) => {

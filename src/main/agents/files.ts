@@ -20,7 +20,7 @@ export function readAgentFile(agentId: string, filename: string): string {
   return text
 }
 
-/** The same, or nothing where it can't be read. */
+/** As `readAgentFile`, but empty if the file can't be read. */
 export function readAgentFileIfThere(agentId: string, filename: string): string {
   try {
     return readAgentFile(agentId, filename)
@@ -30,8 +30,8 @@ export function readAgentFileIfThere(agentId: string, filename: string): string 
 }
 
 /**
- * With the text from which the change was made, null for none, the file is only replaced while it still holds that:
- * users edit these files elsewhere, too.
+ * Writes a file. `expectedBaseline` is the text from which the change was made, or null for no file. If the file holds
+ * something else by now, this fails: users edit these files in other programs, too.
  */
 export function writeAgentFile(
   agentId: string,
@@ -49,7 +49,7 @@ export function writeAgentFile(
   markVaultDirty()
 }
 
-/** One blank line separates the entry from what comes before. */
+/** Adds an entry at the end of a file, after a blank line. */
 export function appendToAgentFile(agentId: string, filename: string, entry: string): void {
   const path = agentFilePath(agentId, filename)
   appendFileSync(path, withLineEndsOf(path, existsSync(path) ? `\n${entry}\n` : `${entry}\n`))
@@ -76,7 +76,7 @@ export function listAgentFiles(agentId: string): string[] {
 const isSameText = (one: string | null, other: string | null) =>
   (one && normalizeLineEndings(one)) === (other && normalizeLineEndings(other))
 
-/** A file from Windows keeps its kind, or other programs would see every line changed. */
+/** A file with line ends of Windows keeps them, or other programs would show every line as changed. */
 function withLineEndsOf(path: string, text: string): string {
   const isFromWindows = /^[^\n]*\r\n/.test(readText(path) ?? '')
   return isFromWindows ? normalizeLineEndings(text).replaceAll('\n', '\r\n') : text

@@ -1,4 +1,4 @@
-/** A step that runs every day would fill any model's room with the days before. */
+/** How much finished work a prompt tells of. Steps that run every day would otherwise fill it. */
 const WORK_SHOWN = 10
 
 /** What is noted in an agent's files: fields below a date, or a line above its stamp. */
@@ -7,17 +7,17 @@ const ENTRY =
 const DATE = /^Date: .*|\d{4}-\d\d-\d\d(?=\)_)/m
 const WORK = /^Task: .*\r?\n(?:Project: .*\((.*)\)\r?\n)?Outcome: done/m
 
-/** What goes into a prompt. */
+/** Which entries of a file go into a prompt. */
 interface Wanted {
-  /** In bytes, for all entries. */
+  /** How many bytes all entries together may take. */
   readonly room: number
-  /** Whose finished work is told. */
+  /** The project whose finished work is told. */
   readonly projectId?: string | null
 }
 
 /**
- * The same text with the newest entries that fit, each once: those that differ only in their date say the same. What else
- * stands there is its author's, and isn't cut.
+ * A file's text with its newest entries only, as many as fit. Entries that differ only in their date are told once. All
+ * other text was written by the file's author, and isn't cut.
  */
 export function withNewestEntries(text: string, { room, projectId = null }: Wanted): string {
   const shown = new Set<number>()

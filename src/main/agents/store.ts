@@ -99,12 +99,12 @@ export function updateAgent(id: string, patch: AgentPatch): Agent | null {
   })
 }
 
-/** Any agent's, system agents included. */
+/** Sets the status of any agent, system agents included. */
 export function updateAgentStatus(id: string, status: string): void {
   db.run('UPDATE agents SET status = ? WHERE id = ?', [status, id])
 }
 
-/** Whether there was one. Its folder and what other records say of it stay. */
+/** Deletes an agent, and answers whether there was one. Its folder stays, and so does what other records say of it. */
 export function deleteAgent(id: string): boolean {
   refuseSystemAgent(id, 'delete')
   return db.transaction(() => {
@@ -130,7 +130,7 @@ const sumOf = (one: TokenUse, other: TokenUse): TokenUse => ({
   answersNotCounted: (one.answersNotCounted ?? 0) + (other.answersNotCounted ?? 0),
 })
 
-/** What was used for nobody who is there: by the application before it had a chief, and by agents deleted since. */
+/** Counts use that belongs to no agent: that of the application before it had a chief, and of agents deleted since. */
 function noteOthersUse(used: TokenUse): void {
   const before: TokenUse = JSON.parse(getAppPref(USED_BY_OTHERS) ?? '{"totalTokensUsed":0}')
   setAppPref(USED_BY_OTHERS, JSON.stringify(sumOf(before, used)))

@@ -38,13 +38,15 @@ export const FILE_TEMPLATES: ReadonlyMap<string, Template> = new Map([
   ['Memory.md', memory],
 ])
 
-/** Under which the HR agent notes what the user has acknowledged; it adds it to the file. */
+/**
+ * The heading under which the HR agent notes skills that the user has acknowledged. It adds the heading to the file.
+ */
 export const SKILLS_SECTION = '## Acknowledged skills'
 
-/** They can be changed and never deleted. */
+/** Files that can be changed, but never deleted. */
 export const PROTECTED_FILES: readonly string[] = [...FILE_TEMPLATES.keys()]
 
-/** What the chief notes about its user, for its own eyes. */
+/** The file in which the chief notes what it knows about its user. */
 export const USER_FILE = 'User.md'
 
 export const userTemplate: Template = name => `# User — ${name}

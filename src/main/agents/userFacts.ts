@@ -6,9 +6,9 @@ import { USER_FILE } from './templates.ts'
 
 const HEADING = '## Recorded facts (stated by the user, via profile.update)'
 const MAX_LENGTH = 380
-/** With the blank lines above it. */
+/** A noted fact, with the blank lines above it. */
 const RECORDED = /\n+- (.+) \(noted \d{4}-\d\d-\d\d\)(?=\n|$)/g
-/** What all sentences of an answer are about, such as "How the user works: ". */
+/** The beginning of an answer that says what all its sentences are about, such as "How the user works: ". */
 const TOPIC = /^[^.!?:]{1,50}: /
 
 /** Notes what the user has said about themselves in the chief's file about them, and answers what it holds now. */
@@ -20,7 +20,7 @@ export function appendUserFact(agentId: string, said: string): string {
   return facts.join(' ')
 }
 
-/** What has been noted so. The rest of the file is the user's and the chief's own. */
+/** The facts that `appendUserFact` has noted. The rest of the file is the user's and the chief's own. */
 export const listUserFacts = (agentId: string): string[] =>
   [...partsOf(readAgentFileIfThere(agentId, USER_FILE)).facts.matchAll(RECORDED)].flatMap(
     ([, fact]) => fact ?? [],
@@ -48,7 +48,7 @@ export function userProfile(agentId: string, room: number): string {
   return withoutTemplate(own.join('\n\n'))
 }
 
-/** Puts another fact in the place of a noted one, or nothing. */
+/** Replaces a noted fact, or removes it if no other is given. */
 export function replaceUserFact(agentId: string, old: string, fact?: string): string | undefined {
   const kept = fact === undefined ? undefined : shortened(requireText(fact))
   const text = readAgentFileIfThere(agentId, USER_FILE)
@@ -67,7 +67,7 @@ export function replaceUserFact(agentId: string, old: string, fact?: string): st
   return kept
 }
 
-/** Headings with nothing below them are the template's, too. */
+/** The text without what comes from the template, such as headings with nothing below them. */
 function withoutTemplate(text: string): string {
   const kept: string[] = []
   const lines = text
@@ -92,7 +92,7 @@ const shortened = (text: string) => (text.length > MAX_LENGTH ? `${firstPart(tex
 
 const asLine = (fact: string) => `- ${fact} (noted ${new Date().toISOString().slice(0, 10)})`
 
-/** Of several sentences each is a fact of its own, or the correction of one would take the others along. */
+/** Makes each sentence a fact of its own. Otherwise the correction of one would remove the others. */
 function eachAlone(said: string): string[] {
   const [topic = ''] = TOPIC.exec(said) ?? []
   return splitSentences(said.slice(topic.length)).map(sentence => topic + sentence)
@@ -105,7 +105,7 @@ function partsOf(file: string) {
   const from = heading < 0 ? text.length : heading + HEADING.length
   const next = text.indexOf('\n#', from)
   const to = next < 0 ? text.length : next
-  // Earlier versions noted whole paragraphs as one.
+  // Earlier versions noted whole paragraphs as one fact.
   const facts = text.slice(from, to).replace(RECORDED, (entry, noted) =>
     eachAlone(noted)
       .map(fact => entry.replace(noted, () => fact))

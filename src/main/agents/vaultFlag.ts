@@ -5,7 +5,7 @@ export function markVaultDirty(): void {
   isDirty = true
 }
 
-/** Whether they have; the next call starts anew. */
+/** Whether agent files have changed since this was last asked. */
 export function takeVaultDirty(): boolean {
   const wasDirty = isDirty
   isDirty = false

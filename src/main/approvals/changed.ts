@@ -1,4 +1,7 @@
 import { broadcastToRenderer } from '../messages/index.ts'
 
-/** Has the pages look at what waits again. Whatever brings or settles an entry calls it, except for tasks. */
+/**
+ * Tells the pages to ask again for what waits for the user. Has to be called when an entry is added or settled, except
+ * for tasks.
+ */
 export const approvalsChanged = (): void => broadcastToRenderer('approvals:changed')

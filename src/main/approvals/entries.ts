@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { db } from '../storage/index.ts'
 import { approvalsChanged } from './changed.ts'
 
-/** A record is indexed once for each kind of decision. */
+/** Notes that a record waits for a decision. It has one entry for each kind of decision. */
 export function indexApproval(
   kind: string,
   entityTable: string,

@@ -10,7 +10,7 @@ import { acquisitionOutcome, listOpenSets } from './sets.ts'
 
 type Ephemeral = Pick<ApprovalItem, 'id' | 'kind' | 'summary'> & { readonly createdAt: string }
 
-/** What waits only while this process does, such as an action on the screen. */
+/** Questions that end with this process, such as one about an action on the screen. */
 const ephemerals = new Map<string, Ephemeral>()
 
 export function registerEphemeral(id: string, kind: string, summary: string): void {
@@ -24,7 +24,7 @@ export function removeEphemeral(id: string): void {
   approvalsChanged()
 }
 
-/** Everything that waits for the user and, unless only that is wanted, what once did. */
+/** Everything that waits for the user and, unless `pendingOnly`, what has waited before. */
 export const listApprovals = (pendingOnly = false): ApprovalItem[] => [
   ...[...ephemerals.values()].map(
     (entry): ApprovalItem => ({
@@ -47,7 +47,7 @@ export const pendingCount = (): number => listApprovals(true).length
 const LONGEST_HEADLINE = 140
 const LONGEST_INPUT = 400
 
-/** The first line that says something. */
+/** The first line of a text that isn't blank. */
 export const stepHeadline = (text: string): string =>
   clip(/\S.*/.exec(text)?.[0].trim() ?? '', LONGEST_HEADLINE)
 
@@ -59,14 +59,14 @@ function listWorkflowStepApprovals(): ApprovalItem[] {
     const { study, subject = '', corrected = 0 } = task.meta.step ?? {}
     const input = inputOf(task).trim()
     return {
-      // Approved to begin, it can come to a question of its own.
+      // A step can wait twice: before it begins, and later with a question of its own. These are two entries.
       id: `workflow-step:${task.id}${task.meta.asks ? `:${task.meta.step?.corrected}` : ''}`,
       kind: task.status === 'paused_decision' ? 'workflow-decision' : 'workflow-step',
       entity_table: 'tasks',
       entity_id: task.id,
       session_id: null,
       summary: summaryOf(task),
-      // Its first line is the summary.
+      // The question's first line is already in the summary.
       question: task.meta.asks?.replace(/^.*\n/, ''),
       agentId: workOfTask(task),
       // The parts of a study hand long texts to each other, which only its agents need.
@@ -87,7 +87,7 @@ function summaryOf(task: Task): string {
     const what = `${titleOf(task)} (${step.study.learner} learns)`
     return task.status === 'paused_decision' ? `${what} — ${whatWaits(task)}` : what
   }
-  // What others have handed to the step could be anybody's words.
+  // Quotes only what the step itself was asked. What other steps have handed to it could be anybody's words.
   return `Workflow "${step?.workflowName}" — ${whatWaits(task)}: ${stepHeadline(requestOf(task))}`
 }
 
@@ -112,12 +112,12 @@ interface Kind {
   readonly subjectOf?: (entityId: string) => Subject | null
 }
 
-/** Of any other kind no record waits. */
+/** The kinds of records that can wait for a decision. */
 const kinds = new Map<string, Kind>([
   ['skill-acquisition', { list: listOpenSets, outcomeOf: acquisitionOutcome }],
 ])
 
-/** For records of other subsystems. */
+/** Adds a kind of records that belongs to another subsystem. */
 export const registerWaiting = (name: string, kind: Kind): unknown => kinds.set(name, kind)
 
 /** The records of a kind that wait for the user. */
@@ -141,7 +141,7 @@ function listDurable(pendingOnly: boolean): ApprovalItem[] {
     .map(entry => (entry.pending ? { ...entry, pending: true } : settled(entry)))
 }
 
-/** Its summary was written when it began to wait. */
+/** An entry that no longer waits. Its summary was written while it did, and says so at its end. */
 const settled = (entry: Omit<ApprovalItem, 'pending'>): ApprovalItem => ({
   ...entry,
   pending: false,

@@ -22,7 +22,10 @@ export const normalise = (name: string): string =>
     .replace(/[^a-z0-9 ]/g, '')
     .trim()
 
-/** By exact identifier, alias or name. One vendor makes many applications, so its name alone says nothing. */
+/**
+ * Finds an application in the library by its exact identifier, alias or name. Its vendor's name isn't enough, since one
+ * vendor makes many applications.
+ */
 export function findLibraryMatch(bundleId: string, appName: string): AppLibraryEntry | null {
   const name = normalise(appName)
   const known = NAME_ALIASES.get(name) ?? name
@@ -33,7 +36,10 @@ export function findLibraryMatch(bundleId: string, appName: string): AppLibraryE
   )
 }
 
-/** Also true for another edition, such as next year's or a beta: enough where the user points at it. */
+/**
+ * Whether an application that the user has chosen can be this one of the library. Another edition is enough, such as
+ * next year's or a beta.
+ */
 export function canBe(entry: AppLibraryEntry, bundleId: string, appName: string): boolean {
   const match = findLibraryMatch(bundleId, appName)
   if (match) return match === entry

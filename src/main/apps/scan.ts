@@ -17,10 +17,13 @@ const SCAN_DIRS: readonly string[] = [
 const scanFolders = (): readonly string[] =>
   getAppPref('app_scan_folders')?.split('\n').filter(isAbsolute) ?? SCAN_DIRS
 
-/** Each bundle costs a run of a system tool. */
+/** How many bundles are read at once. Each needs a run of a system tool. */
 const AT_ONCE = 8
 
-/** Those of the library first, each group by name. An application that lies in several places is listed once. */
+/**
+ * The installed applications: first those of the library, then all others, both by name. One that lies in several
+ * places is listed once.
+ */
 export async function scanInstalledApps(): Promise<InstalledApp[]> {
   const paths = new Set<string>()
   for (const folder of scanFolders()) await collectApps(folder, 0, paths)
@@ -39,7 +42,10 @@ export async function scanInstalledApps(): Promise<InstalledApp[]> {
   )
 }
 
-/** Looks one level into folders, never into bundles. What can't be listed holds no applications for us. */
+/**
+ * Collects the applications in a folder and in the folders directly below it. Folders that can't be listed are left
+ * out.
+ */
 async function collectApps(dir: string, depth: number, found: Set<string>): Promise<void> {
   for (const name of await readdir(dir).catch(() => [])) {
     const path = join(dir, name)

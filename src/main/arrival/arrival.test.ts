@@ -27,7 +27,7 @@ const write = (folder: string, files: Readonly<Record<string, string>>) => {
   }
 }
 
-/** What a workspace that starts now finds. */
+/** The files that a workspace finds when it starts, with their texts. */
 const contents = (root: string) =>
   Object.fromEntries(
     readdirSync(root, { recursive: true, withFileTypes: true })

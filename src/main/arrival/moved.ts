@@ -25,10 +25,10 @@ export function planMove(copy: string, from: string): void {
   writeNote(copy, MOVED, { from, copiedAt: new Date().toISOString() } satisfies MovingCopy)
 }
 
-/** The copy that this root waits for. */
+/** The copy that is to become the workspace at this root, if there is one. */
 export const movingCopy = (root: string): MovingCopy | null => readNote<MovingCopy>(draftOf(root), MOVED)
 
-/** Puts the copy in its place, with all that was done in the former folder meanwhile, if that is there. */
+/** Puts the copy in its place. If the former folder is still there, its latest changes are copied first. */
 export async function placeMoved(root: string, { from }: MovingCopy): Promise<void> {
   const copy = draftOf(root)
   if (existsSync(from)) {
@@ -38,7 +38,7 @@ export async function placeMoved(root: string, { from }: MovingCopy): Promise<vo
   patiently(() => renameSync(copy, root))
 }
 
-/** Stays in the former folder after all. */
+/** Gives the move up: the workspace stays in its former folder. */
 export function abandonMove(root: string, { from }: MovingCopy): void {
   replaceFile(POINTER_FILE, from)
   patiently(() => rmSync(draftOf(root), { recursive: true, force: true, maxRetries: 3 }))
@@ -50,7 +50,7 @@ export function formerFolder(root: string): string | null {
   return from && readNote<{ to: string }>(from, LEFT)?.to === root ? from : null
 }
 
-/** A folder that a workspace has left is one again when it is opened. */
+/** Removes the note that the workspace has left this folder, since it is being opened there again. */
 export const enterFolder = (root: string): void => patiently(() => rmSync(note(root, LEFT), { force: true }))
 
 function readNote<Note>(root: string, name: string): Note | null {

@@ -17,7 +17,7 @@ interface Plan {
   readonly reason?: string
 }
 
-/** How the former workspace comes back from each step. */
+/** The step with which the way back to the former workspace begins, for each step that can have been reached. */
 const BACK = {
   empty: 'return',
   fill: 'clear',
@@ -28,7 +28,7 @@ const BACK = {
   mended: 'return',
 } as const
 
-/** The workspace is in its place. */
+/** The steps at which the restored workspace is in its place. */
 const HERE: readonly Step[] = ['open', 'mended']
 
 const LOGS = 'workspace/logs'
@@ -48,8 +48,9 @@ export function planDatabase(root: string, name: string): void {
 }
 
 /**
- * Before anything of the workspace loads. Answers why the former one has come back, if it has. Fails while another
- * program has a file open that has to be moved, and goes on from there when it is called again.
+ * Puts a restored workspace in its place, before anything of the workspace loads. Answers why the former one has come
+ * back, if it has. Fails while another program has a file open that has to be moved, and goes on from there when it is
+ * called again.
  */
 export function placeRestored(root: string): string | undefined {
   for (let plan = readPlan(root); plan && !HERE.includes(plan.step); plan = readPlan(root)) {
@@ -76,7 +77,7 @@ function next(root: string, plan: Plan): Plan {
         replaceDatabase(root, plan, fresh)
         return { ...plan, step: 'mended' }
       default:
-        // They lie where the step before was interrupted.
+        // If an earlier try was interrupted, the logs can lie in either of these folders.
         for (const place of [fresh, root]) moveLogs(place, old)
         moveAll(root, fresh)
         return { ...plan, step: 'return' }
@@ -88,12 +89,15 @@ function next(root: string, plan: Plan): Plan {
   }
 }
 
-/** The damaged one stays beside it, whole: somebody may still get something out of it. */
+/**
+ * Puts another database in the place of a damaged one. That is kept with all its files, since somebody may still get
+ * something out of it.
+ */
 function replaceDatabase(root: string, { name }: Plan, fresh: string): void {
   const [file, next] = [join(root, DATABASE_FILE), join(fresh, DATABASE_FILE)]
   const kept = `${file}.${name}`
   const move = (from: string, to: string) => existsSync(from) && patiently(() => renameSync(from, to))
-  // Its newest changes would be mixed into the next one.
+  // These files hold the newest changes of the damaged database, and would be mixed into the next one.
   for (const end of ['-wal', '-shm']) move(file + end, kept + end)
   if (existsSync(next)) {
     copyFileSync(file, kept)
@@ -116,7 +120,7 @@ function returnFormer(root: string, plan: Plan): void {
 export const isRestoring = (root: string): boolean =>
   ['empty', 'fill', 'database'].includes(readPlan(root)?.step ?? '')
 
-/** The former workspace comes back after all. */
+/** Gives the restore up: the former workspace comes back. */
 export function abandonRestore(root: string): void {
   const plan = readPlan(root)
   if (plan) writePlan(root, { ...plan, step: BACK[plan.step] })
@@ -160,7 +164,7 @@ const foldersOf = (root: string, { name }: Plan) => ({
   fresh: restoredFolder(root, name),
 })
 
-/** What has been moved already doesn't lie there any more, so it can be done again. */
+/** Moves everything in a folder. If that was interrupted, it can be called again, and moves the rest. */
 function moveAll(from: string, to: string): void {
   mkdirSync(to, { recursive: true, mode: 0o700 })
   for (const name of readdirSync(from)) {
@@ -168,7 +172,7 @@ function moveAll(from: string, to: string): void {
   }
 }
 
-/** No backup holds them, and they tell what has happened. */
+/** Takes the logs along. No backup holds them, and they tell what has happened. */
 function moveLogs(from: string, to: string): void {
   const [logs, place] = [join(from, LOGS), join(to, LOGS)]
   if (!existsSync(logs)) return

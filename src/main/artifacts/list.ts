@@ -13,7 +13,7 @@ const KINDS: readonly string[] = ['text', 'image', 'audio', 'video'] satisfies K
 
 const MOST = 50
 
-/** What a list shows stands at a file's beginning, however long the result is. */
+/** How much of a file is read for a list. What a list shows is at the file's beginning. */
 const HEAD_BYTES = 8192
 
 const Sidecar = z
@@ -25,11 +25,11 @@ export function listArtifacts(limit = MOST): ArtifactSummary[] {
   return newest(filesIn(ARTIFACTS_DIR, limit, name => name.endsWith('.md')).map(textSummary), limit)
 }
 
-/** A project's artifacts of every kind, or those beside the texts of all, the newest first. */
+/** The artifacts of a project, or those of no project, the newest first. */
 export const listArtifactsScoped = (projectId?: string | null, limit = MOST): ScopedArtifactSummary[] =>
   newest(summariesIn(resolveArtifactScopeDir(projectId), limit), limit)
 
-/** Those of all projects, also of projects that are gone, the newest first. */
+/** The artifacts of all projects, also of projects that are gone, the newest first. */
 export function listAllArtifacts(limit = MOST): ScopedArtifactSummary[] {
   const folders = existsSync(ARTIFACTS_DIR)
     ? readdirSync(ARTIFACTS_DIR, { recursive: true, withFileTypes: true })
@@ -44,7 +44,7 @@ export function listAllArtifacts(limit = MOST): ScopedArtifactSummary[] {
   )
 }
 
-/** Steps of workflows begin with what others have handed to them, and so do their files. */
+/** Names results of workflow steps after the step. Their files begin with what other steps have handed over. */
 function named(results: readonly ScopedArtifactSummary[]): ScopedArtifactSummary[] {
   const steps = db.all<{ path: string; text: string; meta: string }>(
     `SELECT artifact_path AS path, substr(text, 1, 2000) AS text, meta FROM tasks
@@ -57,7 +57,7 @@ function named(results: readonly ScopedArtifactSummary[]): ScopedArtifactSummary
   return results.map(result => ({ ...result, taskText: titles.get(result.filePath) ?? result.taskText }))
 }
 
-/** As they were when they were last read, by their paths: long lists are read again and again. */
+/** Files' summaries as they were last read, by path. Long lists are asked for again and again. */
 const known = new Map<string, { readonly file: File; readonly summary: ScopedArtifactSummary }>()
 
 const summariesIn = (folder: string, limit: number) =>
@@ -98,7 +98,9 @@ interface File extends Pick<Stats, 'size' | 'mtime'> {
   readonly path: string
 }
 
-/** Those that can be among the newest: stored results tell their time by name, and most needn't be opened. */
+/**
+ * The files that can be among the newest. The names of stored results begin with their time, so most needn't be opened.
+ */
 function filesIn(folder: string, limit: number, isWanted: (name: string) => boolean): File[] {
   if (!existsSync(folder)) return []
   const names = readdirSync(folder, { withFileTypes: true })
@@ -136,7 +138,7 @@ function summary({ name, path, size, mtime }: File, known: Partial<ArtifactSumma
   }
 }
 
-/** A damaged one says nothing. */
+/** What the file beside a media file says about it; nothing if it is damaged. */
 function readSidecar({ path }: File): z.infer<typeof Sidecar> {
   try {
     return Sidecar.parse(JSON.parse(readFileSync(sidecarOf(path), 'utf8')))

@@ -1,7 +1,7 @@
 import { CORE_SCHEMA, dump, load } from 'js-yaml'
 import type { ArtifactMeta } from './write.ts'
 
-/** The head of a Markdown file, as other programs read it: an agent can be called “Ops: Invoices”. */
+/** The head of a Markdown file. Values such as “Ops: Invoices” are quoted, so that other programs can read it. */
 export const frontmatter = (values: Readonly<Record<string, string | readonly string[]>>): string =>
   `---\n${dump(values, { schema: CORE_SCHEMA, lineWidth: -1 })}---\n`
 
@@ -30,7 +30,7 @@ export function parseFrontmatter(text: string): Readonly<Record<string, string>>
 
 const QUOTED = /^(?:'(?:[^']|'')*'|"(?:[^"\\]|\\.)*")$/
 
-/** Heads of earlier versions, and of other programs, hold the same text without quotes. */
+/** A value of the head, without its quotes. Earlier versions and other programs write none. */
 export function unquoted(written: string): string {
   const value = written.trim()
   return QUOTED.test(value) ? String(load(value)) : value

@@ -20,7 +20,7 @@ export function tidyArtifacts(): void {
   })
 }
 
-/** Answers the number of artifacts that were moved. */
+/** Moves artifacts aside to which no task refers, and answers their number. */
 export function migrateOrphanedArtifactsToDeleted(): number {
   const tasks = db.all<{ path: string }>(
     'SELECT artifact_path AS path FROM tasks WHERE artifact_path IS NOT NULL',
@@ -33,8 +33,8 @@ export function migrateOrphanedArtifactsToDeleted(): number {
 }
 
 /**
- * Results that are newer than every task: the database is an older copy, put back, and they may be all that is left
- * of the work since. It remembers them, or they would be orphans as soon as it has a new task.
+ * Results that are newer than every task. An older copy of the database was put back then, and they may be all that is
+ * left of the work since. Their names are kept, or they would count as orphans as soon as there is a new task.
  */
 function unknownResults(names: readonly string[]): ReadonlySet<string> {
   const newest = db.get<{ time: string | null }>(
@@ -54,7 +54,7 @@ export function walkFilesRecursive(folder: string): string[] {
     .map(entry => join(entry.parentPath, entry.name))
 }
 
-/** One that can't be moved stays until the next start. */
+/** Whether the file was moved. One that can't be moved stays until the next start. */
 function isMovedAside(path: string): boolean {
   try {
     moveArtifactToDeleted(path)

@@ -18,7 +18,7 @@ export function resolveArtifactScopeDir(projectId?: string | null): string {
 export const stampOf = (time: string): string => time.replace(/[:.]/g, '-').slice(0, 19)
 export const isStamped = (name: string): boolean => /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d_/.test(name)
 
-/** What is known of a media file lies beside it. */
+/** The file beside a media file that says what is known of it. */
 export const sidecarOf = (file: string): string => `${file}.json`
 
 /**

@@ -17,11 +17,11 @@ export interface ArtifactMeta {
 }
 
 export interface MediaArtifactMeta extends ArtifactMeta {
-  /** Without its dot. */
+  /** The file's extension, without a dot. */
   readonly extension: string
 }
 
-/** Answers the path of the file; the task has to keep it, or the next start moves the file aside. */
+/** Writes a result and answers the file's path. The task has to keep that, or the next start moves the file aside. */
 export function writeArtifact(meta: ArtifactMeta, result: string): string {
   const path = freshPath(ARTIFACTS_DIR, meta, 'md')
   replaceFile(path, markdownArtifact(meta, result))
@@ -42,7 +42,10 @@ export function writeBinaryArtifact(
   return path
 }
 
-/** A page can name any task, so its id is no safe part of a path. */
+/**
+ * The path of a new result. The task's id may come from a page, so only safe characters of it become a part of the
+ * path.
+ */
 function freshPath(folder: string, { createdAt, agentName, taskId }: ArtifactMeta, extension: string) {
   const agent = agentName.toLowerCase().replace(/[^a-z0-9]/g, '-')
   const task = taskId.slice(0, 8).replace(/[^\w-]/g, '-')

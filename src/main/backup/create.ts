@@ -27,7 +27,9 @@ const AUTOMATIC = {
   move: { folder: AUTOMATIC_FOLDERS.move, kind: 'PreMigration', failed: 'Pre-migration backup failed' },
 } as const
 
-/** Before something that can't be taken back. Nothing ever deletes such a backup. Answers its path. */
+/**
+ * Makes a backup before something that can't be taken back, and answers its path. Nothing ever deletes such a backup.
+ */
 export async function createSafetyBackup(
   before: keyof typeof AUTOMATIC,
   onProgress: OnProgress,

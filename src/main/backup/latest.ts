@@ -5,7 +5,10 @@ import { formerFolder } from '../arrival/index.ts'
 import { workOnFiles } from '../fileWork/index.ts'
 import { replaceFile, WORKSPACE_DIR, writeWhenRoom } from '../storage/index.ts'
 
-/** Where the last backup was saved. Not in the database, which may be what is to be replaced by one. */
+/**
+ * The file that says where the last backup was saved. The database may be damaged when a backup is needed, so it isn't
+ * kept there.
+ */
 const PLACE = join(WORKSPACE_DIR, 'config', 'backups.txt')
 
 export const AUTOMATIC_FOLDERS = { restore: 'DuvevOV-Safety-Backups', move: 'DuvevOV-Backups' } as const
@@ -19,7 +22,7 @@ export interface FoundBackup {
   readonly madeAt: Date
 }
 
-/** The newest backup of this workspace, where backups were saved so far. */
+/** The newest backup of this workspace, looked for where backups have been saved so far. */
 export async function latestBackup(): Promise<FoundBackup | undefined> {
   const automatic = Object.values(AUTOMATIC_FOLDERS).map(name => join(homedir(), name))
   const last = existsSync(PLACE) ? [readFileSync(PLACE, 'utf8')] : []
@@ -34,7 +37,7 @@ function archivesIn(folder: string): string[] {
     .map(name => join(folder, name))
 }
 
-/** Nothing for another workspace's, and for what can't be read, which the log names. */
+/** What a backup says of itself. Nothing if it belongs to another workspace or can't be read. */
 async function lookInto(archive: string): Promise<FoundBackup | undefined> {
   const manifest = await workOnFiles('readManifest', archive).catch(() => null)
   const isOurs =

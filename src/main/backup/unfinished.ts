@@ -9,7 +9,10 @@ const PREF = 'unfinished_files'
 
 const listed = (): string[] => JSON.parse(getAppPref(PREF) ?? '[]')
 
-/** A full disk of the workspace keeps nobody from saving it to another one. */
+/**
+ * Notes whether a draft is unfinished. If the workspace's disk is full the note waits, since the backup may go to
+ * another disk.
+ */
 function list(draft: string, isUnfinished: boolean): void {
   writeWhenRoom(`whether ${draft} is unfinished`, () => {
     const others = listed().filter(path => path !== draft)
@@ -17,7 +20,10 @@ function list(draft: string, isUnfinished: boolean): void {
   })
 }
 
-/** The draft's path, where nothing is any more. What somebody else has called so stays. */
+/**
+ * Removes an unfinished draft, and answers the path where the next one can be written. Fails if something else lies
+ * there.
+ */
 export async function clearDraft(path: string): Promise<string> {
   const draft = draftOf(path)
   if (existsSync(draft)) {
@@ -38,7 +44,7 @@ export async function writeDraft<T>(path: string, write: (draft: string) => Prom
   return result
 }
 
-/** At each start. One on a drive that isn't connected waits for another. */
+/** Removes unfinished drafts at each start. If one is on a drive that isn't connected, a later start removes it. */
 export function removeUnfinished(): void {
   for (const draft of listed().filter(path => existsSync(dirname(path)))) {
     withPatience(() => rm(draft, { recursive: true, force: true, maxRetries: 3 }))

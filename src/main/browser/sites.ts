@@ -1,6 +1,6 @@
 const MIN_NAME = 6
 
-/** Without a leading "www."; null when the address can't be read. */
+/** The host of an address, without a leading "www."; null if the address can't be read. */
 export const hostOf = (url: string): string | null =>
   URL.canParse(url) ? new URL(url).hostname.replace(/^www\./, '') || null : null
 

@@ -1,5 +1,5 @@
 interface ReadAddress {
-  /** As it was asked for. */
+  /** The address as it was asked for. */
   readonly url: string
   /** Where the content came from, if that is another address. */
   readonly finalUrl?: string
@@ -59,7 +59,7 @@ export type PageSnapshot = (PageElements & { readonly ok: true }) | Failure
 export type PageActionResult =
   | { readonly ok: true; readonly performed: string }
   | (Failure & {
-      /** Nobody knows: the page hasn't answered. */
+      /** Set if the page hasn't answered, so that nobody knows whether it was done. */
       readonly mayBeDone?: true
     })
 

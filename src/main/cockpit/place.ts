@@ -3,9 +3,9 @@ import type { ScreenRect } from '../../contract/index.ts'
 import { centreOf, within } from '../orb/index.ts'
 
 const USUAL = { width: 900, height: 640 }
-/** No smaller, or its orb and the buttons don't fit. */
+/** The smallest size in which the orb and the buttons fit. */
 export const LEAST = { width: 640, height: 480 }
-/** Beyond any display; the system takes no larger numbers. */
+/** A number beyond any display. The system takes no larger ones. */
 const FARTHEST = 1_000_000
 
 const isUsable = (stored: Partial<ScreenRect>): stored is ScreenRect =>
@@ -13,7 +13,10 @@ const isUsable = (stored: Partial<ScreenRect>): stored is ScreenRect =>
     value => Number.isInteger(value) && Math.abs(Number(value)) < FARTHEST,
   )
 
-/** Where the user has left the window, but whole on a display that is there. At first, the middle of the main one. */
+/**
+ * The window's place: where the user has left it, but whole on a display that is there. At first, the middle of the
+ * main one.
+ */
 export function placeFor(stored: Partial<ScreenRect>): ScreenRect {
   const isKnown = isUsable(stored)
   const display = isKnown ? screen.getDisplayNearestPoint(centreOf(stored)) : screen.getPrimaryDisplay()

@@ -19,7 +19,7 @@ import {
 } from '../window/index.ts'
 import { LEAST, placeFor } from './place.ts'
 
-/** The window has come to rest. */
+/** After so long without a move, the window's place is stored. */
 const REST_MS = 400
 
 let cockpit: BrowserWindow | null = null
@@ -29,7 +29,7 @@ export function registerCockpitHandlers(): void {
   onReport('cockpit:open', bringUp)
 }
 
-/** One that is minimised seems closed, so it comes back. */
+/** Closes the cockpit or opens it. A minimised window seems closed, so it comes back. */
 function toggle(): void {
   if (!cockpit || cockpit.isMinimized()) {
     bringUp()
@@ -71,7 +71,7 @@ function open(): void {
   registerAuxWindow(window)
   keepPlace(window)
   window.once('ready-to-show', () => window.show())
-  // Without its page it has no buttons, and the next double click opens a whole one.
+  // When the page has crashed, the window has no buttons left. It is closed, and the next double click opens a new one.
   window.webContents.on('render-process-gone', () => window.destroy())
 
   const takesOrbsPlace = getOverlayPrefs().cockpitHidesOrb && !isOrbHiddenOrParked()

@@ -10,7 +10,7 @@ const PAGE = 40
 /** Messages can share a time only if another version stored them; then the order of storing counts. */
 const LATEST = 'ORDER BY created_at DESC, rowid DESC LIMIT ?'
 
-/** Null says that a message is no more than its words; nothing, that an earlier version stored it. */
+/** `event` is null if a message is no more than its words, and missing if an earlier version stored it. */
 type Row = Omit<ChiefMessage, 'event'> & { readonly event?: ChiefEvent | null }
 
 const messages = table<Row>('chief_conversations', {
@@ -75,7 +75,10 @@ export function listChiefMessagesBefore(
     .map(messageOf)
 }
 
-/** Adds to the chief's last message, which stood there before its turn had ended, what was said and done before it. */
+/**
+ * The chief's last message is stored before its turn has ended. This adds what was said and done in the same turn
+ * before it.
+ */
 export function completeLatest(
   sessionId: string,
   content: string,
@@ -98,7 +101,7 @@ export function noteDecision(sessionId: string, token: string, isBegun = false):
   broadcastToRenderer('chief:stored', { sessionId, settled: token })
 }
 
-/** The messages whose question was approved, and what came of that isn't known. */
+/** The messages with a question that was approved, where it isn't known yet what has come of that. */
 export const listBegun = (): ChiefMessage[] =>
   messages.all(`WHERE event_json LIKE '%"isBegun":true%'`, []).map(messageOf)
 
@@ -117,13 +120,13 @@ function messageOf({ event: stored, ...message }: Row): ChiefMessage {
   return event ? { ...message, event } : message
 }
 
-/** Earlier versions asked with the ids of what an action was about. */
+/** Questions of earlier versions hold ids. This puts names in their place. */
 const named = (event: ChiefEvent | undefined): ChiefEvent | undefined =>
   event?.type === 'proposal'
     ? { ...event, proposal: { ...event.proposal, paramsSummary: withNames(event.proposal.paramsSummary) } }
     : event
 
-/** Undefined for anything but a list with something in it. */
+/** The actions that are stored with a message; undefined if there are none. */
 function parseActions(raw: SqlValue | undefined): ChiefActionRecord[] | undefined {
   if (typeof raw !== 'string') return undefined
   try {

@@ -3,7 +3,7 @@ import { clipLine } from '../text/index.ts'
 
 const ID = /\b[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\b/g
 
-/** Whatever a capability's parameter can name. */
+/** The tables with everything that a capability's parameter can name. */
 const NAMED = [
   ['agents', 'name'],
   ['clients', 'name'],
@@ -16,7 +16,7 @@ const NAMED = [
   .map(([table, column]) => `SELECT ${column} AS name FROM ${table} WHERE id = ?1`)
   .join(' UNION ALL ')
 
-/** The same text with today's names in place of the ids. What is gone has none, and keeps its id. */
+/** The text with names in place of ids. The id of something that is gone stays. */
 export const withNames = (text: string): string =>
   text.replace(ID, id => {
     const found = db.get<{ name: string }>(NAMED, [id])

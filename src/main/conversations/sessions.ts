@@ -5,7 +5,7 @@ const TITLE_LENGTH = 40
 
 type SessionRow = Omit<ChiefSessionSummary, 'defaultTitle'> & { readonly firstWords: string | null }
 
-/** Most recently used first. */
+/** All sessions, the most recently used first. */
 export function listChiefSessions(): ChiefSessionSummary[] {
   const sessions = db.all<SessionRow>(`
     SELECT id, title, created_at AS createdAt, updated_at AS updatedAt,
@@ -24,7 +24,7 @@ export function getMostRecentChiefSession(): string | null {
   return db.get<{ id: string }>(sql)?.id ?? null
 }
 
-/** A blank title brings the default one back. */
+/** Renames a session. A blank title brings the default one back. */
 export function renameChiefSession(id: string, title: string): void {
   db.run('UPDATE chief_sessions SET title = ? WHERE id = ?', [title.trim() || null, id])
 }
@@ -55,7 +55,7 @@ export function touchChiefSession(id: string): string {
 
 function titleFrom(words: string): string {
   const text = words.replace(/\s+/g, ' ').trim()
-  // By whole characters, so that an emoji is never cut in half.
+  // Cuts between whole characters, so that no emoji is cut in half.
   const characters = [...text.slice(0, 2 * TITLE_LENGTH + 2)]
   if (characters.length > TITLE_LENGTH) return `${characters.slice(0, TITLE_LENGTH).join('').trimEnd()}…`
   return text || 'Empty conversation'

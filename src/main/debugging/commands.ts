@@ -8,7 +8,7 @@ const LOADING_MS = 5000
 
 type Send = <Result>(method: string, params?: object) => Promise<Result>
 
-/** No answer, though the command may have been carried out. */
+/** The browser hasn't answered, though it may have carried the command out. */
 class NoAnswer extends ExplainedError {}
 
 interface Reply {
@@ -91,8 +91,8 @@ async function evaluate(send: Send, expression: string): Promise<unknown> {
 }
 
 /**
- * Done when the page can be read; a slow one goes on loading after a while. Only pages of the web are opened: agents
- * would otherwise read any file of this computer here.
+ * Opens a page, and waits until it can be read. A slow one goes on loading after a while. Only pages of the web are
+ * opened: agents could otherwise read any file of this computer here.
  */
 export async function cdpNavigate(address: string, url: string): Promise<void> {
   if (!['http:', 'https:'].includes(URL.parse(url)?.protocol ?? '')) {
@@ -107,7 +107,10 @@ export async function cdpNavigate(address: string, url: string): Promise<void> {
   })
 }
 
-/** Also while the browser hands the tab over to the new page. One that shows a message of its own doesn't answer. */
+/**
+ * Whether the page still loads. Without an answer it counts as loaded, since a page that shows a message of its own
+ * gives none.
+ */
 const isLoading = (send: Send): Promise<unknown> =>
   evaluate(send, `document.readyState === 'loading'`).catch(error => !(error instanceof NoAnswer))
 
@@ -140,7 +143,7 @@ export async function cdpClickSelector(address: string, selector: string): Promi
   }
 }
 
-/** Keys that no field has are lost, and the browser wouldn't say so. */
+/** Whether a field has the focus. Keys typed elsewhere would be lost, and the browser wouldn't say so. */
 const HAS_FIELD = `(() => {
   let focused = document.activeElement
   while (focused?.shadowRoot?.activeElement || focused?.contentDocument?.activeElement)
@@ -173,7 +176,7 @@ export interface QueriedElement {
   readonly text: string
   readonly tagName: string
   readonly role: string
-  /** Null when it takes no room. */
+  /** Null if the element takes no room on the page. */
   readonly bounds: ScreenRect | null
 }
 
@@ -201,7 +204,7 @@ export async function cdpQuerySelector(
   return ((await cdpExecuteScript(address, script)) ?? []) as QueriedElement[]
 }
 
-/** A PNG picture in base64. */
+/** A picture of the page, as PNG in base64. */
 export const cdpScreenshot = (address: string): Promise<string> =>
   withTab(address, async send => {
     const { data } = await send<{ data?: string }>('Page.captureScreenshot', { format: 'png' })

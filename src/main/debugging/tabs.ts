@@ -3,7 +3,7 @@ import type { BrowserStatus, BrowserTab } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { getJson } from '../http/index.ts'
 
-/** The one that browsers take unless they are told another. */
+/** The port that browsers take unless they are told another. */
 export const DEFAULT_PORT = 9222
 
 export type DebuggableTab = BrowserTab & { readonly webSocketDebuggerUrl: string }
@@ -24,7 +24,7 @@ async function ask<Answer>(port: number, path: string): Promise<Answer> {
   }
 }
 
-/** The one that was last in front comes first. */
+/** The open tabs, the one that was last in front first. */
 export async function listTabs(port = DEFAULT_PORT): Promise<DebuggableTab[]> {
   const entries = await ask<BrowserTab[]>(port, '/json')
   return entries.filter(

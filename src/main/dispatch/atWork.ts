@@ -4,10 +4,10 @@ import { writeWhenRoom } from '../storage/index.ts'
 import { clipLine } from '../text/index.ts'
 import { doWork } from '../work/index.ts'
 
-/** So much of a task's text tells it from others. */
+/** How much of a task's text is told, so that one can tell it from others. */
 const MOST = 60
 
-/** How much each agent has in hand. */
+/** How many tasks each agent is working on. */
 const inHand = new Map<string, number>()
 
 /** Runs a task's work of whatever kind. An agent can have several at once, and is idle after the last. */

@@ -133,7 +133,7 @@ test('a task whose provider lacks credit fails with a word on who is ready, and 
     ),
   })
   expect(await ask()).toEqual({ success: true, result: 'Hello from groq.' })
-  // By hand, as before.
+  // The user chooses another provider by hand, as they could before.
   expect(await dispatch(id)).toEqual({ success: true, result: 'Hello from openai.' })
   removeProvider(other?.id ?? '')
 })

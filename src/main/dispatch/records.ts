@@ -33,13 +33,13 @@ export function recordStart(work: Work): void {
   sessionLog('TASK_STARTED', { agent: agent.name, taskId: taskId.slice(0, 8) })
 }
 
-/** Another provider does it than the one that it began with. */
+/** Notes that another provider has taken the task over. */
 export function recordProvider({ taskId, adapter }: Work): void {
   const meta = getTask(taskId)?.meta
   if (meta) updateTask(taskId, { meta: { ...meta, askedProviderId: adapter.id } })
 }
 
-/** What a model used is worth knowing, and no reason to lose its answer. */
+/** Notes what a model has used. If that fails, the answer isn't lost for it. */
 export function recordUsage(taskId: string, { inputTokens, outputTokens }: Usage): void {
   try {
     const meta = getTask(taskId)?.meta
@@ -51,7 +51,10 @@ export function recordUsage(taskId: string, { inputTokens, outputTokens }: Usage
   }
 }
 
-/** What strangers wrote went into the answer, which isn't lost because there is no room to note that yet. */
+/**
+ * Notes that the answer contains what strangers have written on the web. On a full disk the note waits, so that the
+ * answer isn't lost.
+ */
 export function recordSearch(taskId: string): void {
   writeWhenRoom(`the search for task ${taskId}`, () => {
     const meta = getTask(taskId)?.meta
@@ -69,8 +72,8 @@ export function recordResult(work: Work, result: string, cutOff?: string): void 
 }
 
 /**
- * A finished task counts as approved work of its agent, until the user says otherwise. Tried again on a full disk, it
- * writes the same file.
+ * Stores the result of a finished task. It counts as approved work of its agent, until the user says otherwise. On a
+ * full disk this is tried again, and then writes the same file.
  */
 function storeResult(work: Work, result: string, completedAt: string, cutOff?: string): void {
   const { taskId, agent, text } = work
@@ -96,7 +99,7 @@ function storeResult(work: Work, result: string, completedAt: string, cutOff?: s
   if (!isRefusalResponse(result)) remember(work, told)
 }
 
-/** For files and notes, which are read without the task's record. */
+/** Says in the text itself that it is incomplete, for files and notes, which are read without the task's record. */
 export const withCutOff = (result: string, cutOff?: string): string =>
   cutOff ? `*Incomplete: ${cutOff}*\n\n${result}` : result
 
@@ -115,7 +118,10 @@ export function whyCutOff(why: EarlyEnd, limit: number): string {
   }
 }
 
-/** What had been written by then is kept: it may be most of the answer, and has been paid for. */
+/**
+ * Notes that a task has failed or was cancelled. What the model had written by then is kept: it may be most of the
+ * answer, and has been paid for.
+ */
 export function recordFailure(work: Work, written: string, message: string, isCancelled: boolean): void {
   const outcome = isCancelled
     ? ({ status: 'cancelled', error: null } as const)
@@ -127,7 +133,9 @@ export function recordFailure(work: Work, written: string, message: string, isCa
   })
 }
 
-/** The result is in the task's record as well, so the task is done without its artifact too. */
+/**
+ * Writes the result to a file. If that fails the task is done all the same, since its record has the result as well.
+ */
 export function storeArtifact(
   {
     taskId,

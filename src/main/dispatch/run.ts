@@ -42,7 +42,7 @@ export interface AiDispatchRequest {
   readonly providerId: string
   readonly model: string
   readonly tools?: ChatRequest['tools']
-  /** Whose memory the result belongs to. */
+  /** The project to whose memory the result belongs. */
   readonly projectId?: string | null
 }
 
@@ -109,7 +109,10 @@ async function run(
   }
 }
 
-/** What the agent knows goes out with each task, and nobody sees that in a request of one line. */
+/**
+ * Why a task has failed. If it was too long, the agent's own files may be the reason: they go out with each task, and
+ * the user doesn't see them.
+ */
 function whyFailed(error: unknown, work: Work): string {
   const { agent, taskId, text } = work
   const reason = `${forUser(error, 'ai:dispatch')}${whoElse(error, work)}`
@@ -118,7 +121,7 @@ function whyFailed(error: unknown, work: Work): string {
   return `${reason} Most of it comes from ${agent.name}’s own files, which you can shorten in Settings → Agents.`
 }
 
-/** A task keeps its provider, but the user may want another one. */
+/** Names another provider that could do the task. It isn't asked by itself: a task keeps its provider. */
 function whoElse(error: unknown, { agent, adapter, providerId }: Work): string {
   if (!refusedAll(error)) return ''
   const other = resolveProvider('text', { caller: 'ai:dispatch', agent, excludeIds: [adapter.id] })
@@ -144,7 +147,7 @@ function ask(work: Work, notes: Notes, signal: AbortSignal) {
   )
 }
 
-/** For a model that can't hold all that the agent has noted. */
+/** Makes a request shorter for a model that can't hold all that the agent has noted. */
 export const shortener =
   (agent: Agent, taskId: string, text: string) =>
   (request: ModelRequest): ModelRequest | undefined => {
@@ -155,8 +158,8 @@ export const shortener =
   }
 
 /**
- * What a model is asked for a task: as its agent, with all windows seeing what it thinks. `content` is what it reads
- * where that differs from what it is asked for.
+ * What a model is asked for a task, in the name of its agent. All windows see what it thinks. `content` is what it
+ * reads, if that differs from the task's text.
  */
 export function requestFor(agent: Agent, taskId: string, text: string, content = text): ModelRequest {
   const used = { inputTokens: 0, outputTokens: 0 }
@@ -167,7 +170,7 @@ export function requestFor(agent: Agent, taskId: string, text: string, content =
     needsText: true,
     onThinking: (thought, done) => broadcastThinkingChunk(taskId, thought, done),
     onSearched: () => recordSearch(taskId),
-    // It can be asked more than once for one task.
+    // A model can be asked more than once for one task, so its use is added up.
     onUsage(usage) {
       if (!usage) return
       used.inputTokens += usage.inputTokens

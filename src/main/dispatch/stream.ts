@@ -1,6 +1,9 @@
 import { broadcastToRenderer } from '../messages/index.ts'
 
-/** A fast model writes a thousand pieces a second: a message for each would choke the pages. */
+/**
+ * Pieces of text are gathered for so long. A fast model writes a thousand a second, and a message for each would choke
+ * the pages.
+ */
 const GATHER_MS = 30
 
 /** Shows all windows what is being written for a task. The last call has an empty text and `done`. */

@@ -29,7 +29,7 @@ export function systemPromptFor(
     .join('\n\n')
 }
 
-/** The default prompt leaves it out; one that the user wrote stands alone. */
+/** How the agent works, for a prompt that its user has written none for. The default prompt leaves it out. */
 function workStyle({ profile: { workStyle, systemPromptOverride } }: Agent): string {
   const style = workStyle.trim()
   return style && !systemPromptOverride?.trim() ? `How you work: ${style}` : ''

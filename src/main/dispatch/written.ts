@@ -2,10 +2,10 @@ import { db } from '../storage/index.ts'
 import { updateTask } from '../tasks/index.ts'
 import { broadcastStreamChunk } from './stream.ts'
 
-/** So much of an answer is lost, at most, with a process that is killed. */
+/** How often unfinished answers are stored. At most this much is lost if the process is killed. */
 const SAVE_MS = 3000
 
-/** What has been written since it was last stored, from its beginning, by the ids of the tasks. */
+/** By task: its whole text so far, if a part of it isn't stored yet. */
 const unsaved = new Map<string, string>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -15,7 +15,7 @@ export function keepWritten(taskId: string, text: string): void {
   timer ??= setTimeout(saveWritten, SAVE_MS)
 }
 
-/** The task has its final text. Answers what of an earlier one isn't stored yet. */
+/** Ends a task's live text. Answers the text if a part of it isn't stored yet. */
 export function endWriting(taskId: string): string | undefined {
   const text = unsaved.get(taskId)
   unsaved.delete(taskId)
@@ -23,7 +23,7 @@ export function endWriting(taskId: string): string | undefined {
   return text
 }
 
-/** Stores it now, as the application quits. */
+/** Stores all unfinished answers now, since the application quits. */
 export function saveWritten(): void {
   clearTimeout(timer)
   timer = undefined

@@ -2,7 +2,7 @@ import { ExplainedError } from './sentences.ts'
 
 const DEEPEST = 5
 
-/** Anything as the log holds it. */
+/** The text of any value in the log. */
 export function asText(value: unknown): string {
   if (typeof value === 'string') return value
   if (value instanceof Error) return lineOf(value) ?? `${value.name}: ${value.message}\n${traceOf(value)}`
@@ -13,7 +13,7 @@ export function asText(value: unknown): string {
   }
 }
 
-/** What needs no trace, as it was met elsewhere, nor does whatever it has led to. */
+/** The line of an error that needs no trace, or that was caused by one. It has been met and understood before. */
 function lineOf(error: Error, depth = 0): string | undefined {
   if (error instanceof ExplainedError && error.line) return error.line
   const cause = error.cause instanceof Error && depth < DEEPEST ? lineOf(error.cause, depth + 1) : undefined

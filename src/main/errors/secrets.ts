@@ -1,4 +1,7 @@
-/** What local servers are given for a key, such as "none" or "lm-studio", could stand in any sentence. */
+/**
+ * Texts that aren't hidden as keys. Local servers get words such as "none" or "lm-studio" for a key, which could stand
+ * in any sentence.
+ */
 const NO_KEY = /^(?:.{0,7}|[a-z -]{0,15})$/i
 
 /** What services hand out as keys and tokens, wherever it stands, and what an address or a header gives as one. */
@@ -23,7 +26,7 @@ export function hideSecret(key: string): void {
   known.add(encodeURIComponent(key))
 }
 
-/** Some services repeat the key that they refuse. */
+/** A text without keys. Some services repeat the key that they refuse. */
 export function withoutSecrets(text: string): string {
   let safe = text
   for (const key of known) safe = safe.replaceAll(key, '…')

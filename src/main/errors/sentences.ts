@@ -37,7 +37,7 @@ export function isHeld(error: unknown): boolean {
  */
 export class ExplainedError extends Error {
   readonly sentence: string
-  /** For the log, where it says more than a trace. */
+  /** One line for the log in place of a trace, if that says more. */
   readonly line: string | undefined
 
   constructor(message: string, sentence = message, options?: ErrorOptions) {
@@ -52,12 +52,12 @@ export function forUser(error: unknown, where: string): string {
   if (error instanceof ExplainedError) return error.sentence
   if (isHeld(error)) return HELD
   const { code, syscall } = (error ?? {}) as NodeJS.ErrnoException
-  // What is missing is a program then.
+  // The system means a missing program here, not a missing file.
   const refusal = syscall?.startsWith('spawn') ? undefined : REFUSALS[String(code)]
   return refusal ?? `DuvevOV could not do this (${inWords(where)}). The application log says why.`
 }
 
-/** For the log, whatever was thrown. A user reads what `forUser` makes of it. */
+/** The message of anything that was thrown, for the log. A user reads what `forUser` makes of it. */
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 const SHORT: Readonly<Record<string, string>> = {

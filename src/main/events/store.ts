@@ -24,7 +24,7 @@ export function addEvent(input: Pick<AppEvent, 'workspaceId' | 'type' | 'payload
 
 const NEWEST_FIRST = 'WHERE workspace_id = ? ORDER BY timestamp DESC, rowid DESC'
 
-/** The newest first; with a query, those that say every word of it. */
+/** The newest events first. With a query, those that contain every word of it. */
 export function listEvents(workspaceId: string, limit = 200, query = ''): AppEvent[] {
   const words = wordsIn(query)
   if (words.length === 0) return withRequests(events.all(`${NEWEST_FIRST} LIMIT ?`, [workspaceId, limit]))
@@ -61,7 +61,7 @@ function withRequests(list: readonly StoredEvent[], length = 100): AppEvent[] {
   })
 }
 
-/** What a person reads of it: ids say nothing. */
+/** What a person reads of an event, and so what a search looks at. Ids aren't a part of it. */
 function told(event: AppEvent): string {
   const { payload, request } = event
   const details = Object.entries(payload).filter(([name]) => !name.endsWith('Id'))

@@ -1,4 +1,4 @@
-/** Found anywhere in a host name or an application id. */
+/** Targets that no agent may ever use. A pattern may match anywhere in a host name or an application's id. */
 export const BANNED_COMPUTER_USE_PATTERNS: readonly RegExp[] = [
   /bank/i,
   /password.?manager/i,
@@ -58,15 +58,15 @@ export const BANNED_COMPUTER_USE_PATTERNS: readonly RegExp[] = [
   /com\.bitwarden/i,
   /com\.dashlane/i,
   /net\.macpass/i,
-  // The same by their names, which is all that Windows has
+  // Password managers by their names, which is all that Windows tells
   /^(?:1password|lastpass|bitwarden|dashlane)\b/i,
 ]
 
-/** The same by the names that stand in their windows' titles. */
+/** The same targets by name, as window titles show them. */
 const NAMES =
   /\b(PayPal|Venmo|Cash App|Zelle|Stripe|Klarna|Afterpay|Affirm|Wells Fargo|Chase|Citi|Capital One|PNC|Robinhood|Schwab|Fidelity|Vanguard|E\*?TRADE|TD Ameritrade|Merrill|Interactive Brokers|Coinbase|Binance|Kraken|1Password|LastPass|Bitwarden|Dashlane)\b/
 
-/** For a browser of which nothing else is known. */
+/** Whether a window's title names a banned target. This is used for browsers that tell nothing else. */
 export const isBannedTitle = (title: string): boolean =>
   NAMES.test(title) || isConstitutionallyBannedTarget(title)
 

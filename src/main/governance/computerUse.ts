@@ -7,7 +7,7 @@ export interface ComputerUseDecision {
   readonly decision: 'auto' | 'gate' | 'block'
   /** A sentence for the user. */
   readonly reason: string
-  /** This and the next only where the agent's own permission decided. */
+  /** How far the agent's own permissions go. This and the next are only set if those have decided. */
   readonly accessLevel?: AccessLevel
   readonly requiresApproval?: boolean
 }
@@ -53,7 +53,7 @@ export function checkComputerUseDispatch(
 
 const block = (reason: string): ComputerUseDecision => ({ decision: 'block', reason })
 
-/** Without readable settings nobody is the chief, and the agent's own permissions decide. */
+/** Whether an agent is the chief. If the settings can't be read nobody is, and the agent's own permissions decide. */
 function isChief(agentId: string): boolean {
   try {
     const chiefId = getChiefConfig().agentId

@@ -1,7 +1,7 @@
 import { ALWAYS_ASKED } from '../../contract/governance.ts'
 
 export interface ConstitutionGuarantee {
-  /** Fixed: refusals quote it, and so do people. */
+  /** Never changes, since refusals and people quote it. */
   readonly id: number
   readonly title: string
   readonly description: string
@@ -68,7 +68,7 @@ export const GATED_BY_GUARANTEE: ReadonlyMap<string, number> = new Map([
 
 export const CONSTITUTIONALLY_GATED_CATEGORIES: readonly string[] = [...GATED_BY_GUARANTEE.keys()]
 
-/** Refused always; a policy can only say so too. */
+/** A category that is always refused, whatever the policies say. */
 export const PRIVILEGED_EXECUTION = 'privileged_execution'
 
 /** One section for each guarantee, which pages split at the lines that begin with "## ". */

@@ -4,8 +4,8 @@ import { CONSTITUTIONALLY_GATED_CATEGORIES, PRIVILEGED_EXECUTION } from './const
 import { listRatifiedPolicies } from './policies.ts'
 
 /**
- * How much an action on a connected service needs the user, by the policies as they are at this moment. Where nobody says
- * which agent is to act, policies for single agents count, too.
+ * Whether an action on a connected service needs the user, by the policies of this moment. If nobody says which agent
+ * is to act, policies for single agents count, too.
  */
 export function checkDispatch(
   workspaceId: string,
@@ -30,7 +30,9 @@ function covers({ scope }: Policy, category: string, platformId?: string | null,
   return isOfCategory && (!scope.platformId || isServedBy(platformId, scope.platformId))
 }
 
-/** Categories are also names of outside tools, such as "toString". */
+/**
+ * The level of a category in a policy. Categories can be named by outside tools, so "toString" must not find anything.
+ */
 function levelFor({ content: { approvalLevels } }: Policy, category: string): ApprovalLevel[] {
   const level = Object.hasOwn(approvalLevels, category) && approvalLevels[category]
   return level ? [level] : []

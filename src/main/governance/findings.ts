@@ -6,7 +6,7 @@ import { listAnomalyFlags } from '../trust/index.ts'
 
 type NewFinding = Omit<Finding, 'id' | 'createdAt' | 'surfacedAt'> & Partial<Pick<Finding, 'surfacedAt'>>
 
-/** System agents report here: they never send the user a message. */
+/** What system agents report. They never send the user a message themselves. */
 const findings = table<Finding>('system_findings', {
   id: value(),
   workspaceId: value(),
@@ -27,7 +27,7 @@ export function insertFinding(finding: NewFinding): Finding {
 
 export const getFinding = (id: string): Finding | null => findings.get(id)
 
-/** The newest first. */
+/** The findings of a workspace, the newest first. */
 export function listFindings(
   workspaceId: string,
   { kind, status }: { readonly kind?: string; readonly status?: FindingStatus } = {},

@@ -15,7 +15,10 @@ type CarryOut = (finding: Finding) => void
 
 const carriedOut: CarryOut[] = []
 
-/** For subsystems whose findings propose something. They get the finding as it was before, whatever its kind. */
+/**
+ * Adds a function that carries out what accepted findings propose. It gets every finding, as it was before it was
+ * accepted.
+ */
 export function onAcknowledged(carryOut: CarryOut): void {
   carriedOut.push(carryOut)
 }
@@ -27,7 +30,7 @@ export function registerFindingHandlers(): void {
     const finding = getFinding(id)
     if (!finding) return
     refuseImmutable(finding)
-    // First what the finding proposes: if that fails, it stays open and can be accepted again.
+    // Carries out first what the finding proposes. If that fails, the finding stays open and can be accepted again.
     for (const carryOut of carriedOut) carryOut(finding)
     acknowledgeFinding(id)
   })
@@ -35,7 +38,7 @@ export function registerFindingHandlers(): void {
   handle('anomalyFlag:resolve', resolveAnomaly)
 }
 
-/** The memory manager reports what it flags as a finding, too. */
+/** Settles a flag, and the finding with which the memory manager has reported it. */
 function resolveAnomaly(flagId: string): void {
   const flag = listAnomalyFlags('open').find(({ id }) => id === flagId)
   resolveAnomalyFlag(flagId)

@@ -21,7 +21,7 @@ interface Kept {
   readonly after?: 'proposed' | 'revoked' | { readonly amendedTo: string }
 }
 
-/** A ratified policy, unless it went on to something else. */
+/** Adds a ratified policy, or one in the status that `after` leads to. */
 function keep({ levels, scope = {}, workspaceId = DEFAULT_WS_ID, after }: Kept): string {
   const { id } = createPolicy({
     workspaceId,

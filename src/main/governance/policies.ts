@@ -40,7 +40,7 @@ const audit = table<PolicyAuditEntry>('policy_audit', {
   created_at: value(),
 })
 
-/** Takes effect only once the user ratifies it. */
+/** Creates a policy. It takes effect only once the user ratifies it. */
 export function createPolicy(input: PolicyInput): Policy {
   requireConstitutional(input.content)
   const now = new Date().toISOString()
@@ -83,7 +83,7 @@ export function revokePolicy(id: string, reason: string): Policy {
   })
 }
 
-/** Lays the changes over the policy's content, whatever its status; a ratified one is in force with them at once. */
+/** Changes parts of a policy's content, whatever its status. If it is ratified, the changes are in force at once. */
 export function amendPolicy(id: string, changes: PolicyChanges, note: string): Policy {
   return changed(() => {
     const { content: before } = existing(id)
@@ -103,19 +103,19 @@ export function amendPolicy(id: string, changes: PolicyChanges, note: string): P
 
 export const getPolicy = (id: string): Policy | null => policies.get(id)
 
-/** The newest first, in any status. */
+/** All policies, whatever their status, the newest first. */
 export const listPolicies = (workspaceId: string): Policy[] =>
   policies.where({ workspaceId }, 'ORDER BY created_at DESC, rowid DESC')
 
-/** Those in force, the oldest first. */
+/** The policies in force, the oldest first. */
 export const listRatifiedPolicies = (workspaceId: string): Policy[] =>
   policies.where({ workspaceId, status: 'ratified' }, 'ORDER BY rowid')
 
-/** The oldest first. */
+/** The history of a policy, the oldest entry first. */
 export const listPolicyAudit = (policyId: string): PolicyAuditEntry[] =>
   audit.where({ policy_id: policyId }, 'ORDER BY rowid')
 
-/** The lists in the settings follow at once. */
+/** Changes a policy, and tells the pages to show it. */
 function changed(change: () => Policy): Policy {
   const policy = db.transaction(change)
   broadcastToRenderer('ui:stateChanged', { domain: 'governance' })
@@ -154,7 +154,10 @@ function requireConstitutional(content: Partial<PolicyContent>): void {
   if (!validation.valid) throw new ExplainedError(validation.message)
 }
 
-/** A JSON record whose parts may be missing. One of another kind is damaged: filled in, it could allow more than it did. */
+/**
+ * A stored record in which fields may be missing. If it isn't a record at all it is damaged, and isn't filled in: it
+ * could then allow more than it did.
+ */
 function jsonOver<Value extends object>(defaults: Value): Column<Value> {
   return {
     read(stored) {

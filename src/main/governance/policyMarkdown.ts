@@ -2,7 +2,7 @@ import type { Policy } from '../../contract/index.ts'
 
 const ASKING_TOO = ', even those whose access asks for approval'
 
-/** Without blank lines. */
+/** A policy as Markdown, without blank lines. */
 export function renderPolicyMarkdown(policy: Policy): string {
   const { scope, content } = policy
   const isAuto = Object.values(content.approvalLevels).includes('auto')

@@ -38,11 +38,11 @@ export function registerHrHandlers(): void {
   handleSuccess('hr:executeProvision', executeProvision)
 }
 
-/** Of these kinds, the newest first. */
+/** The findings of these kinds, the newest first. */
 const findings = (kinds: readonly string[], status?: Finding['status']) =>
   listFindings(DEFAULT_WS_ID, { status }).filter(({ kind }) => kinds.includes(kind))
 
-/** The HR agent comes into being when its onboarding is completed for the first time. */
+/** Saves the HR agent's settings. The agent itself is created when its onboarding is completed for the first time. */
 function saveConfig({ agentName, onboardingComplete, agentId }: HrConfigPatch): HrConfig {
   return db.transaction(() => {
     const before = getHrConfig()

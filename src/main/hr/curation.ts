@@ -17,7 +17,7 @@ export type CurationResult =
 
 const FILE = 'Knowledge.md'
 
-/** Adds to what an agent knows. What HR itself wants to add needs an autonomous agent. */
+/** Adds an entry to an agent's knowledge. If the HR agent wants that itself, the agent has to be autonomous. */
 export function requestHrCuration({ targetAgentId, content, source }: CurationRequest): CurationResult {
   const told = inOneLine(content)
   if (!told) return { ok: false, reason: 'Nothing to record — the content was empty.' }
@@ -31,8 +31,8 @@ export function requestHrCuration({ targetAgentId, content, source }: CurationRe
 }
 
 /**
- * Nothing in an entry can pass for another entry, a heading or the stamp: that stands on a line of its own, and
- * brackets that begin as it does are taken for quotes.
+ * Makes a text one line that can't pass for another entry, a heading or an entry's stamp. Stamps stand on a line of
+ * their own, and a bracket that begins like one is read as a quote.
  */
 const inOneLine = (content: string) =>
   withoutHidden(content)
@@ -54,6 +54,6 @@ function originFor(source: CurationRequest['source']): string {
   }
 }
 
-/** A bracket in an address would end the stamp. */
+/** A page's address for the stamp. Its brackets are encoded, or they would end the stamp. */
 const pageOf = (address: string) =>
   (URL.parse(address)?.href ?? address).replace(/[()]/g, sign => `%${sign.charCodeAt(0).toString(16)}`)

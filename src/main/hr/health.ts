@@ -79,7 +79,7 @@ function corruption({ id: agentId, name }: Agent, filename: string): Fault[] {
   }
 }
 
-/** Whether what the finding says holds with this fault, perhaps beside more. */
+/** Whether a finding is still true: the agent has this fault, and perhaps more files with it. */
 const isPartOf = (finding: Finding, { kind, contentStructured }: Fault): boolean =>
   finding.kind === kind &&
   finding.contentStructured.agentId === contentStructured.agentId &&

@@ -55,7 +55,7 @@ beforeEach(() => {
 })
 
 const fileOf = (name: string) => readAgentFile(ada.id, name)
-/** One after the other, each a second later. */
+/** Judges tasks one after the other, each a second later. */
 function judge(outcome: TaskOutcome, note?: string, times = 1): void {
   for (let n = 0; n < times; n++) {
     vi.advanceTimersByTime(1000)

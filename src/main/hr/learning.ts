@@ -6,7 +6,10 @@ import { getTask } from '../tasks/index.ts'
 import { firstWords } from '../text/index.ts'
 import { type AgentOutcome, listAgentOutcomes } from '../trust/index.ts'
 
-/** The rest waits for the next pass: a Learn.md is read whole before each task. */
+/**
+ * How many mistakes are noted in one pass. The others wait for the next one, since agents read all of Learn.md before
+ * each task.
+ */
 const MAX_ENTRIES_PER_TICK = 10
 const NOT_YET_RESOLVED = 'not yet resolved'
 
@@ -15,7 +18,7 @@ export function runHrLearnPass(): void {
   forEachAgent('Learn pass', learn)
 }
 
-/** What fails for one agent doesn't keep the others waiting. */
+/** Does something for each agent. If it fails for one, the others still get their turn. */
 export function forEachAgent(pass: string, act: (agent: Agent) => void): void {
   for (const agent of listAgents(DEFAULT_WS_ID)) {
     try {
@@ -28,7 +31,7 @@ export function forEachAgent(pass: string, act: (agent: Agent) => void): void {
 
 export const isMistake = ({ outcome }: AgentOutcome): boolean => outcome !== 'approved'
 
-/** Begins with what happens from now on: older mistakes may long be settled. */
+/** Notes an agent's new mistakes. The first pass notes none, since older ones may long be settled. */
 function learn({ id, name }: Agent): void {
   const marker = `hr_last_outcome_id:${id}`
   const last = getAppPref(marker)
@@ -51,7 +54,7 @@ function learn({ id, name }: Agent): void {
   }
 }
 
-/** What the user flags goes into Learn.md at once. */
+/** Whether a mistake is in Learn.md already. What the user flags is noted there at once. */
 const isNoted = ({ taskId }: AgentOutcome) => taskId !== null && Boolean(getTask(taskId)?.flagged)
 
 function formatLearnEntry({ outcome, rejectionCategory, taskText, note }: AgentOutcome): string {

@@ -16,13 +16,13 @@ import { forEachAgent, isMistake } from './learning.ts'
 interface PromotionPattern {
   readonly category: string
   readonly count: number
-  /** All that the user has said of it, in the order in which it came up. */
+  /** All that the user has said about how to avoid it, the oldest first. */
   readonly resolution: string
 }
 
 interface PromotedCategory {
   readonly category: string
-  /** Empty where an earlier version didn't note it. */
+  /** When it was promoted; empty if an earlier version didn't note that. */
   readonly at: string
 }
 
@@ -32,7 +32,7 @@ const SKILL_EVIDENCE_THRESHOLD = 3
 const categoryOf = ({ outcome, rejectionCategory }: AgentOutcome): string =>
   rejectionCategory ?? (outcome === 'revised' ? 'revised' : 'uncategorised')
 
-/** In the order in which the kinds of mistake first came up. */
+/** The mistakes that are ready to become knowledge, in the order in which they first came up. */
 export function readyForPromotion(outcomes: readonly AgentOutcome[]): PromotionPattern[] {
   const kinds = Map.groupBy(outcomes.filter(isMistake), categoryOf)
   return [...kinds].flatMap(([category, mistakes]) => {
@@ -49,7 +49,9 @@ export function readyForPromotion(outcomes: readonly AgentOutcome[]): PromotionP
   })
 }
 
-/** What agents keep getting wrong becomes knowledge of theirs; unless they are autonomous, the user is asked first. */
+/**
+ * Adds to an agent's knowledge what it keeps getting wrong. Unless the agent is autonomous, the user is asked first.
+ */
 export function runHrPromotionPass(): void {
   const now = new Date().toISOString()
   forEachAgent('Promotion pass', agent => {
@@ -123,7 +125,7 @@ function proposeSkill(
   console.log(`[HrAgent] Filed skill proposal for ${name}: ${category}`)
 }
 
-/** Carries out what the user accepted. Takes the finding as it was before. */
+/** Carries out a proposal that the user has accepted. Takes the finding as it was before. */
 export function onHrProposalAcknowledged({ kind, status, contentStructured }: Finding): void {
   const { agentId, agentName, entry, category } = contentStructured
   if (status !== 'open' || typeof agentId !== 'string' || typeof entry !== 'string') return

@@ -13,7 +13,7 @@ interface Credential {
   readonly token: string
 }
 
-/** One character of each kind that a directory may ask for. */
+/** Added to a password, since a directory may ask for a character of each kind. */
 const EACH_KIND = 'Ah7!'
 
 const HANDLERS: Readonly<
@@ -44,7 +44,7 @@ const POLICY = [
   'Ratify this policy (acknowledge it in Settings → Governance) to enable provisioning proposals.',
 ]
 
-/** Asks the user for the permission as such, and once that is given, for the one account. */
+/** Asks the user for an account. If accounts aren't allowed at all yet, it asks for that permission first. */
 export function proposeProvision(proposal: ProvisionProposal): ProvisionProposalAnswer {
   if (!isAllowed()) {
     const { platforms = Object.keys(HANDLERS) } = proposal
@@ -110,7 +110,7 @@ async function gwsHandler({ token }: Credential, identity: Identity): Promise<Pr
     json: {
       primaryEmail: identity.email,
       name: { givenName: identity.firstName, familyName: identity.lastName },
-      // Nobody learns it: the administrator sets another one for the first sign-in.
+      // Nobody learns this password: the administrator sets another one for the first sign-in.
       password: randomBytes(12).toString('base64') + EACH_KIND,
       changePasswordAtNextLogin: true,
     },

@@ -20,10 +20,10 @@ const CALLER = 'hrAgent'
 interface Metrics {
   readonly agent: Agent
   readonly stats: AgentTrustStats
-  /** What the user has said yes to, and not what they have said nothing about. */
+  /** Tasks that the user has approved. Those that they have said nothing about don't count. */
   readonly approved: number
   readonly taskCount: number
-  /** The newest of them. */
+  /** The newest tasks. */
   readonly tasks: readonly { readonly text: string; readonly status: string }[]
   readonly learned: string
   readonly openFlags: number
@@ -127,7 +127,9 @@ function metricsBlock({ agent, stats, approved, taskCount, openFlags }: Metrics)
   ].join('\n')
 }
 
-/** The metrics are the system's own; what tasks and files say can come from anywhere. */
+/**
+ * Asks for the report's text. The metrics are the system's own, but what tasks and files say can come from anywhere.
+ */
 function narrativePrompt(agents: readonly Metrics[]): string {
   const perAgent = (text: (agent: Metrics) => string) =>
     asOutsideText(agents.map(each => `### ${each.agent.name}\n${text(each)}`).join('\n\n'))
@@ -151,7 +153,7 @@ function narrativePrompt(agents: readonly Metrics[]): string {
 
 const sample = ({ status, text }: Metrics['tasks'][number]) => `- [${status}] ${firstWords(text, 120)}`
 
-/** Each agent's work is told by a provider that the agent may use itself. */
+/** Has the report written. Each agent's work is only shown to providers that the agent may use itself. */
 async function narrate(agents: readonly Metrics[], signal?: AbortSignal): Promise<string> {
   const groups = shownTogether(
     CALLER,
@@ -180,14 +182,15 @@ async function narrateOn(agents: readonly Metrics[], signal?: AbortSignal): Prom
       agent: hr,
       shows,
       checkMaterialChange: false,
-      // A small model tells of those who have worked most.
+      // If the model can't read it all, it is told only of the agents who have worked most.
       shorten() {
         if (told.length === 1) return
         told = told.slice(0, told.length / 2)
         return request()
       },
       signal,
-      // Nobody sits there for the one that its time has started, and the next is a week away.
+      // A report that starts by itself may wait long for a busy model, since nobody sits there and the next one is a
+      // week away.
       mostMinutes: signal ? undefined : 60,
     })
     return narrative.trim()

@@ -27,7 +27,7 @@ export function mayWork(what: string): boolean {
   return !reason
 }
 
-/** Fails where it doesn't, for what a user has asked for. */
+/** Fails if the HR agent doesn't work now. For what a user has asked for. */
 export function requireWork(): void {
   const reason = reasonToRest()
   if (reason) throw new ExplainedError(reason.sentence)

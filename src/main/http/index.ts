@@ -5,7 +5,7 @@ export { isBlockedAddress } from './near.ts'
 export { agentFor, findWayOut, proxyFor } from './wayOut.ts'
 
 export interface Outgoing {
-  /** What the user calls the service. Without it, sentences name its host. */
+  /** What the user calls the service. If it is missing, error messages name the host. */
   readonly service?: string
   readonly method?: string
   readonly headers?: Readonly<Record<string, string>>
@@ -16,7 +16,7 @@ export interface Outgoing {
   readonly timeoutMs?: number
   /** Ends the request at once, also while the answer's body is being read. */
   readonly signal?: AbortSignal
-  /** "manual" gives a redirect as the answer. Followed when absent. */
+  /** "manual" gives a redirect as the answer. If absent, redirects are followed. */
   readonly redirect?: 'follow' | 'manual'
 }
 
@@ -26,9 +26,9 @@ export class HttpError extends ExplainedError {
   readonly status: number | null
   /** The refusal's text as the service sent it, at most 2,000 characters. */
   readonly body: string
-  /** Those of the refusal, where whoever asked has kept them. */
+  /** The refusal's headers, if whoever asked has kept them. */
   readonly headers: Headers | undefined
-  /** Whether the service may have had the request, answer or not. */
+  /** Whether the service may have received the request, even if it hasn't answered. */
   readonly wasSent: boolean
 
   constructor(
@@ -72,12 +72,12 @@ export async function getJson<T = unknown>(address: string, outgoing: Outgoing =
   return parse<T>(outgoing.service ?? host(address), await getText(address, outgoing))
 }
 
-/** The same as text, for services that don't always answer with JSON. */
+/** As `getJson`, but as text, for services that don't always answer with JSON. */
 export async function getText(address: string, outgoing: Outgoing = {}): Promise<string> {
   return new TextDecoder().decode(await getBytes(address, outgoing))
 }
 
-/** The same as it comes. */
+/** As `getJson`, but as bytes. */
 export async function getBytes(address: string, outgoing: Outgoing = {}): Promise<Uint8Array> {
   const limit = timeLimit(outgoing)
   try {
@@ -93,7 +93,7 @@ export async function getBytes(address: string, outgoing: Outgoing = {}): Promis
   }
 }
 
-/** What to say of an answer that is a refusal. */
+/** The error for an answer that is a refusal. */
 export function refusal(
   address: string,
   status: number,
@@ -122,7 +122,10 @@ function fetchWithin(address: string, outgoing: Outgoing, limit: AbortSignal): P
   })
 }
 
-/** A key that was pasted with quotation marks or a line break can't be sent; saying so must not show it. */
+/**
+ * The request's headers. If a key was pasted with quotation marks or a line break they can't be sent, and the error
+ * must not show the key.
+ */
 function headersOf({ json, headers }: Outgoing): Headers {
   try {
     return new Headers(json === undefined ? headers : { 'content-type': 'application/json', ...headers })
@@ -133,7 +136,10 @@ function headersOf({ json, headers }: Outgoing): Headers {
   }
 }
 
-/** A timer of our own: it must not outlive the request, nor cut a stream that is being read. */
+/**
+ * Aborts a request that takes too long. `AbortSignal.timeout` can't be stopped: it would outlive the request, and could
+ * cut a stream that is being read.
+ */
 function timeLimit({ timeoutMs = 30_000 }: Outgoing): { signal: AbortSignal; done: () => void } {
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(new TimeOut(timeoutMs)), timeoutMs)
@@ -148,7 +154,10 @@ class TimeOut extends Error {
   }
 }
 
-/** Only the host is named: an address can carry a key. The caller's own abort stays what it is. */
+/**
+ * The error for a request that got no answer. It names only the host, since an address can carry a key. If the caller
+ * has aborted the request, their own error is passed on.
+ */
 function unreachable(address: string, error: unknown, outgoing: Outgoing): unknown {
   if (outgoing.signal?.aborted || error instanceof HttpError) return error
   const service = outgoing.service ?? host(address)
@@ -184,7 +193,7 @@ interface Reasoned {
   readonly detail?: unknown
 }
 
-/** Why a service refuses, to stand inside a sentence. Each has its own place for it, some within lists. */
+/** Why a service refuses, worded to stand inside a sentence. Each service puts that in another place of its answer. */
 export function reasonIn(body: string): string {
   try {
     return textIn(JSON.parse(body)).trim().replace(/[.!]$/, '').slice(0, 300)

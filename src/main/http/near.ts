@@ -18,7 +18,10 @@ for (const range of [
   PRIVATE.addSubnet(network, Number(prefix), isIP(network) === 6 ? 'ipv6' : 'ipv4')
 }
 
-/** Whether an IP address lies on this computer, in its network or nowhere. What is no IP address is blocked, too. */
+/**
+ * Whether an IP address lies on this computer or in its network, or can't be reached. Anything that isn't an IP address
+ * is blocked, too.
+ */
 export function isBlockedAddress(address: string): boolean {
   const family = isIP(address)
   return family === 0 || PRIVATE.check(address, family === 6 ? 'ipv6' : 'ipv4')

@@ -3,7 +3,7 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { session } from 'electron'
 import { isNear } from './near.ts'
 
-/** The system's settings change with the network that a portable computer is in. */
+/** The proxy is looked up again after this time. It changes with the network that a portable computer is in. */
 const LOOK_AGAIN_MS = 60_000
 const ANY_SITE = 'https://example.com/'
 
@@ -41,11 +41,14 @@ function isExcepted(hostname: string): boolean {
   return names.some(name => name === '*' || `.${hostname}`.endsWith(`.${name.replace(/^\*?\./, '')}`))
 }
 
-/** No start waits for it: a system that looks for a proxy in its network takes seconds. */
+/**
+ * Asks the system for its proxy. The start doesn't wait for the answer, which takes seconds if the system looks for a
+ * proxy in its network.
+ */
 function followSystem(): void {
   session.defaultSession.resolveProxy(ANY_SITE).then(
     answer => {
-      // Such as "PROXY proxy.example:8080; DIRECT".
+      // The answer is a text such as "PROXY proxy.example:8080; DIRECT".
       const [, kind, place] = /^(PROXY|HTTPS) ([^\s;]+)/.exec(answer) ?? []
       take(place && `${kind === 'HTTPS' ? 'https' : 'http'}://${place}`)
     },
@@ -64,7 +67,7 @@ function take(address = ''): void {
   )
 }
 
-/** What carries out a `fetch`. Node keeps it where others may replace it. */
+/** The part of Node that carries out a `fetch`. It lies where it can be replaced. */
 interface Dispatcher {
   dispatch(request: { readonly origin: string | URL }, handler: unknown): boolean
 }
@@ -75,7 +78,8 @@ function sendThrough(address: string): () => void {
   const direct = node[DISPATCHER]
   const restore = http.setGlobalProxyFromEnv({ HTTP_PROXY: address, HTTPS_PROXY: address })
   const proxied = node[DISPATCHER]
-  // Node's own exceptions are single names, and a model's server may be any computer of the network.
+  // Chooses for each request. Node's own list of exceptions has only single names, but models can run on any computer
+  // of the network.
   node[DISPATCHER] = {
     dispatch: (request, handler) =>
       (proxyFor(String(request.origin)) ? proxied : direct).dispatch(request, handler),

@@ -1,6 +1,6 @@
 import { safeStorage } from 'electron'
 
-/** What protects keys and credentials on this system, as it follows "are stored" and the like. */
+/** What protects keys and credentials on this system, worded to follow "are stored" and the like. */
 export function keyProtection(): string {
   const keychain = keychainName()
   return keychain
@@ -8,7 +8,7 @@ export function keyProtection(): string {
     : 'encrypted with a key in a file on this computer'
 }
 
-/** None where Electron is missing, or Linux has none for it. */
+/** The name of the system's keychain; null without Electron, or if this Linux has none. */
 function keychainName(): string | null {
   if (!process.versions.electron) return null
   if (process.platform === 'darwin') return 'Keychain'

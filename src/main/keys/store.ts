@@ -24,7 +24,7 @@ export function setApiKey(keyId: string, key: string): void {
   failures.delete(keyId)
 }
 
-/** Null when there is no key that can be read; `getKeyFailureReason` then says why. */
+/** The stored key. Null if there is none that can be read; `getKeyFailureReason` then says why. */
 export function getApiKey(keyId: string): string | null {
   const file = keyFile(keyId)
   if (!file || !existsSync(file)) return nothing(keyId, 'absent')
@@ -65,17 +65,17 @@ export function hasApiKey(keyId: string): boolean {
   return file !== null && existsSync(file)
 }
 
-/** Null when the last read succeeded, or nothing was read yet. */
+/** Why the last read of a key failed. Null if it succeeded, or if the key hasn't been read yet. */
 export const getKeyFailureReason = (keyId: string): KeyFailure | null => failures.get(keyId) ?? null
 
-/** Keys are read again and again, and once is enough for the log. */
+/** Notes why there is no key. It goes to the log only once, since keys are read again and again. */
 function nothing(keyId: string, reason: KeyFailure, told?: string): null {
   if (told && failures.get(keyId) !== reason) logToDisk(`[keyManager] provider ${keyId}: ${told}`)
   failures.set(keyId, reason)
   return null
 }
 
-/** Null for what isn't a plain file name: ids come from pages too. */
+/** The file of a key. Null if the id isn't a plain file name, since ids come from pages, too. */
 function keyFile(keyId: string): string | null {
   return isPlainName(keyId) ? join(KEYS_DIR, `${keyId}.key`) : null
 }

@@ -3,7 +3,7 @@ import { address } from '../addresses/index.ts'
 import { VendorFailure } from '../models/index.ts'
 import { fetchRecord, googleAddress, type MediaVendor, type Order } from './vendors.ts'
 
-/** By what their vendors call them, the models that make each kind. */
+/** What the names of models have in them, by what the models make. */
 const NAMES = {
   'image-gen': /image/i,
   'video-gen': /omni|video|veo/i,
@@ -26,7 +26,7 @@ const LISTS: Readonly<
   google: key => ({ url: googleAddress('models', key, { pageSize: '1000' }) }),
 }
 
-/** The models that answer in place of those which have ended, by the names of these. */
+/** By the name of a model that has ended: the one that answers in its place. */
 const successors = new Map<string, string>()
 
 /**

@@ -65,7 +65,7 @@ const workOf = ({ name }: MediaKind, agent: Agent, { providerId }: VideoRequest)
   providerId,
 })
 
-/** Another vendor takes over only from one that has no model for it any more. */
+/** Has a provider make it. Another one takes over only if the first has no model for it any more. */
 async function make(
   work: Work,
   { config }: ProviderResolution,

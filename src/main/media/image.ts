@@ -52,7 +52,7 @@ export async function drawWithGoogle(
   const { content, finishReason } = candidates?.[0] ?? {}
   const parts = content?.parts ?? []
   const encoded = parts.find(({ inlineData }) => inlineData?.data)?.inlineData?.data
-  // A model that declines says so in words, or by a word of its vendor.
+  // A model that declines says so in words, or with a code of its vendor.
   const reason = parts.map(({ text = '' }) => text).join('') || promptFeedback?.blockReason || finishReason
   return picture(service, Buffer.from(encoded ?? '', 'base64'), reason)
 }

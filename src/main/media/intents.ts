@@ -13,7 +13,10 @@ export function detectImageGenIntent(instruction: string): boolean {
 const OF =
   '(?:generate|create|produce|make) (?:an? )?(?:audio|speech|narration|voice)(?: version| recording)?'
 
-/** Cut off at the beginning only: further on, such words belong to the text that is to be heard. */
+/**
+ * How instructions for speech begin. Such words are only removed from the beginning: further on, they belong to the
+ * text that is to be heard.
+ */
 const TRIGGERS = [
   // "Say in a calm voice: …", but not "Say it is 10:30".
   `(?:narrate|read|speak|say|voice|text to speech|tts|convert to|${OF})\\b[^:\\n]{0,40}:(?=[\\s"'“])`,
@@ -29,7 +32,7 @@ export function detectAudioGenIntent(instruction: string): string | null {
 }
 
 const PICTURE = '(?:image|picture|photo|drawing)'
-/** Speaks of a picture that is there. To animate "a fox" is to make something new. */
+/** Asks to animate a picture that exists. To animate "a fox" means to make something new. */
 const ANIMATION = new RegExp(
   [
     '\\banimate\\b(?! an? )',
@@ -46,7 +49,7 @@ const LENGTH = /(\d+)[\s-]*(?:seconds?|secs?|s)\b/
 
 export const asksForAnimation = (instruction: string): boolean => ANIMATION.test(instruction.toLowerCase())
 
-/** How long a video is to be, and of which shape, by the words of the request. */
+/** The length and shape of a video, from the words of the request. */
 export function videoForm(instruction: string): Pick<VideoGenIntent, 'durationSeconds' | 'aspectRatio'> {
   const text = instruction.toLowerCase()
   const seconds = Number(LENGTH.exec(text)?.[1] ?? 8)

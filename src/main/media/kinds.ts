@@ -16,7 +16,7 @@ export interface MediaKind {
     request: VideoRequest,
     onProgress: (message: string) => void,
   ) => Promise<Buffer>
-  /** What the user should know of the result, if anything. */
+  /** What the user should know about the result, if anything. */
   readonly remark?: (request: VideoRequest) => string
 }
 

@@ -31,7 +31,7 @@ export function newMediaTask(
   outputType: string,
   status: TaskStatus,
 ): Task {
-  // The record keeps what it was asked for with, so that the user can have the same tried again.
+  // The record keeps the whole request, so that the user can have it tried again.
   const { agentId: _, instruction, projectId = null, ...details } = request
   return createTask({
     workspaceId: agent.workspaceId,

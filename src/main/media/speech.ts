@@ -11,10 +11,10 @@ import { fetchBytes, type Order } from './vendors.ts'
 const VALID_VOICES: readonly string[] = ['alloy', 'echo', 'fable', 'onyx', 'nova', 'shimmer']
 const USUAL_VOICE = 'nova'
 
-/** So many characters they take at once. */
+/** The most characters that vendors take at once. */
 export const MOST_SPOKEN = 4096
 
-/** A vendor with the key of the voice settings. */
+/** A vendor, with its key from the voice settings. */
 export interface KeyedProvider {
   readonly id: string
   readonly vendor: string
@@ -26,7 +26,7 @@ type SpeechGenResult = SuccessResult<
   { fault?: ProviderFault }
 >
 
-/** A sentence takes a second or two, and somebody waits for it. */
+/** How long a spoken sentence may take. It usually takes a second or two, and somebody waits for it. */
 const SENTENCE_MS = 30_000
 
 /** Speaks as the chief: ElevenLabs has voices of its own, the others fall back to the usual one. Never fails. */
@@ -67,7 +67,7 @@ function faultOf(error: unknown): ProviderFault | undefined {
   return error instanceof HttpError ? 'unreachable' : undefined
 }
 
-/** The key of ElevenLabs is entered among the connections, not with the models' providers. */
+/** Why speech has failed. The key of ElevenLabs is entered in the connections, not with the providers of models. */
 function why(error: unknown, isElevenLabs: boolean): string {
   const sentence = forUser(error, 'speech')
   return isElevenLabs ? sentence.replace('Settings → Providers', 'Settings → Connections') : sentence
@@ -121,7 +121,7 @@ const speakWithElevenLabs = (
     },
   })
 
-/** As much as a vendor takes, without half a character at the end. */
+/** The beginning of a text, without half a character at its end. */
 const start = (text: string, length: number) => text.slice(0, length).toWellFormed()
 
 async function speech(...[url, request]: Parameters<typeof fetchBytes>): Promise<Buffer> {

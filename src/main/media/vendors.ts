@@ -19,14 +19,14 @@ export interface Order {
   readonly apiKey: string
   readonly model: string
   readonly signal?: AbortSignal
-  /** How long the vendor may be silent, if not as long as models may. */
+  /** How long the vendor may be silent. If absent, as long as models may. */
   readonly timeoutMs?: number
-  /** What the vendor says that it has used. */
+  /** Gets what the vendor says that the request has used. */
   readonly onUsage?: (usage: Usage) => void
 }
 
 interface Request extends Outgoing {
-  /** The vendor, with the model that is asked. */
+  /** The names of the vendor and the model, for error messages. */
   readonly service: string
 }
 
@@ -36,7 +36,7 @@ export interface VendorAnswer {
   readonly body: Buffer
 }
 
-/** Google takes the key as part of the address, which therefore must never be shown. */
+/** An address with the key in it, as Google wants it. It must never be shown. */
 export function googleAddress(
   path: string,
   key: string,
@@ -45,7 +45,9 @@ export function googleAddress(
   return `${address('google-generative')}/v1beta/${path}?${new URLSearchParams({ key, ...query })}`
 }
 
-/** The whole answer, whatever its status. It can take long, but not fall silent; redirects are the caller's matter. */
+/**
+ * Fetches a whole answer, whatever its status. It may take long, but must not fall silent. Redirects aren't followed.
+ */
 export async function fetchWhole(url: string, request: Request): Promise<VendorAnswer> {
   const limit = request.timeoutMs ?? silenceLimit()
   const silence = new AbortController()
@@ -71,7 +73,10 @@ export async function fetchWhole(url: string, request: Request): Promise<VendorA
   return { status, headers, body: Buffer.concat(pieces) }
 }
 
-/** The body of an answer that is no refusal. A task whose request isn't taken for now sends it again. */
+/**
+ * Fetches the body of an answer, and fails if that is a refusal. If the vendor is busy, the request is sent again for
+ * as long as the task may wait.
+ */
 export async function fetchBytes(url: string, request: Request): Promise<Buffer> {
   const { service, signal } = request
   const vendor = { id: service, name: service, type: 'cloud' } as const
@@ -79,7 +84,7 @@ export async function fetchBytes(url: string, request: Request): Promise<Buffer>
   return wholeOnceTaken(vendor, asking, () => fetchOnce(url, request))
 }
 
-/** Whether the vendor has begun nothing that would have to be paid. */
+/** Whether the vendor hasn't begun any work that would have to be paid. */
 function isUntouched(error: unknown): boolean {
   if (error instanceof HttpError) return !error.wasSent
   const { fault, refusal } = failureIn(error) ?? {}
@@ -91,13 +96,13 @@ async function fetchOnce(url: string, request: Request): Promise<Buffer> {
   const { status, headers, body } = await fetchWhole(url, request)
   if (status === 200) return body
   const failure = explained(service, refusal(url, status, body.toString(), service, headers))
-  // Where something is to be made, nothing can be missing but the model.
+  // When something is to be made, the only thing that can be missing is the model.
   throw status === 404 && request.json
     ? new VendorFailure('model', failure.message, failure.sentence, { cause: failure })
     : failure
 }
 
-/** The answer's record. An error page in its place is a failure that says so. */
+/** Fetches a JSON answer. If there is an error page instead, the failure says so. */
 export async function fetchRecord<T extends object>(url: string, request: Request): Promise<T> {
   return readRecord(request.service, await fetchBytes(url, request))
 }

@@ -17,7 +17,7 @@ const entries = table<MemoryEntry>('memory_entries', {
 
 const NEWEST_FIRST = 'ORDER BY updated_at DESC, rowid DESC'
 
-/** There is one entry for each key, scope and agent. */
+/** Stores an entry, in place of an earlier one with the same key, scope and agent. */
 export function setMemory({ workspaceId, key, scope, agentId = null, ...input }: MemoryInput): MemoryEntry {
   const now = new Date().toISOString()
   const content = {
@@ -50,7 +50,7 @@ export function getMemory(
 
 export const getMemoryById = (id: string): MemoryEntry | null => entries.get(id)
 
-/** The last updated first; for an agent, what all agents share and what is its own. */
+/** The entries, the last updated first. For an agent, those that all agents share and its own. */
 export function listMemory(workspaceId: string, agentId?: string | null): MemoryEntry[] {
   return agentId
     ? entries.all(`WHERE workspace_id = ? AND (scope = 'global' OR agent_id = ?) ${NEWEST_FIRST}`, [
@@ -62,7 +62,7 @@ export function listMemory(workspaceId: string, agentId?: string | null): Memory
 
 export const deleteMemory = (id: string): boolean => entries.remove(id)
 
-/** The values by their keys. Of two entries with one key, the value that was set earlier holds. */
+/** The values by their keys. If two entries have the same key, the older value counts. */
 export function getMemoryContext(workspaceId: string, agentId?: string | null): Record<string, unknown> {
   return Object.fromEntries(listMemory(workspaceId, agentId).map(entry => [entry.key, parsed(entry.value)]))
 }

@@ -11,7 +11,7 @@ export const askModel = (
   content: string,
   maxTokens: number,
   whose: Pick<WorkOptions, 'agent' | 'shows'>,
-  /** For a model that can't hold it. */
+  /** A shorter prompt, for a model that can't hold the first. */
   shorter?: string,
 ): Promise<string> =>
   answerWithFailover('text', asking(content, maxTokens), {

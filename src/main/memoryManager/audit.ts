@@ -8,9 +8,9 @@ import { insertAnomalyFlag } from '../trust/index.ts'
 import { askModel } from './ask.ts'
 import { type Entry, entriesOf, isFlagged, says } from './entries.ts'
 
-/** So many tasks are listed, and no more entries are held against them at once. */
+/** How many tasks a model is shown, and how many entries it compares with them at once. */
 const LISTED = 50
-/** So many entries, where a model can't hold more. */
+/** How many entries it compares if it can't hold more. */
 const LISTED_SHORT = 20
 
 interface ListedTask {
@@ -52,7 +52,10 @@ export async function auditAgent(agent: Agent, flags: readonly AnomalyFlag[]): P
   )
 }
 
-/** What the agent has worked on, the newest first; a deleted task was done all the same. */
+/**
+ * The tasks on which the agent has worked, the newest first. Deleted ones are included, since they were done all the
+ * same.
+ */
 const tasksOf = (agentId: string) =>
   db.all<ListedTask>(
     `SELECT COALESCE(json_extract(meta, '$.step.request'), text) AS request, created_at AS createdAt,
@@ -64,7 +67,9 @@ const tasksOf = (agentId: string) =>
 
 const mark = ({ text }: Entry) => createHash('sha256').update(text).digest('base64url').slice(0, 12)
 
-/** A model also makes anomalies up, or names what all entries have in common. */
+/**
+ * Whether a text quotes some of the entries. Models also invent anomalies, or quote what all entries have in common.
+ */
 function namesSome(entries: readonly Entry[], text: string): boolean {
   const named = entries.filter(entry => says(entry, text))
   return named.length > 0 && (named.length < entries.length || entries.length === 1)

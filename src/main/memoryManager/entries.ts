@@ -5,16 +5,16 @@ import { normalizeLineEndings } from '../storage/index.ts'
 /** Something that an agent's Memory.md tells. */
 export interface Entry {
   readonly text: string
-  /** In milliseconds. What doesn't say when it was written is as old as what stands before it. */
+  /** In milliseconds. An entry without a time has that of the one before it. */
   readonly at: number
   readonly isDated: boolean
 }
 
-/** Between two entries; those of the chief are lines that begin with their time. */
+/** Separates two entries. Those of the chief are lines that begin with their time. */
 const BETWEEN = /^---$|^(?=- \d{4}-\d\d-\d\d \d\d:\d\d )/m
 const TIME = /^(?:Date:|-) (\d{4}-\d\d-\d\d(?:T\S+| \d\d:\d\d))/m
 
-/** In the order of the file. */
+/** The entries of an agent's Memory.md, in the file's order. */
 export function entriesOf({ id }: Agent): Entry[] {
   let last = 0
   return normalizeLineEndings(contentBeyondScaffold(id, 'Memory.md'))

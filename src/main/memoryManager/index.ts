@@ -26,10 +26,10 @@ export function startAgentMemoryManager(): void {
   console.log('[AgentMemoryManager] Started — running every 60 minutes')
 }
 
-/** Answers what failed, as sentences. Two passes at once would flag the same entry twice. */
+/** Runs a pass, and answers what has failed, as sentences. Never two at once, which would flag the same entry twice. */
 const runMemoryManagerTick = (): Promise<string[]> => inLine('memory manager', tick)
 
-/** Whoever asks for a pass reads what kept it from its work. */
+/** Runs a pass that the user has asked for. They are told what has kept it from its work. */
 async function forceTick(): Promise<void> {
   const { agentName } = getMemoryManagerConfig()
   if (isMemoryManagerPaused()) {
@@ -48,7 +48,7 @@ async function tick(): Promise<string[]> {
   }
   console.log('[AgentMemoryManager] Tick started')
   const failures: string[] = []
-  /** Leaves out what is left of the pass once the user has paused it. */
+  /** Does a part of the pass. Once the user has paused the memory manager, the parts that are left do nothing. */
   const attempt = async (what: string, work: () => Promise<void>) => {
     if (isMemoryManagerPaused()) return
     try {
@@ -59,7 +59,7 @@ async function tick(): Promise<string[]> {
   }
   const agents = listAgents(DEFAULT_WS_ID)
   const flags = listAnomalyFlags()
-  // What the chief has done is no task, and its log is written by the system itself.
+  // The chief is left out: what it has done isn't a task, and the system itself writes its log.
   for (const agent of agents.filter(({ privilegedRoles }) => !privilegedRoles.includes('chief'))) {
     await attempt(`Anomaly detection for agent ${agent.id}`, () => auditAgent(agent, flags))
   }

@@ -33,7 +33,7 @@ const tick = () => request('agentMemory:forceTick')
 const prompts = (): string[] => ollama.asked.flatMap(({ body }) => body?.messages?.[0].content ?? [])
 const isAudit = (prompt: string) => prompt.startsWith('You are auditing')
 
-/** Flags every entry whose task isn't among those that it is shown. */
+/** A model that flags every entry whose task it isn't shown. */
 function strictly(prompt: string): string {
   if (!isAudit(prompt)) return `Summed up ${prompt.match(/Task: "[^"]*"/g)}`
   const [log = '', tasks = ''] = prompt.split('Real completed tasks')

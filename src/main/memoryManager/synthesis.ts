@@ -8,16 +8,19 @@ import { listAnomalyFlags } from '../trust/index.ts'
 import { askModel, CALLER } from './ask.ts'
 import { entriesOf, isFlagged } from './entries.ts'
 
-/** What a model on the user's computer can still read at once. */
+/**
+ * How many entries are summed up, and how long they may be, so that a model on the user's computer can still read them
+ * at once.
+ */
 const NEWEST = 60
 const MAX_LENGTH = 300
 
-/** The parts of the current summary, by what each was made of. */
+/** Preference with the parts of the current summary. Each is stored under the text that it was made of. */
 const PARTS = 'memory_synthesised'
 
 interface Part {
   readonly text: string
-  /** The agents in it who may not use every provider. */
+  /** The agents in this part who may not use every provider. */
   readonly limited: readonly string[]
 }
 
@@ -27,8 +30,8 @@ interface Log {
 }
 
 /**
- * Sums up for the chief what agents have noted lately, as far as it has changed since. Whoever has providers of their own
- * gets a part of their own.
+ * Sums up for the chief what agents have noted lately, if that has changed. Agents who may only use some providers get
+ * a part of their own.
  */
 export async function synthesise(agents: readonly Agent[]): Promise<void> {
   const logs = newestEntries(agents)
@@ -52,7 +55,7 @@ export async function synthesise(agents: readonly Agent[]): Promise<void> {
       parts[source] = { text, limited }
     } catch (error) {
       failures.push(error)
-      // What was summed up of them before holds until their model answers again.
+      // If no model answers, the earlier summary of these agents stays.
       const former = Object.entries(known).find(([, part]) => part.limited.join() === limited.join())
       if (former) parts[former[0]] = former[1]
     }
@@ -67,26 +70,32 @@ export async function synthesise(agents: readonly Agent[]): Promise<void> {
   if (failures.length > 0) throw failures[0]
 }
 
-/** Whose work the chief's own provider may not read is summed up apart, so that the chief still reads the rest. */
+/**
+ * Puts agents into groups that are summed up together. Those whose work the chief's provider may not read are kept
+ * apart, so that the chief can still read about the others.
+ */
 function groupsOf(agents: readonly Agent[]): (readonly Agent[])[] {
   const reader = resolveProvider('tools', { caller: CALLER, agent: null })?.config.id ?? ''
   const { told = [], kept = [] } = Object.groupBy(agents, agent => (mayRead(reader, agent) ? 'told' : 'kept'))
   return [told, kept].flatMap(group => (group.length > 0 ? shownTogether(CALLER, group) : []))
 }
 
-/** None from earlier versions, which kept only what the summary was made of. */
+/**
+ * The parts of the current summary. There are none from earlier versions, which stored only the text that it was made
+ * of.
+ */
 function knownParts(): Readonly<Record<string, Part>> {
   const stored = getAppPref(PARTS) ?? ''
   return stored.startsWith('{') ? JSON.parse(stored) : {}
 }
 
-/** The summary without the parts on agents whose work may not be told. */
+/** The summary without the parts about agents whose work may not be told. */
 export function globalMemoryFor(mayTell: (agentId: string) => boolean): string {
   const hidden = Object.values(knownParts()).filter(({ limited }) => !limited.every(mayTell))
   return hidden.reduce((memory, { text }) => memory.replace(text, () => ''), readGlobalMemory())
 }
 
-/** Of all agents together, in blocks by agent. */
+/** The newest entries of all agents together, in blocks by agent. */
 function newestEntries(agents: readonly Agent[]): Log[] {
   const flags = listAnomalyFlags('open')
   const logs = agents.map(agent => ({

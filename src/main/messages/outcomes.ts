@@ -1,7 +1,7 @@
 import type { Requests } from '../../contract/index.ts'
 import { type Answer, type Channel, type Failures, type Handler, handleOr } from './requests.ts'
 
-/** Serves a channel whose failure is the answer `{ ok: false, error }`. The handler may leave out `ok: true`. */
+/** Serves a channel that answers a failure with `{ ok: false, error }`. The handler may leave out `ok: true`. */
 export function handleOk<C extends ChannelFailing<{ ok: false; error: string }>>(
   channel: C,
   handler: Handlers<'ok'>[NoInfer<C>],

@@ -2,7 +2,10 @@ import { BrowserWindow } from 'electron'
 import type { Pushes } from '../../contract/index.ts'
 import { isAdmitted } from './senders.ts'
 
-/** Sends to one window's page; a window that is gone is skipped, since a push never fails what caused it. */
+/**
+ * Sends a message to one window's page. If the window is gone nothing happens, since a push must never fail what has
+ * caused it.
+ */
 export function push<C extends keyof Pushes>(
   window: BrowserWindow | null | undefined,
   channel: C,
@@ -12,7 +15,7 @@ export function push<C extends keyof Pushes>(
   window.webContents.send(channel, ...payload)
 }
 
-/** Sends to every open page of our own. */
+/** Sends a message to every open page of our own. */
 export function broadcastToRenderer<C extends keyof Pushes>(
   channel: C,
   ...payload: Parameters<Pushes[C]>

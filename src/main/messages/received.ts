@@ -3,13 +3,13 @@ import { ExplainedError, inWords } from '../errors/index.ts'
 import { shapes } from './shapes.generated.ts'
 
 /**
- * What a value from a page has to be. With `empty` it may also be null, with `absent` undefined; null then means the same
- * where it can't mean itself.
+ * The form that a value from a page must have. With `empty` it may also be null, and with `absent` undefined. Null
+ * counts as undefined where it has no meaning of its own.
  */
 export type Shape = { readonly absent?: true; readonly empty?: true } & (
   | { readonly type: 'text'; readonly longest: number }
   | { readonly type: 'number' | 'anything' }
-  /** What the language itself has, such as a Map or bytes. */
+  /** An object of a class of the language, such as a Map or bytes. */
   | { readonly type: 'instance'; readonly of: string }
   | { readonly type: 'oneOf'; readonly values: readonly unknown[] }
   | { readonly type: 'list'; readonly of: Shape }
@@ -19,23 +19,23 @@ export type Shape = { readonly absent?: true; readonly empty?: true } & (
 
 interface RecordShape {
   readonly fields: Readonly<Record<string, Shape>>
-  /** Of a record whose fields have names of anybody's choice. */
+  /** The form of all other fields, for a record whose fields can have any names. */
   readonly others?: Shape
 }
 
 export interface Shapes {
-  /** By channel: its parameters, in their order. */
+  /** By channel: its parameters in their order. */
   readonly channels: Readonly<Record<string, RecordShape['fields']>>
   readonly records: Readonly<Record<string, RecordShape>>
 }
 
 const MOST_ENTRIES = 100_000
-/** What a number or a record counts for, beside the characters of texts. */
+/** How many characters a number or a record counts for, when the size of a message is measured. */
 const ROOM_OF_OTHERS = 20
 
 /**
- * What a page has sent on a channel, without anything that the contract doesn't declare. What differs from the contract
- * is refused, so that no handler sees it.
+ * What a page has sent on a channel, without anything that the contract doesn't declare. Throws if a value isn't what
+ * the contract says, so that no handler ever sees it.
  */
 export function received(channel: string, args: readonly unknown[]): unknown[] {
   const parameters = Object.entries(shapes.channels[channel] ?? {})
@@ -101,7 +101,7 @@ function readEither(value: unknown, [first, ...others]: readonly Shape[], name: 
   }
 }
 
-/** Goes through a value of any form, which could hold itself. */
+/** Limits the size of a value of any form. It ends even if the value contains itself. */
 function measure(value: unknown, name: string): void {
   const waiting = [value]
   for (let room = LONGEST.LongText; waiting.length > 0; ) {

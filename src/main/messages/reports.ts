@@ -3,7 +3,10 @@ import type { Reports } from '../../contract/index.ts'
 import { received } from './received.ts'
 import { isOwnPage } from './senders.ts'
 
-/** Listens to a one-way report from the application's pages. One that isn't what the contract says goes to the log. */
+/**
+ * Listens to a one-way report from the application's pages. A report that differs from the contract only goes to the
+ * log.
+ */
 export function onReport<C extends keyof Reports>(
   channel: C,
   listener: (...args: Parameters<Reports[C]>) => void,
@@ -11,7 +14,7 @@ export function onReport<C extends keyof Reports>(
   onReportWithWindow(channel, (_window, ...args) => listener(...args))
 }
 
-/** For what concerns the reporting page's window, which is null once it is gone. */
+/** As `onReport`, with the window of the reporting page, which is null once it is gone. */
 export function onReportWithWindow<C extends keyof Reports>(
   channel: C,
   listener: (window: BrowserWindow | null, ...args: Parameters<Reports[C]>) => void,

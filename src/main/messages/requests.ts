@@ -21,8 +21,8 @@ export function handle<C extends Channel>(channel: C, handler: Handler<NoInfer<C
 }
 
 /**
- * For what concerns the asking page's window, which is null once it is gone. Serves as `handle` does or, with `failed`,
- * as `handleOr`.
+ * As `handle`, with the window of the asking page, which is null once it is gone. If `failed` is given, it serves as
+ * `handleOr` does.
  */
 export function handleWithWindow<C extends Channel>(
   channel: C,
@@ -32,7 +32,7 @@ export function handleWithWindow<C extends Channel>(
   serve(channel, handler as Untyped, failed)
 }
 
-/** Serves a channel whose failure is an answer of its own, such as having nothing to return. */
+/** Serves a channel that answers a failure with a value of its own, such as an empty list. */
 export function handleOr<C extends Channel>(
   channel: C,
   failed: Failures[NoInfer<C>],

@@ -2,15 +2,18 @@ import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
 
 const admitted = new WeakSet<WebContents>()
 
-/** Messages count only from pages that the application opened itself, with a bridge. */
+/** Admits a page that the application has opened itself. Messages from all other pages are ignored. */
 export function admitPage(page: WebContents): void {
   admitted.add(page)
 }
 
-/** True for the main frame of an admitted page: a frame inside it speaks for nobody. */
+/**
+ * Whether a message comes from the main frame of an admitted page. Frames inside it can hold anything, and aren't
+ * heard.
+ */
 export function isOwnPage(event: IpcMainEvent | IpcMainInvokeEvent): boolean {
   return admitted.has(event.sender) && event.senderFrame?.parent === null
 }
 
-/** Pages from elsewhere are told nothing. */
+/** Whether a page may be told anything. Pages from elsewhere may not. */
 export const isAdmitted = (page: WebContents): boolean => admitted.has(page)

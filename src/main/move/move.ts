@@ -35,7 +35,7 @@ export function migrateExecute(newPath: string, onProgress: OnProgress): Promise
     } catch (error) {
       return { ok: false, error: forUser(error, 'workspace:migrateExecute'), preMigrationBackupPath }
     }
-    // It keeps its name; the former folder stays in the list until it is deleted.
+    // The workspace keeps its name. Its former folder stays in the list until it is deleted.
     registerWorkspace(findByRoot(WORKSPACE_DIR)?.name ?? basename(target), target)
     awaitRestart('The moved workspace')
     onProgress({ phase: 'switch', current: 1, total: 1, message: 'Migration complete.' })

@@ -8,7 +8,10 @@ import { workOnFiles } from '../fileWork/index.ts'
 import { isInside, WORKSPACE_DIR, withPatience } from '../storage/index.ts'
 import { isEmptyFolder, refusalInside } from '../workspaces/index.ts'
 
-/** Why the workspace can't move there, if it can't. Through a link, deleting the old folder would delete both. */
+/**
+ * Why the workspace can't move to a folder, or undefined if it can. Links are followed, or deleting the old folder
+ * could delete the new one.
+ */
 export function refusalOf(newPath: string): string | undefined {
   if (!isAbsolute(newPath)) return 'The new place needs its whole path. Choose a folder.'
   const target = resolve(newPath)
@@ -50,13 +53,13 @@ export async function migratePreFlight(newPath: string): Promise<MigrationPreFli
   return { ok: true, warnings, currentPath: WORKSPACE_DIR, newPath: target, estimatedBytes }
 }
 
-/** Leaves nothing, whether the user moves the workspace there or not. */
+/** Tries whether the new place can be written, and removes what it has written. */
 async function tryToWrite(target: string): Promise<void> {
   const draft = await clearDraft(target)
   try {
-    // On Windows, a drive can't even be made where it is there already.
+    // This is skipped if the folder is there: on Windows, `mkdir` fails for a drive even then.
     if (!existsSync(dirname(draft))) await mkdir(dirname(draft), { recursive: true })
-    // Alone, or a drive that can't be written would count as one that isn't there.
+    // Made by itself, or a drive that can't be written would look like one that isn't there.
     await mkdir(draft)
     await writeFile(join(draft, '.duvevov-write-test'), 'ok')
   } finally {

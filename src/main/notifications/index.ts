@@ -21,7 +21,7 @@ const COUNT = 'notifBadgeCount'
 
 const getBadgeCount = (): number => Number.parseInt(getAppPref(COUNT) ?? '', 10) || 0
 
-/** Stored, and shown where the system has a place for it. */
+/** Stores the number for the application's badge, and shows it if the system has a place for it. */
 function setBadgeCount(count: number): void {
   if (!Number.isSafeInteger(count)) throw new TypeError('The badge shows whole numbers')
   const shown = Math.max(0, count)
@@ -29,7 +29,7 @@ function setBadgeCount(count: number): void {
   app.setBadgeCount(shown)
 }
 
-/** A notification that nobody holds loses its click. */
+/** The notifications on the screen. They have to be referenced, or a click on them is lost. */
 const shown = new Set<Notification>()
 
 function showNotification(request: NotificationRequest): void {

@@ -3,7 +3,10 @@ import type { OnboardingState } from '../../contract/index.ts'
 import { db, getAppPref, POINTER_FILE, setAppPref } from '../storage/index.ts'
 import { REGISTRY_FILE } from '../workspaces/index.ts'
 
-/** Settled while this loads: start-up itself writes the registry. */
+/**
+ * Whether there was no workspace before this start. Found out when this file loads, since the start itself writes the
+ * registry.
+ */
 export const FRESH_INSTALL_AT_BOOT = !existsSync(POINTER_FILE) && !existsSync(REGISTRY_FILE)
 
 const COMPLETED = 'onboarding_completed'

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { OnboardingProgress } from '../../contract/index.ts'
 import { activeRoot, replaceFile } from '../storage/index.ts'
 
-/** Beside the workspaces, since the wizard may end in another one. */
+/** This file lies beside the workspaces, since the wizard may end in another one than it began in. */
 const PROGRESS_FILE = join(homedir(), '.duvevov-onboarding.json')
 
 type Steps = Pick<OnboardingProgress, 'activeNode' | 'completedNodes'>
@@ -29,7 +29,7 @@ export function saveProgress({ activeNode, completedNodes }: Steps): OnboardingP
   return progress
 }
 
-/** What stays behind is harmless: a completed wizard doesn't ask for it. */
+/** Deletes the wizard's progress. If that fails it does no harm, since a completed wizard doesn't read it. */
 export function deleteProgress(): void {
   try {
     rmSync(PROGRESS_FILE, { force: true })

@@ -4,7 +4,7 @@ import type { LoginSession, PublicUser } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { flag, table, value } from '../storage/index.ts'
 
-/** The whole record stays in the main process; pages get a `PublicUser`. */
+/** The whole record, which stays in the main process. Pages get a `PublicUser`. */
 export interface User extends PublicUser {
   readonly passwordHash: string
   readonly salt: string
@@ -28,7 +28,7 @@ const biometricUnlock = table<{ id: string; enabled: boolean }>('users', {
 export const getUser = () => users.first('ORDER BY rowid LIMIT 1')
 export const hasUser = () => getUser() !== null
 
-/** Creates the one operator. */
+/** Creates the operator. There is only one. */
 export function registerUser(username: string, password: string, displayName = ''): User {
   const name = username.trim()
   if (hasUser()) throw new ExplainedError('A user already exists. DuvevOV is single-user.')
@@ -54,13 +54,13 @@ export function loginUser(username: string, password: string): LoginSession {
   try {
     users.update(user.id, { lastLoginAt: loginAt })
   } catch (error) {
-    // On a full disk, say. The operator gets in, and can make room.
+    // The disk may be full, for example. The operator gets in all the same, and can make room.
     console.warn('[Auth] The time of this sign-in could not be stored:', error)
   }
   return { userId: user.id, username: user.username, displayName: user.displayName, loginAt }
 }
 
-/** The hashes that are stored already rely on it: any other way would lock their operators out. */
+/** Must not change: no operator whose hash is stored already could sign in any more. */
 export const hashPassword = (password: string, salt: string) =>
   createHash('sha256')
     .update(password + salt)

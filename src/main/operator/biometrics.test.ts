@@ -11,7 +11,7 @@ afterEach(() => vi.restoreAllMocks())
 describe.skipIf(process.platform === 'win32')('Windows Hello', () => {
   const program = join(homedir(), 'tvk-hello.exe')
 
-  /** A program that answers like the real one. */
+  /** Writes a program that answers like the real one. */
   function helloThat(does: string, timeLimit = 10_000) {
     writeFileSync(program, `#!${process.execPath}\n${does}`, { mode: 0o755 })
     const overrides = { platform: 'win32', program, timeLimit } as const

@@ -4,10 +4,10 @@ import type { BiometricAvailability, BiometricVerification } from '../../contrac
 import { askHelloProgram, helloProgram } from './helloProgram.ts'
 
 const CHECK_MS = 5000
-/** The operator has to look into a camera or find a finger. */
+/** How long the operator has to look into a camera or to use their finger. */
 const VERIFICATION_MS = 120_000
 
-/** What a caller may set in place of this system's own. */
+/** What a caller can set in place of what holds on this system. */
 export interface BiometricOverrides {
   readonly platform?: NodeJS.Platform
   /** Path of the Windows Hello companion program. */
@@ -43,7 +43,7 @@ const unavailable = (label: BiometricAvailability['label'], reason: string): Bio
 
 const DEFAULT_PROMPT = 'Unlock DuvevOV operator access'
 
-/** The query exists on macOS only. */
+/** Whether Touch ID can be used. Electron has this function on macOS only. */
 const canPromptTouchId = () => systemPreferences.canPromptTouchID?.() ?? false
 
 function checkTouchId(): BiometricAvailability {

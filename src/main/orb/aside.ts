@@ -8,14 +8,14 @@ import { dim, hasActiveTask, moveOrb, orbWindow, setTaskActive } from './window.
 
 const ACTING_OPACITY = 0.8
 const TASK_OPACITY = 0.48
-/** In its new corner it is brighter for a moment, so that the user sees where it went. */
+/** The orb is brighter for a moment in its new corner, so that the user sees where it went. */
 const PULSE = { opacity: 0.65, ms: 1000, stepMs: 50 }
 
-/** Where the user had it before a task, and the corner where it is now. */
+/** Where the user had the orb before a task, and the corner where it is now. */
 let before: ScreenPoint | null = null
 let corner: ScreenPoint | null = null
 
-/** For a single action. */
+/** Moves the orb out of the way for a single action. */
 export function moveToCorner(): void {
   const bounds = orbWindow()?.getBounds()
   if (!bounds) return
@@ -72,7 +72,7 @@ export function restoreOrbPosition(): void {
   if (place) moveOrb(place, true)
 }
 
-/** Where it was when the cockpit, which has an orb of its own, took its place. */
+/** Where the orb was when the cockpit took its place. That has an orb of its own. */
 let hiddenAt: ScreenPoint | null = null
 
 export function hideOrbForCockpit(): void {

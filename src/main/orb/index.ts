@@ -17,11 +17,11 @@ export { isOnOrb, isOrbWindow, registerAuxWindow, sendOverlayEvent } from './win
 
 export const createOverlayWindow = (): void => openOrb(tellState)
 
-/** The orb steps back while the user works elsewhere. */
+/** Makes the orb less visible while the user works in other applications. */
 export function followFocus(): void {
   app.on('browser-window-focus', () => setOverlayFocused(true))
   app.on('browser-window-blur', () => {
-    // When the focus goes to another window of ours, there is none that has it for a moment.
+    // When the focus goes from one window of ours to another, neither has it for a moment.
     setImmediate(() => {
       if (!BrowserWindow.getFocusedWindow()) setOverlayFocused(false)
     })

@@ -8,9 +8,9 @@ export interface Size {
   readonly height: number
 }
 
-/** Between the orb and the edges of the room that applications have on a display. */
+/** The distance between the orb and the edges of the usable part of a display. */
 const MARGIN = 16
-/** The window of an earlier version, of which the corner was stored. */
+/** The window's size in an earlier version, which stored the place of its corner. */
 const LEGACY_WINDOW_SIZE = 480
 const FORMAT = 2
 
@@ -28,7 +28,7 @@ export const centreOf = ({ x, y, width, height }: ScreenRect): ScreenPoint => ({
   y: Math.round(y + height / 2),
 })
 
-/** In the middle of the lower edge. */
+/** Where the orb is at first: in the middle of the lower edge. */
 export const defaultPlace = (area: ScreenRect, { width, height }: Size): ScreenPoint => ({
   x: area.x + Math.round((area.width - width) / 2),
   y: area.y + area.height - height - MARGIN,
@@ -62,7 +62,7 @@ export const toStore = ({ x, y }: ScreenPoint, displayId: number): string =>
 const contains = ({ x, y, width, height }: ScreenRect, point: ScreenPoint): boolean =>
   point.x >= x && point.x < x + width && point.y >= y && point.y < y + height
 
-/** Where the orb itself lies in a corner; its window then reaches past the edges. */
+/** The places that bring the orb itself into the corners. Its window then reaches past the edges. */
 export function corners(area: ScreenRect, size: Size): ScreenPoint[] {
   const half = orbHalf(size)
   const left = area.x + MARGIN + half - Math.round(size.width / 2)
@@ -74,7 +74,7 @@ export function corners(area: ScreenRect, size: Size): ScreenPoint[] {
 
 export const distance = (a: ScreenPoint, b: ScreenPoint): number => Math.hypot(a.x - b.x, a.y - b.y)
 
-/** The whole window within the area, or at its beginning if it is larger. */
+/** Moves a window into an area. If it is larger than that, it begins where the area does. */
 export const within = (area: ScreenRect, { x, y }: ScreenPoint, { width, height }: Size): ScreenPoint => ({
   x: Math.min(Math.max(x, area.x), area.x + Math.max(0, area.width - width)),
   y: Math.min(Math.max(y, area.y), area.y + Math.max(0, area.height - height)),

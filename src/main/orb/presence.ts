@@ -7,11 +7,11 @@ const HEARING: readonly ChiefState[] = ['listening', 'engaged', 'meeting']
 const BUSY: readonly ChiefState[] = ['thinking', 'speaking']
 
 let current: ChiefStateChange = { state: 'idle' }
-/** Grows with every change, so that whoever restores a state knows whether another has come since. */
+/** Grows with every change. Somebody who wants to restore a state can see from it whether another has come since. */
 let version = 0
 let preview: { readonly before: ChiefStateChange; readonly version: number } | undefined
 
-/** The user speaks to the chief, whatever that is doing meanwhile. */
+/** Why the chief is listening now, whatever else it does. */
 const listening = new Set<string>()
 
 export const chiefState = (): ChiefState => current.state
@@ -29,7 +29,7 @@ export function broadcastChiefState(
   state: ChiefState,
   extra: Pick<ChiefStateChange, 'intensity' | 'context'> = {},
 ): void {
-  // A preview only looks as if.
+  // The settings only preview what the orb looks like when it listens.
   const isHearing = listening.size > 0 || (HEARING.includes(state) && extra.context !== 'settings')
   current = { ...extra, state: extra.context === 'settings' ? state : atRest(state), isHearing }
   version += 1
@@ -37,13 +37,13 @@ export function broadcastChiefState(
   tellState()
 }
 
-/** Whatever has ended meanwhile, during a meeting the chief is in it. */
+/** The state after something has ended: during a meeting, the chief is in that. */
 function atRest(state: ChiefState): ChiefState {
   if (state !== 'idle' && state !== 'meeting') return state
   return listening.has('meeting') ? 'meeting' : 'idle'
 }
 
-/** Also to a page that has just been loaded. */
+/** Tells the orb's page the current state, also when it has just been loaded. */
 export const tellState = (): void => sendOverlayEvent('chief:stateChange', current)
 
 /** Has the orb's window follow a state: where it is, and whether it can be moved. */

@@ -20,17 +20,20 @@ import {
 const PLACE = 'chief_overlay_position'
 
 let orb: BrowserWindow | null = null
-/** What it is kept to: where displays scale differently, moving a window would change its size. */
+/**
+ * The orb's size, to which its window is set again after each move: between displays with different scales, a move
+ * would change it.
+ */
 let size: Size = windowSize(1)
 let opacity = 1
 let isHearing = false
-/** What the page asked for last. */
+/** What the page has last asked for. */
 let isClickedThrough: boolean | null = null
 let isTaskActive = false
 
 export const orbWindow = (): BrowserWindow | null => (orb?.isDestroyed() ? null : orb)
 
-/** Windows whose pages hear all that the orb's page does. */
+/** Windows whose pages are told all that the orb's page is told. */
 const companions = new Set<BrowserWindow>()
 
 export function registerAuxWindow(window: BrowserWindow): void {
@@ -45,7 +48,7 @@ export function sendOverlayEvent<C extends keyof OverlayPushes>(
   for (const window of [orbWindow(), ...companions]) push(window, channel, ...payload)
 }
 
-/** `ready` runs whenever its page has been loaded. */
+/** Opens the orb's window. `ready` runs each time its page has been loaded. */
 export function openOrb(ready: () => void): void {
   size = windowSize(getOverlayPrefs().sizeScale)
   const areas = screen.getAllDisplays().map(({ workArea }) => workArea)
@@ -75,7 +78,10 @@ const LOOK: BrowserWindowConstructorOptions = {
 
 const usualPlace = () => defaultPlace(screen.getPrimaryDisplay().workArea, size)
 
-/** On Linux a window that lets clicks through doesn't feel the pointer either, so there it is only as large as the orb. */
+/**
+ * The orb's shape, as rows of its window. On Linux a window that lets clicks through doesn't feel the pointer either,
+ * so there the window gets this shape.
+ */
 function disc(of: Size): ScreenRect[] {
   const centre = centreOf({ x: 0, y: 0, ...of })
   const radius = reach(of)
@@ -89,7 +95,10 @@ function disc(of: Size): ScreenRect[] {
 const reach = (of: Size) =>
   Math.ceil((orbHalf(of) / (ORB_CANVAS_SIZE / 2)) * ORB_CANVAS_SIZE * ORB_CORE_HIT_FRACTION) + 2
 
-/** Whether a click at this point would reach the orb. The rest of its window is air, and all of it during a task. */
+/**
+ * Whether a click at this point would reach the orb. Elsewhere its window lets clicks through, and during a task
+ * everywhere.
+ */
 export function isOnOrb(point: ScreenPoint): boolean {
   const window = orbWindow()
   if (isTaskActive && process.platform !== 'linux') return false
@@ -118,7 +127,7 @@ export function letPageChooseClicks(ignore: boolean): void {
 
 export const chosenClicks = (): boolean | null => isClickedThrough
 
-/** While the microphone is open, the orb is seen in full, whatever is in front. */
+/** Sets how visible the orb is. While the microphone is open it is always seen in full. */
 export function dim(to: number): void {
   opacity = to
   orbWindow()?.setOpacity(isHearing ? 1 : opacity)
@@ -129,7 +138,7 @@ export function showHearing(hears: boolean): void {
   dim(opacity)
 }
 
-/** Follows whether the user is in the application or elsewhere. */
+/** Sets how visible the orb is, depending on whether the user is in the application. */
 export function setOverlayFocused(appFocused: boolean): void {
   const { pinned, unfocusedOpacity } = getOverlayPrefs()
   const focused = pinned || appFocused
@@ -145,7 +154,7 @@ export function moveOrb({ x, y }: ScreenPoint, animate = false): void {
   orbWindow()?.setBounds({ x: Math.round(x), y: Math.round(y), ...size }, animate)
 }
 
-/** Where the user has let it go is where it is from now on. */
+/** Moves the orb to where the user has let it go, and stores that place. */
 export function placeOrb(place: ScreenPoint): void {
   const window = orbWindow()
   if (!window) return

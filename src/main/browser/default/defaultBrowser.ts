@@ -14,7 +14,7 @@ export interface DefaultBrowser {
   readonly name?: string
 }
 
-/** Which browser opens web addresses; an empty record where it can't be told. */
+/** The browser that opens web addresses; an empty record if the system doesn't tell. */
 export async function resolveDefaultBrowser(): Promise<DefaultBrowser> {
   try {
     return await (process.platform === 'win32' ? onWindows() : onMac())
@@ -37,7 +37,7 @@ async function onMac(): Promise<DefaultBrowser> {
   const { LSHandlers = [] }: { LSHandlers?: readonly Handler[] } = JSON.parse(stdout)
   const handles = (scheme: string) =>
     LSHandlers.find(({ LSHandlerURLScheme }) => LSHandlerURLScheme === scheme)
-  // Who has never chosen a browser has no entry.
+  // Somebody who has never chosen a browser has no entry, and uses Safari.
   const bundleId = (handles('https') ?? handles('http'))?.LSHandlerRoleAll ?? SAFARI
   return { bundleId, name: browserForBundleId(bundleId)?.name ?? (await nameFromFinder(bundleId)) }
 }
@@ -57,7 +57,7 @@ async function onWindows(): Promise<DefaultBrowser> {
   const bundleId = (chosen ?? (await valueIn(`${CHOICES}\\UserChoice`, 'ProgId')))?.split(/\s/)[0]
   if (!bundleId) return {}
   const name = await valueIn(`HKCR\\${bundleId}\\Application`, 'ApplicationName').catch(() => undefined)
-  // One that begins so only says where the name is.
+  // A name that begins so isn't one: it only says where the system keeps it.
   return { bundleId, name: name?.startsWith('@') ? undefined : name }
 }
 

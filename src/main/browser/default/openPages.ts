@@ -11,7 +11,7 @@ const PLATFORMS = ['darwin', 'win32']
 const MAX_TABS = 8
 const TIME_LIMIT_MS = 5000
 
-/** Why an address can't be opened, or null. Local ones can: the page opens under the user's own eyes. */
+/** Why an address can't be opened, or null. Local addresses can, since the user sees the page that opens. */
 export function validateOpenUrl(raw: string): string | null {
   if (!raw.trim()) return 'empty URL'
   const url = URL.parse(raw)
@@ -41,7 +41,7 @@ export async function openInDefaultBrowser(urls: readonly string[]): Promise<Bro
   return { opened, refused, browser: (await resolveDefaultBrowser()).name }
 }
 
-/** Answers why it failed. */
+/** Opens one address. Answers why that has failed, or null. */
 async function open(address: string): Promise<string | null> {
   try {
     if (process.platform === 'win32') await shell.openExternal(address)

@@ -31,7 +31,10 @@ async function addressOnWindows(appId: string): Promise<string | null> {
   return written === null ? null : asShown(written)
 }
 
-/** Browsers leave out how an address begins. What else stands there is being typed, and says nothing of the page. */
+/**
+ * The whole address, from what a browser shows of it: the beginning is often left out. Null if something else stands
+ * there, since somebody is typing then.
+ */
 export function asShown(written: string): string | null {
   const address = written.trim().replace(/^view-source:/i, '')
   if (address === '' || /^([\w-]+:\/\/|about:|data:)/i.test(address)) return address

@@ -16,7 +16,7 @@ export interface Hints {
 
 /**
  * The browser that the user most likely means: the one in front, else the one that they have approved last, else their
- * usual one, else any that runs. Who has just approved something has our own window in front.
+ * usual one, else any that runs. The one in front isn't enough: after an approval, that is our own window.
  */
 export async function resolveReadableBrowser(
   { frontmostBundleId, lastUsed }: Hints = {},
@@ -33,7 +33,9 @@ export async function resolveReadableBrowser(
   return browserForBundleId(usual ?? running[0])
 }
 
-/** Their bundle ids. Fails when macOS doesn't tell: none would be a wrong answer. */
+/**
+ * The bundle ids of the browsers that run. Fails if macOS doesn't tell, since an empty list would be a wrong answer.
+ */
 async function runningBrowsers(signal?: AbortSignal): Promise<readonly string[]> {
   const result = await runAppleScript(PROCESSES, { timeoutMs: 4000, signal })
   if (!result.ok) throw new ExplainedError(explainFailure(result, 'System Events'))

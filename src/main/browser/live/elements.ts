@@ -3,7 +3,7 @@ import type { PageActionResult, PageElement, PageElements, PageSnapshot } from '
 import { actionScript, ENUMERATE_JS, type Found, MAX_ELEMENTS, type Wanted } from './pageElements.ts'
 import { type ApprovedPage, runJs } from './scripts.ts'
 
-/** Of the approved page or, without its address, of the one that the browser has in front. */
+/** Lists what can be used on the approved page or, if no address is given, on the one in front. */
 export async function snapshotPage(
   wanted: Partial<ApprovedPage> & Pick<ApprovedPage, 'browser'>,
   signal?: AbortSignal,
@@ -56,7 +56,7 @@ export async function interactWithElement(
 const MAY_BE_DONE =
   'It may have been done all the same: a page that asks something of its own answers only afterwards. Look at the page before doing it again.'
 
-/** What is wrong with a wish before anybody looks at the page. */
+/** What is wrong with a request, as far as that can be told without the page. */
 function faultIn({ ref, action, text }: Wanted): string | undefined {
   if (!Number.isInteger(ref) || ref < 0 || ref >= MAX_ELEMENTS)
     return `element reference ${ref} is out of range.`

@@ -1,8 +1,11 @@
-/** Page scripts: they run in the user's browser, and get there as text. */
+/** These scripts run in the pages of the user's browser. They get there as text. */
 
 export const MAX_ELEMENTS = 60
 
-/** What can be clicked or filled in, in the page's order, without what nobody sees or can name. */
+/**
+ * Lists what can be clicked or filled in, in the page's order. Elements that can't be seen or have no name are left
+ * out.
+ */
 const LIST = `() => {
   const oneLine = text => (text ?? '').replace(/\\s+/g, ' ').trim().slice(0, 80);
   const isSecret = element => element.type === 'password' || /password/.test(element.autocomplete ?? '');
@@ -37,14 +40,14 @@ const LIST = `() => {
 
 export const ENUMERATE_JS = `() => (${LIST})().map(({ role, name }, ref) => ({ ref, role, name }))`
 
-/** Why nothing was done with an element, or what it is. */
+/** What a script says of an element that it was to use: why nothing was done, or what it is. */
 export interface Found {
   readonly problem?: 'gone' | 'renamed' | 'noText' | 'noChoice'
   readonly role: string
   readonly name: string
-  /** Of a drop-down that lacks the wanted one. */
+  /** The choices of a drop-down that lacks the wanted one. */
   readonly choices?: readonly string[]
-  /** Of a field that takes only what is written its way, such as a date. */
+  /** The type of a field that takes only certain texts, such as dates. */
   readonly kind?: string
 }
 
@@ -52,7 +55,7 @@ export interface Wanted {
   readonly ref: number
   /** The name under which the element was listed. */
   readonly expectName?: string
-  /** Without one, the element is only looked at. */
+  /** If there is no action, the element is only looked at. */
   readonly action?: 'click' | 'type'
   readonly text?: string
 }
@@ -81,7 +84,7 @@ export const actionScript = (wanted: Wanted): string => `() => {
     if (!option) return { problem: 'noChoice', ...listed, choices: options.slice(0, 30).map(({ label }) => label) };
     element.selectedIndex = option.index;
   } else if (element.isContentEditable) {
-    // Its line breaks would be blanks as plain text content.
+    // As plain text content, its line breaks would be blanks.
     element.innerText = text;
   } else {
     const kinds = { input: HTMLInputElement, textarea: HTMLTextAreaElement };

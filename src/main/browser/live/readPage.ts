@@ -22,7 +22,7 @@ export async function peekActivePageIdentity(hints?: Hints, signal?: AbortSignal
   }
 }
 
-/** Much more than is handed on: blank lines fall away. */
+/** How much text is taken from the page. Later, blank lines are removed and the rest is cut further. */
 const TEXT = '() => (document.body?.innerText ?? "").slice(0, 200000)'
 
 /** The text of the page that the user has approved, as they see it there. */

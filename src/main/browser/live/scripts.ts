@@ -6,11 +6,14 @@ import { explainFailure } from './failures.ts'
 /** How long a page may take to answer. */
 export const SCRIPT_TIMEOUT_MS = 8000
 
-/** Inside an AppleScript string. A page's script needs its line breaks. */
+/**
+ * Writes a page's script as a part of an AppleScript string. Its line breaks are kept, since scripts can depend on
+ * them.
+ */
 export const escapeForAppleScript = (js: string): string =>
   js.replace(/["\\]/g, '\\$&').replace(/\r?\n/g, '\\n')
 
-/** Only a browser that runs is asked: macOS would start any other. */
+/** Asks a browser only if it runs, or macOS would start it. */
 export const whileRunning = (name: string, script: string): string =>
   `if application "${name}" is not running then error number -600\n${script}`
 
@@ -71,7 +74,7 @@ export async function runJs<Result>(
   return { ok: true, url, title, result }
 }
 
-/** One browser puts the text that a script returns into quotes once more. */
+/** Reads what a page's script has returned. One browser puts texts into quotes once more. */
 function parse<T extends object>({ output }: Extract<ScriptResult, { ok: true }>): T | null {
   try {
     const value: T | string | null = JSON.parse(output)

@@ -17,7 +17,7 @@ const SEP = '\u001e'
 const NO_TAB = `${SEP}NO_TAB${SEP}`
 const MULTI_TAB = `${SEP}MULTI_TAB${SEP}`
 
-/** An expression on several lines must not depend on them. */
+/** Writes an expression as AppleScript text. Line breaks become blanks, so the expression must not depend on them. */
 const asAppleScriptString = (text: string) => `"${escapeForAppleScript(text.replace(/[\r\n]+/g, ' '))}"`
 
 const isEvaluableTabUrl = (url: string) => ORIGIN_ALLOWLIST.some(origin => url.startsWith(origin))
@@ -44,7 +44,10 @@ export async function evaluateInMatchingTab(
     : { ok: false, error: explainFailure(answer, browser.name) }
 }
 
-/** Tabs are kept by their numbers: one browser can't hand on the tab itself. */
+/**
+ * Finds the tab and evaluates the expression there. It remembers tabs by number, since one browser can't pass on a tab
+ * itself.
+ */
 function tabScript({ name, family }: BrowserInfo, fragment: string, expression: string): string {
   const isAllowed = ORIGIN_ALLOWLIST.map(origin => `address starts with "${origin}"`).join(' or ')
   const js = asAppleScriptString(expression)

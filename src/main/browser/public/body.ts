@@ -12,7 +12,7 @@ import { ExplainedError } from '../../errors/index.ts'
 
 export const MAX_RESPONSE_BYTES = 8_000_000
 
-/** Browsers read what there is of a body that ends too early. */
+/** Unpacks as much as there is of a body that ends too early, as browsers do. */
 const tolerant = { finishFlush: constants.Z_SYNC_FLUSH }
 
 const UNPACKERS: Readonly<Record<string, () => Transform>> = {
@@ -50,7 +50,10 @@ async function* limited(body: AsyncIterable<Buffer>) {
 
 const DECLARED = /charset\s*=\s*["']?([\w:-]+)/i
 
-/** Many pages declare a charset that they had years ago, so what is valid UTF-8 is read as that. */
+/**
+ * A body's text. If it is valid UTF-8 it is read so, whatever the page declares: many still name the charset that they
+ * had years ago.
+ */
 function decode(body: Buffer, contentType = ''): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(body)

@@ -9,14 +9,17 @@ import { cut, extractReadable, plainText } from './readable.ts'
 
 export const MAX_EXTRACT_CHARS = 1500
 const MAX_REDIRECTS = 20
-/** A longer one could be a sentence. */
+/**
+ * A media type. It is shown in an error, so its parts have limits: a longer one could be a sentence that a site has
+ * made up.
+ */
 const MEDIA_TYPE = /^[a-z]{1,12}\/[a-z\d.+-]{1,24}(?![a-z\d.+-])/i
 const READABLE = /text\/html|text\/plain|application\/xhtml/i
 
 export const NO_TEXT = 'no readable text found on the page'
 export const BOT_CHALLENGE = 'site actively challenges automated access (BOT_CHALLENGE)'
 
-/** As whom sites know the reader, and how long they may take in all. */
+/** The name under which a page is requested, and how long the site may take in all. */
 export interface Reader {
   readonly userAgent: string
   readonly timeoutMs: number
@@ -35,11 +38,11 @@ const HEADERS = {
 
 export interface RawRead {
   readonly read: SourceRead
-  /** The page as it came, when its scripts may have more to say. */
+  /** The page's source, if its scripts may add to the text. */
   readonly rawHtml?: string
 }
 
-/** One page as anybody gets it, without cookies or logins. */
+/** Reads one page as anybody would get it, without cookies or logins. */
 export async function fetchOneRaw(
   url: string,
   maxChars = MAX_EXTRACT_CHARS,
@@ -50,7 +53,7 @@ export async function fetchOneRaw(
   const signal = stop ? AbortSignal.any([stop, limit]) : limit
   const visit: Visit = { url, userAgent, signal }
   try {
-    // The look-up of a name can't be aborted.
+    // Looking a name up can't be aborted, so nobody waits for it any longer.
     return await unlessAborted(readPage(visit, maxChars), signal)
   } catch (error) {
     const reason = limit.aborted ? `timed out after ${timeoutMs}ms` : wordsOf(error)
@@ -66,10 +69,13 @@ interface Visit {
   finalUrl?: string
 }
 
-/** A host with several addresses fails with one error for each, and no words of its own. */
+/**
+ * What an error says. A host with several addresses fails with one error for each, and the error around them says
+ * nothing.
+ */
 function wordsOf(error: unknown): string {
   const [first] = error instanceof AggregateError ? error.errors : [error]
-  // Behind a colon follows what the site itself has sent, such as the names in its certificate.
+  // The site itself has sent what follows the colon, such as the names in its certificate. That isn't told.
   return String(messageOf(first).split(': ', 1)[0])
 }
 
@@ -92,7 +98,10 @@ async function readPage(visit: Visit, maxChars: number): Promise<RawRead> {
   return { read: { ok: true, url, finalUrl: redirected, title, text: cut(text, maxChars) }, rawHtml }
 }
 
-/** Sites tell robots to leave in ways of their own: one header, and a status that exists nowhere else. */
+/**
+ * Why an answer isn't a page that can be read. Some sites turn robots away with a header of their own, or with a status
+ * that exists nowhere else.
+ */
 function faultOf({ statusCode = 0, headers }: IncomingMessage, type: string): string | undefined {
   if (headers['cf-mitigated'] === 'challenge' || statusCode === 999) return BOT_CHALLENGE
   if (statusCode < 200 || statusCode > 299) return `HTTP ${statusCode}`
@@ -100,7 +109,7 @@ function faultOf({ statusCode = 0, headers }: IncomingMessage, type: string): st
   return Number(headers['content-length']) > MAX_RESPONSE_BYTES ? 'response too large' : undefined
 }
 
-/** Goes where redirects lead, each of them as closely looked at as the first address. */
+/** Follows redirects. Each address is checked as closely as the first one. */
 async function follow(visit: Visit): Promise<IncomingMessage> {
   let address = visit.url
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {

@@ -4,11 +4,15 @@ import { replacedHost } from '../../addresses/index.ts'
 import { isBlockedAddress, proxyFor } from '../../http/index.ts'
 import { clip } from '../../text/index.ts'
 
-/** How to connect to an address, and to nothing else: its name isn't looked up again, when it may lead elsewhere. */
+/**
+ * How to connect to an address that was checked. Its name isn't looked up again, since it could lead elsewhere by then.
+ */
 export interface Way {
   readonly lookup?: LookupFunction
   readonly port?: number
-  /** The agent of all other requests, where only a proxy leads out: it connects and looks names up itself. */
+  /**
+   * Set if only a proxy leads out. It connects and looks names up itself, so the agent of all other requests is used.
+   */
   readonly agent?: undefined
 }
 
@@ -22,7 +26,7 @@ export async function refuseReason(url: string): Promise<string | null> {
   return 'refusal' in check ? check.refusal : null
 }
 
-/** The one judgement on what belongs to the public web, whoever wants to go there. */
+/** Checks that an address belongs to the public web. Everything that fetches pages asks here. */
 export async function checkAddress(address: string): Promise<Check> {
   const url = URL.parse(address)
   if (!url) return { refusal: 'not a valid URL' }

@@ -2,16 +2,16 @@ import { clipLine } from '../../text/index.ts'
 import type { PageLink } from '../types.ts'
 import { decodeEntities, withoutTags, withoutUnseen } from './readable.ts'
 
-/** More than these can't be opened unasked. */
+/** How many links of a page can be opened without asking the user. */
 const MOST = 8
-/** One with many only leads on. */
+/** How many links of a page are looked at. */
 const MOST_LOOKED_AT = 300
 const LONGEST_ADDRESS = 200
 const LONGEST_LABEL = 60
 const LONGEST_CONTENT = 2000
 
 const TAGS = /<(\/?)(a|h[1-4])(?=[\s/>])([^>]*)>/gi
-/** Pages say so of the link to the one that follows them, in whatever language. */
+/** Marks a link to the next page, whatever its language. */
 const NEXT = /\srel\s*=\s*["']?[^"'>]*\bnext\b/i
 const HREF = /(?:^|\s)href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/i
 
@@ -49,7 +49,10 @@ export function linksIn(html: string, address: string): PageLink[] {
   return once.slice(0, MOST).map(({ url, label }) => ({ url, label }))
 }
 
-/** Nothing for what leads nowhere else, or to a front page: everybody knows its address. */
+/**
+ * A link as it is listed. Links that lead nowhere else are left out, and so are those to front pages, whose addresses
+ * everybody knows.
+ */
 function linkTo(href: string, content: string, address: string): PageLink | undefined {
   const label = clipLine(decodeEntities(content), LONGEST_LABEL)
   const url = URL.parse(decodeEntities(href), address)

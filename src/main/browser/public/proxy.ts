@@ -12,10 +12,13 @@ export interface Proxy {
   close(): void
 }
 
-/** The only way out for one rendered page. It leads to public addresses, and there alone. */
+/**
+ * Opens the proxy through which a rendered page reaches the web. It has no other way out, and this one leads to public
+ * addresses only.
+ */
 export async function openProxy(): Promise<Proxy> {
   const tunnels = new Set<Socket>()
-  // A connection that breaks tells the page by itself that something has failed.
+  // If something fails, the connection is closed without an answer. The page notices that by itself.
   const server = createServer((incoming, outgoing) => {
     forward(incoming, outgoing).catch(() => outgoing.destroy())
   })
@@ -35,13 +38,13 @@ export async function openProxy(): Promise<Proxy> {
   }
 }
 
-/** A plain request names the whole address. */
+/** Passes on an unencrypted request, which names the whole address. */
 async function forward(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
   const { url = '', method, headers } = incoming
   const check = await checkAddress(url)
   if ('refusal' in check) throw new ExplainedError(check.refusal)
   const onward = request(url, { agent: false, ...check.way, method, headers })
-  // Also after its answer has begun, when nobody waits for the request any more.
+  // The connection can still fail after the answer has begun, and then nothing else would notice.
   onward.on('error', () => outgoing.destroy())
   outgoing.on('close', () => onward.destroy())
   incoming.pipe(onward)
@@ -50,7 +53,7 @@ async function forward(incoming: IncomingMessage, outgoing: ServerResponse): Pro
   await pipeline(answer, outgoing)
 }
 
-/** Encrypted pages and WebSockets name only a host and its port. */
+/** Opens a tunnel for encrypted pages and WebSockets, which name only a host and its port. */
 async function tunnel(place: string, client: Socket): Promise<void> {
   const check = await checkAddress(`http://${place}/`)
   if ('refusal' in check) throw new ExplainedError(check.refusal)

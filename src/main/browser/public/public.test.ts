@@ -97,7 +97,7 @@ test.each([
   const page = piece.repeat(1_000_000 / piece.length)
   extractReadable(page)
   linksIn(page, 'https://a.example/')
-  // It would be minutes if each were looked at for every other.
+  // If each piece were compared with every other, this would take minutes.
   expect(performance.now() - start).toBeLessThan(15_000)
 })
 

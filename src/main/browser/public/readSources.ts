@@ -5,7 +5,7 @@ import { cut, isJsShell } from './readable.ts'
 import type { RenderPage } from './renderPage.ts'
 
 const MAX_SOURCES = 10
-/** What all pages of a request may say together. */
+/** The most text that all pages of a request give together. */
 const MAX_TOGETHER = MAX_SOURCES * MAX_EXTRACT_CHARS
 const MAX_CONCURRENCY = 6
 
@@ -43,7 +43,7 @@ export async function readSources(
   return [...shared(reads), ...tooMany]
 }
 
-/** What short pages leave of their share is for the long ones. */
+/** Shares the room for text among the pages. What short ones leave goes to the long ones. */
 function shared(reads: readonly SourceRead[]): SourceRead[] {
   const lengths = reads.flatMap(read => (read.ok ? read.text.length : [])).sort((a, b) => a - b)
   let left = MAX_TOGETHER
@@ -64,7 +64,7 @@ function withLinks(read: SourceRead, html = ''): SourceRead {
   return links.length > 0 ? { ...read, links } : read
 }
 
-/** Only few pages need it, and the window with all that belongs to it. */
+/** Loads the code for rendering only when a page needs it. Few do, and it takes a whole window. */
 const renderWhenNeeded: RenderPage = async (url, options) =>
   (await import('./renderPage.ts')).renderPage(url, options)
 

@@ -1,8 +1,8 @@
 import { firstPart } from '../../text/index.ts'
 
 /**
- * A page's title and what it says, without its scripts and menus. A text of `enough` characters may end there.
- * Nothing in a page is looked at over and over: some are built to keep their readers busy.
+ * A page's title and text, without its scripts and menus. The text may end after `enough` characters. No part of a page
+ * is searched more than once, since some pages are built to keep their readers busy.
  */
 export function extractReadable(html: string, enough = Infinity): { title?: string; text: string } {
   const title = contentOf(html, 'title')
@@ -13,7 +13,7 @@ export function extractReadable(html: string, enough = Infinity): { title?: stri
   }
 }
 
-/** Each from where it opens to the first end after it. */
+/** Patterns for parts of a page, each from its beginning to the first end after it. */
 const partsOf = (...ends: (readonly [begin: string, end: string])[]) =>
   ends.map(([begin, end]) => ({
     begin: new RegExp(begin, 'i'),
@@ -23,7 +23,7 @@ const partsOf = (...ends: (readonly [begin: string, end: string])[]) =>
 const element = (name: string) => [`<${name}(?=[\\s/>])`, `</${name}>`] as const
 
 const UNSEEN = partsOf(...['script', 'style', 'noscript', 'svg'].map(element), ['<!--', '-->'])
-/** What nobody reads a page for. */
+/** Parts of a page that nobody reads it for. */
 const ASIDES = partsOf(...['nav', 'footer', 'aside', 'select', 'datalist'].map(element))
 
 /** A page without what its readers never see. */
@@ -33,14 +33,17 @@ function without(html: string, parts: typeof ASIDES): string {
   let left = html
   for (const { begin, toLastEnd, whole } of parts) {
     if (!begin.test(left)) continue
-    // Behind the last end, each beginning would be followed to the end of the page.
+    // Only looks up to the last end. Each beginning after it would be followed through the whole rest of the page.
     const ended = toLastEnd.exec(left)?.[0] ?? ''
     left = ended.replace(whole, ' ') + left.slice(ended.length)
   }
   return left
 }
 
-/** A front page has an article for each of its stories; beside a product there are only some on others. */
+/**
+ * The part of a page with its text. If there are several articles, they are the stories of a front page, or only stand
+ * beside the text, such as reviews.
+ */
 function storyOf(body: string): string {
   const main = contentOf(body, 'main')
   const articles = contentOf(body, 'article', true)
@@ -48,7 +51,7 @@ function storyOf(body: string): string {
   return articles.length < main.length / 2 ? main : articles
 }
 
-/** What stands in the first element of this name, or from there to the end of the last one. */
+/** The content of the first element with this name. With `toLast`, it goes on to the end of the last one. */
 function contentOf(html: string, name: string, toLast = false): string | undefined {
   const begin = new RegExp(`<${name}(?=[\\s/>])`, 'i').exec(html)
   const start = begin ? html.indexOf('>', begin.index) + 1 : 0
@@ -61,10 +64,12 @@ function contentOf(html: string, name: string, toLast = false): string | undefin
 }
 
 const PIECE = 2 ** 13
-/** A character can be written in so many. */
+/** The most characters in which a page can write a single one. */
 const LONGEST_ENTITY = 10
 
-/** The lines between the tags, found piece by piece until there is enough, though half of it were blanks. */
+/**
+ * A page's text without its tags. It is read in pieces until there is enough, which would do if half of it were blanks.
+ */
 function textIn(html: string, enough: number): string {
   let text = ''
   let written = 0
@@ -88,7 +93,7 @@ const TAGS = /(?:<[a-z/!?][^>]*>\s*){1,100}/gi
 const LINE_END = /<(?:\/(?:p|div|h[1-6]|li|tr|section|article|header|br)|br\s*\/?>)/i
 
 export function withoutTags(html: string): string {
-  // Behind the last end of a tag, each "<" would be followed to the end of the piece.
+  // Only looks up to the last end of a tag. Each "<" after it would be followed through the whole rest of the piece.
   const end = html.lastIndexOf('>') + 1
   const text = html.slice(0, end).replace(TAGS, tags => (LINE_END.test(tags) ? '\n' : ' ')) + html.slice(end)
   return text.replace(/\s{2,}/g, blank => (blank.includes('\n') ? '\n' : ' '))
@@ -111,17 +116,17 @@ export function decodeEntities(text: string): string {
   })
 }
 
-/** Runs of white space end at their last line feed; what follows it stays. */
+/** A text without its empty lines. The blanks at the beginning of a line stay. */
 export const plainText = (body: string): string =>
   body.replace(/\s+/g, blank => (blank.includes('\n') ? blank.slice(blank.lastIndexOf('\n')) : blank)).trim()
 
 const SHELL_TEXT_FLOOR = 200
 const SHELL_MIN_SCRIPTS = 2
 
-/** Whether a page says so little because its scripts would write the rest. */
+/** Whether a page says so little because its scripts haven't written the rest yet. */
 export const isJsShell = (html: string, extractedText: string): boolean =>
   extractedText.length < SHELL_TEXT_FLOOR && (html.match(/<script\b/gi)?.length ?? 0) >= SHELL_MIN_SCRIPTS
 
-/** As much of a text as a model is given. */
+/** A text, cut to the length that a model is given. */
 export const cut = (text: string, length: number): string =>
   text.length > length ? `${firstPart(text, length)}\n…[truncated]` : text

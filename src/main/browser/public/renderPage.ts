@@ -6,10 +6,10 @@ import { refuseReason } from './guard.ts'
 import { openProxy } from './proxy.ts'
 
 const RENDER_TIMEOUT_MS = 20_000
-/** What is there after this much of the time is read, though something on the page never ends. */
+/** After this time the page is read as it is, even if something on it never ends. */
 const LOAD_TIMEOUT_MS = RENDER_TIMEOUT_MS - 1000
 const SETTLE_QUIET_MS = 800
-/** Far more than a model gets of it. */
+/** The most that is taken from a page, which is far more than a model gets of it. */
 const MOST_TEXT = 100_000
 const MOST_HTML = 1_000_000
 
@@ -18,7 +18,7 @@ export type RenderOutcome =
       readonly ok: true
       readonly title?: string
       readonly text: string
-      /** As its scripts have left it. */
+      /** The page's source, as its scripts have left it. */
       readonly html?: string
       readonly finalUrl?: string
     }
@@ -43,7 +43,7 @@ const TIMED_OUT: RenderOutcome = {
   error: `render timed out after ${RENDER_TIMEOUT_MS}ms`,
 }
 
-/** Each stands for a session, which Electron keeps for good. */
+/** The sessions in which pages are rendered. There are only these, since Electron keeps each one for good. */
 const freeSlots = [0, 1]
 const waiting: ((slot: number) => void)[] = []
 
@@ -58,7 +58,7 @@ function releaseSlot(slot: number): void {
   else freeSlots.push(slot)
 }
 
-/** Shows a page to nobody, and reads what its scripts have made of it. */
+/** Opens a page in a hidden window, and reads what its scripts have made of it. */
 export const renderPage: RenderPage = async (url, { validate = refuseReason, signal }) => {
   const slot = await acquireSlot()
   const end = new AbortController()
@@ -81,7 +81,7 @@ export const renderPage: RenderPage = async (url, { validate = refuseReason, sig
   }
 }
 
-/** It is to pass for the plain browser that it is, and gets nothing but the page. */
+/** Sets up the session of a rendered page: sites see a plain browser, and nothing but the page gets through. */
 async function prepare(own: Session, proxy: string): Promise<void> {
   await own.setProxy({ proxyRules: proxy, proxyBypassRules: '<-loopback>' })
   await own.closeAllConnections()
@@ -108,7 +108,7 @@ async function renderIn(
       disableDialogs: true,
     },
   })
-  // A page may ask to stay open, and would hold up the application's end.
+  // A page may ask to stay open, which would keep the application from ending.
   window.on('close', () => window.destroy())
   const contents = window.webContents
   contents.setAudioMuted(true)
@@ -150,7 +150,7 @@ async function read(
       `[[document.title, ${MOST_TEXT}], [document.body?.innerText ?? '', ${MOST_TEXT}],
         [document.documentElement.outerHTML, ${MOST_HTML}]].map(([text, most]) => String(text).slice(0, most))`,
     )
-    // An error that a page throws speaks in its own words.
+    // The page's scripts can throw errors with any text, so that isn't told.
     .catch(() => [])
   if (text === undefined) return failed('the page can’t be read')
   if (detectBotChallenge({ title, text })) {
@@ -160,7 +160,7 @@ async function read(
   return ending === 'late' ? TIMED_OUT : failed('rendered page produced no readable text')
 }
 
-/** The rest of the message is the address where the page has led. */
+/** The code of an error. The rest of its message is the page's address, which isn't told. */
 const codeOf = (error: Error): string =>
   /\bERR_[A-Z_]+/.exec(`${(error as NodeJS.ErrnoException).code} ${error.message}`)?.[0] ??
   'the page didn’t load'
@@ -170,7 +170,7 @@ async function load(contents: WebContents, url: string, signal: AbortSignal): Pr
   try {
     await contents.loadURL(url)
   } catch (error) {
-    // Another load has begun in its place, or a download.
+    // The load ended because the page has begun another one, or a download.
     if ((error as NodeJS.ErrnoException).code !== 'ERR_ABORTED') return error as Error
   }
   do {
@@ -191,6 +191,6 @@ const CHALLENGE_MARKERS = [
   /enable javascript and cookies to continue/i,
 ]
 
-/** Whether a page wants to know first who reads it. An article about such pages is longer. */
+/** Whether a page is only a check that its reader is no robot. An article about such checks would be longer. */
 export const detectBotChallenge = ({ title = '', text }: { title?: string; text: string }): boolean =>
   text.length <= CHALLENGE_TEXT_CEILING && CHALLENGE_MARKERS.some(marker => marker.test(`${title}\n${text}`))

@@ -4,8 +4,8 @@ import { ExplainedError } from '../../errors/index.ts'
 import { asksForAnimation, videoForm } from '../intents.ts'
 
 /**
- * The request with its length, its shape and the picture that is to move, as its words say. A draft and another try have
- * them already, and their words may be the model's.
+ * Adds length, shape and the picture to animate, as the request's words say. Drafts and later tries have them already,
+ * and their words may be the model's, so those aren't read.
  */
 export function withDetails<R extends VideoRequest>(request: R): R {
   if (request.durationSeconds !== undefined) return request

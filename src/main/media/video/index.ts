@@ -16,7 +16,7 @@ export interface Film {
   readonly picture: { readonly mimeType: string; readonly data: string } | undefined
 }
 
-/** Google's older models work on a video as a job, the others answer with it. */
+/** Makes a video. Google's older models need a job for that; the others send it as their answer. */
 export function filmWithGoogle(
   order: Order,
   {
@@ -33,7 +33,7 @@ export function filmWithGoogle(
   return /veo/i.test(order.model) ? filmAsJob(order, film, onProgress) : filmAtOnce(order, film, onProgress)
 }
 
-/** Only artifacts leave this computer that way, whatever path a page names. */
+/** Reads the picture to animate. A page can name any path, but only artifacts may leave this computer. */
 function readPicture(path: string): Film['picture'] {
   const file = realPathInside(ARTIFACTS_DIR, path)
   if (!file || !statSync(file).isFile()) throw new ExplainedError(`Image not found: ${path}`)
@@ -48,7 +48,7 @@ interface Clip {
 }
 
 interface Interaction {
-  /** Some answers name it here. */
+  /** Where some answers have the video. */
   readonly output_video?: Clip
   readonly steps?: readonly { readonly content?: readonly Clip[] }[]
 }
@@ -61,7 +61,7 @@ async function filmAtOnce(
   const { apiKey, model, signal } = order
   onProgress(`Asking ${model} for the video. This can take some minutes...`)
   const service = `Google AI (${model})`
-  // It takes the length and the shape by word.
+  // This model has no fields for length and shape, so they are told in the text.
   const text = `${prompt}\n\nLength: ${durationSeconds} seconds. Aspect ratio: ${aspectRatio}.`
   const input = picture
     ? [

@@ -15,7 +15,7 @@ interface Operation {
   readonly response?: VideoResponse
 }
 
-/** The job is handed in, then asked after until it is done. */
+/** Hands a job in, and asks for its state until it is done. */
 export async function filmAsJob(
   order: Order,
   { prompt, durationSeconds, aspectRatio, picture }: Film,

@@ -61,7 +61,9 @@ export async function videoOf(
   throw new ExplainedError(`Unrecognized video data format in completed operation. Response keys: ${keys}`)
 }
 
-/** Downloads a video that has been made. Where that fails, its address is told: it has been paid for. */
+/**
+ * Downloads a video that has been made. If that fails the error names its address, since the video has been paid for.
+ */
 export async function videoAt(
   uri: string,
   order: Order,
@@ -85,7 +87,7 @@ const beginning = (bytes: Buffer, length: number) => bytes.toString('utf8', 0, l
 
 const REDIRECTS = [301, 302, 303, 307, 308]
 
-/** The whole body, whatever the status. Only Google's own server ever receives the key. */
+/** Fetches a whole body, whatever the status. Only Google's own server ever gets the key. */
 async function downloadBuffer(uri: string, order: Order, redirectsLeft = 10): Promise<Buffer> {
   const url = withKey(uri, order.apiKey)
   const { signal, model } = order

@@ -54,12 +54,12 @@ export function registerMemoryNoteHandlers(): void {
   })
 }
 
-/** Pages name notes by their paths; whatever else a path leads to is no note. */
+/** The path of a note that a page has named. Fails if the path leads to anything else. */
 function existingNote(path: string): string {
   const file = realPathInside(MEMORY_DIR, path)
   if (!file || !statSync(file).isFile()) throw new ExplainedError('Note not found')
   return file
 }
 
-/** Deleted already, perhaps in another program. */
+/** Whether a note has been deleted already, perhaps in another program. */
 const isGone = (path: string) => !existsSync(path) && resolve(path).startsWith(MEMORY_DIR + sep)

@@ -24,7 +24,7 @@ interface Revision {
   readonly projectId?: string | null
 }
 
-/** The user rejects a result: that counts for the agent's trust, its learning and the memory. */
+/** Notes that the user rejects a result. That counts for the agent's trust, for what it learns, and for the memory. */
 export function flagTaskIncorrect({ taskId, agentId, reason: given }: Flag): void {
   const task = getTask(taskId)
   if (!task) throw new ExplainedError('Task not found')
@@ -36,7 +36,7 @@ export function flagTaskIncorrect({ taskId, agentId, reason: given }: Flag): voi
   correctTaskNote(task, reason)
 }
 
-/** The note of the task's result no longer holds, and a new one says why. */
+/** Marks the note of a task's result as no longer true, and writes a new one that says why. */
 export function correctTaskNote(task: Task, reason: string | null): void {
   const { id: taskId, agentName, projectId } = task
   const scope = resolveScopeForProject(projectId)
@@ -54,7 +54,7 @@ export function correctTaskNote(task: Task, reason: string | null): void {
   })
 }
 
-/** The user wants a result done differently. Answers the path of the note that says so. */
+/** Notes that the user wants a result done differently. Answers the note's path. */
 export function writeRevisionNote({ revision, projectId, ...task }: Revision): string {
   return writeCorrectionNote({
     ...task,
@@ -66,7 +66,7 @@ export function writeRevisionNote({ revision, projectId, ...task }: Revision): s
   })
 }
 
-/** An agent without files still has its task flagged. */
+/** Notes a mistake in the agent's Learn.md. If the agent has no files, the task is flagged all the same. */
 function addToLearning(agentId: string, taskText: string, reason: string | null): void {
   const entry = [
     '---',

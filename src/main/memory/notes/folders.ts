@@ -29,7 +29,7 @@ export function ensureMemoryDirs(): void {
   for (const folder of FOLDERS) makeFolder(folder)
 }
 
-/** The notes of a task belong to its project. */
+/** The scope of notes on a task, which is that of its project. */
 export function resolveScopeForProject(projectId?: string | null): MemoryScope {
   const project = projectId ? getProject(projectId) : null
   if (!project) return { type: 'default' }
@@ -50,17 +50,17 @@ export function resolveVaultDir(scope: MemoryScope): string {
   }
 }
 
-/** The same, once it is there. */
+/** The folder for a scope's notes, created if it is missing. */
 export function makeVaultDir(scope: MemoryScope = { type: 'default' }): string {
   ensureMemoryDirs()
   const folder = resolveVaultDir(scope)
-  // A client's folder comes before that of its project.
+  // A client's folder has to exist before that of its project.
   if (scope.type === 'client') makeFolder(dirname(folder))
   makeFolder(folder)
   return folder
 }
 
-/** Where notes of any scope lie, with the project that they belong to. */
+/** All folders with notes, each with the project to which it belongs. */
 export function noteFolders(): { folder: string; projectId: string | null }[] {
   ensureMemoryDirs()
   const agents = foldersIn(AGENT_SELF_DIR).map(folder => ({ folder, projectId: null }))

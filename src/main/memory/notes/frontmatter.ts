@@ -1,6 +1,6 @@
 import { frontmatterLines, unquoted } from '../../artifacts/index.ts'
 
-/** Reads the list in both of its forms, since people write notes too: in one line, or with a line for each tag. */
+/** A note's tags. People write notes too, so the list can stand in one line or have a line for each tag. */
 export function parseTagsFromFrontmatter(text: string): string[] {
   const lines = frontmatterLines(text)
   const start = lines.findIndex(line => /^tags\s*:/.test(line))
@@ -28,7 +28,10 @@ export function previewOf(text: string): string {
   return body.slice(0, 200).replace(/#+\s/g, '').trim()
 }
 
-/** What a note tells, in one line: neither the names of its parts nor other notes, nor the task, which is its title. */
+/**
+ * What a note tells, in one line. Headings, links to other notes and the task are left out; the task is the note's
+ * title.
+ */
 export function toldIn(text: string): string {
   const body = text.replace(/^---\n[\s\S]*?\n---\n/, '').replace(/\n## Tags\n[\s\S]*$/, '')
   const told = /^## Summary\n([\s\S]*)/m.exec(body)?.[1] ?? body
@@ -43,8 +46,8 @@ const FRAME =
   /^(?:## (?:(?:Original )?Task|Summary|Key Facts|Connections|Tags|Correction Type|Reason|Supersedes)|- \((?:none extracted|no connections yet)\))$/gm
 
 /**
- * What a search looks at. What stands in every note says nothing about one: "key" would find them all. An id has "bad" or
- * "face" in it by chance.
+ * The part of a note that is searched. Words that every note has are left out, or "key" would find them all. So are
+ * ids, which contain "bad" or "face" by chance.
  */
 export const searchedIn = (text: string): string =>
   text

@@ -12,17 +12,14 @@ interface KnownNote {
   readonly summary: VaultNoteSummary
   readonly taskId: string | undefined
   readonly isCorrection: boolean
-  /** All that a search looks at, folded. */
+  /** The text that is searched, folded. */
   readonly text: string
 }
 
-/** The notes of the folders that have been looked into, by their names. */
+/** By folder: the notes that have been read, by their names. */
 const folders = new Map<string, Map<string, KnownNote>>()
 
-/**
- * The notes right in a folder. One is read again only after it has changed, whoever changed it: people edit their notes
- * in other programs.
- */
+/** The notes directly in a folder. They are only read again after a change, but that can come from any program. */
 export function notesIn(folder: string): readonly KnownNote[] {
   if (!existsSync(folder)) return []
   const known = folders.get(folder) ?? new Map<string, KnownNote>()
@@ -38,7 +35,7 @@ export function notesIn(folder: string): readonly KnownNote[] {
 
 export const readNote = (path: string): string => normalizeLineEndings(readFileSync(path, 'utf8'))
 
-/** Null once it is gone. One that can't be read is there all the same, and says why when it is opened. */
+/** Reads a note. Null if it is gone. If it can't be read it is listed all the same, and says why when it is opened. */
 function read(path: string): KnownNote | null {
   const found = statSync(path, { throwIfNoEntry: false })
   if (!found?.isFile()) return null
@@ -56,10 +53,10 @@ function read(path: string): KnownNote | null {
     sizeBytes: found.size,
     preview: previewOf(text),
   }
-  // A copy, which doesn't hold on to the whole text.
+  // The copy lets go of the whole text, of which these are parts.
   const head = structuredClone({ summary, taskId, isCorrection: outcomeType !== undefined })
   const told = searchedIn(text)
-  // A file from elsewhere is called by its name.
+  // A file from elsewhere may not contain its title, which is its name.
   return { ...head, text: fold(text.includes(summary.title) ? told : `${summary.title}\n${told}`) }
 }
 
@@ -81,7 +78,10 @@ function textOf(path: string): string {
   }
 }
 
-/** False when the system can't tell about changes; nothing may be kept then. */
+/**
+ * Watches a folder, so that changed notes are read again. False if the system can't do that; then notes have to be read
+ * each time.
+ */
 function forgetChanged(folder: string, known: Map<string, KnownNote>): boolean {
   try {
     const watcher = watch(folder, { persistent: false }, (_event, name) => {

@@ -1,10 +1,13 @@
 import { join } from 'node:path'
 import { createFile } from '../../storage/index.ts'
 
-/** Leaves room for a number and an extension in what file systems allow. */
+/** Short enough that a number and an extension fit into what file systems allow. */
 const LONGEST_NAME = 200
 
-/** Takes no other file's place and stays in the folder, whatever the name was made of. Answers the path. */
+/**
+ * Writes a new file into a folder and answers its path. It replaces no other file and can't leave the folder, whatever
+ * the name is made of.
+ */
 export function writeNewFile(folder: string, name: string, extension: string, text: string): string {
   const stem = name.replace(/[^\w.-]/g, '-').slice(0, LONGEST_NAME)
   for (let copy = 1; ; copy++) {

@@ -12,7 +12,7 @@ export interface VaultNote {
   readonly summary: string
   readonly keyFacts: readonly string[]
   readonly tags: readonly string[]
-  /** Titles of other notes. */
+  /** The titles of connected notes. */
   readonly connections: readonly string[]
   readonly managerName: string
   readonly createdAt: string
@@ -20,7 +20,7 @@ export interface VaultNote {
 }
 
 export interface CorrectionNote {
-  /** The note that no longer holds. */
+  /** The note that is no longer true. */
   readonly originalFilePath: string | null
   readonly taskId: string
   readonly agentName: string
@@ -45,7 +45,7 @@ export function vaultNoteText(note: VaultNote): string {
   ].join('\n')
 }
 
-/** `superseded` is the file name of the note that no longer holds. */
+/** The text of a note that corrects another. `superseded` is that one's file name. */
 export function correctionNoteText(
   note: CorrectionNote,
   createdAt: string,

@@ -172,7 +172,7 @@ test('recall counts words inside longer ones, repeated ones again, and sees ever
     },
   ])
 
-  // As other programs store it, and however it is asked for.
+  // Other programs can store letters in another form, and people ask in any.
   const note = remember('Café', 'Her name is O\u0308ztu\u0308rk')
   for (const query of ['ozturk', 'ÖZTÜRK']) expect(scores(query)).toEqual([[note, 1]])
 
@@ -195,7 +195,7 @@ test('a note of any folder is found by any of its words, whatever their alphabet
     ])
   }
   expect(await request('memory:findNotes', 'nurnberg cafe ana')).toMatchObject({ paths: [byHand] })
-  // They stand in every note.
+  // These words stand in every note.
   for (const query of ['key', 'summary', 'agent'])
     expect(await request('memory:findNotes', query)).toMatchObject({ paths: [] })
   expect(await request('memory:findNotes', 'otters')).toEqual({ paths: [], isNear: true })

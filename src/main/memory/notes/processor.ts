@@ -15,8 +15,8 @@ import { titlesOf, writeVaultNote } from './vault.ts'
 const CALLER = 'memoryManager'
 
 /**
- * Keeps the result of a finished task. The memory manager makes a note of it at once when it is set up. The task has
- * done its work, so it never fails by this.
+ * Keeps the result of a finished task. If the memory manager is set up, it makes a note of it at once. This never
+ * fails, since the task itself has succeeded.
  */
 export function rememberTask(
   task: Omit<StagingNote, 'createdAt' | 'scope'>,
@@ -33,7 +33,7 @@ export function rememberTask(
   }
 }
 
-/** Start-up doesn't wait for the notes that the last run left behind. */
+/** Makes notes that the last run has left behind. The start doesn't wait for them. */
 export function processWaitingNotes(): void {
   processAllStagingNotes().catch(error => console.warn('[Memory] Startup processing failed:', error))
 }
@@ -45,14 +45,15 @@ export async function processAllStagingNotes(): Promise<void> {
 }
 
 /**
- * Waits for its turn, since each note looks for connections to those before it. Never fails: one that couldn't be made is
- * tried again with the next that wait.
+ * Makes one note after the other, since each looks for connections to earlier ones. This never fails: a note that
+ * couldn't be made is tried again later.
  */
 const processNewStagingNote = (path: string, note: StagingNote, config: MemoryManagerConfig): Promise<void> =>
   inLine('memory notes', () => processNote(path, note, config))
 
 async function processNote(path: string, note: StagingNote, config: MemoryManagerConfig): Promise<void> {
-  // It can stand in the line twice, and the user can pause the memory manager meanwhile.
+  // The note may have been made already, since it can be in the line twice. The user can also have paused the memory
+  // manager.
   if (!existsSync(path) || isMemoryManagerPaused()) return
   try {
     await makeVaultNote(note, config)
@@ -69,7 +70,7 @@ async function processNote(path: string, note: StagingNote, config: MemoryManage
 
 async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Promise<void> {
   const { taskId, agentId, agentName, taskText, result, createdAt, scope } = note
-  // What was done on this computer stays there, though its model may not be running yet.
+  // Results of a local model are only shown to local models, even if none is running yet.
   const whose = { agent: getAgent(agentId), providerId: note.providerId, staysLocal: isLocal(note) }
   const titles = titlesOf(scope, earlier => whose.staysLocal || mayBeNamed(earlier, agentId))
   const answer = await answerWithFailover(
@@ -93,7 +94,9 @@ async function makeVaultNote(note: StagingNote, config: MemoryManagerConfig): Pr
   })
 }
 
-/** A title is the task's own text, which is kept from others like the rest of it. */
+/**
+ * Whether another agent's provider may read a note's title. That is the text of a task, which may be kept from others.
+ */
 function mayBeNamed(taskId: string, agentId: string): boolean {
   const task = getTask(taskId)
   if (!task) return true
@@ -106,14 +109,14 @@ const isLocal = ({ provider, isLocal }: StagingNote): boolean =>
   isLocal ??
   listProviders().some(({ vendor, type }) => type === 'local' && PROVIDER_DISPLAY_NAMES[vendor] === provider)
 
-/** Null when the model left the list out. */
+/** A list of texts from the model's answer; null if it left the list out. */
 function textsOf(list: unknown): string[] | null {
   if (list === undefined || list === null) return null
   if (Array.isArray(list) && list.every(entry => typeof entry === 'string')) return list
   throw new Error(`The model gave no list of texts: ${JSON.stringify(list).slice(0, 200)}`)
 }
 
-/** The memory manager's settings, while it can work: it is set up, isn't paused, and there is a model to ask. */
+/** The memory manager's settings; null if it can't work, since it isn't set up, is paused, or has no model to ask. */
 function readyManager(): MemoryManagerConfig | null {
   const config = getMemoryManagerConfig()
   if (isMemoryManagerPaused()) return null

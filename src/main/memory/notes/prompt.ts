@@ -2,7 +2,9 @@ import type { MemoryManagerConfig } from '../../../contract/index.ts'
 import { asOutsideText } from '../../text/index.ts'
 import type { StagingNote } from './staging.ts'
 
-/** How the memory manager writes. With another personality, its policy says that as well. */
+/**
+ * How the memory manager writes, by personality. If its personality isn't one of these, its policy says how it writes.
+ */
 export const PERSONALITY_PROMPTS: Readonly<Record<string, string>> = {
   concise: 'Be extremely concise. Short sentences. Minimal words. Maximum signal.',
   narrative: 'Write in flowing prose. Connect ideas. Tell the story of what happened and why it matters.',

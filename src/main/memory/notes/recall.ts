@@ -4,7 +4,7 @@ import { ensureMemoryDirs, resolveVaultDir } from './folders.ts'
 import { toldIn } from './frontmatter.ts'
 import { notesIn, readNote } from './knownNotes.ts'
 
-/** Of a long query, the longest words say what it is about. */
+/** How many words of a query are looked for. Of a long one, these are the longest, since they say the most. */
 const MOST_KEYWORDS = 20
 
 /** The notes in which the query's words occur most often, of the default vault or another. */
@@ -26,7 +26,7 @@ export function recallMemory(
     })
 }
 
-/** The words to look for, and how often the query says each. Short ones count only where there are no others. */
+/** The words to look for, and how often the query has each. Short words count only if there are no others. */
 function keywordsOf(query: string): ReadonlyMap<string, number> {
   const words = wordsWithin(query)
   const telling = words.filter(isTelling)
@@ -38,7 +38,7 @@ function keywordsOf(query: string): ReadonlyMap<string, number> {
 const scoreOf = (text: string, keywords: ReadonlyMap<string, number>) =>
   [...keywords].reduce((score, [word, times]) => score + times * occurrences(text, word), 0)
 
-/** What stands around the first keyword that the note tells of; its beginning when they occur elsewhere. */
+/** The part of a note around the first keyword, or its beginning if that has none. */
 function excerpt(text: string, keywords: readonly string[]): string {
   const told = toldIn(text)
   const words = told.split(' ')

@@ -15,9 +15,9 @@ export interface StagingNote {
   readonly result: string
   /** The model provider's name, or "platform:" and the id of the connected service. */
   readonly provider: string
-  /** The one that the user chose for the task by hand. */
+  /** The provider that the user chose for the task by hand. */
   readonly providerId?: string
-  /** A model on this computer has done it. Absent in notes of earlier versions. */
+  /** Whether a model on this computer has done the task. Absent in notes of earlier versions. */
   readonly isLocal?: boolean
   readonly createdAt: string
   readonly scope: MemoryScope
@@ -36,7 +36,7 @@ export function writeStagingNote(note: StagingNote): string {
   )
 }
 
-/** What can't be read stays where it is. */
+/** The results that wait for the memory manager. Files that can't be read are left where they are. */
 export function listStagingNotes(): { path: string; note: StagingNote }[] {
   ensureMemoryDirs()
   const names = readdirSync(STAGING_DIR).filter(name => name.endsWith('.json'))

@@ -24,7 +24,7 @@ export function writeVaultNote(note: VaultNote): string {
   return writeNewFile(makeVaultDir(scope), name, '.md', vaultNoteText(note))
 }
 
-/** What the user writes down without any task. */
+/** Writes a note that the user has made without a task. */
 export function writeManualNote(note: {
   readonly text: string
   readonly agentName: string
@@ -44,7 +44,7 @@ export function writeManualNote(note: {
   })
 }
 
-/** Marking the note that no longer holds is the caller's. */
+/** Writes a note that corrects another. The caller has to mark the other one. */
 export function writeCorrectionNote(note: CorrectionNote): string {
   const { originalFilePath, agentName, taskText, scope } = note
   const now = new Date().toISOString()
@@ -53,13 +53,13 @@ export function writeCorrectionNote(note: CorrectionNote): string {
   return writeNewFile(makeVaultDir(scope), name, '.md', text)
 }
 
-/** The newest first. */
+/** The notes of a scope, the newest first. */
 export function listVaultNotes(limit = 100, scope = DEFAULT): VaultNoteSummary[] {
   ensureMemoryDirs()
   return newestFirst(notesIn(resolveVaultDir(scope)).map(({ summary }) => summary)).slice(0, limit)
 }
 
-/** Titles of the newest notes, as far as they belong to such tasks. */
+/** The titles of the newest notes whose tasks are wanted. */
 export function titlesOf(scope: MemoryScope, isWanted: (taskId: string) => boolean, limit = 20): string[] {
   const notes = notesIn(resolveVaultDir(scope)).filter(({ taskId = '' }) => isWanted(taskId))
   return newestFirst(notes.map(({ summary }) => summary))
@@ -72,14 +72,14 @@ export interface SearchedNote extends NoteSummary {
   readonly text: string
 }
 
-/** Those that have every word of the query, or all; the newest first. */
+/** The notes with every word of the query, or all notes, the newest first. */
 export function searchNotes(query = ''): SearchedNote[] {
   const words = wordsIn(query)
   return allNotes().filter(({ text }) => words.every(word => text.includes(word)))
 }
 
 /**
- * Those that have any word of the query, the nearest first. A word counts the more the fewer notes have it, so that "what
+ * The notes with any word of the query, the best match first. A word counts more if fewer notes have it, so that "what
  * is my VAT number" finds "VAT 123".
  */
 export function searchNearNotes(query: string): SearchedNote[] {
@@ -106,7 +106,7 @@ function allNotes(): SearchedNote[] {
 const newestFirst = <Note extends { readonly createdAt: string }>(notes: Note[]) =>
   notes.sort(({ createdAt: a }, { createdAt: b }) => (a < b ? 1 : a > b ? -1 : 0))
 
-/** What models have noted of the results of these tasks, in words of their own. */
+/** What notes say about the results of these tasks, in the words of the models that have written them. */
 export const toldOfTasks = (ids: readonly string[]): string[] =>
   noteFolders()
     .flatMap(({ folder }) => notesIn(folder))
