@@ -1,5 +1,5 @@
 import { start } from './startup/index.ts'
 
-// What the log tells of an error then names the lines of the sources, not of the build.
+// Errors in the log name the lines of the sources, not those of the build.
 process.setSourceMapsEnabled(true)
 start()

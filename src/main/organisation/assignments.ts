@@ -14,7 +14,7 @@ export function unassignAgentFromProject(agentId: string, projectId: string): vo
   db.run('DELETE FROM agent_project_assignments WHERE agent_id = ? AND project_id = ?', [agentId, projectId])
 }
 
-/** Without the archived ones. */
+/** The projects of an agent, without archived ones. */
 export function getAgentProjects(agentId: string): Project[] {
   const assigned = 'AND id IN (SELECT project_id FROM agent_project_assignments WHERE agent_id = ?)'
   return projects.where({ archived: false }, `${assigned} ORDER BY name`, [agentId])

@@ -9,7 +9,9 @@ import { createClient, listClients, updateClient } from './clients.ts'
 import { getActiveContext, setActiveContext } from './context.ts'
 import { createProject, listProjects, updateProject } from './projects.ts'
 
-/** A list that can't be read fails: an empty one would say that the user has nothing. */
+/**
+ * Lists are served by `handle`, which fails if they can't be read. An empty list would say that the user has nothing.
+ */
 export function registerOrganisationHandlers(): void {
   handleOk('clients:create', ({ name, color }) => ({ client: createClient(name, color) }))
   handle('clients:list', listClients)

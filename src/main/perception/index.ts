@@ -19,7 +19,7 @@ export function registerPerceptionHandlers(): void {
   handle('control:perceive', perceive)
 }
 
-/** Looking is a use of the computer, too. */
+/** Agents may only look at tabs while computer use is on. */
 function refuseUnlessEnabled(): void {
   if (getComputerUseEnabled()) return
   throw new ExplainedError(
@@ -39,7 +39,7 @@ async function captureScreen(region?: ScreenRect): Promise<Capture> {
   }
 }
 
-/** The tab that the user had last in front. */
+/** The tab that the user had last in front, if agents may look at it. */
 async function allowedTab(port?: number) {
   refuseUnlessEnabled()
   const tab = await getFrontTab(port)
@@ -74,7 +74,7 @@ async function queryDOMElements(
   return { tab, elements }
 }
 
-/** Answers what of both can be had. */
+/** Reads the screen and the page's elements, and answers what it gets of both. */
 async function perceive(selector?: string, port?: number): Promise<TabPerception> {
   refuseUnlessEnabled()
   const [capture, found] = await Promise.all([

@@ -7,7 +7,7 @@ import { writeText } from './writeText.ts'
 const START =
   'Transform the INPUT DATA now. Output only the transformed prompt, starting immediately with the first word.'
 
-/** Rewrites a text for the model or agent that receives it; without an answer the text stays as it is. */
+/** Rewrites a text for the model or agent that is to read it. If no model answers, the text stays as it is. */
 export async function enhance(
   request: EnhanceRequest,
   options: Omit<CallOptions, 'agent'> = {},

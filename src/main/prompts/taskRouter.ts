@@ -10,7 +10,9 @@ export interface ConnectedPlatform {
   readonly name: string
 }
 
-/** Spaces belong to the keyword. */
+/**
+ * Words that name a service. The blanks around some of them belong to the word, so that it isn't found within others.
+ */
 const KEYWORDS: Readonly<Record<string, readonly string[]>> = {
   github: ['github', 'repo', 'repos', 'repository', 'pull request', ' pr ', 'issue', 'commit', 'branch'],
   notion: ['notion', 'notion page', 'notion db', 'notion database'],
@@ -18,8 +20,8 @@ const KEYWORDS: Readonly<Record<string, readonly string[]>> = {
 }
 
 /**
- * Decides whether an instruction runs on a connected service or is answered by a model. Only one that may do the task
- * itself reads it.
+ * Decides whether an instruction runs on a connected service or is answered by a model. To decide, it is only shown to
+ * a model that may do the task itself.
  */
 export async function routeTask(
   instruction: string,
@@ -38,7 +40,7 @@ export async function routeTask(
   }
 }
 
-/** Of several accounts at a service, an address in the instruction chooses the one it belongs to. */
+/** If the user has several accounts at a service and the instruction has the address of one, only that one is left. */
 function withoutUnnamed(
   instruction: string,
   platforms: readonly ConnectedPlatform[],
@@ -83,7 +85,7 @@ export function keywordRoute(instruction: string, platforms: readonly ConnectedP
   }
 }
 
-/** Models name accounts that don't exist. */
+/** What the model has decided. Models also name accounts that don't exist, so the account is looked up. */
 function decisionIn(answer: string, platforms: readonly ConnectedPlatform[]): RouteDecision {
   const parsed = objectIn(answer)
   if (typeof parsed === 'string') throw new Error(parsed)

@@ -1,7 +1,10 @@
 import { ExplainedError } from '../errors/index.ts'
 import { answerWithFailover, type CallOptions, type ModelRequest } from '../models/index.ts'
 
-/** One completed text that is to replace another; a model that says nothing, or half of it, has failed. */
+/**
+ * Asks for a text that is to replace another. It has to be complete: an empty answer or one that is cut off is a
+ * failure.
+ */
 export async function writeText(request: ModelRequest, options: CallOptions): Promise<string> {
   let isCutOff = false
   const onCutOff = () => {

@@ -28,7 +28,7 @@ const providers = table<ProviderConfig>('provider_configs', {
   updatedAt: value(),
 })
 
-/** Comes last in the order of preference. */
+/** Adds a provider, at the end of the order of preference. */
 export function addProvider(input: NewProviderInput): ProviderConfig {
   const { vendor, name, baseUrl, defaultModel, enabled } = checked(input)
   const now = new Date().toISOString()
@@ -46,7 +46,7 @@ export function addProvider(input: NewProviderInput): ProviderConfig {
   })
 }
 
-/** A base address of null clears it; a name or model of null keeps what there is. */
+/** Changes a provider. A base address of null clears it; a name or model of null changes nothing. */
 export function updateProvider(id: string, patch: ProviderPatch): ProviderConfig | null {
   const { name, baseUrl, defaultModel, enabled } = patch
   const vendor = getProvider(id)?.vendor
@@ -65,7 +65,10 @@ export function updateProvider(id: string, patch: ProviderPatch): ProviderConfig
 
 export const getProvider = (id: string): ProviderConfig | null => providers.get(id)
 
-/** Earlier versions took every server of the user's own for one that costs money, even on this computer. */
+/**
+ * Corrects the types of providers. Earlier versions noted every server of the user's own as one that costs money, even
+ * on this computer.
+ */
 export function correctTypes(): void {
   for (const { id, vendor, type, baseUrl } of listProviders()) {
     const right = vendor === 'custom' ? providerType(vendor, baseUrl) : type
@@ -73,10 +76,10 @@ export function correctTypes(): void {
   }
 }
 
-/** In the order of preference. */
+/** All providers, in the order of preference. */
 export const listProviders = (): ProviderConfig[] => providers.all('ORDER BY rank, created_at, rowid')
 
-/** Providers that are not listed keep their rank. */
+/** Sets the order of preference. Providers that aren't in the list keep their rank. */
 export function reorderProviders(orderedIds: readonly string[]): void {
   const updatedAt = new Date().toISOString()
   db.transaction(() => {
@@ -86,7 +89,7 @@ export function reorderProviders(orderedIds: readonly string[]): void {
   })
 }
 
-/** Whether there was one. Its key and its adapter are the caller's to remove. */
+/** Removes a provider and answers whether there was one. The caller has to remove its key and its adapter. */
 export function removeProvider(id: string): boolean {
   const provider = getProvider(id)
   if (!provider) return false
@@ -97,7 +100,7 @@ export function removeProvider(id: string): boolean {
   })
 }
 
-/** Agents keep a removed provider on their lists, where it still needs its name. */
+/** Removed providers with their names. Agents keep them on their lists, where these names are shown. */
 export const listRemovedProviders = (): RemovedProvider[] => JSON.parse(getAppPref(REMOVED) ?? '[]')
 
 /** How many model providers are configured, and how many of them are in use. */
@@ -108,7 +111,10 @@ export function countProviders(): { all: number; enabled: number } {
   return row ?? { all: 0, enabled: 0 }
 }
 
-/** The vendor decides who receives the key, the type whether the user is asked before money is spent. */
+/**
+ * Refuses vendors and types that don't exist. The vendor decides who receives the key, and the type whether the user is
+ * asked before money is spent.
+ */
 function checked(input: NewProviderInput): NewProviderInput {
   const { vendor, type, defaultModel, baseUrl } = input
   if (!Object.hasOwn(VENDORS, vendor)) throw new ExplainedError(`Unknown provider vendor '${vendor}'`)
@@ -118,7 +124,9 @@ function checked(input: NewProviderInput): NewProviderInput {
   return input
 }
 
-/** Some have no address that all their users share; the key goes to the user's own and nowhere else. */
+/**
+ * Fails if a vendor needs the user's own address and there is none. The key would otherwise have nowhere safe to go.
+ */
 function requireAddress(vendor: ProviderVendor, baseUrl: string | null | undefined): void {
   if (VENDORS[vendor]?.address === null && !baseUrl?.trim()) {
     throw new ExplainedError('This provider needs its base address.')

@@ -3,14 +3,14 @@ import { getAppPref, setAppPref } from '../storage/index.ts'
 
 const REFUSALS = 'provider_refusals'
 
-/** For so long, work that may go elsewhere does. Then it is tried again. */
+/** After a refusal, work goes to other providers for so long. Then this one is tried again. */
 const REST_MS = 10 * 60_000
 
 type Refusals = Readonly<Record<string, ProviderRefusal>>
 
 const readRefusals = (): Refusals => JSON.parse(getAppPref(REFUSALS) ?? '{}')
 
-/** What a provider has refused all work for, until it answers again. */
+/** Why a provider has refused all work; undefined once it has answered again. */
 export const refusalOf = (id: string): ProviderRefusal | undefined => readRefusals()[id]
 
 export function noteRefusal(id: string, fault: ProviderRefusal['fault']): void {
@@ -22,7 +22,7 @@ export function forgetRefusal(id: string): void {
   if (refusal) setAppPref(REFUSALS, JSON.stringify(others))
 }
 
-/** Whether it would most likely refuse the next request, too. */
+/** Whether a provider would most likely refuse the next request, too. */
 export function isRefusing(id: string): boolean {
   const refusal = refusalOf(id)
   return refusal !== undefined && Math.abs(Date.now() - Date.parse(refusal.at)) < REST_MS

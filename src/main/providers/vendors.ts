@@ -6,7 +6,7 @@ export const PROVIDER_DISPLAY_NAMES = Object.fromEntries(
   VENDOR_IDS.map(id => [id, VENDORS[id].name]),
 ) as Readonly<Record<ProviderVendor, string>>
 
-/** They run on this computer and need no key. */
+/** Vendors whose models run on this computer and need no key. */
 export const LOCAL_VENDORS = VENDOR_IDS.filter(id => VENDORS[id].local)
 
 export const ANTHROPIC_VENDORS: readonly ProviderVendor[] = ['anthropic']

@@ -3,13 +3,13 @@ import { getAppPref, setAppPref } from '../storage/index.ts'
 const LOOK_MS = 60_000
 
 interface Recurring {
-  /** Under which the time of the last run is kept. */
+  /** The name under which the time of the last run is stored. */
   readonly name: string
   readonly periodMs: number
-  /** While it rests, a run that falls due waits. */
+  /** While this is true, a run that is due waits. */
   readonly rests: () => boolean
   readonly run: () => void | Promise<void>
-  /** What the log says before an error. */
+  /** The beginning of the log's line if a run fails. */
   readonly failed: string
 }
 
@@ -29,7 +29,8 @@ export function repeat({ name, periodMs, rests, run, failed }: Recurring): void 
   let isRunning = false
   const look = async () => {
     const passed = Date.now() - last
-    // A clock that was set back must not put it off for as long.
+    // Time that has passed can be negative, after the clock was set back. The run mustn't wait until the old time is
+    // reached again.
     const isDue = passed >= periodMs || passed < 0
     if (isRunning || !isDue || rests()) return
     isRunning = true

@@ -13,7 +13,7 @@ const NO_BACKUP = 'Not a valid DuvevOV backup file — manifest missing or unrec
 
 let restored: RestoredWorkspace | null = null
 
-/** What waits for the next start, if anything does. */
+/** The restored workspace that waits for the next start, if there is one. */
 export const restoredWorkspace = (): RestoredWorkspace | null => restored
 
 /** Readies a backup to take the place of this workspace at the next start. */
@@ -60,7 +60,7 @@ export async function restoreBackup(archive: string, onProgress: OnProgress): Pr
   })
 }
 
-/** Fails while anything is under way, or lies in the folder, that would be lost with the present workspace. */
+/** Fails if something is under way, or lies in the workspace's folder, that would be lost when it is replaced. */
 export function expectQuiet(): void {
   expectAlone()
   expectNoneInside(WORKSPACE_DIR)

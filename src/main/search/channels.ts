@@ -19,7 +19,10 @@ export function registerSearchHandlers(): void {
   })
 }
 
-/** Nothing is stored before a search has succeeded with the new key, so the former one stays in force until then. */
+/**
+ * Sets the key of a search provider. It is only stored once a search has succeeded with it, so the former key isn't
+ * lost to a wrong one.
+ */
 async function setKey(providerId: string, text: string) {
   const provider = getSearchProvider(providerId)
   if (!provider) return unknownProvider(providerId)

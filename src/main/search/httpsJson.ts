@@ -1,12 +1,12 @@
 import { HttpError, type Outgoing, send } from '../http/index.ts'
 import type { WebSearchOutcome } from './webSearch.ts'
 
-/** For how long nothing may arrive. */
+/** A search ends when nothing has arrived for so long. */
 const SEARCH_TIMEOUT_MS = 10_000
 
 /**
- * Sends one request and gives what `parse` makes of the answer. Whatever fails is an outcome. It follows no redirect:
- * the key, in a header of the vendor's own, would go along to the other host.
+ * Sends one request and gives what `parse` makes of the answer. Failures are outcomes, too. No redirect is followed,
+ * since the key would go along to the other host.
  */
 export async function httpsJson(
   url: string,

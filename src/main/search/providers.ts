@@ -3,14 +3,14 @@ import { address } from '../addresses/index.ts'
 import type { Outgoing } from '../http/index.ts'
 
 export interface SearchProvider extends Omit<SearchProviderStatus, 'hasKey'> {
-  /** Under which its key is stored. */
+  /** The name under which its key is stored. */
   readonly keyId: string
   readonly request: (key: string, query: string, count: number) => Outgoing & { readonly url: string }
-  /** The list of results in its answer. */
+  /** Finds the list of results in the vendor's answer. */
   readonly results: (answer: SearchAnswer) => readonly FoundPage[] | undefined
 }
 
-/** What the vendors answer, as far as it is read. */
+/** The parts of the vendors' answers that are read. */
 export interface SearchAnswer {
   readonly web?: { readonly results?: readonly FoundPage[] }
   readonly results?: readonly FoundPage[]

@@ -5,7 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { request } from '../../../test/request.ts'
 import { replaceAddresses } from '../../../test/vendors/index.ts'
 
-/** Both vendors on one server, which knows one key of each. */
+/** One server that answers for both vendors, and knows one key of each. */
 const KEYS = { brave: 'BSA-right', tavily: 'tvly-right' }
 const asked: string[] = []
 let found: readonly object[] = []

@@ -20,7 +20,7 @@ export type WebSearchOutcome = SuccessResult<{ readonly results: readonly WebSea
 
 const DEFAULT_COUNT = 5
 const MAX_RESULTS = 8
-/** One vendor answers 422. */
+/** The statuses that mean a wrong key. 422 is one vendor's own. */
 const REFUSED_KEY = [401, 403, 422]
 const SETTINGS = '(Settings → Connections → Web Search)'
 
@@ -88,7 +88,10 @@ function toResult({ title, url = '', description, content }: FoundPage): WebSear
   return { title: withoutTags(title), url, description: withoutTags(description ?? content) }
 }
 
-/** A "<" that nothing closes is matched as well, and kept: looking for its end again and again would take forever. */
+/**
+ * A text without tags. If nothing closes a "<" it stays, with what follows it; it is matched all the same, since
+ * looking for its end again and again would take forever.
+ */
 function withoutTags(text: string | null | undefined): string {
   return (text ?? '').replace(/<[^>]+(>|$)/g, (run, end) => (end ? '' : run))
 }

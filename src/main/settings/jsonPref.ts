@@ -8,7 +8,7 @@ export function jsonPref<Settings extends object>(
   const get = () => read(parsed(getAppPref(key)))
   return {
     get,
-    /** Changes the fields that the patch carries. */
+    /** Changes the fields that the patch has, and keeps all others. */
     set(patch: Partial<Settings>): void {
       const carried = Object.entries(patch).filter(([, value]) => value !== undefined)
       setAppPref(key, JSON.stringify(read({ ...get(), ...Object.fromEntries(carried) })))
@@ -16,7 +16,7 @@ export function jsonPref<Settings extends object>(
   }
 }
 
-/** Unreadable settings count as none, so that the defaults hold until the next change replaces them. */
+/** The stored settings. If they can't be read, the defaults hold until the next change replaces them. */
 function parsed(text: string | null): object {
   try {
     const stored: unknown = JSON.parse(text ?? '{}')

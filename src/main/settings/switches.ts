@@ -5,7 +5,7 @@ import { getAppPref, setAppPref } from '../storage/index.ts'
 const AUTO_UPDATE = 'auto_update_enabled'
 const PAUSED = 'system_agents_paused'
 const COMPUTER_USE = 'computer_use_enabled'
-/** Empty once the user has been asked about it. */
+/** Preference: "1" if computer use was on in an earlier version and the user still has to be asked about it. */
 const EARLIER_COMPUTER_USE = 'computer_use_earlier'
 const MODEL = 'computer_use_model'
 const ITERATION_CAP = 'computer_use_iteration_cap'
@@ -13,14 +13,17 @@ const ITERATION_CAP = 'computer_use_iteration_cap'
 export const getAutoUpdateEnabled = (): boolean => getAppPref(AUTO_UPDATE) === '1'
 export const setAutoUpdateEnabled = (enabled: boolean): void => setAppPref(AUTO_UPDATE, enabled ? '1' : '0')
 
-/** Which system agents rest, by the user's wish. */
+/** Which system agents the user has paused. */
 export const getPauseState = (): PauseState => (getAppPref(PAUSED) ?? '') as PauseState
 
 export const isMemoryManagerPaused = (): boolean => getPauseState() === 'all'
 
 const listeners = new Set<() => void>()
 
-/** Runs as soon as the user pauses system agents or switches computer use, until the function returned is called. */
+/**
+ * Calls the listener whenever the user pauses system agents or switches computer use. The function that it returns ends
+ * that.
+ */
 export function onSwitched(listener: () => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
@@ -45,7 +48,10 @@ export function setComputerUseEnabled(enabled: boolean): void {
   switchTo(COMPUTER_USE, String(enabled))
 }
 
-/** In earlier versions it stood for less, and nothing left the computer. It is off until the user has answered. */
+/**
+ * Switches computer use off once, if an earlier version has left it on, and has the user asked. At that time it allowed
+ * less, and nothing left the computer.
+ */
 export function doubtEarlierComputerUse(): void {
   if (getAppPref(EARLIER_COMPUTER_USE) !== null) return
   const wasOn = getComputerUseEnabled()
@@ -55,7 +61,7 @@ export function doubtEarlierComputerUse(): void {
 
 export const wasComputerUseEnabled = (): boolean => getAppPref(EARLIER_COMPUTER_USE) === '1'
 
-/** Null until one is chosen: the caller has its own default. */
+/** The chosen model for computer use. Null until there is one; callers then have a default of their own. */
 export const getCuModelId = (): string | null => getAppPref(MODEL)
 export const setCuModelId = (modelId: string): void => setAppPref(MODEL, modelId)
 
@@ -63,7 +69,10 @@ export function getCuIterationCap(): number {
   return allowedCap(Number.parseInt(getAppPref(ITERATION_CAP) ?? '', 10))
 }
 
-/** Answers the cap that is in force now, which can differ from the one asked for. */
+/**
+ * Sets the most steps of a task on the screen. Answers the number that holds now, which can differ from the one asked
+ * for.
+ */
 export function setCuIterationCap(asked: number): number {
   const cap = allowedCap(Math.round(asked))
   setAppPref(ITERATION_CAP, String(cap))

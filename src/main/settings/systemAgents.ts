@@ -1,7 +1,7 @@
 import type { ChiefConfig, HrConfig, MemoryManagerConfig } from '../../contract/index.ts'
 import { CHIEF_NAME, flag, json, table, value } from '../storage/index.ts'
 
-/** What can be saved; null keeps a value, as leaving it out does. */
+/** The fields that are to change. Null keeps a value, as if it were left out. */
 type Changes<Config> = { readonly [Field in keyof Config]?: Config[Field] | null }
 export type ChiefSettings = Changes<Omit<ChiefConfig, 'id' | 'createdAt'>>
 export type HrSettings = Changes<Omit<HrConfig, 'id' | 'createdAt'>>
@@ -51,7 +51,7 @@ export function saveMemoryManagerConfig(patch: Partial<MemoryManagerConfig>): vo
 
 export const getChiefConfig = (): ChiefConfig => existing('chief_config', chief.get(THE_ROW))
 
-/** The chief's name can't be changed. Seed answers are replaced as a whole. */
+/** Saves the chief's settings. Its name can't be changed, and seed answers are replaced as a whole. */
 export function saveChiefConfig(patch: ChiefSettings): ChiefConfig {
   return existing('chief_config', chief.update(THE_ROW, given(patch)))
 }

@@ -19,6 +19,6 @@ const DEFAULTS: VoiceConfig = {
 export const { get: getVoiceConfig, set: setVoiceConfig } = jsonPref<VoiceConfig>('voice_config', stored => {
   const voiceMode = stored.voiceMode ?? 'off'
   const isOn = voiceMode !== 'off'
-  // The mode alone decides; the switches are there for those who read them.
+  // These switches only repeat what the mode says, for those who read them.
   return { ...DEFAULTS, ...stored, voiceMode, voiceEnabled: isOn, pttEnabled: isOn, wakeEnabled: false }
 })

@@ -19,13 +19,13 @@ const RESULTS = 20
 const SEARCH_MS = 60_000
 const TOO_LONG = 'The search has ended after a minute. There may be more skills than it has found.'
 
-/** What one source has come to. */
+/** What a search in one source has found. */
 interface Found {
   readonly reviewed: readonly Reviewed[]
   /** How many results could not be read. */
   readonly unfetchable: number
   readonly isUnsearched: boolean
-  /** Why there may be more, as a sentence. */
+  /** A sentence that says why there may be more, if that is so. */
   readonly problem?: string
 }
 
@@ -79,7 +79,7 @@ export async function runSkillAcquisition(
   return { ...result, ...announce(sessionId, result) }
 }
 
-/** The query, then its first words alone: long ones find nothing. */
+/** A query and its first words. Sources find nothing for long ones, so the shorter ones are tried next. */
 export function shorterQueries(query: string): string[] {
   const words = query.trim().split(/\s+/)
   const lengths = [3, 2].filter(length => length < words.length)
@@ -166,7 +166,7 @@ function announce(
 ): Pick<SkillAcquisitionResult, 'acquisitionSetId' | 'announcement'> {
   const { query, candidates, triage } = outcome
   const { length: count } = candidates
-  // As code, since a path can hold what has a meaning in formatted text.
+  // The path is marked as code, since it can contain signs that have a meaning in formatted text.
   const problem = triage.problem?.replace(LOCAL_SKILLS_DIR, path => `\`${path}\``)
   return db.transaction(() => {
     if (count === 0) {

@@ -35,7 +35,7 @@ const installed = table<InstalledSkill>('installed_skills', {
   },
 })
 
-/** Of one agent or of all, the newest first. */
+/** The skills of one agent or of all, the newest first. */
 export const listInstalledSkills = (agentId?: string): InstalledSkill[] =>
   installed.where({ agentId: agentId || undefined }, 'ORDER BY installed_at DESC, rowid DESC').map(here)
 
@@ -44,7 +44,7 @@ function getInstalledSkill(agentId: string, skillId: string): InstalledSkill | n
   return skill ? here(skill) : null
 }
 
-/** The workspace may have moved since. */
+/** A stored skill with its present folder, since the workspace may have moved. */
 const here = (skill: InstalledSkill): InstalledSkill => ({
   ...skill,
   installDir: skillInstallDir(skill.agentId, skill.sourceName, skill.skillId),
@@ -56,7 +56,10 @@ const MANIFEST = 'manifest.json'
 
 const inPlainLetters = (name: string): string => name.replace(/[^\w.-]/g, '_')
 
-/** What the plain letters leave out is told by some of its hash, or 手紙 and 請求 would have one folder. */
+/**
+ * A name for a skill's folder. If plain letters can't spell it, a part of its hash is added, or 手紙 and 請求 would share
+ * one folder.
+ */
 function ownName(name: string): string {
   const plain = inPlainLetters(name)
   return plain === name ? name : `${plain}-${createHash('sha256').update(name).digest('hex').slice(0, 6)}`
@@ -67,7 +70,8 @@ export function skillInstallDir(agentId: string, sourceName: string, skillId: st
     const pieces = skillId.split('/').map(nameOf)
     const slug = pieces.pop() ?? ''
     const names = [agentId, 'skills', inPlainLetters(sourceName), pieces.join('_') || 'unknown', slug]
-    // A folder above that of a single skill would take others with it when it is removed.
+    // Each part has to be a plain name. Otherwise this could be a folder above that of a single skill, and others would
+    // be removed with it.
     if (!names.every(isPlainName)) throw new ExplainedError(ESCAPES)
     return join(AGENT_SELF_DIR, ...names)
   }
@@ -75,7 +79,10 @@ export function skillInstallDir(agentId: string, sourceName: string, skillId: st
   return dir !== former && !existsSync(dir) && holds(former, skillId) ? former : dir
 }
 
-/** Folders were once shared by names that differ in other letters only. */
+/**
+ * Whether a folder has this skill. In earlier versions, two skills whose names differ only in other letters could share
+ * one.
+ */
 function holds(dir: string, skillId: string): boolean {
   const manifest = join(dir, MANIFEST)
   return (
@@ -84,8 +91,8 @@ function holds(dir: string, skillId: string): boolean {
 }
 
 /**
- * Gives a skill to an agent, in place of an earlier one of the same id. Whatever ends this half-way, prompts hold the
- * guidance as it was or as it is now.
+ * Gives a skill to an agent, in place of an earlier one with the same id. If this is interrupted, prompts have either
+ * the old guidance or the new one.
  */
 export function installSkill(
   agentId: string,
@@ -120,7 +127,8 @@ export function installSkill(
   }
   const manifest = { ...skill, fetchedVia: detail.fetchedVia, files: files.map(({ path }) => path) }
   writeFileSync(join(installDir, MANIFEST), JSON.stringify(manifest, null, 2))
-  // Last, so that no file can take its place where "skill.md" is the same name.
+  // The skill's own file is written last. On a system where "skill.md" is the same name, another file could otherwise
+  // replace it.
   for (const { path, contents } of inside) if (path === marker) replaceFile(path, contents)
 
   db.transaction(() => {

@@ -8,9 +8,9 @@ import { parseFrontmatter, type SkillText } from './skillText.ts'
 
 /** What an agent's skills add to its system prompt for a task. */
 export interface SkillPromptLayers {
-  /** Names all of them. */
+  /** Names all skills of the agent. */
   readonly alwaysLayer: string
-  /** The guidance of those that the task is about. */
+  /** The guidance of the skills that fit the task. */
   readonly injectedBodies: string
   readonly matchedSlugs: readonly string[]
   readonly installedCount: number
@@ -19,7 +19,10 @@ export interface SkillPromptLayers {
 const INSTALLED = `## Installed skills
 This agent has the following installed skills. When a task relates to one, its full guidance is provided under "Active skill guidance" and MUST be followed.`
 
-/** A change in a skill's file holds from the next task on. */
+/**
+ * What an agent's skills add to its prompt. The files are read for each task, so a change in one counts from the next
+ * task on.
+ */
 export function buildSkillPromptLayers(agentId: string, taskText: string): SkillPromptLayers {
   const skills = listInstalledSkills(agentId)
   if (skills.length === 0) return { alwaysLayer: '', injectedBodies: '', matchedSlugs: [], installedCount: 0 }
@@ -57,16 +60,18 @@ const tokensOf = (text: string) => Math.round(text.length / 4)
 
 const longWords = (text: string): readonly string[] => wordsOf(text).filter(isTelling)
 
-/** By which a task names a skill. One that is called "pdf" has no long ones, and would never be followed. */
+/**
+ * The words by which a task can mean a skill. Short words are left out, unless the name has no others, such as "pdf".
+ */
 function tellingWords(name: string): readonly string[] {
   const long = longWords(name)
   return long.length > 0 ? long : wordsOf(name)
 }
 
-/** By path. Reading 50 files for each task would delay its request. */
+/** Skills as they were last read, by path. Reading 50 files for each task would delay its request. */
 const readings = new Map<string, { size: number; mtimeMs: number; ctimeMs: number; text: SkillText }>()
 
-/** Null for a skill whose file is gone: the task is done without it. */
+/** A skill's text. Null if its file is gone, and the task is done without it. */
 function readGuidance({ installDir, skillId }: InstalledSkill): SkillText | null {
   const path = join(installDir, 'SKILL.md')
   try {

@@ -5,7 +5,7 @@ import { firstPart, withoutHidden } from '../text/index.ts'
 export interface SkillText {
   readonly name?: string
   readonly description?: string
-  /** What it is about, where that isn't told by its name. */
+  /** What the skill is about, if its name doesn't say that. */
   readonly subject?: string
   /** The guidance itself. */
   readonly body: string
@@ -28,7 +28,10 @@ export function parseFrontmatter(markdown: string): SkillText {
   }
 }
 
-/** Many a description holds a colon and so is no YAML. Then each value is the rest of its line. */
+/**
+ * The fields of a skill's head. Many descriptions contain a colon and so aren't valid YAML; then each value is the rest
+ * of its line.
+ */
 function fieldsOf(header: string): Readonly<Record<string, unknown>> {
   try {
     return Object(load(header, { schema: FAILSAFE_SCHEMA }))

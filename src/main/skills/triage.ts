@@ -4,14 +4,14 @@ import { fold, isMentioned, isTelling, wordsOf } from '../text/index.ts'
 const STOP_WORDS = ['teach', 'learn', 'expert', 'agent', 'create', 'skill', 'make', 'become', 'about', 'with']
 const COVERED = 0.5
 
-/** What a search has met with. */
+/** What has gone wrong in a search. */
 interface Troubles {
   /** How many matches could not be read. */
   readonly unfetchable: number
   readonly isUnsearched: boolean
 }
 
-/** How much of what was asked for the names of the candidates hold. */
+/** Says how well the candidates fit, by how many of the query's words are in their names. */
 export function triageOf(
   query: string,
   candidates: readonly Pick<AcquisitionCandidate, 'name' | 'slug'>[],

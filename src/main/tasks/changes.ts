@@ -1,12 +1,15 @@
 import { broadcastToRenderer } from '../messages/index.ts'
 import { followWaits } from '../work/index.ts'
 
-/** What changes within this time is told once. */
+/** Changes within this time are told together. */
 const GATHER_MS = 250
 
 const changed = new Set<string>()
 
-/** Has the pages look at these tasks again. Whoever writes a task calls it: nothing else tells them. */
+/**
+ * Tells the pages to read these tasks again. Has to be called by everybody who changes a task, since pages notice
+ * nothing by themselves.
+ */
 export function tasksChanged(...ids: readonly string[]): void {
   if (changed.size === 0) setTimeout(tell, GATHER_MS).unref()
   for (const id of ids) changed.add(id)

@@ -3,12 +3,12 @@ import { writeWaiting, writeWhenRoom } from '../storage/index.ts'
 import { waitOf } from '../work/index.ts'
 import { tasksChanged } from './changes.ts'
 
-/** How tasks have ended whose records still say that they run, by their ids. */
+/** How tasks have ended whose records still say that they run, by task id. */
 const ends = new Map<string, Partial<Task>>()
 
 /**
- * Writes how a task has ended. If that fails it reads as `meanwhile`, since nobody works on it any more; with a full
- * disk the writing is tried again until there is room.
+ * Writes how a task has ended. If that fails, the task is shown as `meanwhile` says, since nobody works on it any more.
+ * On a full disk, the writing is tried again until there is room.
  */
 export function endTask(id: string, meanwhile: Partial<Task>, write: () => void): void {
   writeWhenRoom(`the end of task ${id}`, () => {
@@ -23,14 +23,14 @@ export function endTask(id: string, meanwhile: Partial<Task>, write: () => void)
   })
 }
 
-/** The task as it stands, whatever its record says. */
+/** A task as it really is, if its record couldn't be written yet. */
 export function withEnd(task: Task): Task {
   if (task.status !== 'running') return task
   const waitsFor = waitOf(task.id)
   return { ...task, ...(waitsFor && { waitsFor }), ...ends.get(task.id) }
 }
 
-/** Whether the task can run again without losing how it ended. */
+/** Whether a task's end has been written. Only then may it run again, or the end could be lost. */
 export function isEndWritten(id: string): boolean {
   if (ends.has(id)) writeWaiting()
   return !ends.has(id)

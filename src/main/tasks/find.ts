@@ -6,13 +6,16 @@ const PIECE = 50
 
 const STEP = "iif(json_valid(tasks.meta), tasks.meta, '{}') ->> '$.step"
 
-/** All that a task says. What it belongs to is known by its name of today, and by that of the day it was given. */
+/**
+ * All texts of a task that are searched. Agent, project, client and workflow are found by their present names, and some
+ * also by the name that they had then.
+ */
 const SAID = `concat_ws(char(10), agent_name, agents.name, projects.name, clients.name, ${STEP}.workflowName',
   workflows.name, text, error, result)`
 
 /**
- * The ids of the tasks that say every word of a query, be it in the request, the result, the fault, or the name of the
- * agent, project, client or workflow. There can be many, with long results: whatever else is asked for is answered in
+ * The ids of the tasks that contain every word of a query: in the request, the result, the error, or the name of the
+ * agent, project, client or workflow. With many long tasks this takes a while, so other requests are answered in
  * between.
  */
 export async function findTasks(workspaceId: string, query: string): Promise<string[]> {
@@ -37,7 +40,7 @@ export async function findTasks(workspaceId: string, query: string): Promise<str
 
 function says(text: string, words: readonly string[]): boolean {
   const isIn = (all: string) => words.every(word => all.includes(word))
-  // To fold a text takes long, and most need it for no more than their capitals.
+  // Folding a text takes long. Most texts need only their capitals changed, so that is tried first.
   return isIn(text.toLowerCase()) || (NOT_PLAIN.test(text) && isIn(fold(text)))
 }
 

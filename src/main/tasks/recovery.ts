@@ -7,8 +7,8 @@ export function recoverInterruptedTasks(): void {
 }
 
 /**
- * Running tasks, drafts half written and what nobody had begun yet become errors, and their agents idle. Answers the
- * number of these tasks. A workflow's run knows itself what has to come of its steps.
+ * Turns tasks into errors that were running, waiting to begin or being drafted, and makes their agents idle. Answers
+ * the number of tasks. Steps of workflows are left to their run, which knows how to go on.
  */
 export function resetStuckTasks(workspaceId: string): number {
   const now = new Date().toISOString()

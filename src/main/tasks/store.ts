@@ -58,13 +58,16 @@ export function getTask(id: string): Task | null {
 
 const BRIEF_LENGTH = 200
 
-/** When a task ended, or began where it hasn't. There is an index of exactly this. */
+/** When a task ended, or when it was created if it hasn't ended. This has to be written exactly like the index. */
 const AT = 'COALESCE(completed_at, created_at)'
 
-/** One that is gone meanwhile had all others of its time behind it. */
+/**
+ * Tasks that come after a given one. If that one has been removed meanwhile, all others of the same time count as after
+ * it.
+ */
 const PAST = `AND ${AT} <= ? AND (${AT}, rowid) < (?, COALESCE((SELECT rowid FROM tasks WHERE id = ?), ${Number.MAX_SAFE_INTEGER}))`
 
-/** The newest first, deleted ones included. */
+/** The tasks of a workspace, the newest first, deleted ones included. */
 export function listTasks(
   workspaceId: string,
   { ids, status, agentId, limit, past, brief }: TaskFilter = {},
@@ -92,7 +95,10 @@ export function countTasks(workspaceId: string): Partial<Record<TaskStatus, numb
   return Object.fromEntries(counts.map(({ status, count }) => [status, count]))
 }
 
-/** A deleted task stays deleted, though its agent may still be at work: it remembers what it would be. */
+/**
+ * Changes a task. If it is deleted it stays so, though its agent may still be at work; the record then only remembers
+ * what status it would have.
+ */
 export function updateTask(
   id: string,
   patch: TaskPatch & Partial<Pick<Task, 'agentId' | 'agentName' | 'agentColor'>>,
@@ -121,7 +127,7 @@ export function getWorkflowRunTasks(runId: string, ...statuses: readonly TaskSta
     .map(withEnd)
 }
 
-/** The record remembers what the task was. */
+/** Deletes a task, but keeps its record, which remembers the status that the task had. */
 export function softDeleteTask(id: string): void {
   tasksChanged(id)
   db.run(
@@ -132,7 +138,7 @@ export function softDeleteTask(id: string): void {
   )
 }
 
-/** The given status is for tasks whose record doesn't remember theirs. */
+/** Brings a deleted task back. The given status is for tasks whose record doesn't remember theirs. */
 export function restoreTask(id: string, originalStatus: TaskStatus = 'done'): void {
   const task = getTask(id)
   if (task?.status !== 'deleted') return
@@ -145,20 +151,23 @@ export function restoreTask(id: string, originalStatus: TaskStatus = 'done'): vo
 
 const AT_REST: readonly TaskStatus[] = ['pending', 'draft', 'done', 'error', 'cancelled']
 
-/** Nobody goes on with a task that was deleted at work. */
+/** The status of a task that is brought back. If it was running when it was deleted, nobody goes on with it. */
 function statusAfter({ error, result }: Task, former: TaskStatus): TaskStatus {
   if (AT_REST.includes(former)) return former
   if (error) return 'error'
-  // What had been written of an answer that never ended isn't one.
+  // If it was still running, its result is an unfinished answer, so it isn't done.
   return result && former !== 'running' ? 'done' : 'cancelled'
 }
 
-/** Answers the path of the artifact that the task leaves behind, if any. */
+/** Removes a task for good. Answers the path of its artifact, if it has one. */
 export function permanentlyDeleteTask(id: string): string | null {
   return purge('id = ?', [id])[0] ?? null
 }
 
-/** Those of one project, with null those without a project, else all. Answers their artifacts' paths. */
+/**
+ * Removes deleted tasks for good: those of a project, those of no project with null, or else all. Answers the paths of
+ * their artifacts.
+ */
 export function permanentlyDeleteAllDeletedTasks(projectId?: string | null): string[] {
   const [which, values] = projectId === undefined ? ['', []] : ['AND project_id IS ?', [projectId]]
   return purge(`status = 'deleted' ${which}`, values)

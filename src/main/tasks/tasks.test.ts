@@ -59,7 +59,7 @@ test('a task is found by any of its words, in any alphabet, however old it is', 
   expect(await find('lamps red')).toEqual([done])
   expect(await find('lamps blue')).toEqual([])
 
-  // By what their rows show, too.
+  // A task is also found by the names that its row shows.
   const client = createClient('Harbour & Co').id
   const project = createProject('Cinder', client).id
   const step = { id: 's', request: 'Write', workflowName: 'Invoices', projectId: project }

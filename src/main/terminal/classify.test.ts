@@ -34,7 +34,7 @@ const CASES = {
     'git push',
     'git remote add x y',
     'git diff --output=notes.txt',
-    // Each command counts, wherever the shell begins one.
+    // Every command of a line counts, wherever the shell would begin one.
     'ls; make all',
     'ls\nmake all',
     'ls & make all',
@@ -44,7 +44,7 @@ const CASES = {
     'echo `make all`',
     'cat <<E\n$(make all)\nE',
     'f() { make all; }; ls',
-    // What only reads can be told to write, and to start others.
+    // These commands only read, but their arguments can have them write, or start others.
     'find . -delete',
     'find . -exec touch {} ;',
     'find . $(echo -delete)',
@@ -59,7 +59,7 @@ const CASES = {
     'for f in a b; do cat "$f"; done',
     'echo "Today: $(date)"',
     'ls # a note',
-    // What runs the value of a variable, or a command that the folder holds.
+    // These run the value of a variable, or a command from the folder's files.
     'echo $((x))',
     'echo "$[x]"',
     'case $((x)) in 1) ls;; esac',
@@ -71,7 +71,7 @@ const CASES = {
     "printf -v 'a[$(make all)]' x",
     'printf x%n PATH; ls',
     'ls() (make all); ls',
-    // What only reads with other arguments.
+    // These commands only read with other arguments.
     'uniq *',
     'sort *',
     'mount -t nfs example.org:/x y',
@@ -120,7 +120,7 @@ const CASES = {
     'find . -exec sudo rm {} ;',
     '{sudo,id}',
     '$(which sudo) id',
-    // Quoted for one shell, a command of its own for another.
+    // One shell takes this for a quoted text, another for a command.
     "echo $'\\'; sudo id; #'",
     "echo $'a\\'; sudo id; #'",
     'ls &>f sudo id',

@@ -7,12 +7,12 @@ export type CommandClass = CommandAuditRow['classification']
 const PRIVILEGED = ['sudo', 'sudoedit', 'doas', 'su', 'pkexec', 'run0', 'runas']
 const PRIVILEGED_WORD = new RegExp(`\\b(${PRIVILEGED.join('|')})\\b`, 'i')
 
-/** What a forbidden line is refused for. */
+/** The word for which a forbidden line is refused. */
 export const privilegedWordIn = (line: string): string | undefined => PRIVILEGED_WORD.exec(line)?.[0]
 
 const SHELLS = ['sh', 'bash', 'zsh', 'fish', 'dash', 'csh', 'tcsh', 'ksh']
 
-/** They start what their arguments name, the last ones what stands in brackets there. */
+/** Commands that start what their arguments name. The last ones start what stands there in brackets. */
 const STARTERS = new Set([
   ...SHELLS,
   ...'env command exec builtin eval trap nohup nice ionice time timeout setsid stdbuf xargs find'.split(' '),
@@ -20,7 +20,7 @@ const STARTERS = new Set([
   ...'printf test [ let declare typeset local export readonly read unset mapfile readarray'.split(' '),
 ])
 
-/** Wherever they stand in the line. */
+/** Patterns that make a line dangerous, wherever they stand in it. */
 const DANGEROUS = [
   />\s*\S/,
   new RegExp(`\\|\\s*(${SHELLS.join('|')})\\b`),
@@ -30,12 +30,15 @@ const DANGEROUS = [
 ]
 
 /**
- * What the shells that can be the system's read in different ways, so that one of them starts what another quotes, and
- * what runs the value of a variable.
+ * Signs that shells read in different ways, so that one starts what another takes for a quoted text. Also signs that
+ * run the value of a variable.
  */
 const AMBIGUOUS = /\$['"[]|[<>]\(|&>|\|&|<<<|\[\[|\(\(|\$\{\w*[^\w}]/
 
-/** Each substitution is parsed again with those in it, so that a line could keep the parser busy for a minute. */
+/**
+ * Whether a line is too much to parse. Each substitution is parsed again with all those inside it, which could take
+ * minutes.
+ */
 const isTooMuch = (line: string) => line.length > 10_000 || line.split('$(').length > 50
 
 /** What may happen to a command line. Only what clearly does no harm is safe. */
@@ -44,14 +47,14 @@ export function classifyCommand(line: string): CommandClass {
   return takesRights(line) ? 'forbidden' : 'dangerous'
 }
 
-/** Whether any command in it uses another user's rights, or could, as far as that can be told. */
+/** Whether a command in the line uses another user's rights or could do so, as far as that can be told. */
 function takesRights(line: string): boolean {
   if (process.platform === 'win32') return commandsOfWindows(line).some(words => judge(words) === 'forbidden')
   const judgements = isTooMuch(line) ? ['unclear'] : judgeAll(line)
   return judgements.includes('forbidden') || (judgements.includes('unclear') && PRIVILEGED_WORD.test(line))
 }
 
-/** Unclear is what can start any other word of the line. */
+/** How a single command is judged. "unclear" means that it could start any other word of the line. */
 type Judgement = 'forbidden' | 'unclear' | 'plain'
 
 function judgeAll(line: string): Judgement[] {
@@ -72,7 +75,7 @@ function judgeCommand({ name, args }: Command): Judgement {
   return judge([name.value, ...args.map(arg => (arg.type === 'Word' ? arg.value : arg.text))])
 }
 
-/** Whether it reads the same whatever the variables, files and other commands say. */
+/** Whether a word is always the same, and doesn't depend on variables, files or other commands. */
 const isFixed = ({ parts = [] }: Word): boolean =>
   parts.every(part =>
     part.type === 'DoubleQuoted'
@@ -81,7 +84,7 @@ const isFixed = ({ parts = [] }: Word): boolean =>
   )
 
 function judge([name = '', ...args]: readonly string[]): Judgement {
-  // File names are the same in capitals on macOS and Windows.
+  // Capitals are ignored, since macOS and Windows ignore them in file names.
   const program = name
     .replace(/^.*[\\/]/, '')
     .replace(/\.\w+$/, '')
@@ -91,16 +94,16 @@ function judge([name = '', ...args]: readonly string[]): Judgement {
     const started = args.flatMap(arg => [arg, arg.replace(/^(-\w|--[\w-]+=)/, '')])
     if (started.some(line => line !== '' && takesRights(line))) return 'forbidden'
   }
-  // A shell without a script reads its commands from elsewhere.
+  // A shell without a script reads its commands from elsewhere, so nobody knows them.
   return SHELLS.includes(program) && args.every(arg => arg.startsWith('-')) ? 'unclear' : 'plain'
 }
 
 /**
- * The command interpreter of Windows has no quotes that are sure to hide a separator. So none is believed, which can
- * only find more commands than there are.
+ * The commands in a line for Windows. Quotes are ignored, since its interpreter has none that surely hide a separator.
+ * This can only find more commands than there are.
  */
 function commandsOfWindows(line: string): string[][] {
-  // Variables are put in before anything is split.
+  // Windows replaces variables before it splits the line, so a line with one can hold any command.
   if (/[%!]/.test(line)) return [[line], [privilegedWordIn(line) ?? '']]
   return line
     .replace(/["^]/g, '')

@@ -106,7 +106,7 @@ test('a repository’s own programs don’t run unasked', async () => {
   await git("config core.fsmonitor 'touch done; false'")
   expect(await ask('git status')).toMatchObject({ outcome: 'executed', exitCode: 0 })
   expect(existsSync(join(cwd, 'done'))).toBe(false)
-  // Any file can have a filter, by any name, so that none can be switched off in advance.
+  // Any file can have a filter with any name, so filters can't be switched off in advance.
   await git("config filter.lamp.clean 'touch done; cat'")
   expect(await ask('ls')).toMatchObject({ outcome: 'executed' })
   expect(await ask('git status')).toMatchObject({

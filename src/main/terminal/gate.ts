@@ -73,7 +73,7 @@ function checkPermission(
 const privileged = (command: string) =>
   `Constitutional prohibition (Guarantee #9): agents may never execute privileged commands. '${privilegedWordIn(command) ?? command.split(/\s/, 1)[0]}' is permanently blocked.\n\nYou may run this command yourself:\n  ${command}`
 
-/** Why a line may never run, whoever would type it, or null. */
+/** Why a line may never run, even if the user types it; null if it may. */
 export const whyForbidden = (line: string): string | null =>
   classifyCommand(line) === 'forbidden' ? privileged(line) : null
 
@@ -107,8 +107,8 @@ const run = (agentId: string, command: string, cwd: string, env?: NodeJS.Process
 let isAsking = false
 
 /**
- * Asks the user about a command that waits, and runs it as it was stored, once: the approval is kept before it begins.
- * A page's word doesn't count, since any script in it could give it.
+ * Asks the user about a command that waits, and runs it once, as it was stored. The approval is noted before it begins.
+ * The question is a dialog of the system, since any script in a page could answer one there.
  */
 export async function askAndExecute(auditId: string): Promise<TerminalResult> {
   const block = (reason: string): TerminalResult => ({ outcome: 'blocked', reason, auditId })
@@ -131,7 +131,7 @@ export async function askAndExecute(auditId: string): Promise<TerminalResult> {
 }
 
 async function executeApprovedCommand(auditId: string): Promise<TerminalResult> {
-  // Much may have changed while the question stood.
+  // Checks again, since much may have changed while the question was open.
   const row = audit.get(auditId)
   const refusal = whyNotNow(row)
   if (!row || refusal) return { outcome: 'blocked', reason: refusal, auditId }
@@ -141,7 +141,9 @@ async function executeApprovedCommand(auditId: string): Promise<TerminalResult> 
   return { outcome: 'executed', ...end, auditId }
 }
 
-/** The agent may have lost its access while the command waited. */
+/**
+ * Why a waiting command can't run now; empty if it can. The agent may have lost its access while the command waited.
+ */
 function whyNotNow(row: CommandAuditRow | null): string {
   if (row?.outcome !== 'approval_pending')
     return 'This command doesn’t wait for approval, so nothing was run.'

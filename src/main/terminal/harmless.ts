@@ -1,6 +1,7 @@
-// The lines that run without a question. Whatever isn't among these forms asks, so what a shell makes of it is no matter.
+// The command lines that run without asking the user. Only these forms do, so it doesn't matter how a shell would read
+// any other.
 
-/** A command's words by what may stand after it. */
+/** Commands, each with a pattern for the arguments that it may have. */
 type Forms = ReadonlyMap<string, RegExp>
 
 const ANYTHING = /^/
@@ -18,7 +19,7 @@ const GIT_READING = [
   '--',
   '--(abbrev-ref|show-toplevel)',
   '--(author|since|until|after|before|grep|max-count)=.*',
-  // With a G, it has signatures checked by a program that the repository names.
+  // A format with a G checks signatures, with a program that the repository names.
   '--(format|pretty)=[^G]*',
   NO_OPTION,
 ]
@@ -33,7 +34,10 @@ const GIT: Forms = new Map([
   form('git config --get', NO_OPTION),
 ])
 
-/** None of the first has an argument that writes, starts or reaches anything; of the others, these haven't. */
+/**
+ * The commands that may run on macOS and Linux. The first ones have no argument that writes, starts or reaches
+ * anything. The others may only have the arguments that are listed.
+ */
 const FORMS: Forms = new Map([
   ...GIT,
   ...forms(ANYTHING, 'ls, cat, grep, egrep, fgrep, rgrep, head, tail, wc, cut, tr, paste, diff, comm, cmp'),
@@ -50,9 +54,9 @@ const FORMS: Forms = new Map([
   ),
   form('printf', '(?!-)([^%]|%s|%%)*'),
   form('sort', '-[bdfghiMnRruVz]+', '-k[\\d.,a-zA-Z]+', '-t.?', NO_OPTION),
-  // It writes into a second file.
+  // Its second argument isn't allowed, since `uniq` writes into that file.
   form('uniq', '-[cdiu]+'),
-  // A colon can make an address on the web of a file.
+  // No colon, since that could make it an address on the web.
   form('ffprobe', '-(hide_banner|v|loglevel|print_format|show_(format|streams|entries))', '[^-:][^:]*'),
   form('mediainfo', '-f', '--Full', '--Output=\\w+', '[^-:][^:]*'),
 ])
@@ -64,7 +68,10 @@ const FORMS_OF_WINDOWS: Forms = new Map([
   form('sort', '[^/]+'),
 ])
 
-/** Plain letters, quotes in which no shell replaces anything, file patterns, and variables by their bare names. */
+/**
+ * The words that a line may have: plain letters, quotes in which no shell replaces anything, file patterns, and
+ * variables by their bare names.
+ */
 const VARIABLE = '\\$[A-Za-z_]\\w*(?![\\w\\[])'
 const WORD = `(?:[\\p{L}\\p{M}\\p{N}_./:@%+,=~*?-]|'[^']*'|"(?:[^"$\`\\\\!]|${VARIABLE})*"|${VARIABLE})+`
 const COMMAND = `${WORD}(?:[ \\t]+${WORD})*`
@@ -72,11 +79,14 @@ const LINE = new RegExp(`^\\s*${COMMAND}(?:\\s*(?:\\|\\|?|&&|;|\\n)\\s*${COMMAND
 const COMMANDS = new RegExp(COMMAND, 'gu')
 const WORDS = new RegExp(WORD, 'gu')
 
-/** Reads the same whatever the variables and files are called. */
+/** A word that is always the same, whatever the variables and files are called. */
 const FIXED = /^(?:[^'"$*?]|'[^']*'|"[^"$]*")+$/
 const withoutQuotes = (word: string) => word.replace(/'([^']*)'|"([^"]*)"/g, '$1$2')
 
-/** The interpreter of Windows has no quotes that are sure to hide a sign. Two slashes can lead to another computer. */
+/**
+ * A line that may run on Windows. Few signs are allowed, since its interpreter has no quotes that surely hide one. Two
+ * slashes could lead to another computer.
+ */
 const LINE_OF_WINDOWS = /^(?!.*[\\/]"*[\\/])[\p{L}\p{M}\p{N} _.:\\/*+"|-]+$/u
 
 const LONGEST = 2000

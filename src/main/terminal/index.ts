@@ -5,7 +5,7 @@ export { whyForbidden } from './gate.ts'
 
 export function registerTerminalHandlers(): void {
   handle('terminal:run', runTerminalCommand)
-  // What runs is what was stored, whatever a page sends beside its id.
+  // The page's own request is ignored. What runs is the command that was stored under this id.
   handle('terminal:approve', (_request, auditId) => askAndExecute(auditId))
   handle('terminal:decline', auditId => {
     declineCommand(auditId)

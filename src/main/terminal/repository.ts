@@ -1,6 +1,9 @@
 import { runCommand } from './runCommand.ts'
 
-/** A repository can name programs that git starts while it only reads, and nobody was asked about them. */
+/**
+ * Settings that keep git from starting programs which a repository names. Git starts some even while it only reads, and
+ * nobody was asked about them.
+ */
 export const WITHOUT_PROGRAMS_OF_GIT = Object.fromEntries(
   [
     ['core.fsmonitor', 'false'],
@@ -18,8 +21,8 @@ const PROGRAMS =
 const FIRST_OF_OTHERS = process.platform === 'win32' ? 'findstr /b 160000' : 'grep -m1 ^160000'
 
 /**
- * Whether git could start what the folder's repository names, also while it only reads: filters, programs that compare, and
- * whatever a repository inside of it names in its turn.
+ * Whether git could start programs that the folder's repository names, even while it only reads. These are filters,
+ * programs that compare files, and those that a repository inside of it names.
  */
 export async function hasOwnPrograms(cwd: string): Promise<boolean> {
   const named = ['--local', '--worktree'].map(

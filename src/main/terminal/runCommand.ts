@@ -16,13 +16,13 @@ export interface CommandEnd {
 
 interface CommandLimits {
   readonly timeLimitMs?: number
-  /** Besides our own. */
+  /** Variables that are added to those of this process. */
   readonly env?: NodeJS.ProcessEnv
 }
 
 /**
- * Runs a line in the system's command shell. Whatever ends it also ends all that it has started, our own end included.
- * A failure of any kind is an exit code with its text.
+ * Runs a line in the system's command shell. When it ends for any reason, all that it has started ends too, also if
+ * this application does. A failure of any kind is an exit code with its text.
  */
 export async function runCommand(
   command: string,
@@ -55,7 +55,7 @@ async function untilEnd(
   const cancel = () => stop('The command was cancelled.')
   const late = setTimeout(() => stop(`The command took over ${timeLimitMs / 1000} seconds.`), timeLimitMs)
   cancelled.addEventListener('abort', cancel)
-  // What it leaves in the background would work on unseen.
+  // Ends what the command has left in the background, which would go on unseen.
   child.on('exit', () => endAll(child))
   try {
     const [code] = await once(child, 'close')
@@ -77,10 +77,16 @@ function collect(stream: Readable | null, tooMuch: () => void): () => string {
   return () => Buffer.concat(pieces).toString()
 }
 
-/** The first process of the group ends the others when its pipe ends, as it does with ours. */
+/**
+ * Runs a command on macOS and Linux beside a process that waits at a pipe. The pipe closes when this application ends,
+ * and that process then ends all others of the group.
+ */
 const GUARDED = '{ read -r _ <&3; kill -9 0; } >/dev/null 2>&1 & exec 3<&-; exec /bin/sh -c "$1"'
 
-/** Windows ends a job with the last process that holds it: here the one that runs this. */
+/**
+ * Runs a command on Windows as a job, which ends all its processes when nobody holds it any more. Only the process that
+ * runs this script does.
+ */
 const IN_A_JOB = `$ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'
 Add-Type -Namespace Tvk -Name Job -MemberDefinition '
@@ -101,7 +107,7 @@ $command = [Diagnostics.Process]::Start($start)
 $command.WaitForExit()
 exit $command.ExitCode`
 
-/** Its own messages would otherwise come as XML. */
+/** Without this, PowerShell writes its own messages as XML. */
 const PLAINLY = ['-NoProfile', '-NonInteractive', '-OutputFormat', 'Text']
 
 function startShell(command: string, cwd: string, env?: NodeJS.ProcessEnv): ChildProcess {
@@ -117,7 +123,7 @@ function startShell(command: string, cwd: string, env?: NodeJS.ProcessEnv): Chil
   const script = Buffer.from(IN_A_JOB, 'utf16le').toString('base64')
   return spawn(powerShell(), [...PLAINLY, '-EncodedCommand', script], {
     cwd,
-    // Its interpreter would take a program of the folder for one of the same name elsewhere, such as git.
+    // The last variable keeps Windows from starting a program of this folder in place of the real one, such as git.
     env: { ...process.env, ...env, TVK_COMMAND: command, NoDefaultCurrentDirectoryInExePath: '1' },
     windowsHide: true,
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -132,6 +138,6 @@ function endAll(child: ChildProcess): void {
   try {
     process.kill(-Number(child.pid), 'SIGKILL')
   } catch {
-    // All of them have ended.
+    // All processes have already ended.
   }
 }

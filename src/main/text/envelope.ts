@@ -1,8 +1,8 @@
 import { withoutHidden } from './hidden.ts'
 
 /**
- * Text from outside between two marker lines that tell the model it is data. Nothing inside can pass for a marker:
- * three angle brackets never stay together.
+ * Puts text from outside between two marker lines, which tell the model that it is data. Nothing inside can look like a
+ * marker, since three angle brackets in a row are separated.
  */
 export const envelope = (
   name: string,
@@ -18,21 +18,24 @@ const withoutMarkers = (text: string) => withoutHidden(text).replace(/<(?=<<)|>(
 
 const MARKER = /<<<(END )?([A-Z ]+?)(?: — [^<>]*)?>>>/g
 
-/** The same with its last marker line, where a text was cut after it had been put into an envelope. */
+/** Adds the last marker line again if a text was cut inside its envelope. */
 export function withEndMarker(cut: string): string {
   const text = cut.replace(/<<<[^<>]*>{0,2}$/, '')
   const [, isEnd, name] = [...text.matchAll(MARKER)].at(-1) ?? []
   return name && !isEnd ? `${text.trimEnd()}\n\n<<<END ${name}>>>` : text
 }
 
-/** Whether somebody outside of this application wrote some of it. Our own screen has an envelope of another name. */
+/**
+ * Whether somebody outside of this application wrote a part of the text. What is read from our own windows has an
+ * envelope with another name.
+ */
 export const hasOutsideText = (text: string): boolean => text.includes('<<<UNTRUSTED ')
 
-/** What stands around envelopes. */
+/** A text without its envelopes. */
 export const besideEnvelopes = (text: string): string =>
   text.replace(/<<<[A-Z ]+ — [^<>]*>>>[\s\S]*?(?:<<<END [^<>]*>>>|$)/g, '…')
 
-/** What somebody has sent or filled in elsewhere. */
+/** The envelope for what somebody has sent or filled in elsewhere. */
 export const asOutsideText = (text: string): string =>
   envelope(
     'UNTRUSTED CONTENT',
@@ -44,6 +47,6 @@ export const asOutsideText = (text: string): string =>
     [text],
   )
 
-/** The content alone, where a model has repeated an envelope. */
+/** The content of an envelope, for when a model has repeated the whole of it. */
 export const withoutEnvelope = (text: string): string =>
   text.replace(/<<<.*>>>\n(?:.+\n)*\n([\s\S]*?)\s*<<<END .*>>>/, '$1')

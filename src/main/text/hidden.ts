@@ -1,6 +1,6 @@
 /**
- * Without the signs that models read and nobody sees: a second alphabet, letters hidden in the forms of others, and what
- * turns the order round.
+ * A text without signs that models read and nobody sees: a second alphabet, letters hidden in the forms of others, and
+ * signs that turn the order around.
  */
 export const withoutHidden = (text: string): string =>
   text.replace(

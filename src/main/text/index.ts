@@ -11,7 +11,10 @@ export { withoutHidden } from './hidden.ts'
 export { occurrences, wordsIn, wordsWithin } from './search.ts'
 export { SENTENCE_BREAK, splitSentences } from './sentences.ts'
 
-/** The first so many characters; never half an emoji, which vendors refuse, nor a letter without its marks. */
+/**
+ * The beginning of a text. It is never cut inside an emoji, which vendors would refuse, nor between a letter and its
+ * marks.
+ */
 export function firstPart(text: string, length: number): string {
   const part = text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')
   return /^\p{M}/u.test(text.slice(part.length, part.length + 2))
@@ -19,15 +22,15 @@ export function firstPart(text: string, length: number): string {
     : part
 }
 
-/** The same on one line. */
+/** As `firstPart`, but on one line. */
 export const firstWords = (text: string, length: number): string =>
   firstPart(text.replace(/\s+/g, ' ').trim(), length)
 
-/** At most this many characters, the last of them an ellipsis where something was cut. */
+/** A text with at most this many characters. If it was cut, the last one is an ellipsis. */
 export const clip = (text: string, length: number): string =>
   text.length <= length ? text : `${firstPart(text, length - 1)}…`
 
-/** The same on one line, as a title or a label has room. */
+/** As `clip`, but on one line, for titles and labels. */
 export const clipLine = (text: string, length: number): string => clip(firstWords(text, length + 1), length)
 
 /** A time as this computer's clock shows it: "2026-03-04 09:05". */

@@ -5,7 +5,7 @@ import { db, table, value } from '../storage/index.ts'
 type NewEvidence = Pick<TrustEvidence, 'workspaceId' | 'actionCategory' | 'decision' | 'context'> &
   Partial<Pick<TrustEvidence, 'platformId' | 'capabilityId' | 'agentId'>>
 
-/** What the user decided, for good: rows are added and read, never changed or deleted. */
+/** The user's decisions. They are kept for good: rows are only added and read. */
 const evidence = table<TrustEvidence>('trust_evidence_log', {
   id: value(),
   workspaceId: value(),
@@ -18,19 +18,22 @@ const evidence = table<TrustEvidence>('trust_evidence_log', {
   createdAt: value(),
 })
 
-/** So many approvals, and no refusal, make a kind of action worth a policy. */
+/** After so many approvals and no refusal, a policy is suggested for that kind of action. */
 export const PROMOTABLE_APPROVALS = 5
 
 export function insertTrustEvidence(decided: NewEvidence): void {
   evidence.insert({ ...decided, id: randomUUID(), createdAt: new Date().toISOString() })
 }
 
-/** The newest first. */
+/** The decisions about an agent's actions, the newest first. */
 export function listTrustEvidenceForAgent(agentId: string, limit = 50): TrustEvidence[] {
   return evidence.where({ agentId }, 'ORDER BY created_at DESC, rowid DESC LIMIT ?', [limit])
 }
 
-/** Without a platform, the first group of the category, beginning with the one that has none. */
+/**
+ * What the user has decided about a category of actions at a platform. If none is named, the actions without a platform
+ * come first.
+ */
 export function getTrustPattern(
   workspaceId: string,
   category: string,
@@ -45,7 +48,7 @@ export function getTrustPattern(
   return first ?? null
 }
 
-/** One for each category and platform, the latest decision first. */
+/** The decisions summed up by category and platform, the latest first. */
 export function listTrustPatterns(workspaceId: string): TrustPattern[] {
   return patterns('', 'lastDecisionAt DESC', [workspaceId])
 }

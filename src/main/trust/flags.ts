@@ -12,7 +12,7 @@ const flags = table<AnomalyFlag>('agent_anomaly_flags', {
   createdAt: value(),
 })
 
-/** Answers the new flag's id. */
+/** Adds a flag and answers its id. */
 export function insertAnomalyFlag({
   sourceAgentId,
   targetAgentId,
@@ -25,7 +25,7 @@ export function insertAnomalyFlag({
   return id
 }
 
-/** The newest first. */
+/** The flags, the newest first. */
 export function listAnomalyFlags(status?: AnomalyFlagStatus): AnomalyFlag[] {
   return flags.where({ status }, 'ORDER BY created_at DESC, rowid DESC')
 }

@@ -6,7 +6,7 @@ import { evaluateTrustSuggestion } from './suggestion.ts'
 
 /** What became of one task of an agent. */
 export interface AgentOutcome {
-  /** Sorts by time. */
+  /** Ids grow with time, so they can be sorted by it. */
   readonly id: string
   readonly agentId: string
   readonly taskId: string | null
@@ -47,8 +47,8 @@ const COUNTERS = {
 let outcomeSeq = 0
 
 /**
- * A rejection without a category is one of quality. It takes the place of the approval that the same task had when it
- * was finished.
+ * Notes how a task has turned out. A rejection without a category is about quality. It replaces the approval that the
+ * task got when it was finished.
  */
 export function recordTaskOutcome(
   agentId: string,
@@ -63,14 +63,14 @@ export function recordTaskOutcome(
   evaluateTrustSuggestion(agentId)
 }
 
-/** In the order of their recording; `sinceId` leaves out that outcome and all before it. */
+/** The outcomes of an agent's tasks, the oldest first. With `sinceId`, only those after that outcome. */
 export function listAgentOutcomes(agentId: string, sinceId = ''): AgentOutcome[] {
   return outcomes.all('WHERE agent_id = ? AND id > ? ORDER BY id', [agentId, sinceId])
 }
 
 /**
- * How many pieces of an agent's work the user has approved by word. For trust, a task that nobody has objected to counts
- * as approved as well; a step of a workflow has been asked about.
+ * How many tasks of an agent the user has really approved. Elsewhere a task counts as approved if nobody has objected;
+ * here only those count about which the user was asked, such as steps of a workflow.
  */
 export const countApprovals = (agentId: string): number =>
   db.get<{ count: number }>(
@@ -90,7 +90,7 @@ function isApproved(agentId: string, taskId = ''): boolean {
   return last?.outcome === 'approved'
 }
 
-/** The counters decide about trust, so they go on without the log. */
+/** Adds an outcome to the log. If that fails it is ignored, since trust depends on the counters alone. */
 function log(
   agentId: string,
   outcome: TaskOutcome,

@@ -37,13 +37,13 @@ const NEWCOMER: TrustRecord = {
   trustSuggestedAt: null,
 }
 
-/** An agent that nobody knows has earned as much as a new one. */
+/** How an agent's tasks have turned out. An unknown agent has the record of a new one. */
 export function getAgentTrustStats(agentId: string): AgentTrustStats {
   const record = records.get(agentId) ?? NEWCOMER
   return { ...record, approvalRate: approvalRate(record) }
 }
 
-/** The user's decision, which settles whatever was suggested. */
+/** Sets how far an agent is trusted, as the user has decided. A suggestion is settled with that. */
 export function setTrustMode(agentId: string, trustMode: TrustMode): void {
   const decided = { trustMode, trustSuggestion: null, trustSuggestedAt: null }
   records.update(agentId, decided)
@@ -56,11 +56,17 @@ export function storeSuggestion(agentId: string, suggestion: TrustSuggestion | n
   ])
 }
 
-/** A misunderstood or skipped task says nothing about the quality of the work. */
+/**
+ * How much of the judged work was approved. Misunderstood and skipped tasks are left out, since they say nothing about
+ * its quality.
+ */
 function approvalRate({ tasksApproved, tasksRevised, tasksRejectedQuality }: TrustRecord): number {
   const judged = tasksApproved + tasksRevised + tasksRejectedQuality
   return judged === 0 ? 0 : percentage(tasksApproved, judged)
 }
 
-/** Multiplied first: a half that is a little less than a half would be rounded down. */
+/**
+ * A whole percentage. It multiplies first, since a half that has become a little less by dividing would be rounded
+ * down.
+ */
 export const percentage = (part: number, whole: number): number => Math.round((part * 100) / whole)

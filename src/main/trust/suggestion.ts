@@ -4,14 +4,14 @@ import { getAgentTrustStats, percentage, storeSuggestion } from './stats.ts'
 
 const RECENT_TASKS = 10
 
-/** Advice for the user: the mode itself stays as it is. */
+/** Suggests to the user how far to trust an agent, and changes nothing itself. */
 export function evaluateTrustSuggestion(agentId: string): void {
   const stats = getAgentTrustStats(agentId)
   const suggestion = demotion(stats, getRecentApprovalRate(agentId, RECENT_TASKS)) ?? promotion(stats)
   if (suggestion !== stats.trustSuggestion) storeSuggestion(agentId, suggestion)
 }
 
-/** How many of the agent's last finished tasks went well, as a whole percentage; all did where there is none. */
+/** How many of an agent's last tasks went well, as a whole percentage. Without any task it is 100. */
 export function getRecentApprovalRate(agentId: string, count: number): number {
   const finished = db.all<{ status: string }>(
     `SELECT status FROM tasks WHERE agent_id = ? AND status IN ('done', 'error')

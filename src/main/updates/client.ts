@@ -1,4 +1,4 @@
-/** What the updater needs of its client. */
+/** The parts of the update library that are used. */
 export interface UpdateClient {
   autoDownload: boolean
   autoInstallOnAppQuit: boolean
@@ -15,7 +15,9 @@ export interface FoundUpdate {
   readonly files: readonly { readonly size?: number }[]
 }
 
-/** Loaded only where there is something to update: the client fails outside an installed application. */
+/**
+ * Loads the update library. It fails outside an installed application, so this is done only where there can be updates.
+ */
 export async function loadUpdateClient(): Promise<UpdateClient> {
   const { default: library } = await import('electron-updater')
   return library.autoUpdater

@@ -10,7 +10,7 @@ import { initAutoUpdater } from './updater.ts'
 
 export { restartApp }
 
-/** What a user who looks for updates reads where there is no updater. */
+/** What users read who look for updates when there is no updater. */
 const NO_UPDATER = {
   disabled: 'This version of DuvevOV doesn’t look for updates.',
   'dev-build': 'Only an installed DuvevOV looks for updates. This one runs from its sources.',
@@ -18,7 +18,10 @@ const NO_UPDATER = {
   'feed-failed': 'The updater could not start. The application log says why.',
 } as const
 
-/** Begins once the page is there: the first check can end within moments, and its news comes only once. */
+/**
+ * Starts the updater once the page is there. The first check can be over within moments, and its result is told only
+ * once.
+ */
 export function startUpdater(): void {
   getMainWindow()?.webContents.once('did-finish-load', async () => {
     const start = await initAutoUpdater({ log, isBusy: isAppBusy, isAutomatic: getAutoUpdateEnabled })
@@ -34,7 +37,7 @@ function log(message: string): void {
   logToDisk(message)
 }
 
-/** The setting and the restart exist in every build; the updater registers its own channels where it runs. */
+/** Channels for the setting and the restart, which every build has. The updater adds its own where it runs. */
 export function registerUpdateSettingHandlers(): void {
   handle('update:getAutoUpdate', getAutoUpdateEnabled)
   handle('update:setAutoUpdate', setAutoUpdateEnabled)

@@ -1,19 +1,22 @@
 import { app } from 'electron'
 
-/** Leaves the page time to receive its answer. */
+/** The restart waits for so long, so that the page still gets its answer. */
 const DELAY_MS = 250
 
 let install: (() => void) | undefined
 let restart: NodeJS.Timeout | undefined
 
-/** From now on, a restart is one into the new version. */
+/** From now on, a restart installs the new version. */
 export function stageUpdate(quitAndInstall: () => void): void {
   install = quitAndInstall
 }
 
-/** Ends the application and starts it again: into the new version if there is one, which would be replaced beside it. */
+/**
+ * Ends the application and starts it again. If there is a new version, the updater has to do that, or the old one would
+ * run while it is replaced.
+ */
 export function restartApp(): void {
-  // Two restarts would start two applications.
+  // A second request replaces the first, or the application would start twice.
   clearTimeout(restart)
   restart = setTimeout(() => {
     if (install) return install()

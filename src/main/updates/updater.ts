@@ -16,7 +16,7 @@ const DEFERRAL_MS = 120_000
 interface Options {
   readonly log: (message: string) => void
   readonly isBusy: () => boolean
-  /** The user's setting: updates install without asking. Read at every decision. */
+  /** Whether updates install without asking. It is asked at every decision, since the user can change it. */
   readonly isAutomatic: () => boolean
   readonly enabled?: boolean
   readonly isInstalled?: boolean
@@ -104,7 +104,7 @@ function followClient(client: UpdateClient, options: Options): void {
     }
   }
 
-  /** Once a process: a later update installs on the next quit. */
+  /** Asks the user about an update, once in each run. A later update is installed when the application quits. */
   function prompt(version: string): void {
     clearInterval(deferral)
     if (hasPrompted) return
@@ -155,5 +155,5 @@ function registerClientHandlers(client: UpdateClient, log: Options['log']): void
   })
 }
 
-/** The client puts whole responses behind the first line. */
+/** The first line of an error. The library adds whole responses below it. */
 const reasonOf = (error: unknown) => messageOf(error).split('\n', 1)[0]

@@ -110,7 +110,7 @@ test('nothing downloads unasked, and the restart is offered once, when nobody is
   expect(log).toHaveBeenLastCalledWith('[autoUpdate] check/download failed (silent to user): disk full')
 })
 
-/** The updater runs since the test before. */
+/** The updater still runs, since the test before has started it. */
 test('a restart ends no work unless the user says so', async () => {
   const ended = Promise.withResolvers<void>()
   const work = doWork({ name: 'A letter' }, () => ended.promise)

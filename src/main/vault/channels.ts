@@ -37,7 +37,10 @@ const holdsWorkspace = (path: string) =>
     `The folder “${VAULT_SUBFOLDER}” in ${path} is your workspace itself. Choose the folder that Obsidian opens as your vault.`,
   )
 
-/** Whoever comes back from their notes finds their edits here. */
+/**
+ * Keeps the vault in step with the agents' files: whenever the user comes back to the application, perhaps from their
+ * notes, and at regular times.
+ */
 export function startVaultMirror(): void {
   app.on('browser-window-focus', () => {
     runVaultSync().catch(error => console.error('[Vault] focus sync failed:', error))

@@ -9,7 +9,7 @@ import { getVaultPath, isThere, readMirrorState } from './state.ts'
 const CONFLICT = 'vault_conflict'
 const RETAINED = 'vault_user_md_retained'
 
-/** Open ones, the newest first. */
+/** The open notices about the vault, the newest first. */
 export const listNotices = (): Finding[] =>
   listFindings(DEFAULT_WS_ID, { status: 'open' }).filter(({ kind }) => [CONFLICT, RETAINED].includes(kind))
 
@@ -33,7 +33,7 @@ export function reportConflict({ agentId, agentName, file, winner, conflictPath 
   })
 }
 
-/** One for all of them. */
+/** Reports that newer notes have been kept after a restore, all in one finding. */
 export function reportRestored(vault: string, keptPaths: readonly string[]): void {
   const paths = keptPaths.map(path => relative(vault, path))
   const notes = paths.length === 1 ? 'A newer note' : `${paths.length} newer notes`
@@ -49,7 +49,10 @@ export function reportRestored(vault: string, keptPaths: readonly string[]): voi
   })
 }
 
-/** What the user no longer wants in the vault is still there: nothing is ever deleted from it. */
+/**
+ * Reports files in the vault that the user no longer wants there. They still exist, since nothing in the vault is ever
+ * deleted.
+ */
 export async function reportRetainedUserFiles(): Promise<void> {
   const vault = getVaultPath()
   if (!vault || !(await isThere(vault))) return

@@ -11,7 +11,7 @@ const INCLUDE_USER = 'vault_include_user_md'
 const LAST_SYNC = 'vault_last_sync_at'
 const OWNER = 'vault_owner'
 const RESTORED = 'vault_restored'
-/** The vault in which the folders of the mapping are. */
+/** Preference: the vault to which the stored mapping of folders belongs. */
 const MAPPED = 'vault_mapping_vault_path'
 
 const KEYS: Readonly<Record<keyof MirrorState, string>> = {
@@ -21,10 +21,13 @@ const KEYS: Readonly<Record<keyof MirrorState, string>> = {
   indexHashes: 'vault_index_hashes',
 }
 
-/** Empty without a vault. */
+/** The path of the vault; empty if there is none. */
 export const getVaultPath = (): string => getAppPref(PATH) ?? ''
 
-/** Disconnecting with null keeps the agents' folders for when the same vault comes back. */
+/**
+ * Sets the vault, or disconnects it with null. The mapping of agents' folders is kept for when the same vault comes
+ * back.
+ */
 export function setVaultPath(path: string | null): void {
   const next = path ?? ''
   if (next !== getVaultPath()) {
@@ -39,10 +42,13 @@ export function setVaultPath(path: string | null): void {
   setAppPref(PATH, next)
 }
 
-/** From then on, copies that differ are a conflict, which loses neither. */
+/** Forgets what both sides had in common. Copies that differ are then a conflict, in which neither is lost. */
 const forgetBaselines = (): void => setAppPref(KEYS.baselines, '')
 
-/** The vault's copies are newer than a restored workspace, which must hold until the two are equal again. */
+/**
+ * Notes that the workspace was restored. Copies in the vault are newer now, and must not replace its files until both
+ * are equal again.
+ */
 export function noteRestored(): void {
   forgetBaselines()
   setAppPref(RESTORED, '1')
@@ -56,7 +62,7 @@ export const keepIncludeUserMd = (on: boolean): void => setAppPref(INCLUDE_USER,
 
 export const mirroredFiles = (): string[] => [...PROTECTED_FILES, ...(getIncludeUserMd() ? [USER_FILE] : [])]
 
-/** The workspace's own mark in a vault, which goes with it wherever it moves. */
+/** An id that marks the workspace's folder in a vault. It stays the same when the workspace moves. */
 export function vaultOwner(): string {
   const known = getAppPref(OWNER)
   if (known) return known
@@ -91,7 +97,7 @@ export async function getVaultStatus(): Promise<VaultStatus> {
   }
 }
 
-/** A vault can lie on a slow drive, so nothing waits for it. */
+/** Whether something exists. It is asked without blocking, since a vault can lie on a slow drive. */
 export const isThere = (path: string): Promise<boolean> =>
   stat(path).then(
     () => true,

@@ -27,7 +27,7 @@ import {
 
 const NOTHING = { ran: false, toVault: 0, toWorkspace: 0, conflicts: 0, errors: 0 } as const
 
-/** What stands before and after the agent's name in a new file. */
+/** By file: the text of a new one before and after the agent's name. */
 const BLANKS = Object.fromEntries(
   PROTECTED_FILES.map(file => {
     const [start = '', end = ''] = (scaffoldTemplateFor(file, '\n\n\n') ?? '').split('\n\n\n')
@@ -49,7 +49,9 @@ export async function runVaultSync(): Promise<VaultSyncResult> {
   }
 }
 
-/** For whoever has just changed something that a pass under way may have missed. */
+/**
+ * Waits for a pass that is under way, and then does another. For callers with a change that the first may have missed.
+ */
 export async function syncAnew(): Promise<VaultSyncResult> {
   await underWay?.catch(() => {})
   return runVaultSync()
@@ -90,7 +92,7 @@ async function pass(vault: string): Promise<VaultSyncResult> {
   const arrived: Record<string, string> = {}
   let toWorkspace = 0
   for (const arrival of arrivals) {
-    // Pages get their answers in between.
+    // Lets other requests be answered in between.
     await setImmediate()
     try {
       if (!isWanted(arrival, vault)) continue
@@ -105,7 +107,7 @@ async function pass(vault: string): Promise<VaultSyncResult> {
   }
   for (const conflict of settled) reportConflict(conflict)
   if (keptPaths.length > 0) reportRestored(vault, keptPaths)
-  // The user can choose another vault meanwhile, for which this holds nothing.
+  // If the user has chosen another vault meanwhile, this result doesn't belong to it.
   if (getVaultPath() === vault) {
     const isNew = state !== before || arrivals.length > 0
     if (failures.length === 0) endRestored()

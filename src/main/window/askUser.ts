@@ -1,7 +1,7 @@
 import { BrowserWindow, dialog, type MessageBoxOptions, type MessageBoxReturnValue } from 'electron'
 import { getMainWindow } from './mainWindow.ts'
 
-/** Asks where the user is: over the window with the focus, else over another one, else without any. */
+/** Asks the user in a dialog, which belongs to the window with the focus, else to another one, else to none. */
 export function askUser(
   options: MessageBoxOptions,
   other: BrowserWindow | null = getMainWindow(),

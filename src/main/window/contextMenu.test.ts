@@ -12,7 +12,7 @@ const replaceMisspelling = vi.fn()
 const webContents = Object.assign(new EventEmitter(), { replaceMisspelling })
 offerContextMenu({ webContents } as unknown as BrowserWindow)
 
-/** What a right click offers. */
+/** The entries that a right click shows. */
 function offered(params: object): readonly MenuItemConstructorOptions[] {
   build.mockClear()
   const nothing = { selectionText: '', misspelledWord: '', dictionarySuggestions: [], editFlags: {} }

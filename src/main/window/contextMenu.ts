@@ -6,7 +6,7 @@ import {
   type WebContents,
 } from 'electron'
 
-/** Electron shows nothing by itself on a right click. */
+/** Shows a menu on a right click, which Electron doesn't do by itself. */
 export function offerContextMenu(window: BrowserWindow): void {
   const { webContents } = window
   webContents.on('context-menu', (_event, params) => {

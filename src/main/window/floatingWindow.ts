@@ -19,7 +19,7 @@ export function openFloatingWindow({ options, ...page }: PageWindow, source: str
   const window = openPageWindow({ ...page, options: { ...LOOK, ...options } })
   attachRendererLogForwarder(window, source)
   window.setAlwaysOnTop(true, 'screen-saver')
-  // Otherwise macOS would take the whole application out of its dock.
+  // The last option keeps macOS from taking the whole application out of its dock.
   window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true })
   return window
 }

@@ -6,7 +6,7 @@ import { attachRendererLogForwarder } from './rendererLogs.ts'
 import { keepTextSize } from './textSize.ts'
 import { attachWindowControlEvents } from './windowControls.ts'
 
-/** What a load ends with when the window closes meanwhile. */
+/** The error code of a load whose window was closed meanwhile. */
 const ABORTED = -3
 
 let mainWindow: BrowserWindow | null = null
@@ -32,7 +32,7 @@ export function createWindow(): void {
       autoHideMenuBar: true,
       title: 'DuvevOV',
       backgroundColor: '#080A0F',
-      // Minimised, it still plays the chief's replies and carries out what the chief does.
+      // Even while minimised, this window plays the chief's replies and carries out what the chief does.
       webPreferences: { autoplayPolicy: 'no-user-gesture-required', backgroundThrottling: false },
     },
   })
@@ -56,14 +56,14 @@ export function createWindow(): void {
   })
 }
 
-/** A page that crashes comes back by itself, but a page that keeps crashing must not keep the machine busy. */
+/** Loads a crashed page again, but only once. A page that keeps crashing would keep the computer busy. */
 export function reviveOnce(window: BrowserWindow): void {
   window.webContents.once('render-process-gone', () => {
     if (!window.isDestroyed()) window.webContents.reload()
   })
 }
 
-/** Brings the main window to the front, and back when it was closed. */
+/** Brings the main window to the front, or opens it again if it was closed. */
 export function openMainWindow(): void {
   const window = getMainWindow()
   if (!window) {

@@ -7,14 +7,14 @@ import { openAddress } from './openAddress.ts'
 export interface PageWindow {
   /** The page's file in the page bundle. */
   readonly page: string
-  /** The script that installs the page's bridge. One that only shows something has none. */
+  /** The script that installs the page's bridge. A page that only shows something has none. */
   readonly bridge?: string
-  /** What the page has to show, for one that shows the same as long as it is open. */
+  /** What the page shows, if that never changes while it is open. */
   readonly content?: object
   readonly options: BrowserWindowConstructorOptions
 }
 
-/** For a page that draws its title bar itself. On macOS the system's buttons stand in it. */
+/** Options for a page that draws its own title bar. On macOS, the system's buttons stand in it. */
 export const OWN_TITLE_BAR: BrowserWindowConstructorOptions =
   process.platform === 'darwin'
     ? { titleBarStyle: 'hidden', trafficLightPosition: { x: 16, y: 14 } }

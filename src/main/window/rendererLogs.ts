@@ -31,11 +31,11 @@ export function attachRendererLogForwarder(window: BrowserWindow, source: string
   })
 }
 
-/** A place in a page's script as the build has made it. Of an error that nobody has caught, the column isn't known. */
+/** A place in a script of the build, as errors name it. If nobody has caught the error, the column is missing. */
 const PLACE = /(?:(?:https?|file):\/\/[^\s()]*\/)?([\w-]+\.js):(\d+)(?::(\d+))?/g
 const END_OF_LINE = 1000
 
-/** Names the lines of the sources instead. */
+/** An error's text with places in the sources in place of those in the build. */
 function withSources(text: string): string {
   return text.replace(PLACE, (place, script: string, line: string, column?: string) => {
     const found = mapOf(script)?.findEntry(Number(line) - 1, Number(column ?? END_OF_LINE) - 1)
@@ -54,7 +54,7 @@ function mapOf(script: string): SourceMap | null {
     const file = join(app.getAppPath(), 'out', 'renderer', 'assets', `${script}.map`)
     map = new SourceMap(JSON.parse(readFileSync(file, 'utf8')))
   } catch {
-    // A script of somebody else's, or a build without maps.
+    // The script isn't ours, or the build has no maps.
   }
   maps.set(script, map)
   return map

@@ -1,6 +1,9 @@
 import { app, type BrowserWindow } from 'electron'
 
-/** A reload would throw the user back to the gates, so only a development build has it, and its developer tools. */
+/**
+ * Handles a window's keys for reloading and for developer tools. Only a development build has them, since a reload
+ * would bring the user back to the sign-in.
+ */
 export function watchWindowShortcuts(window: BrowserWindow): void {
   window.webContents.on('before-input-event', (event, input) => {
     if (input.type !== 'keyDown') return

@@ -2,7 +2,7 @@ import { type BrowserWindow, type Input, Menu, type MenuItemConstructorOptions }
 import { getAppPref, setAppPref } from '../storage/index.ts'
 
 const PREF = 'text_size'
-/** In the browser's levels: each makes everything 1.2 times as large. */
+/** In levels of the browser. Each makes everything 1.2 times as large. */
 const STEP = 0.5
 const LEAST = -3
 /** Twice as large. */
@@ -20,7 +20,10 @@ const KEYS: Readonly<Record<string, Change>> = {
 
 const followers = new Set<BrowserWindow>()
 
-/** The window's text has the size that the user gave it last, with the keys that every browser has for it. */
+/**
+ * Gives a window's text the size that the user has last chosen, and lets them change it with the keys that browsers
+ * have for that.
+ */
 export function keepTextSize(window: BrowserWindow): void {
   followers.add(window)
   window.on('closed', () => followers.delete(window))
@@ -33,7 +36,7 @@ export function keepTextSize(window: BrowserWindow): void {
   })
 }
 
-/** Alt with Control writes characters on some keyboards. */
+/** Which change a key means, if any. Together with Alt, Control writes characters on some keyboards. */
 function changeBy({ type, key, control, meta, alt }: Input): Change | undefined {
   const isCommand = process.platform === 'darwin' ? meta : control && !alt
   return type === 'keyDown' && isCommand ? KEYS[key] : undefined
@@ -42,7 +45,7 @@ function changeBy({ type, key, control, meta, alt }: Input): Change | undefined 
 const textSize = () => Number(getAppPref(PREF) ?? 0)
 
 function changeTextSize(change: Change): void {
-  // The largest lies between two steps.
+  // The largest size lies between two steps, so going back begins at the step above it.
   const step = Math.ceil(textSize() / STEP) * STEP
   const next = { larger: step + STEP, smaller: step - STEP, usual: 0 }[change]
   const size = Math.min(MOST, Math.max(LEAST, next))
@@ -50,7 +53,9 @@ function changeTextSize(change: Change): void {
   for (const { webContents } of followers) webContents.setZoomLevel(size)
 }
 
-/** macOS looks for the keys of copying and pasting in the menu. Elsewhere there is none. */
+/**
+ * Sets the application's menu on macOS, which looks there for the keys of copying and pasting. Other systems get none.
+ */
 export function setMenu(): void {
   if (process.platform !== 'darwin') return
   const size = (label: string, accelerator: string, change: Change): MenuItemConstructorOptions => ({

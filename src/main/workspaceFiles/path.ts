@@ -9,8 +9,8 @@ export function resolveTavikFileRequestPath(requestUrl: string, platform: string
 }
 
 /**
- * The same path under the root as the disk spells it, or null when it lies outside. Letter case is ignored, since
- * an address's host arrives in lower case.
+ * A path as the disk spells it, or null if it lies outside of the root. Capitals are ignored, since the host of an
+ * address arrives in small letters.
  */
 export function pathUnderRoot(root: string, path: string): string | null {
   const resolved = resolve(path)

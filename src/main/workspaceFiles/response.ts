@@ -1,12 +1,12 @@
 export interface TavikFileResponse {
   readonly status: 200 | 206
   readonly headers: Readonly<Record<string, string>>
-  /** The first byte of the body and the one after its last. */
+  /** The first byte of the body, and the one after its last. */
   readonly start: number
   readonly end: number
 }
 
-/** The answer to a request for a whole file of this size or, as players ask when they seek, for one range of it. */
+/** The answer to a request for a file of this size, or for a range of it. Players ask for ranges when they seek. */
 export function buildTavikFileResponse(
   total: number,
   mimeType: string,

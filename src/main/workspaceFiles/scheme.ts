@@ -13,7 +13,7 @@ export function serveTavikFiles(): void {
   protocol.handle('tavik-file', request => answerFile(request.url, request.headers.get('range')))
 }
 
-/** Paths follow the file system that the process really runs on, whatever system it presents itself as. */
+/** The style of paths on the system that this process really runs on, even if it presents itself as another. */
 const PATH_STYLE = sep === '\\' ? 'win32' : 'posix'
 
 async function answerFile(url: string, range: string | null): Promise<Response> {
@@ -34,7 +34,7 @@ async function answerFile(url: string, range: string | null): Promise<Response> 
   return new Response(read(file, start, end), { status, headers })
 }
 
-/** Piece by piece, as fast as it is taken: a recording can be larger than the memory. */
+/** Reads a file piece by piece, as fast as the page takes it. A recording can be larger than the memory. */
 function read(file: string, start: number, end: number): ReadableStream<Uint8Array<ArrayBuffer>> | null {
   if (start === end) return null
   return Readable.toWeb(createReadStream(file, { start, end: end - 1 })) as ReadableStream

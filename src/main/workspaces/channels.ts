@@ -13,7 +13,7 @@ import {
   WORKSPACE_DIR,
 } from '../storage/index.ts'
 
-/** The running workspace, its settings and its folder. */
+/** Channels for the running workspace, its settings and its folder. */
 export function registerWorkspaceHandlers(): void {
   handle('workspace:get', () => getWorkspace(DEFAULT_WS_ID))
   handle('workspace:getConfig', getWorkspaceConfig)

@@ -4,7 +4,7 @@ import type { WorkspaceRegistryEntry } from '../../contract/index.ts'
 import { activeRoot, normalizeWorkspaceRoot, POINTER_FILE, replaceFile } from '../storage/index.ts'
 import { registerWorkspace, touchLastOpened } from './registry.ts'
 
-/** Chooses the root of the next start. Answers the written path. */
+/** Writes which workspace the next start opens. Answers the path as it was written. */
 export function writePointer(root: string): string {
   const path = normalizeWorkspaceRoot(root)
   replaceFile(POINTER_FILE, path)
@@ -12,7 +12,7 @@ export function writePointer(root: string): string {
   return path
 }
 
-/** At every start: the active workspace stands in the registry, and the pointer names its root. */
+/** Runs at every start. The active workspace has to be in the registry, and the pointer has to name its root. */
 export function ensureCurrentRegistered(): WorkspaceRegistryEntry {
   repairPointer()
   const root = activeRoot()
@@ -22,7 +22,10 @@ export function ensureCurrentRegistered(): WorkspaceRegistryEntry {
   return entry
 }
 
-/** The start went well with the pointer as it is, so a failure here costs nothing. */
+/**
+ * Corrects a pointer that names the root in another way. If that fails it is ignored, since the start has succeeded
+ * with the pointer as it is.
+ */
 function repairPointer(): void {
   try {
     const text = readFileSync(POINTER_FILE, 'utf8').trim()

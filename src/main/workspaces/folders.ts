@@ -29,9 +29,9 @@ export const looksLikeWorkspace = (root: string): boolean => existsSync(database
 export const isFolder = (path: string): boolean =>
   statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
 
-/** The first start in the new root creates its database. */
+/** Creates the folder of a new workspace. Its database is created by the first start in it. */
 export function createWorkspace(parentDir: string, name: string): Registered {
-  // Roots are read back without white space at their ends.
+  // Blanks at the ends are removed, since they are also removed when the root is read.
   const folder = name.trim()
   if (!folder || /[/\\:]/.test(folder)) return refused('Workspace name must not contain path separators')
   if (/[?*"<>|]/.test(folder) && !isPlainName(folder)) {
@@ -57,7 +57,7 @@ export function createWorkspace(parentDir: string, name: string): Registered {
     console.log(`[Workspace] created tree at ${root}`)
     return { ok: true, entry }
   } catch (error) {
-    // Left behind, they would be in the way of the next try.
+    // Removes the new folders again, which would be in the way of the next try.
     for (const path of made.reverse()) patiently(() => rmdirSync(path))
     throw error
   }
@@ -94,9 +94,12 @@ export async function destroyWorkspaceFiles(
   return { ok: true, deletedRoot: root }
 }
 
-/** What says where the workspace went is deleted last: the rest can then be deleted again after a crash. */
+/**
+ * Deletes a workspace's folder. The note that says where the workspace went is deleted last, so that this can be done
+ * again after a crash.
+ */
 export async function deleteWorkspaceFolder(root: string): Promise<void> {
-  // Where the root is a link, the files lie elsewhere.
+  // If the root is a link, the files lie elsewhere.
   const folder = realPath(root)
   const names = existsSync(folder) ? readdirSync(folder) : []
   const inside = names.filter(name => name !== ARRIVAL).map(name => join(folder, name))
@@ -105,7 +108,7 @@ export async function deleteWorkspaceFolder(root: string): Promise<void> {
   }
 }
 
-/** Fails while another workspace, or the program, lies in this one's folder, and would be deleted with it. */
+/** Fails if another workspace or the program lies in this folder, since it would be deleted, too. */
 export function expectNoneInside(root: string): void {
   if (holdsProgram(root)) {
     throw new ExplainedError(
@@ -121,7 +124,7 @@ export function expectNoneInside(root: string): void {
   )
 }
 
-/** Why no workspace may begin in this folder, if none may. */
+/** Why no workspace may begin in this folder; undefined if one may. */
 export function refusalInside(path: string): string | undefined {
   if (isInProgram(path)) {
     return 'This is inside the folder of DuvevOV’s own program, which a new version replaces. Choose a folder outside of it.'
@@ -132,7 +135,7 @@ export function refusalInside(path: string): string | undefined {
   )
 }
 
-/** Among thousands of files, the user has to know which one to close. */
+/** Adds the name of a file that another program has open. The user couldn't find it among thousands. */
 function nameHeld(error: NodeJS.ErrnoException): never {
   if (!isHeld(error)) throw error
   throw new ExplainedError(error.message, `${forUser(error, 'workspace: delete')} It is ${error.path}`)

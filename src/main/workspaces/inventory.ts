@@ -4,7 +4,7 @@ import type { WorkspaceInventory } from '../../contract/index.ts'
 import { ExplainedError } from '../errors/index.ts'
 import { databaseUnder, openDatabase } from '../storage/index.ts'
 
-/** Where each kind of thing is kept. */
+/** By kind of thing: the table that has it. */
 const TABLES = {
   agents: 'agents',
   conversations: 'chief_sessions',
@@ -25,7 +25,10 @@ export function inventoryWorkspace(root: string): WorkspaceInventory {
   return { dbExists: true, ...countRows(database), artifactFiles }
 }
 
-/** A damaged database is never told to be empty: its user may be about to destroy it. */
+/**
+ * Counts what a database has. If it is damaged that is said, and never that it is empty: its user may be about to
+ * destroy it.
+ */
 function countRows(path: string): Counts {
   try {
     const database = openDatabase(path, { readOnly: true })

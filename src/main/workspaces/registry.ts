@@ -5,10 +5,10 @@ import { join } from 'node:path'
 import type { WorkspaceRegistryEntry } from '../../contract/index.ts'
 import { normalizeWorkspaceRoot, replaceFile } from '../storage/index.ts'
 
-/** Lists the workspaces of this computer's user. */
+/** The file that lists the workspaces of this computer's user. */
 export const REGISTRY_FILE = join(homedir(), '.duvevov-workspaces.json')
 
-/** A damaged entry hides no other. */
+/** The known workspaces. Damaged entries are left out. */
 export function loadRegistry(): WorkspaceRegistryEntry[] {
   try {
     return readEntries().filter(isEntry)
@@ -33,7 +33,7 @@ export function findById(id: string): WorkspaceRegistryEntry | undefined {
   return loadRegistry().find(entry => entry.id === id)
 }
 
-/** The entry of this root, which keeps the name that it has already. */
+/** Adds a workspace to the registry. If its root is there already, the entry and its name stay as they are. */
 export function registerWorkspace(name: string, root: string): WorkspaceRegistryEntry {
   const known = findByRoot(root)
   if (known) return known
@@ -56,7 +56,7 @@ export function touchLastOpened(id: string): void {
   saveRegistry(entries.map(entry => (entry.id === id ? { ...entry, last_opened_at } : entry)))
 }
 
-/** Forgets a workspace and leaves its files alone. */
+/** Removes a workspace from the registry, and leaves its files alone. */
 export function removeFromRegistry(id: string): boolean {
   const entries = loadRegistry()
   const others = entries.filter(entry => entry.id !== id)
@@ -77,7 +77,7 @@ function isEntry(value: unknown): value is WorkspaceRegistryEntry {
   return [id, name, root].every(field => typeof field === 'string')
 }
 
-/** What can't be read may still be mended by hand, so a copy of it stays. */
+/** Keeps a copy of a registry that can't be read, since somebody may still repair it by hand. */
 function keepUnreadable(): void {
   if (isReadable()) return
   const kept = `${REGISTRY_FILE}.unreadable-${Date.now()}`

@@ -9,7 +9,9 @@ import { findById, touchLastOpened } from './registry.ts'
 
 const STAYED = 'You stayed in this workspace, since work is under way. Switch once it has ended.'
 
-/** A process keeps its root for life, so the application starts again in the chosen one. */
+/**
+ * Switches to another workspace. The application has to start again for that, since a process keeps its root for life.
+ */
 export async function switchWorkspace(id: string): Promise<OkResult<{ relaunching: true }>> {
   if (isTaskActive()) {
     const error = refusalDuring(getActiveTaskInfo())
@@ -20,7 +22,7 @@ export async function switchWorkspace(id: string): Promise<OkResult<{ relaunchin
   if (!entry) return { ok: false, error: 'Workspace not in registry' }
   if (holdsProgram(entry.root) || isInProgram(entry.root)) return { ok: false, error: entangled(entry) }
   if (!isFolder(entry.root)) return { ok: false, error: `Workspace root missing on disk: ${entry.root}` }
-  // Only a new one has no database yet. This one would open empty, as if all work were lost.
+  // Only a new workspace has no database yet. An old one without it would open empty, as if all work were lost.
   if (entry.last_opened_at && !looksLikeWorkspace(entry.root)) return { ok: false, error: emptied(entry) }
   expectAlone()
   if (!(await mayEnd('workspace'))) return { ok: false, error: STAYED }

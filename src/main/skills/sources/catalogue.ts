@@ -38,7 +38,7 @@ export const remoteCatalogSource: SkillSource = {
       )
     } catch (error) {
       signal?.throwIfAborted()
-      // A good skill isn't worse for it.
+      // If the reviews can't be read, the skill can be installed all the same.
       return [{ provider: 'audits', status: 'unreadable', summary: messageOf(error) }]
     }
   },
@@ -47,7 +47,7 @@ export const remoteCatalogSource: SkillSource = {
 const recent = keepRecent<unknown>()
 let nextTurn = 0
 
-/** Asks the catalogue as often as it allows, whoever asks. What it doesn't know is null. */
+/** Asks the catalogue, but no more often than it allows. Null for what it doesn't know. */
 async function politeFetchJson(path: string, signal?: AbortSignal): Promise<unknown> {
   try {
     return await recent(path, async () => {
@@ -67,7 +67,7 @@ async function politeFetchJson(path: string, signal?: AbortSignal): Promise<unkn
   }
 }
 
-/** The records of an answer's list, whatever else somebody has put there. */
+/** The records in a list of an answer. Anything else in it is left out. */
 function listIn(answer: unknown, name: string): Readonly<Record<string, unknown>>[] {
   const list = Object(answer)[name]
   return Array.isArray(list) ? list.filter(each => typeof each === 'object' && each !== null) : []

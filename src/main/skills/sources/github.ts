@@ -27,7 +27,7 @@ interface Place {
 const LINK = '120000'
 const MARKER = 'SKILL.md'
 
-/** Reads a skill as it is at a commit, or now. */
+/** Reads a skill as it was at a commit, or as it is now. */
 export async function readFromGithub(
   id: string,
   atCommit?: string,
@@ -75,7 +75,10 @@ export async function readFromGithub(
 const commits = keepRecent<string>()
 const trees = keepRecent<{ readonly tree: readonly TreeEntry[]; readonly truncated?: boolean }>()
 
-/** GitHub takes few requests from somebody without an account, so each answer serves all skills of a repository. */
+/**
+ * The newest commit of a repository. GitHub takes few requests from somebody without an account, so one answer serves
+ * all skills of a repository.
+ */
 const newestCommit = (repo: string, signal?: AbortSignal): Promise<string> =>
   commits(repo, async () => {
     const { default_branch: branch = 'main' } = await ask<{ default_branch?: string }>(repo, '', signal)
@@ -118,7 +121,10 @@ const readRaw = ({ repo, commit, signal }: Place, path: string): Promise<Uint8Ar
     signal,
   })
 
-/** Repositories can hold copies for other programs, some of them old, so the usual places come first. */
+/**
+ * The folder of a skill. Repositories can also have copies for other programs, some of them old, so the usual places
+ * are tried first.
+ */
 async function findFolder(place: Place, tree: readonly TreeEntry[], slug: string): Promise<string | null> {
   const folders = tree.flatMap(({ path, mode }) =>
     mode !== LINK && `/${path}`.endsWith(`/${MARKER}`) ? path.slice(0, -MARKER.length) : [],

@@ -8,11 +8,11 @@ export { LOCAL_SKILLS_DIR, type SkillSource }
 
 const SOURCES: readonly SkillSource[] = [remoteCatalogSource, localFolderSource]
 
-/** Where skills are looked for. */
+/** The sources in which skills are looked for. */
 export const configuredSources = (): readonly SkillSource[] =>
   hasAddress('skill-catalogue') ? SOURCES : [localFolderSource]
 
-/** While there is no catalogue: where the user puts skills, and what has to lie there. */
+/** Tells the user where to put skills, as long as there is no public catalogue. */
 export function whereSkillsLie(): string | null {
   if (hasAddress('skill-catalogue')) return null
   const place = `There is no public skill catalogue yet: skills come from a folder that you make yourself, ${LOCAL_SKILLS_DIR}. In it, make a folder for each skill, named after its subject, with the guidance as a text file called SKILL.md. Then ask for the skill in the conversation.`

@@ -5,7 +5,7 @@ import { isPlainName, WORKSPACE_DIR } from '../../storage/index.ts'
 import { fold, isWithoutBlanks, wordsOf } from '../../text/index.ts'
 import { checkGuidance, checkSize, computeFileSetHash, contentsOf, type SkillSource } from './source.ts'
 
-/** The user makes it, with a folder for each skill. */
+/** The folder for the user's own skills, with a folder for each. The user creates it. */
 export const LOCAL_SKILLS_DIR = join(WORKSPACE_DIR, 'config', 'local-skills')
 
 const markerOf = (id: string) => join(LOCAL_SKILLS_DIR, id, 'SKILL.md')
@@ -60,7 +60,10 @@ export const localFolderSource: SkillSource = {
 const names = (): string[] => (existsSync(LOCAL_SKILLS_DIR) ? readdirSync(LOCAL_SKILLS_DIR) : [])
 const slugs = () => names().filter(name => existsSync(markerOf(name)))
 
-/** What the user has put there and isn't found: Windows, say, hides that a file is called "SKILL.md.txt". */
+/**
+ * Names something in that folder that isn't found as a skill, and why. Windows, for example, hides that a file is
+ * called "SKILL.md.txt".
+ */
 export function misplacedSkills(): string | null {
   const isText = (name: string) => /^skill\b/i.test(name)
   for (const name of names().filter(each => !each.startsWith('.') && !existsSync(markerOf(each)))) {
@@ -74,7 +77,7 @@ export function misplacedSkills(): string | null {
   return null
 }
 
-/** What Git keeps beside the files of a cloned skill is no part of it. */
+/** The files of a skill, without those that Git keeps beside them in a cloned one. */
 const filesIn = (folder: string) =>
   readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .filter(path => path.split(sep)[0] !== '.git')

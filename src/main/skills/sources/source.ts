@@ -4,9 +4,9 @@ import { ExplainedError } from '../../errors/index.ts'
 import { withoutHidden } from '../../text/index.ts'
 import { parseFrontmatter } from '../skillText.ts'
 
-/** Where skills are found, read and looked up in safety reviews. */
+/** A place where skills are found and read, and where their safety reviews are looked up. */
 export interface SkillSource {
-  /** Stored with what is installed from it, and the name of a folder. */
+  /** The source's name. It is stored with each skill from it, and is also the name of a folder. */
   readonly sourceName: string
   search(query: string, limit: number, signal?: AbortSignal): Promise<SkillSearchResult[]>
   detail(id: string, atCommit?: string, signal?: AbortSignal): Promise<SkillDetail>
@@ -15,12 +15,12 @@ export interface SkillSource {
 
 export const TIMEOUT_MS = 15_000
 
-/** Names of files can hold what means something else in an address. */
+/** The path as a part of an address. Names of files can contain signs that have a meaning there. */
 export const asPath = (names: string): string => names.split('/').map(encodeURIComponent).join('/')
 
 const { compare } = new Intl.Collator('en')
 
-/** The same for the same files, in whatever order they were read. */
+/** A hash of several files, which doesn't depend on the order in which they were read. */
 export function computeFileSetHash(files: readonly SkillFile[]): string {
   const hash = createHash('sha256')
   for (const { path, contents } of files.toSorted((a, b) => compare(a.path, b.path))) {
@@ -30,7 +30,7 @@ export function computeFileSetHash(files: readonly SkillFile[]): string {
 }
 
 /**
- * Text as text, with nothing in it that its reader doesn't see. Anything else as it is: a picture that is taken for text is
+ * The contents of a file: text without hidden signs or, for anything else, its bytes. A picture read as text would be
  * damaged.
  */
 export function contentsOf(bytes: Uint8Array): string | Uint8Array {
@@ -41,7 +41,7 @@ export function contentsOf(bytes: Uint8Array): string | Uint8Array {
   }
 }
 
-/** An agent has to follow a skill, so its SKILL.md has to be text, and to say something. */
+/** Fails unless a skill has a SKILL.md with some text. Its agent has to follow that. */
 export function checkGuidance(id: string, files: readonly SkillFile[]): void {
   const guidance = files.find(({ path }) => path === 'SKILL.md')?.contents
   if (typeof guidance !== 'string' || guidance.includes('\0')) {
@@ -58,7 +58,10 @@ export function checkGuidance(id: string, files: readonly SkillFile[]): void {
 const MOST_FILES = 500
 const MOST_MEGABYTES = 50
 
-/** Guidance is small. Whoever names a whole archive a skill must not fill the memory with it. */
+/**
+ * Fails if a skill is too large. Guidance is small, and nobody should fill the memory with an archive that they call a
+ * skill.
+ */
 export function checkSize(id: string, sizes: readonly number[]): void {
   const megabytes = sizes.reduce((sum, size) => sum + size, 0) / 1_000_000
   if (sizes.length <= MOST_FILES && megabytes <= MOST_MEGABYTES) return
