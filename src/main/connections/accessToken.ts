@@ -17,7 +17,7 @@ export const isExpiring = ({ expiresAt = '' }: PlatformCredentialData): boolean 
 
 const SIGN_IN = 'This connection has no sign-in that works. Sign in again under Settings → Connections.'
 
-/** The token with which a connection is used, whatever its service: refreshed first when it is about to end. */
+/** A token for a connection to any service. If it ends soon, it is refreshed first. */
 export async function getValidAccessToken(id: string, forceRefresh = false): Promise<string> {
   const platformId = getPlatformCredential(id)?.platformId ?? 'unknown'
   const data = getPlatformCredentialData(id) ?? {}
@@ -38,8 +38,8 @@ export async function getValidAccessToken(id: string, forceRefresh = false): Pro
 }
 
 /**
- * Asks a service's own interface as the connection's user. A sign-in that has ended early is renewed once; where only the
- * user can renew it, the connection no longer counts as working.
+ * Sends a request with a connection's token. If the service refuses the token, it is renewed once. If only the user can
+ * renew it, the connection is marked as not working.
  */
 export async function withServiceToken<T>(id: string, request: (token: string) => Promise<T>): Promise<T> {
   const isRefused = (error: unknown) =>
@@ -58,7 +58,9 @@ export async function withServiceToken<T>(id: string, request: (token: string) =
   }
 }
 
-/** As `getValidAccessToken`, but a sign-in to the service's MCP server counts there only. */
+/**
+ * As `getValidAccessToken`, but without the token of a sign-in to the service's MCP server, which counts only there.
+ */
 async function getServiceToken(id: string): Promise<string> {
   const { tokenEndpoint, accessToken, ...keys } = getPlatformCredentialData(id) ?? {}
   if (!tokenEndpoint || isSuite(getPlatformCredential(id)?.platformId ?? '')) return getValidAccessToken(id)
@@ -70,13 +72,13 @@ async function getServiceToken(id: string): Promise<string> {
   )
 }
 
-/** What a connection is used with that has no sign-in to renew. */
+/** The token or key of a connection that has no sign-in to renew. */
 export const tokenIn = (data: PlatformCredentialData): string | undefined =>
   data.accessToken ?? data.apiKey ?? data.token ?? data.gatewayToken ?? data.mcpApiKey
 
 type Renewable = PlatformCredentialData & { readonly tokenEndpoint: string; readonly refreshToken: string }
 
-/** Whether the user has signed in to an MCP server that gives new tokens without them. */
+/** Whether this is a sign-in to an MCP server that gives new tokens without asking the user. */
 export const isRenewable = (data: PlatformCredentialData): data is Renewable =>
   Boolean(data.tokenEndpoint && data.refreshToken)
 
@@ -103,7 +105,10 @@ async function refreshSuite(
 
 const underWay = new Map<string, Promise<string>>()
 
-/** Many services accept a refresh token only once, so all who need a new token wait for the same one. */
+/**
+ * Refreshes a connection's token. Many services accept a refresh token only once, so everybody who needs a new token
+ * waits for the same one.
+ */
 function refreshOnce(id: string, refresh: () => Promise<TokenAnswer>): Promise<string> {
   const begun = underWay.get(id)
   if (begun) return begun
@@ -117,14 +122,15 @@ async function refreshAndStore(id: string, refresh: () => Promise<TokenAnswer>):
   const answer = await refresh()
   const { access_token: accessToken, refresh_token: refreshToken } = answer
   const now = getPlatformCredentialData(id)
-  // The user has signed in anew, or entered a key: what belongs to the last sign-in must not replace it.
+  // If the user has signed in again or entered a key meanwhile, this token is out of date and must not replace the new
+  // one.
   if (now?.refreshToken !== before?.refreshToken) return now?.accessToken ?? accessToken
   const last = now?.accessToken
   mergePlatformCredentialData(id, {
     accessToken,
     expiresAt: expiryOf(answer),
     ...(refreshToken && { refreshToken }),
-    // Some servers want the token in their address.
+    // Some servers have the token in their address, so it is replaced there, too.
     ...(last &&
       now.mcpServerUrl?.includes(last) && { mcpServerUrl: now.mcpServerUrl.replace(last, accessToken) }),
   })

@@ -1,4 +1,4 @@
-/** A connected account, with the e-mail address from its secrets where there is one. */
+/** A connected account, with its e-mail address if that is known. */
 export interface AccountCandidate {
   readonly id: string
   readonly platformId: string
@@ -9,8 +9,8 @@ export type CredentialChoice =
   { readonly action: 'reuse'; readonly id: string } | { readonly action: 'create' }
 
 /**
- * Which connection a sign-in belongs to: that of the same e-mail address, else the only one of the platform that has
- * none, since earlier connections didn't record it.
+ * The connection that a sign-in belongs to: the one with the same e-mail address or, since earlier versions didn't
+ * store that, the platform's only one without any.
  */
 export function chooseCredentialForAccount(
   candidates: readonly AccountCandidate[],
@@ -30,7 +30,9 @@ export function accountAlias(platformName: string, userEmail = ''): string {
   return email ? `${platformName} (${email})` : platformName
 }
 
-/** For secrets from another computer: the name can still be read. */
+/**
+ * The e-mail address in a connection's name. It can be read even if the secrets come from another computer and can't.
+ */
 export const emailIn = (alias: string): string | undefined => /\((\S+@\S+)\)$/.exec(alias)?.[1]
 
 export const isSameAccount = (one: string, other: string): boolean => comparable(one) === comparable(other)

@@ -4,7 +4,7 @@ import { address } from '../addresses/index.ts'
 import { GOOGLE_SUITE, MICROSOFT_SUITE } from './suites.ts'
 
 type Row = Omit<PlatformCatalogEntry, 'primaryAuthType'> & {
-  /** The form preselects the first. */
+  /** The ways to sign in. The form preselects the first. */
   readonly supportedAuthTypes: readonly [PlatformAuthType, ...PlatformAuthType[]]
 }
 

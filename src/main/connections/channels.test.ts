@@ -45,7 +45,7 @@ const connect = (suite: string, secret = CLIENT.secret) =>
   request('platform:connectOAuth', suite, ` ${CLIENT.id} `, secret)
 
 beforeEach(() => {
-  // The user's browser.
+  // Stands in for the user's browser.
   vi.spyOn(shell, 'openExternal').mockImplementation(async address => void fetch(address).catch(() => {}))
 })
 afterEach(async () => {
@@ -179,10 +179,10 @@ test('an access token that ends is replaced, by the vendor of its own connection
     expect(vendor.asked.map(form => form.grant_type)).toEqual(['refresh_token'])
     const after = getPlatformCredentialData(id)
     expect(after?.accessToken).not.toBe(before?.accessToken)
-    // Microsoft's refresh tokens die one by one, whether they are used or not.
+    // Microsoft's refresh tokens end one after the other, even if they weren't used.
     expect(after?.refreshToken === before?.refreshToken).toBe(suite === 'google_workspace')
 
-    // One that the vendor ends before its time, too.
+    // A token that the vendor ends early is replaced, too.
     mergePlatformCredentialData(id, { accessToken: 'ended' })
     expect(await request('platform:test', id)).toMatchObject({ success: true })
 
@@ -233,7 +233,7 @@ test('what can’t be tested isn’t said to work', async () => {
   expect((await list())[0]).toMatchObject({ isValid: null })
 })
 
-/** As if the workspace had come from another machine. */
+/** Makes the secrets unreadable, as if the workspace came from another computer. */
 async function loseSecrets(): Promise<void> {
   for (const { id } of await list()) {
     writeFileSync(join(WORKSPACE_DIR, 'config', 'platform-creds', `${id}.cred`), 'encrypted elsewhere')

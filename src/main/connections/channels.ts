@@ -54,7 +54,7 @@ export function registerConnectionHandlers(): void {
     if (Object.keys(fields).length === 0) return
     if (fields.mcpServerUrl) {
       asServerUrl(fields.mcpServerUrl)
-      // What is known of the last one, perhaps its address, too.
+      // What was learnt about the former server doesn't hold for this one.
       removeMcpEndpoint(id, getPlatformCredential(id)?.platformId ?? '')
     }
     mergePlatformCredentialData(id, { ...withoutServerSignIn(id), authType, ...fields })
@@ -81,7 +81,7 @@ export function registerConnectionHandlers(): void {
   registerMcpHandlers()
 }
 
-/** A key or an address that the user enters takes the place of a sign-in to an MCP server. */
+/** Removes the sign-in to an MCP server, since the user has entered a key or an address in its place. */
 function withoutServerSignIn(id: string): PlatformCredentialData {
   if (!getPlatformCredentialData(id)?.tokenEndpoint) return {}
   return {
@@ -106,7 +106,7 @@ function add(
     try {
       setPlatformCredentialData(id, secrets)
     } catch (error) {
-      // Whoever tries again would have it twice.
+      // If it stayed, the user would have it twice after the next try.
       removePlatformCredential(id)
       throw error
     }
@@ -134,7 +134,7 @@ function askForPolicy({ id, workspaceId, platformId, platformName }: PlatformCre
   }
 }
 
-/** Null when nothing was entered that would be one. */
+/** The secrets that the user has entered; null if there are none. */
 function secretsOf(
   { authType, mcpServerUrl }: NewPlatformCredentialInput,
   apiKey: string,
@@ -164,7 +164,7 @@ function withScopes(credential: PlatformCredential): ListedCredential {
         : 'EMPTY. Capability gating cannot know what this connection may do; the UI is showing the catalog default rather than a real grant.'
     logToDisk(`[platform:scopes] ${platformId} "${alias}" — grantedScopes: ${told}`)
   }
-  // It came from another computer. No test has found that out.
+  // The secrets come from another computer. That isn't the result of a test.
   const isLost = credential.hasCredentials && !data
   const hasServer = resolveMcpEndpointUrl({ credentialId: id, productId: platformId }, data) !== null
   return { ...credential, ...(isLost && { isValid: false, lastTestedAt: null }), grantedScopes, hasServer }

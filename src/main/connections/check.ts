@@ -11,14 +11,14 @@ import { verifyServer } from './mcp/verify.ts'
 import { getPlatformCredentialData, hasPlatformCredentialData } from './secrets.ts'
 import { isSuite, readAccount } from './suiteSignIn.ts'
 
-/** A small read that every valid key may do, and where its answer says whose key it is. */
+/** For each service, something small that every valid key may read, and the field that says whose key it is. */
 const READS: Readonly<Record<KeyedService, readonly [path: string, owner?: 'login' | 'name']>> = {
   github: ['/user', 'login'],
   notion: ['/v1/users/me', 'name'],
   stripe: ['/v1/balance'],
 }
 
-/** Asks the service whether the connection works, where its interface is spoken here, and keeps what it finds. */
+/** Tests a connection and stores the result. Services whose interface isn't known here can't be tested. */
 export async function testConnection(id: string): Promise<{ message: string }> {
   const credential = getPlatformCredential(id)
   if (!credential) throw new ExplainedError('Credential not found')
@@ -36,14 +36,14 @@ export async function testConnection(id: string): Promise<{ message: string }> {
   }
 }
 
-/** Null when the service's interface isn't spoken here. */
+/** Asks a service whose account this is. Null if its interface isn't known here. */
 async function ask({ id, platformId, authType }: PlatformCredential): Promise<string | null> {
   const data = getPlatformCredentialData(id)
   if (!data) {
     const remedy = isSuite(platformId) ? 'Sign in with “+ Add platform”.' : 'Enter them again.'
     throw new ExplainedError(`The stored credentials can't be read on this computer. ${remedy}`)
   }
-  // What a sign-in to an MCP server gives counts there only.
+  // The token of a sign-in to an MCP server is only valid there.
   if (authType === 'mcp' || data.tokenEndpoint) return askServer(id, platformId)
   if (isSuite(platformId)) {
     const { userEmail } = await accountOf(id, platformId)
@@ -59,7 +59,7 @@ async function askServer(credentialId: string, productId: string): Promise<strin
   return `Connected: ${tools.length} tools found`
 }
 
-/** Whether a token that ended before its time was the last one, only a refresh tells. */
+/** The account at a suite. If its token was refused, only a refresh can tell whether the sign-in has ended. */
 async function accountOf(id: string, platformId: string) {
   try {
     return await readAccount(platformId, await getValidAccessToken(id))
@@ -69,7 +69,10 @@ async function accountOf(id: string, platformId: string) {
   }
 }
 
-/** Users can leave out any product when they consent. Which ones they did isn't always known. */
+/**
+ * Whether the user has let the application read their mail. When they consent, they can leave out any product. If
+ * nothing is known about that, this is true.
+ */
 const mayReadMail = (scopes = '') => scopes === '' || /gmail|mail\.google/.test(scopes)
 
 async function askGmail(id: string): Promise<string> {

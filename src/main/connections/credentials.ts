@@ -24,8 +24,8 @@ const credentials = table<PlatformCredential>('platform_credentials', {
 const now = () => new Date().toISOString()
 
 /**
- * The account's secrets are stored on their own, followed by `markCredentialsStored`. The address of its MCP server is
- * one of them.
+ * Adds a connection, without its secrets. These are stored separately, followed by `markCredentialsStored`. The address
+ * of its MCP server is one of them.
  */
 export function addPlatformCredential(
   input: Omit<NewPlatformCredentialInput, 'mcpServerUrl'>,
@@ -46,12 +46,15 @@ export function addPlatformCredential(
 
 export const getPlatformCredential = (id: string): PlatformCredential | null => credentials.get(id)
 
-/** The oldest first. */
+/** All connections, the oldest first. */
 export function listPlatformCredentials(workspaceId: string): PlatformCredential[] {
   return credentials.all('WHERE workspace_id = ? ORDER BY created_at, rowid', [workspaceId])
 }
 
-/** With what the chief calls each: its platform where that says which one is meant, else its own name. */
+/**
+ * All connections with the names that the chief uses for them. That is the platform if there is only one connection to
+ * it, and else the connection's own name.
+ */
 export function listNamedConnections(
   workspaceId: string,
 ): (PlatformCredential & { readonly name: string })[] {
@@ -64,10 +67,10 @@ export function listNamedConnections(
   })
 }
 
-/** Each of the user's own servers is a service for itself. */
+/** Whether this is a server that the user has added. Each of these is a service of its own. */
 const isOwn = (platformId: string) => platformId.startsWith('custom_')
 
-/** What tells an account from the user's others at its service; nothing for the only one. */
+/** The name of an account if the user has others at the same service; undefined if it is the only one. */
 export function accountAmongSeveral(id: string): string | undefined {
   const { workspaceId = '', platformId = '', alias } = getPlatformCredential(id) ?? {}
   const alike = listPlatformCredentials(workspaceId).filter(other => other.platformId === platformId)
@@ -78,7 +81,7 @@ export function renamePlatformCredential(id: string, alias: string): void {
   credentials.update(id, { alias })
 }
 
-/** Without `isValid` the secrets count as untested. */
+/** Notes that a connection has secrets. Without `isValid`, they count as untested. */
 export function markCredentialsStored(id: string, isValid: boolean | null = null): void {
   credentials.update(id, { hasCredentials: true, isValid, lastTestedAt: now() })
 }
@@ -92,5 +95,5 @@ export function updateMcpVerified(id: string, mcpVerified: boolean): void {
   credentials.update(id, { mcpVerified, mcpVerifiedAt })
 }
 
-/** Takes the account's endpoints with it, not the file with its secrets. */
+/** Removes a connection with its endpoints, but not the file with its secrets. */
 export const removePlatformCredential = (id: string): boolean => credentials.remove(id)

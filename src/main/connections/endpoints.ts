@@ -23,7 +23,10 @@ export function getMcpEndpointsForCredential(credentialId: string): McpEndpoint[
   return endpoints.all('WHERE credential_id = ? ORDER BY product_id', [credentialId])
 }
 
-/** Keeps the time of the last passed check and the last known tool count. The address has to be a public one, or empty. */
+/**
+ * Adds or changes an endpoint. The time of the last successful check and the last known number of tools are kept. No
+ * secret may be in the address, which can be empty.
+ */
 export function upsertMcpEndpoint(
   credentialId: string,
   productId: string,
@@ -46,7 +49,7 @@ export function upsertMcpEndpoint(
   return getMcpEndpoint(credentialId, productId) as McpEndpoint
 }
 
-/** "rest_only" once the service has refused MCP and its REST interface answered instead. */
+/** Stores how a product is reached: "rest_only" if the service has refused MCP, and its REST interface has answered. */
 export function setMcpTierConfirmed(credentialId: string, productId: string, tier: string): void {
   db.run(`UPDATE platform_mcp_endpoints SET mcp_tier_confirmed = ? ${OF_PRODUCT}`, [
     tier,

@@ -1,7 +1,7 @@
-/** One thing in a service's list. */
+/** An entry of a service's list. */
 export type Item = Readonly<Record<string, unknown>>
 
-/** Where services keep the list in an answer. */
+/** The fields in which services have the list of an answer. */
 const LISTS = ['value', 'items', 'results', 'data', 'files', 'conferenceRecords'] as const
 
 /** The field in which an answer has its list, if it has one. */
@@ -11,12 +11,15 @@ export function listNameIn(answer: unknown): string | undefined {
   return LISTS.find(name => lists.includes(name)) ?? lists[0]
 }
 
-/** The items that an answer lists, or the answer itself where it is none. What isn't an object can't be told apart. */
+/**
+ * The entries of the list in an answer, or the answer itself if it has none. Entries that aren't objects are left out,
+ * since they can't be told apart.
+ */
 export function itemsIn(answer: unknown): Item[] {
   const lists = answer as Partial<Record<(typeof LISTS)[number], unknown>> | null
   const name = Array.isArray(answer) ? undefined : LISTS.find(list => lists?.[list] != null)
   const found = [name ? lists?.[name] : answer].flat()
   const items = found.filter((item): item is Item => typeof item === 'object' && item !== null)
-  // These go by their names.
+  // These have no id, but a unique name.
   return name === 'conferenceRecords' ? items.map(item => ({ id: item.name, ...item })) : items
 }

@@ -14,7 +14,7 @@ export type KeyedService = keyof typeof SERVICES
 
 export const isKeyed = (platformId: string): platformId is KeyedService => platformId in SERVICES
 
-/** Asks a service that its user connects with a key. With `json` the request is a POST. */
+/** Sends a request to a service that the user has connected with a key. With `json` it is a POST. */
 export const askWithKey = <T = unknown>(
   platformId: KeyedService,
   key: string,

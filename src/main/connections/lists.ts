@@ -1,4 +1,4 @@
-/** A list as far as it was read. */
+/** The part of a list that was read. */
 export interface Listed<T> {
   readonly entries: readonly T[]
   readonly hasMore: boolean
@@ -6,11 +6,11 @@ export interface Listed<T> {
 
 interface Page<T> {
   readonly entries: readonly T[]
-  /** Where the next one begins, as its service has it. Nothing after the last. */
+  /** Where the next page begins, in the service's own form; empty after the last page. */
   readonly next: string | null | undefined
 }
 
-/** Reads page after page, until there are so many entries or no more. */
+/** Reads page after page, until there are enough entries or no more pages. */
 export async function readPages<T>(
   most: number,
   ask: (from: string | undefined) => Promise<Page<T>>,
@@ -25,7 +25,10 @@ export async function readPages<T>(
   return { entries: entries.slice(0, most), hasMore: next !== undefined || entries.length > most }
 }
 
-/** The same for a model and its user. That something is missing stands first, where nobody shortens it away. */
+/**
+ * A list as models and users read it. If something is missing that is said first, so that it isn't lost when the text
+ * is shortened.
+ */
 export const toldAs = <T>(
   name: string,
   { entries, hasMore }: Listed<T>,

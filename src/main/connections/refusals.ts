@@ -2,7 +2,7 @@ import { HttpError, reasonIn } from '../http/index.ts'
 import { NotTaken, OAuthRequiredError, Refused } from './mcp/failures.ts'
 import { TokenRefused } from './oauth/tokens.ts'
 
-/** Carries out an operation of a service's interface; a refusal says which it was, and why. */
+/** Waits for an operation of a service. If that is refused, the error names the operation and the reason. */
 export async function carryOut<T>(operation: string, answer: Promise<T>): Promise<T> {
   try {
     return await answer
@@ -13,7 +13,7 @@ export async function carryOut<T>(operation: string, answer: Promise<T>): Promis
   }
 }
 
-/** Why a service has refused, in its own words where they tell the user what to do. */
+/** Why a service has refused, in its own words if they tell the user what to do. */
 export function reasonOf({ status, body }: HttpError): string {
   const reason = reasonIn(body)
   if (status === 401) {
@@ -30,8 +30,8 @@ export const isTooFast = ({ status, body }: HttpError): boolean =>
   status === 429 || (status === 403 && /rateLimitExceeded/i.test(body))
 
 /**
- * Whether a failed request was surely not carried out: it never left, or the service has refused it. A fault of the
- * service's own can come after the mail has gone out.
+ * Whether a failed request surely had no effect, since it was never sent or the service has refused it. After a fault
+ * of the service, the mail may have gone out.
  */
 export function isAnswered(error: unknown): boolean {
   if (error instanceof HttpError) {
@@ -40,7 +40,7 @@ export function isAnswered(error: unknown): boolean {
   return [NotTaken, OAuthRequiredError, Refused].some(kind => error instanceof kind)
 }
 
-/** Whether only the user can mend it, by signing in again or with another key. */
+/** Whether only the user can mend this, by signing in again or with another key. */
 export const isAccessRefused = (error: unknown): boolean =>
   error instanceof TokenRefused ||
   error instanceof OAuthRequiredError ||

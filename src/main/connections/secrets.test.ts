@@ -37,7 +37,7 @@ test('secrets are kept encrypted, and a change leaves those that it does not nam
 
   const kept = readFileSync(join(folder, `${id}.cred`))
   expect(kept.toString('latin1')).not.toContain('token')
-  // Another version of the application may know more fields.
+  // Another version of the application may have stored further fields.
   writeFileSync(join(folder, `${id}.cred`), safeStorage.encryptString('{"later":[1],"apiKey":"k"}'))
   mergePlatformCredentialData(id, { apiKey: 'Another key 3' })
   expect(getPlatformCredentialData(id)).toEqual({ later: [1], apiKey: 'Another key 3' })

@@ -6,10 +6,13 @@ import { patiently, replaceFile, WORKSPACE_DIR } from '../storage/index.ts'
 import { getPlatformCredential } from './credentials.ts'
 import { secretsInAddress } from './secretAddress.ts'
 
-/** What is secret about one connection, and what was learnt with it. Kept as one encrypted file, never in the database. */
+/**
+ * The secrets of a connection, and what was learnt about it with them. They are kept in an encrypted file, never in the
+ * database.
+ */
 export interface PlatformCredentialData {
   readonly authType?: string
-  /** Also the single value of a connection of type "custom". */
+  /** This is also the value of a connection of type "custom". */
   readonly apiKey?: string
   readonly token?: string
   readonly username?: string
@@ -23,7 +26,7 @@ export interface PlatformCredentialData {
   readonly clientSecret?: string
   readonly userEmail?: string
   readonly userDisplayName?: string
-  /** Separated by blanks. */
+  /** What the user has consented to, separated by blanks. */
   readonly grantedScopes?: string
   /** The connection's own MCP server. Its address may carry a token. */
   readonly mcpServerUrl?: string
@@ -35,24 +38,26 @@ export interface PlatformCredentialData {
   readonly tokenEndpoint?: string
   readonly oauthClientId?: string
   readonly oauthClientSecret?: string
-  /** What the sign-in is for, in the server's own spelling. */
+  /** The server that the sign-in is for, as it spells its own address. */
   readonly oauthResource?: string
-  /** What a tool asked for beyond `grantedScopes`. The next sign-in has the user consent to it. */
+  /** What a tool has asked for beyond `grantedScopes`. At the next sign-in, the user is asked for that, too. */
   readonly neededScopes?: string
 }
 
 const CREDS_DIR = join(WORKSPACE_DIR, 'config', 'platform-creds')
 
-/** What the files held when they were last read. Every request to a service needs it. */
+/** Secrets as they were last read. Every request to a service needs them. */
 const lastRead = new Map<string, { readonly version: string; readonly data: PlatformCredentialData }>()
 
-/** Once is enough for the log. */
+/** The connections whose secrets can't be read. The log says that only once for each. */
 const unreadable = new Set<string>()
 
-/** The only ids that lead to a file are those of connections that there are. */
+/** The file with a connection's secrets. Null if there is no such connection, so that no other id leads to a file. */
 const credPath = (id: string): string | null => getPlatformCredential(id) && join(CREDS_DIR, `${id}.cred`)
 
-/** Replaces all of it. Fails for a connection that was removed, perhaps while its sign-in was still under way. */
+/**
+ * Replaces all secrets of a connection. Fails if the connection was removed, perhaps while its sign-in was under way.
+ */
 export function setPlatformCredentialData(id: string, data: PlatformCredentialData): void {
   const file = credPath(id)
   if (!file) throw new ExplainedError('This connection was removed, so nothing was stored for it.')
@@ -62,7 +67,7 @@ export function setPlatformCredentialData(id: string, data: PlatformCredentialDa
   lastRead.delete(id)
 }
 
-/** Null when there is nothing that can be read on this machine. */
+/** The secrets of a connection; null if there are none, or none that can be read on this computer. */
 export function getPlatformCredentialData(id: string): PlatformCredentialData | null {
   const file = credPath(id)
   const state = file && statSync(file, { throwIfNoEntry: false })
@@ -88,13 +93,13 @@ export function deletePlatformCredentialData(id: string): void {
   lastRead.delete(id)
 }
 
-/** Whether there are secrets, readable or not. */
+/** Whether a connection has secrets, even if they can't be read. */
 export function hasPlatformCredentialData(id: string): boolean {
   const file = credPath(id)
   return file !== null && existsSync(file)
 }
 
-/** For whoever waited before it: what was stored in the meantime stays, unless the patch names it. */
+/** Changes some secrets. What others have stored meanwhile stays, unless the patch names it. */
 export function mergePlatformCredentialData(id: string, patch: PlatformCredentialData): void {
   setPlatformCredentialData(id, { ...getPlatformCredentialData(id), ...patch })
 }

@@ -19,7 +19,7 @@ import {
 } from './secrets.ts'
 import { type OAuthTokens, signInToSuite } from './suiteSignIn.ts'
 
-/** Signs in to a suite. The same account again updates its connection; another one gets one of its own. */
+/** Signs in to a suite. If the account is connected already, its connection is updated; else it gets a new one. */
 export async function connectOAuth(
   platformId: string,
   clientId: string,
@@ -39,7 +39,7 @@ export async function connectOAuth(
   return { credential: getPlatformCredential(id) as PlatformCredential, userEmail }
 }
 
-/** Has the user consent once more, with the client that the connection holds. */
+/** Has the user sign in again, with the client that the connection already has. */
 export async function reauthorizeOAuth(id: string): Promise<{ userEmail: string }> {
   const { clientId, clientSecret, userEmail: account = '' } = getPlatformCredentialData(id) ?? {}
   const platformId = getPlatformCredential(id)?.platformId ?? ''
@@ -51,7 +51,7 @@ export async function reauthorizeOAuth(id: string): Promise<{ userEmail: string 
   }
   const tokens = await signInToSuite(platformId, clientId, clientSecret, account)
   const { userEmail } = tokens
-  // Agents would act in another mailbox than the connection names.
+  // Agents would otherwise work in another mailbox than the one that the connection names.
   if (account && !isSameAccount(userEmail, account)) {
     throw new ExplainedError(
       `You signed in as ${userEmail}, but this connection is for ${account}. Try again with that account, or add the other one with “+ Add platform”.`,
@@ -79,7 +79,7 @@ export function getOAuthStatus(id: string): OAuthStatus {
 
 const storable = ({ scope = '', ...tokens }: OAuthTokens) => ({ ...tokens, grantedScopes: scope })
 
-/** The connection that belongs to the account, made if need be, and named after it. */
+/** The connection for an account. If there is none, one is created and named after the account. */
 function connectionOf(platformId: string, userEmail: string): PlatformCredential {
   const entry = getPlatformById(platformId)
   if (!entry) throw new ExplainedError(`OAuth not yet implemented for: ${platformId}`)

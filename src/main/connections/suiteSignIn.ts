@@ -4,11 +4,11 @@ import { getJson, HttpError } from '../http/index.ts'
 import { signInWithBrowser } from './oauth/signIn.ts'
 import { expiryOf, requestTokens, type TokenAnswer } from './oauth/tokens.ts'
 
-/** What a sign-in to a suite brings. The caller stores it. */
+/** The result of a sign-in to a suite. The caller has to store it. */
 export interface OAuthTokens {
   readonly accessToken: string
   readonly refreshToken?: string
-  /** An ISO time. */
+  /** When the access token ends, as an ISO time. */
   readonly expiresAt: string
   readonly userEmail: string
   readonly userDisplayName: string
@@ -19,18 +19,18 @@ export interface OAuthTokens {
 type Account = Pick<OAuthTokens, 'userEmail' | 'userDisplayName'>
 type Profile = Readonly<Record<string, string | null | undefined>>
 
-/** What differs between the suites that are signed in to with an OAuth client of the user's own. */
+/** How the suites differ. The user signs in to them with an OAuth client of their own. */
 interface Suite {
   readonly service: string
   readonly redirectUri: string
   readonly authorizationEndpoint: string
   readonly tokenEndpoint: string
   readonly scopes: string
-  /** What the consent page is told besides. */
+  /** Further parameters for the consent page. */
   readonly consent: Readonly<Record<string, string>>
-  /** What a refresh is told besides. */
+  /** Further parameters for a refresh. */
   readonly refresh: Readonly<Record<string, string>>
-  /** Where it says who has signed in, and how. */
+  /** The address that says who has signed in, and how its answer is read. */
   readonly profile: string
   readonly accountIn: (profile: Profile) => Account
   readonly heading: string
@@ -50,12 +50,12 @@ const GOOGLE: Suite = {
     'email',
     'profile',
     'https://mail.google.com/',
-    // The one above covers these three, but Google's own MCP servers ask for exactly them.
+    // The scope above includes these three, but Google's own MCP servers ask for exactly them.
     ...['gmail.readonly', 'gmail.compose', 'gmail.modify'].map(onGoogle),
     ...['drive', 'documents', 'spreadsheets', 'presentations', 'calendar'].map(onGoogle),
     onGoogle('meetings.space.created'),
   ].join(' '),
-  // Without them there is no refresh token for an account that has signed in before.
+  // Without these, an account that has signed in before gets no refresh token.
   consent: { access_type: 'offline', prompt: 'consent' },
   refresh: {},
   profile: `${address('google-apis')}/oauth2/v2/userinfo`,
@@ -99,7 +99,7 @@ function suiteOf(platformId: string): Suite {
   return suite
 }
 
-/** Has the user sign in in their browser, where `account` is suggested to them. */
+/** Has the user sign in in their browser. `account` is suggested to them there. */
 export async function signInToSuite(
   platformId: string,
   clientId: string,
@@ -165,7 +165,7 @@ export async function readAccount(platformId: string, accessToken: string): Prom
   )
 }
 
-/** A service that doesn't say who has signed in can be used all the same. */
+/** Answers an account without a name if the service doesn't say who has signed in. It can be used all the same. */
 const unnamed =
   ({ accountIn }: Suite) =>
   (error: unknown): Account => {

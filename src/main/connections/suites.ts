@@ -13,7 +13,10 @@ type Suite = Required<
   >
 >
 
-/** Without the mark for agents, Google's own MCP servers refuse the client; it can't be set afterwards. */
+/**
+ * The text tells users to mark their client for agents. Google's own MCP servers refuse one without the mark, and it
+ * can't be added later.
+ */
 export const GOOGLE_SUITE: Suite = {
   isSuite: true,
   suiteApps: ['Gmail', 'Drive', 'Docs', 'Sheets', 'Slides', 'Calendar', 'Meet'],

@@ -14,7 +14,7 @@ type Usable = GeneratorContext['platforms'][number]
 type Tool = Usable['tools'][number]
 type NamedConnection = ReturnType<typeof listNamedConnections>[number]
 
-/** What workflows can do with each connection that works, if anything. */
+/** The connections that work, with what workflows can do with each. */
 export async function listUsableConnections(workspaceId: string): Promise<Usable[]> {
   const usable = await Promise.all(listWorking(workspaceId).map(usableOf))
   return usable.filter(
@@ -29,8 +29,8 @@ const listWorking = (workspaceId: string) =>
   )
 
 /**
- * The accounts at a suite that let the application use one of its products, the earliest first. Those whose sign-in has
- * ended are among them: whoever leaves one out has to say so.
+ * The accounts at a suite that let the application use one of its products, the earliest first. Accounts whose sign-in
+ * has ended are included, so callers can tell the user if they leave one out.
  */
 export const listConnectionsTo = (
   workspaceId: string,
@@ -46,7 +46,7 @@ const verifiedServersOf = (id: string) =>
   getMcpEndpointsForCredential(id).filter(({ mcpVerified }) => mcpVerified)
 
 async function usableOf({ id, platformId, platformName: usual, name }: NamedConnection): Promise<Usable> {
-  // Whoever chooses among several accounts has to know whose each is.
+  // If there are several accounts, one can only choose if their names tell whose they are.
   const platformName = name === platformId ? usual : name
   const suiteApps = productsOf(id, platformId)
   const services = suiteApps?.map(product => ({
@@ -57,20 +57,20 @@ async function usableOf({ id, platformId, platformName: usual, name }: NamedConn
     ...verifiedServersOf(id).map(server => listed(platformName, null, () => asUser(server, listTools))),
     ...services.map(({ product, service }) => listed(platformName, product, () => listRestActions(service))),
   ])
-  // The same action is offered once: by the connection's own server, or else by the first product that has it.
+  // The same action is offered only once. The connection's own server comes first, then the products in their order.
   const tools = new Map<string, Tool>()
   for (const tool of lists.flat()) if (!tools.has(tool.name)) tools.set(tool.name, tool)
   return { credentialId: id, platformId, platformName, suiteApps, tools: [...tools.values()] }
 }
 
-/** The products of a suite that the user has let the application use, or all where that isn't known. */
+/** The products of a suite that the user has let the application use. If that isn't known, all of them. */
 function productsOf(id: string, platformId: string): readonly string[] | null {
   const { suiteApps, scopeProductMap } = getPlatformById(platformId) ?? {}
   const scopes = getPlatformCredentialData(id)?.grantedScopes
   return (scopes ? suiteApps && computeGrantedProducts(scopes, scopeProductMap) : suiteApps) ?? null
 }
 
-/** A service that doesn't answer doesn't keep the user from what the others offer. */
+/** The actions of one service. If it doesn't answer, the list is empty, so that the others can still be offered. */
 async function listed(
   platformName: string,
   product: string | null,

@@ -34,7 +34,9 @@ export type ElementAction = 'press' | 'setValue' | 'focus'
 
 export interface ElementActionOptions {
   readonly text?: string
-  /** The control's name as it was listed, which may be empty. Nothing is done to another one. */
+  /**
+   * The control's name as it was listed, which may be empty. If another control has taken its place, nothing is done.
+   */
   readonly expect?: string
 }
 
@@ -42,7 +44,10 @@ export type ElementActionResult =
   | { readonly ok: true; readonly performed: string }
   | { readonly ok: false; readonly error: string; readonly mayBeDone?: boolean }
 
-/** How far from the wanted point a pointer action ended; both coordinates NaN where that can't be read. */
+/**
+ * Where a pointer action was to end and where it did, with the distance. Both coordinates are NaN if the pointer can't
+ * be read.
+ */
 export interface DispatchReadback {
   readonly requested: ScreenPoint
   readonly observed: ScreenPoint
@@ -52,16 +57,16 @@ export interface DispatchReadback {
 export type KeyDispatchResult = { readonly ok: true } | { readonly ok: false; readonly reason: string }
 
 export interface TypingOptions {
-  /** Ends it between two letters. */
+  /** Ends the typing between two letters. */
   readonly signal?: AbortSignal
-  /** Between two letters. */
+  /** How long to wait between two letters. */
   readonly pauseMs?: number
 }
 
 /**
- * The reach into other applications, the same on every system. An application goes by its target id: a bundle id on
- * macOS, elsewhere its process's name, a colon and its number. Points are those of the displays. What doesn't reach the
- * desktop throws a sentence.
+ * The reach into other applications, the same on every system. An application is named by its target id: a bundle id on
+ * macOS, elsewhere the name of its process, a colon and its number. Points are those of the displays. What can't be
+ * done throws an error with a sentence for the user.
  */
 export interface PlatformAdapter {
   checkPermissions(): ControlPermissions
@@ -75,24 +80,27 @@ export interface PlatformAdapter {
     action: ElementAction,
     options: ElementActionOptions,
   ): Promise<ElementActionResult>
-  /** What a click there would press in that application; undefined where the system doesn't tell within a moment. */
+  /**
+   * The control that a click at this point would press in that application; undefined if the system doesn't tell within
+   * a moment.
+   */
   nameAt(appId: string, point: ScreenPoint): Promise<string | undefined>
   getFrontmost(): Promise<FrontmostApp | null>
   getKeyWindow(): Promise<KeyWindowInfo | null>
   getFocusedElement(): Promise<FocusedElement>
   getModalState(appId: string): Promise<ModalState>
-  /** Also by the application's name. */
+  /** Where a window is. The application can also be given by its name. */
   windowBounds(appId: string, windowIndex?: number): Promise<ScreenRect | null>
-  /** Before pointer and keys are used, and after. */
+  /** Has to be called before pointer and keys are used, and its counterpart afterwards. */
   startDispatcher(): Promise<void>
   stopDispatcher(): Promise<void>
   dispatchClick(x: number, y: number, button: PointerButton, count: 1 | 2 | 3): Promise<DispatchReadback>
   dispatchMove(x: number, y: number): Promise<DispatchReadback>
   dispatchDrag(x1: number, y1: number, x2: number, y2: number): Promise<DispatchReadback>
-  /** In notches: plus is right and up. */
+  /** Scrolls by notches of the wheel. Positive numbers mean right and up. */
   dispatchScroll(x: number, y: number, dx: number, dy: number): Promise<void>
   dispatchType(text: string, options?: TypingOptions): Promise<void>
-  /** Such as "cmd+left". */
+  /** Presses a combination such as "cmd+left". */
   dispatchKey(combo: string): Promise<KeyDispatchResult>
   cursorLocation(): Promise<ScreenPoint | null>
 }

@@ -13,19 +13,19 @@ import { refuseBlindness } from './permissions.ts'
 import { quoted, runPowerShell } from './powershell.ts'
 import { captureScript } from './windows/scripts.ts'
 
-/** The widest picture that a model gets; its coordinates are those of this picture. */
+/** The widest picture that a model gets. Its coordinates are those of this picture. */
 export const MODEL_SPACE_WIDTH = 1280
-/** Models make larger pictures smaller without a word, and then they aim beside what they mean. */
+/** Models shrink pictures above these limits without telling, and would then click beside what they mean. */
 const LONGEST_SIDE = 1568
 const MOST_TILES = 1568
 const TILE = 28
 const SMALL_WIDTH = 160
-/** Captures differ from the display by as many pixels at times. */
+/** By how many pixels a capture may differ from the display's size. Some systems give such ones. */
 const MAX_DIFFERENCE = 2
 
 /** How coordinates of the model's picture become points of the desktop. */
 export interface CaptureTransform {
-  /** The picture's width by the display's in pixels. */
+  /** The picture's width, divided by the display's in pixels. */
   readonly ratio: number
   readonly scaleFactor: number
   readonly displayOrigin: ScreenPoint
@@ -42,7 +42,10 @@ export interface ModelCapture {
 
 type Mechanism = 'screencapture' | 'capture-sources'
 
-/** Chosen with the first capture: a system that once gave poor pictures goes on doing so. */
+/**
+ * How pictures are taken on this system, chosen with the first one. A system that has given a poor picture would go on
+ * doing so.
+ */
 let mechanism: Mechanism | undefined
 
 /** The display that holds most of a window, as a model gets it. */
@@ -75,7 +78,7 @@ export async function takePicture(region?: ScreenRect, path?: string) {
   return { ...image.getSize(), bytesPerPixel: 4 }
 }
 
-/** One that was saved, small enough to be shown in a list. */
+/** A saved picture, small enough to be shown in a list. */
 export async function smallPicture(path: string): Promise<string> {
   const image = nativeImage.createFromPath(path)
   if (image.isEmpty()) throw new Error(`No picture can be read from ${path}`)
@@ -121,10 +124,10 @@ const physicalSize = ({ bounds, scaleFactor }: Display) => ({
   height: Math.round(bounds.height * scaleFactor),
 })
 
-/** A whole display in its own pixels. */
+/** A picture of a whole display, in the display's own pixels. */
 async function grab(display: Display): Promise<NativeImage> {
   refuseBlindness()
-  // Says what is wrong where there is no display, or one that nobody may use.
+  // This says what is wrong if there is no display, or one that can't be used.
   if (process.platform === 'linux') await atDesk('load', undefined)
   mechanism ??= await chooseMechanism(display)
   const image = mechanism === 'capture-sources' ? await grabViaCaptureSources(display) : undefined
@@ -132,7 +135,7 @@ async function grab(display: Display): Promise<NativeImage> {
 }
 
 async function chooseMechanism(display: Display): Promise<Mechanism> {
-  // There is no other way.
+  // Linux has no other way to take one.
   if (process.platform === 'linux') return 'capture-sources'
   const [isValid, note] = await validateCaptureSources(display)
   const chosen = isValid ? 'capture-sources' : 'screencapture'
@@ -158,13 +161,13 @@ async function grabViaCaptureSources(display: Display): Promise<NativeImage | un
       return []
     })
   const isOnly = sources.length === 1 && screen.getAllDisplays().length === 1
-  // Some systems don't say which display a source shows.
+  // Some systems don't say which display a source shows. If there is only one, it must be that.
   const source =
     sources.find(each => each.display_id === String(display.id)) ?? (isOnly ? sources[0] : undefined)
   return source?.thumbnail.isEmpty() ? undefined : source?.thumbnail
 }
 
-/** The widest picture that models take as it is, of a display with so many pixels. */
+/** The widest picture that models take as it is, for a display of this size. */
 export function modelWidth({ width, height }: { readonly width: number; readonly height: number }): number {
   const isTaken = (wide: number) => {
     const high = Math.round((height * wide) / width)
@@ -193,7 +196,7 @@ async function grabByCommand(display: Display): Promise<NativeImage> {
       cause,
     })
   } finally {
-    // A virus scanner may be looking at it, and only a recursive removal tries again.
+    // A virus scanner may have the file open. Only a recursive removal tries several times.
     rmSync(path, { recursive: true, force: true, maxRetries: 3 })
   }
 }

@@ -16,7 +16,7 @@ const wording = {
   exited: 'exited',
 }
 
-/** Answers in an order and in pieces of its own. */
+/** A program that answers in any order, and in pieces. */
 const PROGRAM = `#!${process.execPath}
 const waiting = []
 require('node:readline').createInterface({ input: process.stdin }).on('line', line => {
@@ -44,13 +44,13 @@ test('answers reach whoever asked, in whatever order and pieces they come; nobod
   expect(await Promise.all(last)).toEqual(Array(3).fill({ ok: false, error: 'exited', mayBeDone: true }))
   expect(program.isRunning()).toBe(false)
 
-  // What is stopped doesn't take a new start with it.
+  // The program that is stopped here must not end the one that is started right after it.
   await program.start()
   program.stop()
   await program.start()
   expect(await program.send({ cmd: 'now' })).toMatchObject({ ok: true })
 
-  // Nor does it leave anybody without an answer.
+  // Stopping it must not leave anybody without an answer.
   const answer = program.send({ cmd: 'now' })
   program.stop()
   expect(await answer).toMatchObject({ ok: true })

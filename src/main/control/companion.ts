@@ -5,11 +5,11 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { app } from 'electron'
 import { ExplainedError } from '../errors/index.ts'
 
-/** One line of JSON; what else it holds depends on the command. */
+/** An answer of the program, which is one line of JSON. The other fields depend on the command. */
 export interface Reply {
   readonly ok: boolean
   readonly error?: string
-  /** The program has taken the command, and nobody knows what came of it. */
+  /** Set if the program has taken the command, and nobody knows whether it was carried out. */
   readonly mayBeDone?: true
   readonly [field: string]: unknown
 }
@@ -21,7 +21,7 @@ export interface Command {
 
 interface Wording {
   readonly missing: string
-  /** What to do then, or where it is damaged. */
+  /** What the user can do if the program is missing or damaged. */
   readonly remedy: string
   readonly notRunning: string
   readonly late: string
@@ -30,19 +30,19 @@ interface Wording {
 
 const STARTS_IN_MS = 120
 
-/** Where a program that comes with the application has to be; it may not be there. */
+/** The path at which a program that comes with the application has to be. It may not exist. */
 export function companionPath(name: string): string {
   // Node itself has no resources folder.
   const installed = process.resourcesPath && join(process.resourcesPath, name)
   return installed && existsSync(installed) ? installed : join(app.getAppPath(), 'resources', name)
 }
 
-/** A program that does in other applications what this process can't, and is spoken with line by line. */
+/** A helper program for what this process can't do in other applications. They exchange lines of JSON. */
 export function companion(name: string, wording: Wording, timeoutMs: number) {
   let child: ChildProcessWithoutNullStreams | null = null
   let last = 0
   const pending = new Map<number, (reply: Reply) => void>()
-  /** It ends with the last answer that somebody waits for. */
+  /** Set when the program is to stop while somebody still waits for an answer. It ends after the last one. */
   let isUnwanted = false
 
   function completeAll(reply: Reply): void {
@@ -86,7 +86,7 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
       for (const line of lines) read(line)
     })
     started.stderr.on('data', piece => console.warn(`[Control] ${name}: ${String(piece).trim()}`))
-    // A write that comes too late is answered by the exit.
+    // The program may have ended already. Its exit then answers whoever has written.
     started.stdin.on('error', () => {})
     const gone = () => {
       if (child !== started) return
@@ -108,7 +108,7 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
   return {
     isRunning: () => child !== null,
     start,
-    /** Never starts the program, and never fails: what went wrong stands in the reply. */
+    /** Sends a command and never fails: an error is a part of the reply. It doesn't start the program. */
     send(command: Command, waitMs = timeoutMs): Promise<Reply> {
       if (!child) return Promise.resolve({ ok: false, error: wording.notRunning })
       write(command)
@@ -128,7 +128,7 @@ export function companion(name: string, wording: Wording, timeoutMs: number) {
   }
 }
 
-/** Nothing of what is no object: such a program can write anything. */
+/** A line as a reply; undefined if it isn't an object, since such a program can write anything. */
 export function replyIn(line: string): Reply | undefined {
   try {
     const reply = JSON.parse(line)

@@ -2,7 +2,7 @@ import { type Display, screen } from 'electron'
 import type { ScreenPoint, ScreenRect } from '../../contract/index.ts'
 
 export interface DisplayMap {
-  /** As the system lists them. */
+  /** The displays in the system's order. */
   readonly displays: readonly {
     readonly id: number
     readonly bounds: ScreenRect
@@ -59,7 +59,9 @@ export function registerDisplayChangeListener(): void {
   console.log('[DisplayTopology] registered display-change listener')
 }
 
-/** Left and top edges belong to it, right and bottom ones to its neighbour. */
+/**
+ * Whether an area contains a point. Its left and top edges belong to it, the right and bottom ones to its neighbour.
+ */
 export const contains = ({ x, y, width, height }: ScreenRect, point: ScreenPoint): boolean =>
   point.x >= x && point.x < x + width && point.y >= y && point.y < y + height
 
@@ -71,13 +73,16 @@ export const centreOf = ({ x, y, width, height }: ScreenRect): ScreenPoint => ({
 export const displayForPoint = (x: number, y: number, { displays } = getDisplayMap()) =>
   displays.find(({ bounds }) => contains(bounds, { x, y })) ?? null
 
-/** The number by which the system's tools for screenshots know a display: from 1, the primary one first; -1 for none. */
+/**
+ * The number of a display in the system's tools for screenshots. They count from 1, beginning with the primary display;
+ * -1 if there is none.
+ */
 export function displayIndexForId(id: number, { displays } = getDisplayMap()): number {
   const ordered = [...displays.filter(each => each.isPrimary), ...displays.filter(each => !each.isPrimary)]
   return ordered.findIndex(each => each.id === id) + 1 || -1
 }
 
-// Windows and X11 count pixels where the pointer and their own tools are concerned, macOS points everywhere.
+// Tools of Windows and X11 measure the desktop in pixels, and so does the pointer there. macOS has points everywhere.
 
 export const toPixels = (point: ScreenPoint): ScreenPoint =>
   process.platform === 'darwin' ? point : screen.dipToScreenPoint(rounded(point))
@@ -87,7 +92,7 @@ export const toPoints = (point: ScreenPoint): ScreenPoint =>
 
 const rounded = ({ x, y }: ScreenPoint) => ({ x: Math.round(x), y: Math.round(y) })
 
-/** An area of one display. */
+/** An area of one display in the unit that the system's tools use. */
 export function areaInPixels(area: ScreenRect): ScreenRect {
   if (process.platform === 'darwin') return area
   const scale = screen.getDisplayNearestPoint(rounded(centreOf(area))).scaleFactor

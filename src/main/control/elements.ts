@@ -1,17 +1,17 @@
 import type { AddressableElement, ElementActionResult, ElementSnapshot } from './adapter.ts'
 import type { Reply } from './companion.ts'
 
-// What both companion programs answer about the controls of other applications.
+// Reads what both companion programs answer about the controls of other applications.
 
 export const snapshotIn = ({ ok, elements, error }: Reply, failure: string): ElementSnapshot =>
   ok
     ? { ok, elements: (elements as readonly AddressableElement[] | undefined) ?? [] }
     : { ok, error: error || failure }
 
-/** As people and models read it. */
+/** A control's role as people and models read it. */
 export const roleOf = ({ role }: AddressableElement): string => role.replace(/^AX/, '').toLowerCase()
 
-/** A question to the user waits for the name. */
+/** How long to wait for a control's name. A question to the user can't be shown before. */
 export const NAME_MS = 1000
 
 export const nameIn = ({ name }: Reply): string | undefined =>

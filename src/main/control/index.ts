@@ -37,6 +37,9 @@ export { isSameSpot } from './sameSpot.ts'
 export { listWindows, locateWindow, type WindowInfo, type WindowLocation } from './windowList.ts'
 export { addressField } from './windows/uia.ts'
 
-/** On Linux, pointer, keys and pictures work as on Windows; the rest says that it can't be had. */
+/**
+ * The adapter for this system. Linux shares that of Windows for pointer, keys and pictures; all else fails there with a
+ * sentence that says so.
+ */
 export const getPlatformAdapter = (): PlatformAdapter =>
   process.platform === 'darwin' ? macAdapter : windowsAdapter

@@ -11,10 +11,10 @@ export type ScriptResult =
   | { readonly ok: true; readonly output: string }
   | {
       readonly ok: false
-      /** macOS's own, which stays the same in every language. */
+      /** The error's number on macOS, which is the same in every language. */
       readonly number?: number
       readonly isLate: boolean
-      /** The first line of what the tool said. */
+      /** The first line of the error's text. */
       readonly said: string
     }
 

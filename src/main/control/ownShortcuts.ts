@@ -3,10 +3,12 @@ import { canonicalCombo } from './keys/combination.ts'
 
 export const OWN_SHORTCUT = 'This combination belongs to DuvevOV itself, and only the user may press it.'
 
-/** Shortcuts of ours that work in front of every application, by Electron's names for them. */
+/**
+ * Our shortcuts that work in front of every application. The keys are Electron's names for them, the values our own.
+ */
 const held = new Map<string, string>()
 
-/** Answers whether it could be had: another application may hold it. */
+/** Registers a shortcut. Answers false if another application has it already. */
 export function holdShortcut(keys: string, press: () => void): boolean {
   if (!globalShortcut.register(keys, press)) return false
   const command = process.platform === 'darwin' ? 'cmd' : 'ctrl'
@@ -19,5 +21,8 @@ export function releaseShortcut(keys: string): void {
   held.delete(keys)
 }
 
-/** Our own keys never press one: they could approve in the user's place. Electron can't be asked about every key. */
+/**
+ * Whether a combination is one of our own shortcuts. Agents may never press these, since they could approve something
+ * in the user's place. The shortcuts are remembered here because Electron can't be asked about every key.
+ */
 export const isOwnShortcut = (combo: string): boolean => [...held.values()].includes(canonicalCombo(combo))

@@ -4,12 +4,13 @@ import { ExplainedError } from '../errors/index.ts'
 import { isOnOrb, isOrbWindow } from '../orb/index.ts'
 import { contains } from './displays.ts'
 
-// Pointer and keys of ours never reach our own windows and shortcuts: there they could approve in the user's place.
+// Agents must never reach our own windows and shortcuts with pointer and keys, or they could approve something in the
+// user's place.
 
 const IN_FRONT =
   'DuvevOV itself is in front, and nothing is typed or pressed in its own windows. Bring the other application to the front.'
 
-/** Does what sends keys to the application in front, and ends it as soon as that is ours. */
+/** Runs something that types into the application in front, and ends it as soon as that is our own. */
 export async function typeElsewhere<Result>(
   work: (signal: AbortSignal) => Promise<Result>,
   signal?: AbortSignal,
@@ -21,7 +22,7 @@ export async function typeElsewhere<Result>(
   try {
     const until = AbortSignal.any([away.signal, ...(signal ? [signal] : [])])
     const result = await work(until)
-    // Half a text is no success.
+    // The typing may have been interrupted, and half a text is no success.
     until.throwIfAborted()
     return result
   } finally {
@@ -29,7 +30,7 @@ export async function typeElsewhere<Result>(
   }
 }
 
-/** Windows of ours that are only there to be looked at. */
+/** Our windows that only show something, and let every click through. */
 const untouchable = new WeakSet<BrowserWindow>()
 
 export function letClicksThrough(window: BrowserWindow): void {
@@ -37,13 +38,13 @@ export function letClicksThrough(window: BrowserWindow): void {
   untouchable.add(window)
 }
 
-/** The system's numbers of those of our windows that let a click through at each of these points. */
+/** The ids of our windows that let a click through at each of these points. */
 export const windowsPassedAt = (...points: readonly ScreenPoint[]): number[] =>
   BrowserWindow.getAllWindows()
     .filter(window => untouchable.has(window) || (isOrbWindow(window) && !points.some(isOnOrb)))
     .map(window => Number(window.getMediaSourceId().split(':')[1]))
 
-/** Where windows overlap, `isOursAt` tells whether a click would reach ours. */
+/** Throws if a click at this point would reach a window of ours. `isOursAt` is asked if several windows lie there. */
 export async function refuseOwnWindowAt(
   point: ScreenPoint,
   isOursAt: (point: ScreenPoint) => Promise<boolean>,

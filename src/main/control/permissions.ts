@@ -1,9 +1,12 @@
 import { app, desktopCapturer, systemPreferences } from 'electron'
 import { ExplainedError, messageOf } from '../errors/index.ts'
 
-// macOS lists under its permissions only applications that have asked for them.
+// macOS only lists applications under its permissions that have asked for them, so these functions also ask.
 
-/** The name in these lists. An application that isn't installed has the name of the program that runs it. */
+/**
+ * The name under which macOS lists this application. If it isn't installed, that is the name of the program that runs
+ * it.
+ */
 export const listedName = (): string => (app.isPackaged ? 'DuvevOV' : '“Electron” or your terminal')
 
 export type Permission = 'accessibility' | 'screen'
@@ -13,7 +16,7 @@ export async function askFor(permission: Permission): Promise<void> {
   if (process.platform !== 'darwin') return
   if (permission === 'accessibility') systemPreferences.isTrustedAccessibilityClient(true)
   else if (!maySeeScreen()) {
-    // It asks, and fails.
+    // This only makes macOS ask the user, and then fails.
     await desktopCapturer
       .getSources({ types: ['screen'] })
       .catch(error => console.log(`[Control] The screen can’t be seen yet: ${messageOf(error)}`))
@@ -26,7 +29,10 @@ export const maySeeScreen = (): boolean =>
 export const howToAllow = (list: 'Screen Recording' | 'Accessibility'): string =>
   `allow ${listedName()} under System Settings → Privacy & Security → ${list}, then start it again.`
 
-/** Without the permission, macOS gives pictures of the bare desktop, and says nothing. */
+/**
+ * Throws if the permission to record the screen is missing. Without it, macOS gives pictures of the empty desktop and
+ * no error.
+ */
 export function refuseBlindness(): void {
   if (maySeeScreen()) return
   void askFor('screen')
@@ -35,7 +41,10 @@ export function refuseBlindness(): void {
   )
 }
 
-/** Why no other application can be used, if so. Without the permission, macOS drops what is sent, and says nothing. */
+/**
+ * Why other applications can't be used; undefined if they can. Without the permission macOS ignores what is sent to
+ * them, and gives no error.
+ */
 export function missingAccess(): string | undefined {
   if (systemPreferences.isTrustedAccessibilityClient(false)) return undefined
   void askFor('accessibility')

@@ -6,7 +6,7 @@ const PLATFORM_NAMES: Readonly<Record<string, string>> = {
 
 export const platformName = (id: string = process.platform): string => PLATFORM_NAMES[id] ?? id
 
-/** Without a list, every system is meant. */
+/** Whether something works on this system. Without a list it works on all. */
 export const isSupportedHere = (
   platforms: readonly string[] | undefined,
   current: string = process.platform,
@@ -19,6 +19,6 @@ export const unsupportedMessage = (
 ): string =>
   `${what} is not available on ${platformName(current)} yet — it currently works on ${platforms.map(platformName).join(' and ')}. Nothing was attempted.`
 
-/** Nothing on macOS; elsewhere why a feature isn't there. */
+/** Why a feature is missing on this system; null on macOS, which has it. */
 export const macOnlyGuard = (what: string, current: string = process.platform): string | null =>
   current === 'darwin' ? null : unsupportedMessage(what, ['darwin'], current)

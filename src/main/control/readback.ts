@@ -1,7 +1,7 @@
 import type { ScreenPoint } from '../../contract/index.ts'
 import type { DispatchReadback } from './adapter.ts'
 
-/** How far from where it was sent the pointer is. */
+/** Compares where the pointer was sent with where it is. */
 export function readback(requested: ScreenPoint, observed: ScreenPoint | null): DispatchReadback {
   if (!observed)
     return { requested, observed: { x: Number.NaN, y: Number.NaN }, delta: Number.POSITIVE_INFINITY }

@@ -13,7 +13,10 @@ export type AppTargetResolution =
     }
   | { readonly ok: false; readonly input: string; readonly reason: string; readonly tried: readonly string[] }
 
-/** By the name as it was asked for. Bundle ids stay the same; on Windows, an application has another id with each start. */
+/**
+ * Target ids by the name that was asked for. They are only kept on macOS: on Windows, an application has another one
+ * after each start.
+ */
 const known = new Map<string, string>()
 
 const looksLikeBundleId = (text: string) => /^[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+)+$/.test(text)

@@ -28,7 +28,7 @@ ${NAMES.map((name, index) => `<div>${name} wrote on ${index + 3} May<button>✕<
 <p id=ad>Lamps</p><i id=cursor></i><p style="height: 3000px">`
 
 const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 }
-/** Once all is painted. */
+/** A picture of the page once nothing changes in it any more. */
 async function picture(): Promise<string> {
   for (let last = ''; ; await sleep(200)) {
     const { screenshotB64 } = await captureForModel(SCREEN)
@@ -37,7 +37,7 @@ async function picture(): Promise<string> {
   }
 }
 
-/** Where the model clicks, in points of the page. */
+/** Points of the page at which the model clicks. */
 const NEXT = { x: 440, y: 71 }
 const CROSS = { x: 410, y: 191 }
 const EMPTY = { x: 1400, y: 191 }

@@ -1,33 +1,39 @@
 import { nativeImage } from 'electron'
 import type { ScreenPoint, ScreenRect } from '../../contract/index.ts'
 
-/** What is compared at the point: a usual button. The pieces in which its surroundings are hold about a word each. */
+/**
+ * The size of what is compared at the point, which is that of a usual button. Its surroundings are compared in pieces
+ * that hold about a word each.
+ */
 const SPOT = { width: 64, height: 26 }
 const PIECE = { width: 32, height: 16 }
-/** As many rows of pieces above the point and below it. A list may have the same button in each row. */
+/**
+ * How many rows of pieces are compared above the point and below it. In a list, each row may have the same button, so
+ * what is beside it counts, too.
+ */
 const ROWS_AROUND = 5
-/** A larger part of the surroundings doesn't change by itself. */
+/** How much of the surroundings may have changed. More doesn't change by itself. */
 const MOST_CHANGED = 0.3
 
-/** How much lighter or darker than what lies beside it something is that people see. */
+/** How much lighter or darker than its neighbour a dot has to be for people to see it. */
 const VISIBLE = 40
-/** Fewer dots are nothing that anybody could read. */
+/** The fewest different dots that count. Nobody could read something smaller. */
 const FEWEST = 8
-/** In other colours, letters have as many of their edges elsewhere. */
+/** How many edges may differ. After a change of colours, letters have so many of them elsewhere. */
 const MOST_BLURRED = 0.25
-/** A cursor in a text is as wide, a line under a link as high. */
+/** The width of a text cursor and the height of a line under a link. A difference of this size doesn't count. */
 const CURSOR = 3
 const UNDERLINE = 2
 
 interface Pixels {
-  /** From 0 to 255; black outside of the picture. */
+  /** The lightness of a dot, from 0 to 255. Outside of the picture, all is black. */
   readonly lightnessAt: (column: number, row: number) => number
 }
 
 function pixelsIn(b64: string): Pixels {
   const image = nativeImage.createFromBuffer(Buffer.from(b64, 'base64'))
   const { width } = image.getSize()
-  // Blue, green, red and alpha.
+  // Each dot has four bytes: blue, green, red and alpha.
   const pixels = image.toBitmap()
   return {
     lightnessAt(column, row) {
@@ -39,9 +45,9 @@ function pixelsIn(b64: string): Pixels {
 }
 
 /**
- * Whether the same lies at a point of two pictures as models get them, and around it in the same window. Other colours,
- * a cursor and what moves beside it make no difference. With a picture from `meanwhile`, nothing counts that has changed
- * since: it moves all the time.
+ * Whether two pictures show the same thing at a point, and much the same around it in the same window. Other colours, a
+ * text cursor and what moves nearby make no difference. `meanwhile` is a picture taken between the two: what has
+ * changed since then moves all the time, and doesn't count.
  */
 export function isSameSpot(
   before: string,
@@ -80,7 +86,7 @@ function differs(one: Pixels, other: Pixels, area: ScreenRect): boolean {
 const isEmpty = (picture: Pixels, area: ScreenRect) =>
   shapesIn(picture, area).filter(isShape => isShape).length <= FEWEST
 
-/** Where an area has the edges of letters and signs, which stay when its colours change. */
+/** Where an area has edges of letters and signs. They stay when its colours change. */
 function shapesIn({ lightnessAt }: Pixels, { x, y, width, height }: ScreenRect): boolean[] {
   return Array.from({ length: width * height }, (_, place) => {
     const [column, row] = [Math.round(x) + (place % width), Math.round(y) + Math.floor(place / width)]

@@ -4,7 +4,7 @@ import type { ActivationResult } from './adapter.ts'
 import { getDisplayMap } from './displays.ts'
 import type { WindowInfo } from './windowList.ts'
 
-// What both systems do alike with displays, windows and the applications that own them.
+// What macOS and Windows do in the same way with displays, windows and the applications that own them.
 
 const CHECKS = 5
 const CHECK_EVERY_MS = 300
@@ -32,7 +32,7 @@ export function targetsIn(windows: readonly WindowInfo[]): ControlTarget[] {
   }))
 }
 
-/** Counts the windows on screen, and all of them where none is. */
+/** Where an application's window is. The index counts only windows on the screen, or all if there are none. */
 export function boundsOf(targets: readonly ControlTarget[], idOrName: string, index = 0): ScreenRect | null {
   const { windows = [] } = targets.find(({ appId, name }) => appId === idOrName || name === idOrName) ?? {}
   const shown = windows.filter(({ isOnscreen }) => isOnscreen)
@@ -40,7 +40,9 @@ export function boundsOf(targets: readonly ControlTarget[], idOrName: string, in
   return (pool[index] ?? pool[0])?.bounds ?? null
 }
 
-/** Believes only what it measures: a system may refuse to bring an application to the front, and say nothing. */
+/**
+ * Whether an application has really come to the front. A system may refuse that and give no error, so it is measured.
+ */
 export async function activated(
   appId: string,
   getFrontmost: () => Promise<FrontmostApp | null>,

@@ -13,13 +13,13 @@ import { WINDOW_LISTING } from './windows/scripts.ts'
 /** A window of any application. */
 export interface WindowInfo {
   readonly ownerName: string
-  /** On macOS only. */
+  /** Null on other systems than macOS. */
   readonly bundleId: string | null
   readonly pid: number
   readonly title: string
   readonly bounds: ScreenRect
   readonly isOnscreen: boolean
-  /** The display on which its centre lies. */
+  /** The display with the window's centre. */
   readonly displayId: number | null
 }
 
@@ -27,7 +27,7 @@ export type WindowLocation =
   | {
       readonly found: true
       readonly window: WindowInfo
-      /** Both -1 when no window is on screen. */
+      /** This and the next are -1 if no window is on the screen. */
       readonly displayId: number
       readonly displayIndex: number
       readonly needsSpaceSwitch: boolean
@@ -64,7 +64,10 @@ export async function listWindows(): Promise<WindowInfo[]> {
   )
 }
 
-/** Where `swift` can't stand in, the user is told what is wrong with the program that should have done it. */
+/**
+ * Lists the windows on macOS. If the helper program fails, `swift` is tried; if that fails too, the user is told what
+ * is wrong with the program.
+ */
 async function listOnMac(): Promise<readonly Listed[]> {
   try {
     return (await dWindows()) as Listed[]
@@ -82,7 +85,10 @@ function runSwift(program: string): Promise<string> {
   })
 }
 
-/** Menus, the Dock and what applications keep unseen have no title, or lie on a layer of their own. */
+/**
+ * Whether this is a window that users know as one. Menus, the Dock and hidden helpers have no title, or lie on a layer
+ * of their own.
+ */
 const isRealWindow = ({ layer, title, width, height }: Listed) =>
   layer === 0 && (title !== '' || Math.min(width, height) >= MIN_UNTITLED_WINDOW_DIM)
 
@@ -105,7 +111,7 @@ export const preferTitled = (windows: readonly WindowInfo[]): WindowInfo[] => [
   ...windows.filter(({ title }) => !title),
 ]
 
-/** Without it, macOS tells the names of no windows. */
+/** An addition to "not found": without the permission, macOS doesn't tell the names of windows. */
 const missingPermission = () => (maySeeScreen() ? '' : ` If it is open, ${howToAllow('Screen Recording')}`)
 
 export async function locateWindow(target: string): Promise<WindowLocation> {

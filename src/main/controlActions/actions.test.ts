@@ -75,7 +75,7 @@ test('a click reaches only the windows of the application that was allowed', asy
   expect(await run('click', { x: 10, y: 10 })).toEqual({ clicked: 'left' })
   await expect(run('click', { x: 200, y: 10 })).rejects.toThrow("no window of 'com.notes'")
   await expect(run('click', { x: 5000, y: 10 })).rejects.toThrow('no display')
-  // With one coordinate alone, it is where the pointer is.
+  // If one coordinate is missing, the click goes to where the pointer is.
   await expect(run('click', { x: 10 })).rejects.toThrow('At 500, 500')
   await expect(run('click', { x: 10, y: 10 }, 'Vault')).rejects.toThrow('money or passwords')
   expect(pressed.mock.calls).toEqual([[10, 10]])

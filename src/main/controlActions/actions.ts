@@ -29,10 +29,10 @@ export interface ControlAction {
   readonly params: Readonly<Record<string, unknown>>
 }
 
-/** What only looks, and changes nothing. */
+/** Actions that only look at something, and change nothing. */
 export const LOOKING: readonly string[] = ['screenshot', 'cdpQuery']
 
-/** Carries one action out and answers what came of it. */
+/** Carries out one action, and gives its result. */
 export function runAction(action: ControlAction, port: number, signal: AbortSignal): Promise<unknown> {
   return action.actionType.startsWith('cdp')
     ? runInBrowser(action, port, signal)
@@ -50,7 +50,7 @@ async function runInBrowser({ actionType, params }: ControlAction, port: number,
     throw new ExplainedError('No Chrome tab available. Is Chrome running with --remote-debugging-port=9222?')
   }
   refuseBanned(hostOfTab(tab))
-  // From a file that the user has open, a script or a link leads to all others.
+  // If the user has a local file open, a script or a link in it could reach all others.
   if (actionType !== 'cdpNavigate' && /^(view-source:)?file:/i.test(tab.url)) {
     throw new ExplainedError(
       'This tab shows a file of this computer, and agents work only in web pages. Nothing was done. Open a web page in it first.',
@@ -85,14 +85,17 @@ export function refuseBanned(target: string | null): void {
   )
 }
 
-/** The controls, pointer and keys of a browser are those of the page that it shows. */
+/** Throws if a browser shows a page that agents may not use. Its controls would be those of that page. */
 export async function refuseBannedPage(appId: string): Promise<void> {
   if (isBrowser(appId)) refuseBanned(hostOf((await addressInFront(appId)) ?? ''))
 }
 
 let isTaken = false
 
-/** For work of minutes. Nobody is made to wait that long: whoever else wants pointer and keys is refused. */
+/**
+ * Takes pointer and keys for a long piece of work. Others who want them meanwhile are refused, since they would wait
+ * for minutes.
+ */
 export const withInputAlone = <Result>(work: () => Promise<Result>): Promise<Result> =>
   withInput(async () => {
     isTaken = true
@@ -103,7 +106,7 @@ export const withInputAlone = <Result>(work: () => Promise<Result>): Promise<Res
     }
   })
 
-/** Has pointer and keys made ready for some work. There is one of each for all. */
+/** Prepares pointer and keys for a short piece of work. Others have to wait, since there is only one of each. */
 export async function withInput<Result>(work: () => Promise<Result>): Promise<Result> {
   if (isTaken) {
     throw new ExplainedError(
@@ -126,7 +129,7 @@ async function runOnDesktop(action: ControlAction, signal: AbortSignal): Promise
   if (actionType === 'screenshot') return takePicture(areaIn(params))
   if (actionType === 'activate') {
     const appId = textIn(params.appId) || target
-    // On Windows, its process may be named as well.
+    // On Windows the id can also have the number of a process, which doesn't matter here.
     if (appId.replace(/:\d+$/, '') !== target) {
       throw new ExplainedError(`Only '${target}' may be used with this permission, not '${appId}'.`)
     }
@@ -136,13 +139,13 @@ async function runOnDesktop(action: ControlAction, signal: AbortSignal): Promise
   if (!Object.hasOwn(INPUT, actionType)) throw new ExplainedError(`Unknown desktop action: ${actionType}`)
   return withInput(async () => {
     signal.throwIfAborted()
-    // Linux tells nobody which application is in front; there, ours at least never is.
+    // Linux doesn't tell which application is in front. There it is only made sure that it isn't ours.
     const appId = process.platform === 'linux' ? null : await bringToFront(target)
     return INPUT[actionType as keyof typeof INPUT]({ appId, params, signal })
   })
 }
 
-/** Its target id, which on Windows is another one with each start. */
+/** Brings an application to the front and answers its target id. On Windows that changes with each start. */
 async function bringToFront(target: string): Promise<string> {
   const found = await resolveAppTarget(target)
   if (!found.ok) throw new ExplainedError(found.reason)
@@ -167,7 +170,7 @@ function areaIn({ x, y, width, height }: ControlAction['params']) {
 }
 
 interface Input {
-  /** The application in front, where that can be told. */
+  /** The application in front, if the system tells it. */
   readonly appId: string | null
   readonly params: ControlAction['params']
   readonly signal: AbortSignal
@@ -218,7 +221,7 @@ const INPUT = {
   },
 }
 
-/** Plus is right and up. */
+/** Notches by direction. Positive numbers mean right and up. */
 export const DIRECTIONS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
   left: [-1, 0],
   right: [1, 0],
@@ -231,14 +234,14 @@ async function click(input: Input, button: 'left' | 'right' | 'middle', count: 1
   await getPlatformAdapter().dispatchClick(x, y, button, count)
 }
 
-/** The point that is given, or else where the pointer is. It has to be in a window of the application. */
+/** The point that is given, or else that of the pointer. It has to lie in a window of the application. */
 async function placeOf({ appId, params }: Input): Promise<ScreenPoint> {
   const adapter = getPlatformAdapter()
   const [x, y] = [numberIn(params.x), numberIn(params.y)]
   const point = x !== undefined && y !== undefined ? { x, y } : await adapter.cursorLocation()
   if (!point) throw new ExplainedError('The pointer can’t be found, so nothing was done.')
   if (!adapter.getDisplays().some(({ bounds }) => contains(bounds, point))) {
-    // The pointer would stop at the edge, and press what is there.
+    // The pointer would stop at the edge of a display, and click what is there.
     throw new ExplainedError(`At ${point.x}, ${point.y} there is no display, so nothing was done.`)
   }
   if (!appId) return point
@@ -250,7 +253,7 @@ async function placeOf({ appId, params }: Input): Promise<ScreenPoint> {
 
 const LOOK_EVERY_MS = 200
 
-/** Ends the work as soon as another application is in front: the rest would go there. */
+/** Does something only as long as the application stays in front. The rest would otherwise go to another one. */
 export async function whileInFront(
   appId: string | null,
   signal: AbortSignal,
@@ -262,7 +265,7 @@ export async function whileInFront(
   const isDone = new AbortController()
   const watch = async () => {
     while (appId && !isDone.signal.aborted) {
-      // A busy system may not answer in time.
+      // A busy system may not answer in time, so it is asked twice.
       const front = (await adapter.getFrontmost()) ?? (await adapter.getFrontmost())
       if (front?.appId !== appId) {
         away.abort(new ExplainedError(`'${appId}' is no longer in front, so the typing ended there.`))

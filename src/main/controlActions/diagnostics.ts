@@ -3,13 +3,13 @@ import type { DispatchSample, ScreenPoint, SettleSample } from '../../contract/i
 import { DISPATCH_READBACK_SETTLE_MS, dTopology, getPlatformAdapter } from '../control/index.ts'
 import { withInput } from './actions.ts'
 
-// What the user can measure of the reach into other applications.
+// Measurements with which users can see how well other applications can be reached.
 
 const LONGEST_DELAY_MS = 10_000
 
 const now = () => new Date().toISOString()
 
-/** After a while in which the user can go to another application. */
+/** Waits, so that the user can go to another application first. */
 async function later(delayMs = 0): Promise<void> {
   if (delayMs > 0) await sleep(Math.min(delayMs, LONGEST_DELAY_MS))
 }
@@ -37,12 +37,12 @@ export async function readModal(appId: string) {
   return { measuredAt: now(), appId, ...state }
 }
 
-/** Nothing where the pointer couldn't be read. */
+/** A point for the report; null if the pointer couldn't be read. */
 const rounded = (point: ScreenPoint | null): ScreenPoint | null =>
   point && Number.isFinite(point.x) ? { x: Math.round(point.x), y: Math.round(point.y) } : null
 const roundedDistance = (distance: number) => (Number.isFinite(distance) ? Math.round(distance) : null)
 
-/** Leaves the pointer where it was. */
+/** Does something with the pointer, and moves it back afterwards. */
 const withPointer = <Result>(work: () => Promise<Result>): Promise<Result> =>
   withInput(async () => {
     const adapter = getPlatformAdapter()
@@ -83,7 +83,7 @@ const AROUND = [
   [300, 200],
 ] as const
 
-/** How long the pointer takes to arrive on macOS, at five points of each display. */
+/** Measures how long the pointer takes to arrive on macOS, at five points of each display. */
 export const probeInput = () =>
   withPointer(async () => {
     const { ok: _ok, id: _id, ...cgTopology } = await dTopology()

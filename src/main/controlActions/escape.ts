@@ -4,13 +4,16 @@ import { broadcastChiefState, setOverlayState } from '../voice/index.ts'
 
 const KEY = 'Escape'
 
-/** Ends what is under way on the user's screen. */
+/** Ends something that is under way on the user's screen. */
 type Stop = () => void
 
 const stops = new Set<Stop>()
 let isNeededElsewhere = false
 
-/** Escape ends it from anywhere on the desktop, until the function that is returned says that it has ended by itself. */
+/**
+ * Lets the user end something with Escape, from any application. The function that it returns has to be called when it
+ * has ended by itself.
+ */
 export function endWithEscape(stop: Stop): () => void {
   stops.add(stop)
   holdKey()
@@ -20,7 +23,7 @@ export function endWithEscape(stop: Stop): () => void {
   }
 }
 
-/** Presses of Escape reach other applications as long as the work takes. */
+/** Leaves Escape to other applications for a while, so that it can be pressed there. */
 export async function withFreeEscape<Result>(work: () => Promise<Result>): Promise<Result> {
   isNeededElsewhere = true
   holdKey()
@@ -32,7 +35,7 @@ export async function withFreeEscape<Result>(work: () => Promise<Result>): Promi
   }
 }
 
-/** The key is taken from other applications only while there is something for it to end. */
+/** Registers Escape only while there is something to end, since other applications don't get it meanwhile. */
 function holdKey(): void {
   const isWanted = stops.size > 0 && !isNeededElsewhere
   if (isWanted === globalShortcut.isRegistered(KEY)) return

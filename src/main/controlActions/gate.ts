@@ -99,7 +99,7 @@ async function run(request: ControlRequest, port = DEFAULT_PORT): Promise<Ending
   }
 }
 
-/** Carries out what was stored, once: the approval is kept before the action begins. */
+/** Carries out an approved action once, as it was stored. The approval is noted before the action begins. */
 export async function executeApprovedControlAction(auditId: string, port?: number): Promise<ControlOutcome> {
   const row = audit.get(auditId)
   if (row?.outcome !== 'approval_pending') {

@@ -57,7 +57,7 @@ function registerDiagnostics(): void {
 
 function registerActions(): void {
   handle('control:execute', executeControlAction)
-  // What is done is what was stored, whatever a page sends beside its id.
+  // The page's own request is ignored. What is done is the action that was stored under this id.
   handle('control:approve', (_request, auditId, port) => executeApprovedControlAction(auditId, port))
   handle('control:decline', auditId => {
     declineControlAction(auditId)

@@ -4,7 +4,7 @@ import type { RecordingSession } from '../../contract/index.ts'
 import { getControlConfig } from '../settings/index.ts'
 import { isPlainName, realPathInside, replaceFile, WORKSPACE_PATH, withPatience } from '../storage/index.ts'
 
-/** One file for each session, with its pictures anywhere below. */
+/** The folder has a file for each session. Its pictures lie anywhere below. */
 const FOLDER = 'control-recordings'
 export const RECORDINGS_DIR = join(WORKSPACE_PATH, FOLDER)
 const HOUR_MS = 3_600_000
@@ -29,7 +29,7 @@ export async function getRecordingSession(sessionId: string): Promise<RecordingS
 export const writeRecordingSession = (session: RecordingSession): void =>
   replaceFile(fileOf(session.sessionId), JSON.stringify(session))
 
-/** The workspace may have been in another folder when the picture was taken. */
+/** A picture's present path. The workspace may have moved since it was taken. */
 function placeHere(path: string): string {
   const steps = path.split(/[\\/]/)
   const at = steps.lastIndexOf(FOLDER)
@@ -41,7 +41,7 @@ async function sessionIds(): Promise<string[]> {
   return names.filter(name => name.endsWith('.json')).map(name => name.slice(0, -'.json'.length))
 }
 
-/** The newest first; what can't be read is passed over. */
+/** All recorded sessions, the newest first. Those that can't be read are left out. */
 export async function listRecordingSessions(): Promise<RecordingSession[]> {
   const sessions = await Promise.all((await sessionIds()).map(getRecordingSession))
   return sessions
@@ -49,7 +49,7 @@ export async function listRecordingSessions(): Promise<RecordingSession[]> {
     .toSorted((one, other) => other.startedAt.localeCompare(one.startedAt))
 }
 
-/** With the pictures, as far as they are in the folder of recordings. */
+/** Deletes sessions and their pictures, but only pictures in the folder of recordings. */
 export async function deleteRecordings(ids: readonly string[]): Promise<void> {
   for (const id of ids) {
     const session = await getRecordingSession(id)
@@ -61,7 +61,7 @@ export async function deleteRecordings(ids: readonly string[]): Promise<void> {
   }
 }
 
-/** Deletes what is older than the user wants to keep. A session that can't be understood stays. */
+/** Deletes recordings that are older than the user wants to keep. A session that can't be read stays. */
 export async function purgeExpiredRecordings(): Promise<void> {
   const oldest = Date.now() - getControlConfig().retentionDays * DAY_MS
   for (const id of await sessionIds()) {
@@ -71,7 +71,7 @@ export async function purgeExpiredRecordings(): Promise<void> {
   }
 }
 
-/** Now, and every hour. */
+/** Deletes expired recordings now, and then every hour. */
 export function keepPurgingRecordings(): void {
   void purgeExpiredRecordings()
   setInterval(purgeExpiredRecordings, HOUR_MS).unref()

@@ -44,10 +44,10 @@ export const getControlTask = (id: string): ControlTask | null => tasks.get(id)
 export const listControlTasks = (workspaceId: string, limit = 20): ControlTask[] =>
   tasks.where({ workspaceId }, 'ORDER BY created_at DESC, rowid DESC LIMIT ?', [limit])
 
-/** By task, what takes it from Escape again. */
+/** By task id: the function that ends the task's hold on Escape. */
 const halts = new Map<string, () => void>()
 
-/** Changes a task that is in one of these states, and leaves any other as it is. */
+/** Changes a task if it is in one of these states. */
 function change(id: string, from: readonly Status[], patch: Partial<ControlTask>): ControlTask | null {
   const task = tasks.get(id)
   if (!task || !from.includes(task.status)) return task
@@ -73,7 +73,7 @@ function halt(id: string): void {
 export const startControlTask = (id: string, steps: readonly ControlStep[]): ControlTask | null =>
   change(id, ['planning'], { status: 'running', steps, currentStep: 0 })
 
-/** Notes what came of the present step. The last one ends the task. */
+/** Stores the result of a task's present step. The last step also ends the task. */
 export function advanceControlTask(id: string, outcome: unknown): ControlTask | null {
   const task = tasks.get(id)
   if (task?.status !== 'running') return task

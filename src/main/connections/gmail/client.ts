@@ -29,7 +29,7 @@ type Tested =
   | { readonly ok: true; readonly email: string; readonly messagesTotal?: number }
   | { readonly ok: false; readonly error: string }
 
-/** Reads the account's own profile. */
+/** Tests a connection by reading the account's profile. */
 export async function testGmailConnection(credentialId: string): Promise<Tested> {
   let token: string
   try {
@@ -55,14 +55,14 @@ interface MessageList {
 }
 
 /**
- * All mail that has arrived since then, the newest first. It fails as a whole where a message can't be read for now:
- * whoever asks next time asks from a later moment, and would never see it.
+ * All mail that has arrived since a time, the newest first. If a message can't be read now, all fails: the next call
+ * begins at a later time, and would never see that message.
  */
 export const checkForNewEmails = (credentialId: string, sinceMs: number): Promise<EmailEvent[]> =>
   withServiceToken(credentialId, token => readNewEmails(token, sinceMs))
 
 async function readNewEmails(token: string, sinceMs: number): Promise<EmailEvent[]> {
-  // What reads HTML is large, and the start of the application doesn't wait for it.
+  // The part that reads HTML is large, so it is loaded only when it is needed.
   const { eventOf } = await import('./read.ts')
   const events: EmailEvent[] = []
   let pageToken = ''
@@ -88,7 +88,7 @@ async function readNewEmails(token: string, sinceMs: number): Promise<EmailEvent
 }
 
 const PAUSE_MS = 15_000
-/** Gmail counts by the minute. */
+/** How often to wait when Gmail is asked too much. It counts requests by the minute. */
 const PAUSES = 5
 
 async function patiently<T>(request: () => Promise<T>): Promise<T> {
@@ -102,7 +102,7 @@ async function patiently<T>(request: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Null for one that was deleted in the meantime. */
+/** A message; null if it was deleted meanwhile. */
 async function readMessage(token: string, id: string): Promise<GmailMessage | null> {
   try {
     return await patiently(() => ask<GmailMessage>(token, mailbox(['messages', id], { format: 'full' })))
@@ -112,7 +112,10 @@ async function readMessage(token: string, id: string): Promise<GmailMessage | nu
   }
 }
 
-/** Gmail lists the user's own drafts and sent mail too. What they have sent to themselves has arrived. */
+/**
+ * Whether a message was received. Gmail also lists the user's drafts and sent mail. A mail to themselves counts as
+ * received.
+ */
 const isReceived = ({ labelIds = [] }: GmailMessage) =>
   !labelIds.includes('DRAFT') && (!labelIds.includes('SENT') || labelIds.includes('INBOX'))
 
@@ -126,7 +129,10 @@ export function applyLabelToThread(
   return carryOut('applyLabelToThread', ask(token, where, { addLabelIds, removeLabelIds }))
 }
 
-/** With the id of a message, the draft is a reply: it joins its thread and takes from it what isn't given. */
+/**
+ * Creates a draft. With the id of a message it is a reply: it joins the thread, and takes recipient and subject from
+ * that message if they aren't given.
+ */
 export async function createGmailDraft(
   token: string,
   to: Recipients,
@@ -142,7 +148,7 @@ export async function createGmailDraft(
   return carryOut('createGmailDraft', ask(token, mailbox(['drafts']), { message }))
 }
 
-/** Whom a reply to a message goes to, and under which subject. Nothing for a message that can't be found. */
+/** The recipient and the subject of a reply to a message. Undefined if there is no such message. */
 export async function readReply(
   token: string,
   messageId: string,
@@ -163,7 +169,7 @@ async function readRepliedTo(token: string, id: string): Promise<RepliedTo | und
       from: header('From'),
     }
   } catch (error) {
-    // The draft is worth having without its thread.
+    // The draft is useful even if it isn't in its thread.
     if (error instanceof HttpError && error.status !== null) return undefined
     throw error
   }
@@ -186,7 +192,7 @@ interface Thread {
 
 interface FoundThread {
   readonly id: string
-  /** Those of its newest message. */
+  /** The id and the subject of its newest message. */
   readonly messageId?: string
   readonly subject?: string
   readonly from?: string
@@ -196,7 +202,7 @@ interface FoundThread {
 
 const ASKED_AT_ONCE = 5
 
-/** The threads that a search finds, up to so many, each with what its newest message says of itself. */
+/** The threads that a search finds, up to `most`, each with the headers of its newest message. */
 export async function findGmailThreads(
   token: string,
   query: string,
@@ -214,7 +220,7 @@ export async function findGmailThreads(
   return { ...listed, entries }
 }
 
-/** What the newest message of a thread says of itself. */
+/** The headers of a thread's newest message. */
 export async function readGmailHead(token: string, id: string): Promise<FoundThread> {
   const { messages = [] } = await getGmailThread(token, id)
   const newest = messages.at(-1)

@@ -9,14 +9,14 @@ export interface RepliedTo {
 }
 
 interface Headers {
-  /** Without it there is no such line: Gmail takes drafts without a recipient, not with an empty one. */
+  /** Empty for a draft without a recipient. The header is then left out, since Gmail doesn't accept an empty one. */
   readonly to: string
   readonly subject: string
-  /** The Message-ID of what this answers. */
+  /** The Message-ID of the message that this one answers. */
   readonly inReplyTo?: string
 }
 
-/** A draft's text. A reply without recipient or subject of its own takes them from what it answers. */
+/** The text of a draft. If a reply has no recipient or subject, they are taken from the message that it answers. */
 export function draftMessage(
   to: Recipients,
   subject: string | undefined,
@@ -36,7 +36,7 @@ export function draftMessage(
 export const answering = (subject: string) =>
   !subject || subject.startsWith('Re:') ? subject : `Re: ${subject}`
 
-/** A plain text message as it travels. */
+/** A plain text message in the form in which it is sent. */
 export function withHeaders({ to, subject, inReplyTo }: Headers, body: string): string {
   const lines = [
     'MIME-Version: 1.0',
@@ -50,10 +50,10 @@ export function withHeaders({ to, subject, inReplyTo }: Headers, body: string): 
 
 export const encoded = (message: string): string => Buffer.from(message).toString('base64url')
 
-/** A line break would begin another header. */
+/** Keeps a value on one line, since a line break in it would begin another header. */
 const onOneLine = (value: string) => value.replace(/[\r\n]/g, ' ')
 
-/** The names before the addresses in brackets. */
+/** Finds the names that stand before addresses in brackets. */
 const NAMES = /(?:"[^"]*"|[^",<>]+)(?=<)/g
 
 const addressList = (recipients: string) =>
@@ -62,7 +62,7 @@ const addressList = (recipients: string) =>
     return isAscii(name) ? name : `${before}${headerText(words ?? '')}${after}`
   })
 
-/** An encoded word holds at most 75 characters, so 45 bytes before they are encoded. */
+/** An encoded word may have 75 characters, which is 45 bytes before they are encoded. */
 const WORD_BYTES = 45
 
 /** Headers are ASCII; anything else is written as encoded words (RFC 2047), none of which ends within a character. */

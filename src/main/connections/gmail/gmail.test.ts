@@ -47,7 +47,7 @@ test('all new mail is read, page after page, and only what has arrived', async (
   const events = await checkForNewEmails(id, 0)
   expect(events.map(event => event.id)).toEqual([...google.mails.slice(0, 130).map(each => each.id), 'a202'])
 
-  // Asked again later, Gmail would leave out what can't be read now.
+  // This has to fail as a whole: the next call would begin later, and never see what can't be read now.
   google.refuse(500, 'Backend Error')
   await expect(checkForNewEmails(id, 0)).rejects.toThrow('Backend Error')
 })

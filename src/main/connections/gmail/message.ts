@@ -1,13 +1,13 @@
 export interface MessagePart {
   readonly mimeType?: string
-  /** Of an attachment; else empty. */
+  /** The name of an attachment; empty for other parts. */
   readonly filename?: string
   readonly headers?: readonly { readonly name: string; readonly value: string }[]
   readonly body?: { readonly data?: string }
   readonly parts?: readonly MessagePart[]
 }
 
-/** A message as Gmail gives it, as far as it is read. */
+/** The parts of Gmail's messages that are read. */
 export interface GmailMessage {
   readonly id: string
   readonly threadId: string
@@ -16,7 +16,7 @@ export interface GmailMessage {
   readonly payload?: MessagePart
 }
 
-/** Answers each header by its name, however written; nothing for one that isn't there. */
+/** Finds headers by name, in capitals or not. Missing ones are empty. */
 export function headersOf({ payload }: GmailMessage): (name: string) => string {
   const headers = payload?.headers ?? []
   return name => headers.find(header => header.name.toLowerCase() === name.toLowerCase())?.value ?? ''

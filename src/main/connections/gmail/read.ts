@@ -11,11 +11,11 @@ export interface EmailEvent {
   readonly to: string
   readonly date: string
   readonly snippet: string
-  /** Its text, or the snippet when it has none of its own. */
+  /** The mail's text, or Gmail's snippet if it has none. */
   readonly body: string
 }
 
-/** Longer ones hold what no model reads, such as a log. */
+/** The longest text that is read. Longer ones have something like a log in them, which no model reads. */
 const LONGEST_BODY = 100_000
 
 export function eventOf(message: GmailMessage): EmailEvent {
@@ -39,7 +39,7 @@ function withoutRest(body: string): string {
   return left > 0 ? `${read}\n[The mail goes on for ${left.toLocaleString('en')} more characters.]` : body
 }
 
-/** Beside attachments, the text stands in a part of a part. */
+/** A mail's text. If there are attachments, it is a part of a part. */
 function bodyOf(payload: MessagePart = {}): string {
   const texts = partsOf(payload).filter(({ body, filename }) => body?.data && !filename)
   const part =

@@ -4,7 +4,7 @@ import { googleApi } from './request.ts'
 const ask = googleApi('google-docs')
 const pathOf = (documentId: string) => `/v1/documents/${encodeURIComponent(documentId)}`
 
-/** The new document's id, and where the user edits it. */
+/** Creates a document. Answers its id, and the address at which the user edits it. */
 export async function createDocument(token: string, title: string): Promise<{ id: string; url: string }> {
   const created = await ask<{ documentId?: string }>('createDocument', token, '/v1/documents', { title })
   const id = created.documentId ?? ''
@@ -31,13 +31,13 @@ export async function replaceDocumentContent(
   documentId: string,
   content: string,
 ): Promise<unknown> {
-  // The last line break can't be deleted.
+  // Google doesn't let the last line break be deleted.
   const endIndex = (await endOf('getDocBodyForReplace', token, documentId, 2)) - 1
   const requests = [
     ...(endIndex > 1 ? [{ deleteContentRange: { range: { startIndex: 1, endIndex } } }] : []),
     ...(content ? [{ insertText: { location: { index: 1 }, text: content } }] : []),
   ]
-  // Google refuses to do nothing.
+  // Google refuses an empty list of changes.
   if (requests.length === 0) return {}
   return ask('replaceDocumentContent', token, `${pathOf(documentId)}:batchUpdate`, { requests })
 }
@@ -46,7 +46,7 @@ interface Body {
   readonly body?: { readonly content?: readonly { readonly endIndex?: number }[] }
 }
 
-/** Where the document's text ends, its last line break included. */
+/** The end of a document's text, with its last line break. */
 async function endOf(operation: string, token: string, documentId: string, empty: number): Promise<number> {
   const { body } = await ask<Body>(operation, token, `${pathOf(documentId)}?fields=body.content`)
   return body?.content?.at(-1)?.endIndex ?? empty

@@ -7,7 +7,7 @@ interface NamedFile {
 
 const ask = googleApi('google-apis')
 
-/** The files of the user's Drive whose names have these words: of one type, such as "document", or of any. */
+/** The files in the user's Drive with these words in their names: of one type, such as "document", or of any. */
 export async function findFiles(token: string, words: string, type = ''): Promise<readonly NamedFile[]> {
   const q = [
     `name contains '${words.replace(/[\\']/g, '\\$&')}'`,

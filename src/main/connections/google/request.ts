@@ -2,7 +2,10 @@ import { type AddressName, address } from '../../addresses/index.ts'
 import { getJson } from '../../http/index.ts'
 import { carryOut } from '../refusals.ts'
 
-/** Asks one of Google's interfaces; a refusal says which operation it was. With `json` the request is a POST. */
+/**
+ * Sends a request to one of Google's interfaces. If it is refused, the error names the operation. With `json` it is a
+ * POST.
+ */
 export const googleApi =
   (host: AddressName) =>
   <T = unknown>(operation: string, token: string, path: string, json?: object, method?: string): Promise<T> =>

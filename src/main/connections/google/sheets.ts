@@ -4,7 +4,10 @@ import { googleApi } from './request.ts'
 
 export type Row = readonly unknown[]
 
-/** "USER_ENTERED" reads text as the user's own typing: what begins with "=" runs. Nobody else's text may. */
+/**
+ * How text is entered into cells. "USER_ENTERED" treats it like the user's own typing, so it runs formulas. Text from
+ * anybody else must be "RAW".
+ */
 export type ValueInput = 'RAW' | 'USER_ENTERED'
 
 const ask = googleApi('google-sheets')
@@ -17,7 +20,7 @@ interface SpreadsheetPage {
   readonly nextPageToken?: string
 }
 
-/** Those that were changed last, up to so many. */
+/** The spreadsheets that were changed last, up to `most`. */
 export async function listSpreadsheets(token: string, most = 50): Promise<Listed<Spreadsheet>> {
   const q = encodeURIComponent("mimeType='application/vnd.google-apps.spreadsheet' and trashed=false")
   const fields = 'nextPageToken,files(id,name,modifiedTime)'
@@ -40,7 +43,7 @@ export async function listSheetNames(token: string, spreadsheetId: string): Prom
   return sheets.flatMap(({ properties }) => properties?.title || [])
 }
 
-/** A sheet's title as a range. Without quotes, "Q1" would be a cell. */
+/** The range of a whole sheet. Without quotes, a sheet called "Q1" would be read as a cell. */
 export const rangeOfSheet = (title: string): string => `'${title.replaceAll("'", "''")}'`
 
 export async function getSheetValues(
@@ -63,7 +66,7 @@ export const appendToSheet = (
     values,
   })
 
-/** Overwrites what stands there. */
+/** Writes values into a range, over those that are there. */
 export const updateSheetValues = (
   token: string,
   spreadsheetId: string,
@@ -85,7 +88,7 @@ export const clearSheetValues = (token: string, spreadsheetId: string, range: st
 export const getSpreadsheet = (token: string, spreadsheetId: string): Promise<unknown> =>
   ask('getSpreadsheet', token, pathOf(spreadsheetId))
 
-/** The new spreadsheet's id, and where the user edits it. */
+/** Creates a spreadsheet. Answers its id, and the address at which the user edits it. */
 export async function createSpreadsheet(token: string, title: string): Promise<{ id: string; url: string }> {
   const { spreadsheetId, spreadsheetUrl } = await ask<{ spreadsheetId: string; spreadsheetUrl: string }>(
     'createSpreadsheet',

@@ -5,7 +5,7 @@ import { getPlatformCredential } from '../credentials.ts'
 import { getMcpEndpoint } from '../endpoints.ts'
 import { getPlatformCredentialData, type PlatformCredentialData } from '../secrets.ts'
 
-/** One MCP server of a connection. Its own server has the id of its platform for the product. */
+/** One of a connection's MCP servers. The product id of its own server is that of its platform. */
 export type ServerOfConnection = Pick<McpEndpoint, 'credentialId' | 'productId'>
 
 /** The public address of a service's server. "local" means that it has none, since it runs on the user's machine. */
@@ -14,7 +14,10 @@ export function catalogueAddress(productId: string): string | undefined {
   return address === 'local' ? undefined : address
 }
 
-/** The user's own address comes first, that of the product before that of the connection; then the catalogue's. */
+/**
+ * The address of a server. One that the user has entered comes before that of the catalogue, and one for the product
+ * before one for the connection.
+ */
 export function resolveMcpEndpointUrl(
   { credentialId, productId }: ServerOfConnection,
   secrets = getPlatformCredentialData(credentialId),
@@ -22,7 +25,7 @@ export function resolveMcpEndpointUrl(
   const ofProduct = catalogueAddress(productId)
   return (
     secrets?.namedMcpServerUrls?.[productId] ||
-    // Earlier versions kept the user's own addresses in the database.
+    // Earlier versions stored the user's own addresses in the database.
     (!ofProduct && getMcpEndpoint(credentialId, productId)?.mcpServerUrl) ||
     secrets?.mcpServerUrl ||
     getPlatformCredential(credentialId)?.mcpServerUrl ||
@@ -32,7 +35,7 @@ export function resolveMcpEndpointUrl(
   )
 }
 
-/** As `resolveMcpEndpointUrl`, for whoever can't do without. */
+/** As `resolveMcpEndpointUrl`, but fails if there is no address. */
 export function serverUrl(server: ServerOfConnection, secrets?: PlatformCredentialData | null): URL {
   const address = resolveMcpEndpointUrl(server, secrets)
   if (!address) throw new ExplainedError('No MCP server URL configured for this product')

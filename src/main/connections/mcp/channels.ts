@@ -54,7 +54,7 @@ export function registerMcpHandlers(): void {
   handle('platform:mcpRemoveEndpoint', removeServer)
 }
 
-/** Without a product, the connection's own server. */
+/** A server of a connection: that of a product or, if none is named, the connection's own. */
 function serverOf(credentialId: string, productId?: string): ServerOfConnection {
   const credential = getPlatformCredential(credentialId)
   if (!credential) throw new ExplainedError('Credential not found')
@@ -64,7 +64,7 @@ function serverOf(credentialId: string, productId?: string): ServerOfConnection 
   return { credentialId, productId: productId ?? credential.platformId }
 }
 
-/** Calls a tool to show what it answers. Only what changes nothing may run without a question. */
+/** Calls a tool to show what it answers. This only works for tools that change nothing, since the user isn't asked. */
 async function preview(
   server: ServerOfConnection,
   toolName: string,
@@ -86,7 +86,7 @@ async function preview(
   return { text: extractText(result), isError: result.isError, content: result.content }
 }
 
-/** Its address is a secret like any other. */
+/** Adds a server. Its address is stored with the secrets, since it can contain one. */
 function addServer(credentialId: string, productId: string, address: string): McpEndpoint[] {
   const { href } = asServerUrl(address)
   const { namedMcpServerUrls } = getPlatformCredentialData(credentialId) ?? {}

@@ -4,13 +4,13 @@ import { NotTaken, Refused } from './failures.ts'
 import type { McpServer } from './server.ts'
 import { type McpToolResult, withoutFiles } from './toolResult.ts'
 
-/** How a server knows whose requests they are: by a token, or by what its own address carries. */
+/** How a server recognises the user: by a token, or by something in its own address. */
 export type McpAuth = { readonly type: 'bearer'; readonly token: string } | { readonly type: 'url-embedded' }
 
 interface Connection {
   readonly server: Promise<McpServer>
   tools?: MCPTool[]
-  /** How many requests are under way. */
+  /** The number of requests under way. */
   uses: number
   usedAt: number
 }
@@ -19,16 +19,16 @@ const LIST_LIMIT_MS = 30_000
 const CALL_LIMIT_MS = 120_000
 const IDLE_MS = 600_000
 
-/** By address and token. */
+/** The open connections, by address and token. */
 const connections = new Map<string, Connection>()
 
-/** Asks the server anew, whatever it has answered before. */
+/** Opens a new connection and asks the server for its tools, even if they are known. */
 export function connectAndVerify(url: URL, auth: McpAuth): Promise<MCPTool[]> {
   forget(keyOf(url, auth))
   return listTools(url, auth)
 }
 
-/** A server is asked once for each connection. */
+/** The tools of a server. It is asked only once for each connection. */
 export function listTools(url: URL, auth: McpAuth): Promise<MCPTool[]> {
   return ask(url, auth, async (server, connection) => {
     connection.tools ??= await readTools(server)
@@ -50,7 +50,7 @@ export function callTool(
   })
 }
 
-/** Before the application ends. */
+/** Ends all connections, before the application ends. */
 export async function disconnectAll(): Promise<void> {
   const all = [...connections.values()]
   connections.clear()
@@ -59,7 +59,10 @@ export async function disconnectAll(): Promise<void> {
 
 type Request<T> = (server: McpServer, connection: Connection) => Promise<T>
 
-/** Asks a second time only where the first can't have had an effect, such as after a restart of the server. */
+/**
+ * Sends a request. After a failure it is sent again only if the first surely had no effect, such as when the server has
+ * restarted.
+ */
 async function ask<T>(url: URL, auth: McpAuth, request: Request<T>): Promise<T> {
   try {
     return await askOnce(url, auth, request)
@@ -86,7 +89,9 @@ async function askOnce<T>(url: URL, auth: McpAuth, request: Request<T>): Promise
   }
 }
 
-/** Without a timer for each, those that nobody uses any more end here: every new token opens a connection of its own. */
+/**
+ * Opens a connection, and closes those that nobody uses any more. Each new token opens another, so they would add up.
+ */
 function connect(key: string, url: URL, auth: McpAuth): Connection {
   for (const [other, { uses, usedAt }] of connections) {
     if (uses === 0 && Date.now() - usedAt > IDLE_MS) forget(other)
@@ -101,7 +106,7 @@ async function open(url: URL, auth: McpAuth): Promise<McpServer> {
   return openServer(url, auth)
 }
 
-/** No request begins on it any more. It ends with the last that is under way. */
+/** Takes no more requests for a connection, and ends it after those that are under way. */
 function forget(key: string): void {
   const connection = connections.get(key)
   connections.delete(key)
@@ -132,7 +137,10 @@ async function readTools(server: McpServer): Promise<MCPTool[]> {
   return tools
 }
 
-/** Servers write odd descriptions of their tools, and one of them must not cost the others. */
+/**
+ * A tool as its server describes it. A faulty description is left out or repaired, so that the other tools can still be
+ * used.
+ */
 function toolOf({ name, description, inputSchema, annotations }: Partial<MCPTool>): MCPTool[] {
   if (!name) return []
   return [

@@ -15,8 +15,8 @@ import { OAuthRequiredError } from './failures.ts'
 type Request<T> = (url: URL, auth: McpAuth) => Promise<T>
 
 /**
- * Sends a request as the connection's user. If the server no longer takes the sign-in, it is renewed once. Where only
- * the user can renew it, the server counts as unverified from then on.
+ * Sends a request as the connection's user. If the server refuses the sign-in, it is renewed once. If only the user can
+ * renew it, the server is marked as unverified.
  */
 export async function asUser<T>(server: ServerOfConnection, request: Request<T>): Promise<T> {
   try {
@@ -34,7 +34,7 @@ async function withToken<T>(server: ServerOfConnection, request: Request<T>): Pr
   } catch (error) {
     const secrets = secretsOf(server)
     if (!(error instanceof OAuthRequiredError) || error.wantsMore || !isRenewable(secrets)) throw error
-    // Another request may have renewed it in the meantime.
+    // Another request may have renewed the sign-in already.
     const renewed = await signedIn(server, secrets.accessToken === token)
     return request(renewed.url, authAt(renewed.url, renewed.token))
   }
@@ -42,7 +42,7 @@ async function withToken<T>(server: ServerOfConnection, request: Request<T>): Pr
 
 interface SignedIn {
   readonly url: URL
-  /** Nothing for a server that takes anybody. */
+  /** Missing if the server needs no sign-in. */
   readonly token?: string
 }
 
@@ -54,7 +54,7 @@ async function signedIn(server: ServerOfConnection, forceRefresh = false): Promi
   if (!forceRefresh && !(secrets.refreshToken && isExpiring(secrets))) return { url, token }
   try {
     const renewed = await getValidAccessToken(server.credentialId, forceRefresh)
-    // The address may carry the token, and is another one then.
+    // The address is read again, since the token may be a part of it.
     return { url: serverUrl(server), token: renewed }
   } catch (cause) {
     if (cause instanceof TokenRefused && isRenewable(secrets))
@@ -64,7 +64,7 @@ async function signedIn(server: ServerOfConnection, forceRefresh = false): Promi
   }
 }
 
-/** Another server could use it there. */
+/** Whether a sign-in belongs to another server. This one must not get it, since it could use it there. */
 const isSignInElsewhere = ({ oauthResource }: PlatformCredentialData, { host }: URL): boolean =>
   oauthResource !== undefined && URL.parse(oauthResource)?.host !== host
 
@@ -74,10 +74,10 @@ const authAt = ({ href }: URL, token?: string): McpAuth =>
 const secretsOf = ({ credentialId }: ServerOfConnection): PlatformCredentialData =>
   getPlatformCredentialData(credentialId) ?? {}
 
-/** Keeps whether the server answered, and with how many tools. Its address stays as it is. */
+/** Stores whether a server has answered, and how many tools it has. Its address isn't changed. */
 export function noteServer({ credentialId, productId }: ServerOfConnection, toolCount: number | null): void {
   const credential = getPlatformCredential(credentialId)
-  // Removed while it was being asked.
+  // The connection was removed while its server was being asked.
   if (!credential) return
   const works = toolCount !== null
   if (works) setMcpTierConfirmed(credentialId, productId, 'unknown')
@@ -88,7 +88,9 @@ export function noteServer({ credentialId, productId }: ServerOfConnection, tool
   if (credential.authType === 'mcp') updatePlatformValidity(credentialId, works)
 }
 
-/** A server that has only said, for the first time, that it wants a sign-in has not failed. */
+/**
+ * Stores what a server wants the user to consent to. If it asks for a sign-in for the first time, that is no failure.
+ */
 function noteDemand(server: ServerOfConnection, { wantsMore, scope }: OAuthRequiredError): void {
   const { credentialId, productId } = server
   const hadSignIn = tokenIn(secretsOf(server))

@@ -1,12 +1,12 @@
 import { ExplainedError } from '../../errors/index.ts'
 import { isSecretAddress } from '../secretAddress.ts'
 
-/** The server did not take the request, which can't have been carried out: it may be sent again, on a new connection. */
+/** The server hasn't taken the request, so it had no effect and can be sent again on a new connection. */
 export class NotTaken extends ExplainedError {
   override readonly name = 'NotTaken'
 }
 
-/** The server answers that it won't; the connection is as good as before. */
+/** The server has refused the request. The connection itself still works. */
 export class Refused extends ExplainedError {
   override readonly name = 'Refused'
 }
@@ -14,11 +14,11 @@ export class Refused extends ExplainedError {
 /** The server wants the user to sign in, for the first time or again. */
 export class OAuthRequiredError extends ExplainedError {
   override readonly name = 'OAuthRequiredError'
-  /** Where the server says how to sign in. */
+  /** The address at which the server says how to sign in. */
   readonly resourceMetadataUrl: string
-  /** What the user has to consent to, as far as the server tells. */
+  /** What the user has to consent to, if the server says so. */
   readonly scope: string | undefined
-  /** The token is good, but opens too little: another one of the same sign-in would be of no use. */
+  /** Whether the token is valid but doesn't allow enough. Renewing it would then not help. */
   readonly wantsMore: boolean
 
   /** `challenge` is the WWW-Authenticate header of the server's answer. */
@@ -40,14 +40,17 @@ export const wantsMoreScope = (challenge: string): boolean =>
 
 const WELL_KNOWN = '/.well-known/oauth-protected-resource'
 
-/** Where a server may say how to sign in, unless it names a place. A place with a secret in it comes last. */
+/**
+ * The addresses at which a server may describe its sign-in, for when it doesn't name one. An address with a secret in
+ * it is tried last.
+ */
 export function metadataAddresses(server: URL): [string, ...string[]] {
   const root = `${server.origin}${WELL_KNOWN}`
   const own = `${root}${server.pathname.replace(/\/$/, '')}`
   return isSecretAddress(server) ? [root, own] : [own, root]
 }
 
-/** They come in any order, in quotes or without. */
+/** A parameter of the header. They can stand in any order, with quotes or without. */
 function parameterIn(challenge: string, name: string): string | undefined {
   const [, quoted, plain] =
     new RegExp(`\\b${name}\\s*=\\s*(?:"([^"]*)"|([^\\s,"]+))`, 'i').exec(challenge) ?? []

@@ -26,7 +26,7 @@ const TOOLS = [
 const start = () => startMcp(TOOLS)
 
 beforeEach(() => {
-  // The user's browser.
+  // Stands in for the user's browser.
   vi.spyOn(shell, 'openExternal').mockImplementation(async address => void fetch(address).catch(() => {}))
 })
 afterEach(() => {
@@ -34,7 +34,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** As the form adds a server, with its address and perhaps a key. */
+/** Adds a server as the form does, with its address and perhaps a key. */
 async function add(mcpServerUrl: string, key?: string): Promise<string> {
   const input = {
     workspaceId: 'ws-default',
@@ -64,7 +64,7 @@ test('a server is added by its address, signed in to, and stays signed in', asyn
   expect(await signIn(id)).toEqual({ ok: true, toolCount: 5 })
   expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
 
-  // Time ends the token, and each refresh token counts once.
+  // The token ends, and each refresh token can be used only once.
   server.signIn.expire()
   expect(await Promise.all([call(id), call(id), call(id)])).toMatchObject([WORKS, WORKS, WORKS])
   mergePlatformCredentialData(id, { expiresAt: new Date().toISOString() })
@@ -74,7 +74,7 @@ test('a server is added by its address, signed in to, and stays signed in', asyn
     'refresh_token',
     'refresh_token',
   ])
-  // The server starts anew.
+  // The server restarts, and knows no session any more.
   server.sessions.clear()
   expect(await call(id)).toMatchObject(WORKS)
   expect(server.ran).toHaveLength(5)

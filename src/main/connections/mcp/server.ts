@@ -10,10 +10,12 @@ import { NotTaken, OAuthRequiredError, Refused, wantsMoreScope } from './failure
 export type McpServer = Awaited<ReturnType<typeof openServer>>
 
 const CONNECT_LIMIT_MS = 30_000
-/** The limits of the requests themselves are shorter. */
+/** The longest time for any request. Most have shorter limits. */
 const LONGEST_MS = 180_000
 
-/** One connection to a server. Loaded when the first is wanted: the protocol's library is a large one. */
+/**
+ * Opens a connection to a server. The library for the protocol is large, so this file is loaded only when it is needed.
+ */
 export async function openServer(address: URL, auth: McpAuth) {
   const transport = new StreamableHTTPClientTransport(address, { fetch: speaking(address, auth) })
   const client = new Client({ name: 'duvevov', version: __APP_VERSION__ })
@@ -33,7 +35,7 @@ export async function openServer(address: URL, auth: McpAuth) {
   }
 
   return {
-    /** The answer is as the server sent it. */
+    /** Sends a request, and gives the server's answer unchanged. */
     async request(
       method: string,
       params: Readonly<Record<string, unknown>>,
@@ -49,7 +51,7 @@ export async function openServer(address: URL, auth: McpAuth) {
       }
     },
 
-    /** Tells the server, too, which would otherwise keep the session. */
+    /** Ends the connection and tells the server, which would otherwise keep the session. */
     async end(): Promise<void> {
       const limit = setTimeout(() => void client.close(), 5000)
       await transport.terminateSession().catch(() => {})
@@ -59,11 +61,11 @@ export async function openServer(address: URL, auth: McpAuth) {
   }
 }
 
-/** Sends the protocol's messages, and reads from a refusal what the library would leave out. */
+/** Sends the library's messages, and reads from a refusal what the library would leave out. */
 function speaking(server: URL, auth: McpAuth): FetchLike {
   return async (url, { method = 'GET', headers: given, body, signal, redirect } = {}) => {
     const headers = Object.fromEntries(new Headers(given))
-    // What a server says unasked isn't needed, and would keep a stream open for good.
+    // The library would keep a stream open for messages that the server sends by itself. They aren't needed.
     if (method === 'GET' && !headers['last-event-id']) return new Response(null, { status: 405 })
     if (auth.type === 'bearer') headers.authorization = `Bearer ${auth.token}`
     const answer = await send(String(url), {
@@ -80,7 +82,10 @@ function speaking(server: URL, auth: McpAuth): FetchLike {
   }
 }
 
-/** Servers that know the user by their address have no challenge to send, and say only in words what is wrong. */
+/**
+ * What servers say if they don't recognise the user. Those that know users by their address have no other way to say
+ * it.
+ */
 const UNKNOWN_USER = /invalid[_ ]token|invalid_url_pattern|unauthorized|unauthenticated/i
 
 async function refusalOf(server: URL, auth: McpAuth, answer: Response, hasSession: boolean): Promise<Error> {
@@ -112,7 +117,7 @@ function explained(error: unknown, host: string): Error {
   return new ExplainedError(sentence, sentence, { cause: error })
 }
 
-/** Whoever has just entered an address or a key can mend it. */
+/** Adds advice to a refusal, for a user who has just entered an address or a key. */
 function refusedAtOnce(error: Error): Error {
   const isTheirs = error instanceof HttpError && error.status !== null && error.status < 500
   if (!isTheirs || error.status === 429) return error

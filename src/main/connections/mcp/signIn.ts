@@ -21,9 +21,9 @@ interface McpSignIn {
   readonly server: URL
   readonly demand: Demand
   readonly credentialAlias: string
-  /** What the user has just entered. */
+  /** The client that the user has just entered. */
   readonly client?: OAuthClient
-  /** What is stored of the last sign-in. */
+  /** What is stored from the last sign-in. */
   readonly last: PlatformCredentialData
 }
 
@@ -39,7 +39,7 @@ interface AuthServerDocument {
   readonly registration_endpoint?: string
 }
 
-/** Programs can't register themselves there: the user has to do it, and to enter what they are given. */
+/** The server doesn't let programs register themselves. The user has to do that, and to enter what they get. */
 export class ManualRegistrationRequiredError extends ExplainedError {
   override readonly name = 'ManualRegistrationRequiredError'
   readonly authServerMetadata: AuthServerMetadata
@@ -54,7 +54,7 @@ export class ManualRegistrationRequiredError extends ExplainedError {
   }
 }
 
-/** Has the user sign in to an MCP server in their browser, and gives what is to be kept of it. */
+/** Has the user sign in to an MCP server in their browser. Answers what has to be stored. */
 export async function startMcpOAuthFlow(signIn: McpSignIn): Promise<PlatformCredentialData> {
   const { server, demand, last } = signIn
   const described = await discoverResourceMetadata(server, demand.resourceMetadataUrl)
@@ -68,7 +68,7 @@ export async function startMcpOAuthFlow(signIn: McpSignIn): Promise<PlatformCred
   try {
     return await consent(authServer, client, resource, scope)
   } catch (cause) {
-    // Whether the client is still known there, only the page in the browser may have said.
+    // The server may no longer know the client. It may have said so only on its page in the browser.
     throw entered ? cause : new ManualRegistrationRequiredError(authServer, { cause })
   }
 }
@@ -121,7 +121,7 @@ async function discoverResourceMetadata(server: URL, named: string) {
       `${server.host} doesn't say how to sign in to it. If it takes a key, enter one under “Configure”.`,
     )
   }
-  // A server could ask for the sign-in to another one, and use it there.
+  // A server could otherwise ask for a sign-in to another server, and use it there.
   if (found.resource && !covers(found.resource, server)) {
     throw new ExplainedError(
       `${server.host} asks for the sign-in to another server, ${hostOf(found.resource)}, and doesn't get it.`,
@@ -156,7 +156,10 @@ async function discoverAuthServerMetadata(issuer: string): Promise<AuthServerMet
   }
 }
 
-/** The first that there is. A server that doesn't answer at all isn't asked for the others. */
+/**
+ * The first document that exists at one of these addresses. If the server doesn't answer at all, the others aren't
+ * tried.
+ */
 async function firstDocument<T>(
   addresses: readonly string[],
   isComplete: (document: T) => boolean = () => true,
@@ -173,7 +176,7 @@ function whereNone(error: unknown): null {
   throw error
 }
 
-/** Null where no program can register itself, or this one isn't wanted. */
+/** Registers this application with a server. Null if the server doesn't allow that, or refuses this application. */
 async function registerDynamicClient(
   { registrationEndpoint }: AuthServerMetadata,
   alias: string,
@@ -193,7 +196,10 @@ async function registerDynamicClient(
   return client_id ? { clientId: client_id, clientSecret: client_secret } : null
 }
 
-/** The client that the user has entered for an earlier sign-in there. Some vendors show its secret only once. */
+/**
+ * The client that the user has entered for an earlier sign-in. It is used again, since some vendors show its secret
+ * only once.
+ */
 function clientOf(
   { oauthClientId, oauthClientSecret, tokenEndpoint }: PlatformCredentialData,
   authServer: AuthServerMetadata,

@@ -2,7 +2,7 @@ import { ExplainedError } from '../../errors/index.ts'
 
 export interface McpToolResult {
   readonly content: readonly ContentItem[]
-  /** The same as data, from servers that tell what their tools answer. */
+  /** The same content as data, if the server sends it. */
   readonly structuredContent?: Readonly<Record<string, unknown>>
   readonly isError: boolean
 }
@@ -18,33 +18,37 @@ interface ContentItem {
 }
 
 /**
- * A file in letters, as servers also put it into texts and data: the beginning of a picture, or more in one word than a
- * token or a cursor has, perhaps on many lines. The text may be JSON itself, and keeps its escaped signs.
+ * A file encoded as text, which servers also put into texts and data. It is recognised by the beginning of a picture,
+ * or by its length: no token or cursor has so many characters in one word. It may go over many lines. The text can be
+ * JSON, so line breaks may be escaped.
  */
 const FILE =
   /(?:(?<=\\[nrt])|(?<![\w+/\\]))(?:(?:iVBORw0KGgo|\/9j\/|R0lGOD|UklGR)[\w+/-]{20,}|[\w+/-]{1000,}|(?:[\w+/-]{60,76}(?:\r?\n|(?:\\+[rn])+)){12,}[\w+/-]*)={0,2}/g
 
-/** An answer without the files in it: nobody can read them there, and a model would have to hold them. */
+/** An answer without encoded files. Nobody can read them there, and they would fill a model's memory. */
 export const withoutFiles = <T>(answer: T): T =>
   JSON.parse(JSON.stringify(answer), (_, value) =>
     typeof value === 'string' ? value.replace(FILE, notKept) : value,
   )
 
-/** A line of dashes is no file. */
+/**
+ * What stands in place of a file. A text without digits or without letters of both kinds is none, such as a line of
+ * dashes.
+ */
 const notKept = (data: string): string =>
   /\d/.test(data) && /[a-z]/.test(data) && /[A-Z]/.test(data)
     ? `[${data.length.toLocaleString('en')} characters of a file, not kept]`
     : data
 
-/** What people and models read of a result. */
+/** The text of a result, for people and models. */
 export function extractText({ content, structuredContent, isError }: McpToolResult): string {
   if (isError) return `Error: ${content.find(isText)?.text ?? 'MCP tool returned an error'}`
-  // Most servers say the same in words.
+  // The data is only needed if there is no text. Most servers say the same in both.
   const data = !content.some(textOf) && structuredContent ? [JSON.stringify(structuredContent, null, 2)] : []
   return [...data, ...content.map(item => textOf(item) ?? named(item))].join('\n') || '[]'
 }
 
-/** A result as data, as some servers send it; others send JSON, whole or a text for each item. */
+/** The data of a result. Some servers send it as such, others as JSON, in one text or one for each entry. */
 export function dataIn(result: McpToolResult): unknown {
   if (result.isError) throw new ExplainedError(extractText(result))
   const texts = result.content.filter(isText).map(({ text = '' }) => text)
@@ -58,10 +62,10 @@ export function dataIn(result: McpToolResult): unknown {
 
 const isText = ({ type }: ContentItem) => type === 'text'
 
-/** Some servers hand over a file's text beside a remark about it. */
+/** The text of an item. Some servers send a file's text next to a remark about it. */
 const textOf = (item: ContentItem) => (isText(item) ? (item.text ?? '') : item.resource?.text)
 
-/** What has no text: the address of something, or a file such as a picture. */
+/** A line for an item without text: the address of something, or a file such as a picture. */
 function named({
   type,
   name,

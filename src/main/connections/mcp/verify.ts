@@ -17,11 +17,11 @@ import {
   startMcpOAuthFlow,
 } from './signIn.ts'
 
-/** Asks the server for its tools, whatever it has answered before, and keeps whether it did. */
+/** Asks a server for its tools, even if they are known, and stores whether it has answered. */
 export async function verifyServer(server: ServerOfConnection): Promise<MCPTool[]> {
   try {
     const tools = await asUser(server, connectAndVerify)
-    // It shows all its tools, but one of them wanted more than the user has consented to.
+    // The server has listed its tools, but one of them needs more than the user has consented to.
     if (secretsOf(server).neededScopes) throw new OAuthRequiredError(serverUrl(server))
     noteServer(server, tools.length)
     return tools
@@ -31,7 +31,7 @@ export async function verifyServer(server: ServerOfConnection): Promise<MCPTool[
   }
 }
 
-/** Has the user sign in to the server. `client` is what they have entered where programs can't register themselves. */
+/** Has the user sign in to a server. `client` is what they have entered if programs can't register themselves there. */
 export async function signInToServer(server: ServerOfConnection, client?: OAuthClient): Promise<MCPTool[]> {
   const { credentialId } = server
   const url = serverUrl(server)
@@ -43,7 +43,7 @@ export async function signInToServer(server: ServerOfConnection, client?: OAuthC
     client,
     last,
   }).catch(error => {
-    // The card then offers to enter a key instead.
+    // This isn't a failure of the server: the card then offers to enter a client instead.
     if (!(error instanceof ManualRegistrationRequiredError)) noteServer(server, null)
     throw error
   })
@@ -61,11 +61,13 @@ async function demandOf(server: URL): Promise<Demand> {
     if (error instanceof OAuthRequiredError) return error
     throw error
   }
-  // Some show their tools to everybody, and want to know who calls one.
+  // Some servers show their tools to everybody, and want a sign-in only for a call.
   return new OAuthRequiredError(server)
 }
 
-/** Consent to something new replaces what was consented to before. */
+/**
+ * What the next sign-in asks for. It has to include what was granted before, since a new consent replaces the old one.
+ */
 function scopeWithEarlier({ neededScopes, grantedScopes = '' }: PlatformCredentialData): Partial<Demand> {
   if (!neededScopes) return {}
   const scopes = `${grantedScopes} ${neededScopes}`.split(' ').filter(Boolean)
@@ -74,7 +76,7 @@ function scopeWithEarlier({ neededScopes, grantedScopes = '' }: PlatformCredenti
 
 const TOKEN_IN_PATH = /\/[\w-]{24,}\//
 
-/** Some servers want the token in their address, in the place of the one that it was given with. */
+/** Verifies a server that wants the new token in its address, in place of the old one. */
 async function verifyByAddress(server: ServerOfConnection, refusal: unknown): Promise<MCPTool[]> {
   const { origin, host, pathname } = serverUrl(server)
   const { accessToken = '' } = secretsOf(server)

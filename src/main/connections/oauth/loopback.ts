@@ -3,20 +3,23 @@ import { createServer, type Server, type ServerResponse } from 'node:http'
 import { ExplainedError } from '../../errors/index.ts'
 import { failedPage } from './resultPage.ts'
 
-/** A browser may take either for "localhost". */
+/** Browsers may use either of these for "localhost". */
 const HOSTS = ['127.0.0.1', '::1']
 
-/** What is said by a system without that kind of address. */
+/** The errors of a system that lacks one of these addresses. */
 const NO_HOST = ['EADDRNOTAVAIL', 'EAFNOSUPPORT']
 
 const NOT_OURS =
   'This page doesn’t belong to the sign-in that DuvevOV waits for, so it changed nothing. If you have just signed in, begin again in DuvevOV.'
 
-/** Listens on this computer for a browser that comes back from a sign-in page. `unheard` begins a failure's sentence. */
+/**
+ * Waits on this computer for a browser that comes back from a sign-in page. If that can't be done, the error begins
+ * with `unheard`.
+ */
 export async function listenForBrowser(redirectUri: string, unheard: string) {
   const { port, pathname } = new URL(redirectUri)
   const servers: Server[] = []
-  /** Waits for the page that says how the sign-in went. */
+  /** The browser's open request. It is answered with a page that says how the sign-in went. */
   let browser: ServerResponse | undefined
 
   const close = () => {
@@ -40,7 +43,10 @@ export async function listenForBrowser(redirectUri: string, unheard: string) {
   return {
     close,
 
-    /** What the browser brings back. Any page and program can call this address: only this sign-in's own state counts. */
+    /**
+     * Waits for what the browser brings back. Any page and program can call this address, so only calls with the state
+     * of this sign-in count.
+     */
     callback(state: string, ended: AbortSignal): Promise<URLSearchParams> {
       return new Promise((resolve, reject) => {
         ended.addEventListener('abort', () => reject(ended.reason))

@@ -6,7 +6,7 @@ const CHARACTERS: Readonly<Record<string, string>> = {
   "'": '&#39;',
 }
 
-/** Names and reasons come from outside. */
+/** A text that can safely stand in the page. Names and reasons come from outside. */
 const escaped = (text: string) => text.replace(/[&<>"']/g, character => CHARACTERS[character] ?? '')
 
 /** What the browser shows after a sign-in that went well. */

@@ -6,16 +6,16 @@ import { connectedPage, failedPage } from './resultPage.ts'
 import { refusalInWords } from './tokens.ts'
 
 export interface BrowserSignIn<Result> {
-  /** Where the browser comes back to, on this computer. One sign-in at a time waits there. */
+  /** The address on this computer to which the browser comes back. Only one sign-in can wait there. */
   readonly redirectUri: string
-  /** The page on which the user consents, and what it is told besides what every sign-in tells it. */
+  /** The page on which the user consents, with parameters beyond those of every sign-in. */
   readonly authorizationEndpoint: string
   readonly parameters: Readonly<Record<string, string>>
-  /** Exchanges the code. The browser waits for it, and then shows how it went. */
+  /** Exchanges the code for the result. The browser waits for that, and then shows how it went. */
   readonly exchange: (code: string, verifier: string) => Promise<Result>
-  /** The heading of the page after a sign-in that went well, and who signed in. */
+  /** For the page after a successful sign-in: its heading, and who has signed in. */
   readonly connected: (result: Result) => { readonly heading: string; readonly account?: string }
-  /** How the sentence begins when the page refuses, and when the browser can't be listened for. */
+  /** The beginnings of two error messages: if the page refuses, and if the browser can't be waited for. */
   readonly refused: string
   readonly unheard: string
   readonly timedOut: string
@@ -32,7 +32,7 @@ const waiting = new Map<string, Waiting>()
 
 /**
  * Has the user sign in on a page in their own browser, which comes back to this computer with a code. An earlier
- * sign-in that still waits there ends: many vendors show a mistake on their own page only, and never come back.
+ * sign-in that still waits is ended: many vendors show an error only on their own page, and never come back.
  */
 export async function signInWithBrowser<Result>(signIn: BrowserSignIn<Result>): Promise<Result> {
   const { redirectUri } = signIn
@@ -92,7 +92,7 @@ async function throughBrowser<Result>(signIn: BrowserSignIn<Result>, ended: Abor
 
 function consentPage<Result>(signIn: BrowserSignIn<Result>, verifier: string, state: string): string {
   const page = URL.parse(signIn.authorizationEndpoint)
-  // Any other kind of address could start a program.
+  // An address of any other kind could start a program.
   if (!page || !['http:', 'https:'].includes(page.protocol)) {
     throw new ExplainedError('The service names a sign-in page that no browser can open. Ask its provider.')
   }

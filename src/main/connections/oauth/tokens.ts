@@ -1,13 +1,15 @@
 import { ExplainedError, hideSecret } from '../../errors/index.ts'
 import { getJson, HttpError } from '../../http/index.ts'
 
-/** What a token endpoint grants. */
+/** The answer of a token endpoint. */
 export interface TokenAnswer {
   readonly access_token: string
-  /** Absent when the earlier one stays in use. Where there is one, the earlier one may have ended with this answer. */
+  /**
+   * The next refresh token. If it is there, the old one may no longer work; if it is absent, the old one stays in use.
+   */
   readonly refresh_token?: string
   readonly expires_in?: number
-  /** Separated by blanks; absent when everything was granted that was asked for. */
+  /** What was granted, separated by blanks. If it is absent, everything was granted. */
   readonly scope?: string
 }
 
@@ -16,12 +18,12 @@ interface Refusal {
   readonly error_description?: string | null
 }
 
-/** The token endpoint has said no; asking again the same way is of no use. */
+/** The token endpoint has refused. Sending the same again wouldn't help. */
 export class TokenRefused extends ExplainedError {
   override readonly name = 'TokenRefused'
 }
 
-/** What passes by itself. */
+/** Errors that pass by themselves. */
 const PASSING = ['temporarily_unavailable', 'server_error', 'slow_down']
 
 /** Exchanges a code, or a refresh token, for new tokens. `service` is what the user calls the other side. */
@@ -33,9 +35,9 @@ export async function requestTokens(
   const answer: Partial<TokenAnswer> & Refusal = await getJson<TokenAnswer>(endpoint, {
     service,
     body: new URLSearchParams(fields).toString(),
-    // Some answer in another form unless they are asked for JSON.
+    // Some services only send JSON if they are asked for it.
     headers: { 'content-type': 'application/x-www-form-urlencoded', accept: 'application/json' },
-    // The secrets must not go along to another host.
+    // No redirect is followed, since the secrets would go along to the other host.
     redirect: 'manual',
   }).catch(refusalIn)
   if (answer.error) {
@@ -64,7 +66,7 @@ const ADVICE: Readonly<Record<string, string>> = {
   invalid_grant: 'Sign in again under Settings → Connections.',
 }
 
-/** Its code, the reason in the service's own words, without which nobody could mend anything, and what to do. */
+/** A refusal as a sentence: its code, the reason in the service's own words, and what the user can do. */
 export function refusalInWords({ error = '', error_description }: Refusal): string {
   const [reason = ''] = (error_description ?? '').trim().split(/[\r\n]/)
   const known = [error, reason.slice(0, 300).replace(/\.$/, '')].filter(Boolean)

@@ -10,7 +10,7 @@ const writes = (name: string, description: string): RestAction => ({
   safety: 'destructive',
 })
 
-/** Actions with code of their own. */
+/** Actions that are built in here, by service. */
 const REST_ACTION_CATALOG: Readonly<Record<string, readonly RestAction[]>> = {
   gmail: [
     reads('search_threads', 'Search email threads by query'),
@@ -22,7 +22,7 @@ const REST_ACTION_CATALOG: Readonly<Record<string, readonly RestAction[]>> = {
   ],
 }
 
-/** What a task on a product does that names no capability. */
+/** By product: the capability that a task uses if it names none. */
 export const GOOGLE_DEFAULTS: Readonly<Record<string, string>> = {
   google_drive: 'files.list',
   google_calendar: 'events.list',
@@ -30,7 +30,9 @@ export const GOOGLE_DEFAULTS: Readonly<Record<string, string>> = {
   google_meet: 'spaces.create',
 }
 
-/** What can be done on a service without its MCP server. Fails while Google's descriptions can't be read. */
+/**
+ * What can be done on a service without its MCP server. Fails if Google's descriptions are needed and can't be read.
+ */
 export async function listRestActions(platformId: string): Promise<RestAction[]> {
   const known = REST_ACTION_CATALOG[platformId]
   if (known) return [...known]

@@ -20,14 +20,16 @@ export interface BodySchema {
 
 /** One operation of an outside service, as data made from the service's published description. */
 export interface Capability {
-  /** Unique within its service. `batch/part` is one kind of request that the operation `batch` takes. */
+  /**
+   * Unique within its service. An id such as `batch/part` means one kind of request that the operation `batch` takes.
+   */
   readonly id: string
   readonly platformId: string
   readonly productId: string
   readonly httpMethod: string
-  /** Without a slash at its end. */
+  /** The beginning of its address, without a slash at the end. */
   readonly baseUrl: string
-  /** With places for values: {name}, or {+name} for one that may hold slashes. */
+  /** The rest of its address, with places for values: {name}, or {+name} for a value that may contain slashes. */
   readonly path: string
   readonly pathParams: readonly ParamDef[]
   readonly queryParams: readonly ParamDef[]

@@ -19,20 +19,20 @@ export const GOOGLE_DISCOVERY_URLS: Readonly<Record<string, Api>> = {
   google_meet: { host: 'google-meet', document: '/$discovery/rest?version=v2' },
 }
 
-/** They only read, although they are sent as POST. */
+/** Operations that only read, although they are sent as POST. */
 const READ_ONLY_POST_OVERRIDES: readonly string[] = [
   'spreadsheets.values.batchGetByDataFilter',
   'spreadsheets.getByDataFilter',
 ]
 
-/** Operations that take a list of requests, and the schema that lists the kinds of these. */
+/** Operations that take a list of requests, with the name of the schema that lists their kinds. */
 const BATCH_UPDATE_REQUEST_SCHEMAS: Readonly<Record<string, string>> = {
   'documents.batchUpdate': 'Request',
   'spreadsheets.batchUpdate': 'Request',
   'presentations.batchUpdate': 'Request',
 }
 
-/** For parameters to which the description gives none. */
+/** Defaults for parameters that have none in the description. */
 const GOOGLE_PARAM_DEFAULTS: Readonly<Record<string, string>> = { calendarId: 'primary' }
 
 interface Schema {
@@ -67,7 +67,7 @@ interface DiscoveryDocument {
 
 const lists = new Map<string, Promise<readonly Capability[]>>()
 
-/** A product's operations by their ids, read once. Empty for what isn't one of these products. */
+/** The operations of a product by their ids. They are read only once. Empty if the product isn't one of the above. */
 export async function getDiscoveryCapabilities(productId: string): Promise<readonly Capability[]> {
   const api = GOOGLE_DISCOVERY_URLS[productId]
   if (!api) return []
@@ -75,7 +75,7 @@ export async function getDiscoveryCapabilities(productId: string): Promise<reado
   if (known) return known
   const list = readList(productId, api)
   lists.set(productId, list)
-  // Whoever asks next tries again.
+  // After a failure, the next call tries again.
   list.catch(() => lists.delete(productId))
   return list
 }
@@ -96,7 +96,7 @@ async function readList(productId: string, { host, document: path }: Api): Promi
     throw new ExplainedError(`Google's description of ${productId} holds nothing. Try again later.`)
   }
   const { baseUrl = (document.rootUrl ?? '') + (document.servicePath ?? '') } = document
-  // The user's token goes to the hosts that are named here, whatever a document says.
+  // The host is the one that is named here, whatever the document says, since the user's token is sent to it.
   const base = (address(host) + (URL.parse(baseUrl)?.pathname ?? '')).replace(/\/$/, '')
   const found = extractCapabilities(document.resources, '', {
     productId,
@@ -120,7 +120,7 @@ function extractCapabilities(resources: Resources, parent: string, product: Prod
   return Object.entries(resources).flatMap(([name, { methods = {}, resources: nested = {} }]) => {
     const path = parent + name
     const own = Object.entries(methods).flatMap(([method, described]) => {
-      // Where both are there, PUT deletes whatever isn't sent along.
+      // If there is a PATCH as well, it is used: PUT would delete every field that isn't sent.
       const { httpMethod } = described.httpMethod === 'PUT' && methods.patch ? methods.patch : described
       const capability = capabilityOf(`${path}.${method}`, { ...described, httpMethod }, product)
       return [capability, ...expandBatchUpdateCapabilities(capability, product)]
@@ -156,7 +156,7 @@ const buildParamDef = ([name, given]: [string, Partial<Omit<ParamDef, 'name'>>])
   default: given.default ?? GOOGLE_PARAM_DEFAULTS[name],
 })
 
-/** How far the schemas within a body are written out. Deeper ones are only named. */
+/** How many levels of a body's schema are written out. Deeper ones are only named. */
 const DEEPEST = 3
 
 function schemaToJsonSchema(schema: Schema | undefined, schemas: Product['schemas']): BodySchema | undefined {
@@ -178,7 +178,7 @@ function schemaToJsonSchema(schema: Schema | undefined, schemas: Product['schema
   return { type: 'object', description: schema.description, properties: fieldsOf(schema.properties, 0) }
 }
 
-/** One capability for each kind of request that the operation takes. */
+/** Makes a capability of each kind of request that an operation takes. */
 function expandBatchUpdateCapabilities(parent: Capability, { schemas }: Product): Capability[] {
   const kinds = schemas[BATCH_UPDATE_REQUEST_SCHEMAS[parent.id] ?? '']?.properties ?? {}
   return Object.entries(kinds).map(([name, { $ref = '', description }]) => ({

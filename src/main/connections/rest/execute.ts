@@ -8,7 +8,7 @@ import { extractParamValue, fieldsIn, inUtc, isTarget, queryValueIn } from './in
 /** Values by the names of parameters and of the body's fields. */
 export type Input = Readonly<Record<string, unknown>>
 
-/** Sent with certain capabilities, whatever the instruction says. */
+/** Values that are always sent with certain capabilities. */
 const CAPABILITY_QUERY_DEFAULTS: Readonly<Record<string, Input>> = {
   'files.list': {
     pageSize: '20',
@@ -18,11 +18,14 @@ const CAPABILITY_QUERY_DEFAULTS: Readonly<Record<string, Input>> = {
   'conferenceRecords.list': { pageSize: '20' },
 }
 
-/** Carries out one operation with all that it needs, and fails where the service refuses it. */
+/** Carries out an operation. Fails if a value is missing, or if the service refuses. */
 export const executeCapability = (capability: Capability, input: Input, token: string): Promise<unknown> =>
   carryOut(capability.id, httpRequest(requestWith(capability, input), token))
 
-/** What an operation is carried out with: the values that are given, such as by a model, or else the instruction's. */
+/**
+ * The values for an operation. Those that are given come first, such as from a model; the others are looked for in the
+ * instruction.
+ */
 export function inputFor(
   { id, pathParams, queryParams, bodySchema }: Capability,
   instruction: string,
@@ -48,7 +51,9 @@ const defaultsOf = (id: string): Input =>
 
 const MONTH_MS = 30 * 24 * 3_600_000
 
-/** What users don't expect of a list unless they ask for it: the trash, and the events of former years. */
+/**
+ * Leaves out of a list what users don't expect there: the trash, and events of past years. Both can still be asked for.
+ */
 function narrowed(id: string, given: Input): Input {
   const input = withOffsets(given)
   const { q } = input
@@ -61,7 +66,7 @@ function narrowed(id: string, given: Input): Input {
     const endDateTime = new Date(Date.parse(String(startDateTime)) + MONTH_MS).toISOString()
     return { startDateTime, endDateTime, $orderby: 'start/dateTime', ...input }
   }
-  // Otherwise a series is listed at its first date only.
+  // Without this, a series of events is only listed at its first date.
   if (id !== 'events.list' || 'updatedMin' in input || String(input.singleEvents) === 'false') return input
   const isOfSomeTime = 'timeMin' in input || 'timeMax' in input
   return { ...(!isOfSomeTime && { timeMin: now }), singleEvents: true, orderBy: 'startTime', ...input }
@@ -69,7 +74,7 @@ function narrowed(id: string, given: Input): Input {
 
 const SPANS = ['timeMin', 'timeMax', 'updatedMin', 'startDateTime', 'endDateTime']
 
-/** Services refuse a time without an offset, or take it for one in Greenwich. */
+/** Adds the offset from Greenwich to times. Without one, services refuse them or read them as Greenwich time. */
 function withOffsets(given: Input): Input {
   const input = { ...given, ...spanIn(String(given.$filter ?? '')) }
   const times = SPANS.filter(name => input[name]).map(name => [name, inUtc(String(input[name])).dateTime])
@@ -78,7 +83,7 @@ function withOffsets(given: Input): Input {
 
 const TIME_IN_FILTER = /\b(?:start|end)\/dateTime\s+(g|l)[et]\s+'([^']+)'(\s+and\s+)?/g
 
-/** A span that stands in a filter, and would be held against the first date of each series. */
+/** Reads the time span out of a filter. Inside the filter it would be compared with the first date of each series. */
 function spanIn(filter: string): Input {
   const times = [...filter.matchAll(TIME_IN_FILTER)]
   if (times.length === 0) return {}
@@ -98,14 +103,17 @@ export interface CapabilityRequest {
   readonly body?: Input
 }
 
-/** Fails when something is missing without which the service would refuse the request, or do something else. */
+/**
+ * The request for an operation. Fails if something is missing without which the service would refuse it, or do
+ * something else.
+ */
 export const requestWith = (capability: Capability, input: Input): CapabilityRequest =>
   requestFor(capability, narrowed(capability.id, input))
 
-/** The same for exactly what is given. */
+/** As `requestWith`, but with exactly the values that are given. */
 export function requestFor(capability: Capability, input: Input): CapabilityRequest {
   const { id, platformId, httpMethod: method, baseUrl, headers, queryParams, bodySchema } = capability
-  // The list of events has a series at its first date only.
+  // The usual list has a series only at its first date; the calendar's view has each date.
   const isSpan = id === 'me.events.list' && input.startDateTime
   const { path, missing } = substitutePath(isSpan ? 'me/calendarView' : capability.path, input)
   if (missing.length > 0) throw missingFrom('path parameters', missing)
@@ -115,7 +123,7 @@ export function requestFor(capability: Capability, input: Input): CapabilityRequ
   if (method === 'GET' || method === 'DELETE') return request
   const body = buildRequestBody(capability, input)
   const isEmpty = Object.keys(body).length === 0 && !queryParams.some(({ name }) => name in input)
-  // The service would report that it has changed something.
+  // Without this, the service would do nothing and report a success.
   if (isEmpty && bodySchema && method !== 'POST') throw missingFrom('fields', ['what to change'])
   return { ...request, body }
 }
@@ -123,7 +131,7 @@ export function requestFor(capability: Capability, input: Input): CapabilityRequ
 const missingFrom = (place: string, names: readonly string[]) =>
   new ExplainedError(`Missing required ${place}: ${names.join(', ')}. Include them in the instruction.`)
 
-/** Fills the places of a path. The names of those without a value are `missing`. */
+/** Puts values into a path. The names of those that are not there are `missing`. */
 export function substitutePath(template: string, values: Input): { path: string; missing: string[] } {
   const missing: string[] = []
   const path = template.replace(/\{(\+?)([^}]+)\}/g, (place, isWhole, name) => {
@@ -142,7 +150,7 @@ export function buildQueryString(queryParams: readonly ParamDef[], input: Input,
   const given = queryParams.map(({ name, default: usual }) => [name, input[name] ?? defaults[name] ?? usual])
   const pairs = Object.entries({ ...defaults, ...Object.fromEntries(given) }).flatMap(([name, value]) =>
     [value ?? []].flat().map(each => {
-      // Microsoft refuses most searches that don't stand in quotes.
+      // Microsoft refuses most searches without quotes.
       const text = name === '$search' ? String(each).replace(/^[^"].*/, '"$&"') : String(each)
       return `${encodeURIComponent(name)}=${encodeURIComponent(text)}`
     }),
@@ -159,7 +167,7 @@ export function buildRequestBody({ id, bodySchema }: Capability, input: Input): 
   return part ? { requests: [{ [part]: fields }] } : fields
 }
 
-/** The answer's JSON, or its text where it isn't any. */
+/** Sends a request. Answers the JSON, or the text if it isn't JSON. */
 export async function httpRequest(request: CapabilityRequest, token: string): Promise<unknown> {
   const { service, method, address, headers, body } = request
   const authorized = { ...headers, authorization: `Bearer ${token}` }
@@ -167,7 +175,7 @@ export async function httpRequest(request: CapabilityRequest, token: string): Pr
   try {
     return JSON.parse(text)
   } catch {
-    // A hotel's network, say, has answered in its place. A file that is exported may be a page itself.
+    // A page of HTML comes from something else, such as the network of a hotel. Only an exported file may be one.
     if (!/^\s*<(!doctype )?html/i.test(text) || address.includes('mimeType=')) return text
     throw new ExplainedError(
       `${service} answered with a web page. Check your connection to the internet, then try again.`,

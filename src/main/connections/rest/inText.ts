@@ -2,7 +2,10 @@ import { address } from '../../addresses/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 import type { ParamDef } from './capability.ts'
 
-/** What a step's chosen target stands for. Documents and spreadsheets have clients of their own. */
+/**
+ * Parameters for which the target that was chosen in a step can be used. Documents and spreadsheets aren't here, since
+ * they have clients of their own.
+ */
 const TARGETS: readonly string[] = [
   'fileId',
   'messageId',
@@ -17,7 +20,7 @@ const TARGETS: readonly string[] = [
 
 export const isTarget = ({ name }: ParamDef): boolean => TARGETS.includes(name)
 
-/** The value of a part of the path, if the instruction has one. */
+/** The value of a parameter of the path, if the instruction has one. */
 export function extractParamValue(
   param: ParamDef,
   instruction: string,
@@ -26,7 +29,7 @@ export function extractParamValue(
   if (targetResourceId && isTarget(param)) return targetResourceId
   const named = valueAfter(param.name, '[^\\s,;]+', instruction)?.replace(/["']|\.$/g, '')
   if (named) return idInAddress(named) ?? named
-  // A calendar, the only one with a default, has an id that can't be told from other words.
+  // Only calendars have a default. Their ids look like any other word, so they aren't looked for in the text.
   if (param.default !== undefined) return String(param.default)
   return /id$/i.test(param.name) ? (idInAddress(instruction) ?? longTokenIn(instruction)) : undefined
 }
@@ -40,10 +43,10 @@ const EDITOR = new RegExp(
 /** The id in the address of a document, as copied from the browser. */
 const idInAddress = (text: string) => EDITOR.exec(text)?.[1]
 
-/** Ids of Microsoft's end in "=". */
+/** A long word that can only be an id. Those of Microsoft may end in "=". */
 const longTokenIn = (text: string) => /\b[\w-]{20,}(?:\b|(?==))={0,2}/.exec(text)?.[0]
 
-/** They hold blanks and quoted text. */
+/** Parameters whose values can contain blanks and quoted text. */
 const SEARCHES: readonly string[] = ['q', 'query', 'filter', '$filter', '$search', 'orderBy', '$orderby']
 
 export function queryValueIn({ name }: ParamDef, instruction: string): string | undefined {
@@ -57,8 +60,8 @@ export function queryValueIn({ name }: ParamDef, instruction: string): string | 
 }
 
 /**
- * What stands after a name, as in "file id: 1AbC" for `fileId`. Words that only end like it, as "paid" does in "id",
- * don't name it; "messageId" does.
+ * The value that follows a name, as in "file id: 1AbC" for `fileId`. The name must not be the end of another word, as
+ * "id" is in "paid"; in "messageId" it counts.
  */
 function valueAfter(name: string, value: string, text: string): string | undefined {
   const spelled = name.replace(/\$/g, '\\$&').replace(/[A-Z]/g, '[_\\s]?$&')
@@ -69,14 +72,14 @@ function valueAfter(name: string, value: string, text: string): string | undefin
 const TITLE = 'titled|title|named|name|called|summary'
 const TEXT = 'text|content|message'
 
-/** The values of a body's fields that can be read out of an instruction. */
+/** The values for a body's fields that the instruction contains. */
 export function fieldsIn(names: readonly string[], instruction: string): Record<string, unknown> {
   const fields: Record<string, unknown> = {}
   for (const name of names) {
     const value = fieldIn(name.toLowerCase(), instruction)
     if (value !== undefined) fields[name] = value
   }
-  // Some services list the end before the start.
+  // The end is filled in last, since some services list it before the start.
   const { start, end } = fields
   if (start && !end && names.includes('end')) fields.end = anHourAfter(start as Time)
   return fields
@@ -88,7 +91,7 @@ function fieldIn(name: string, instruction: string): unknown {
   return name === 'start' || name === 'end' ? timeAfter(name, instruction) : undefined
 }
 
-/** In quotes, or else up to the end of the line or what `stop` describes. */
+/** The text that follows one of these names: in quotes, or else up to the end of the line or to what `stop` matches. */
 function wordsAfter(names: string, stop: string, text: string): string | undefined {
   const quoted = `["'“](.+?)["'”](?!\\w)`
   const [, inQuotes, plain] =
@@ -107,7 +110,7 @@ function timeAfter(name: string, text: string): Time | undefined {
   return day ? inUtc((day + hour).replace(/[.:]$/, '')) : undefined
 }
 
-/** Without an offset, it is the time on the user's own clock. */
+/** A time in Greenwich time. If it has no offset, it is read as the time on the user's own clock. */
 export function inUtc(written: string): Time {
   const isDay = /^\d{4}-\d\d-\d\d$/.test(written)
   const time = new Date(isDay ? `${written}T00:00` : written)

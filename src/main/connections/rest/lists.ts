@@ -4,12 +4,12 @@ import { carryOut } from '../refusals.ts'
 import type { Capability } from './capability.ts'
 import { type CapabilityRequest, httpRequest, type Input, requestWith } from './execute.ts'
 
-/** Where services are told how much they answer at once. */
+/** Parameters that say how many entries a list has at once. */
 const SIZES = ['maxResults', 'pageSize', '$top']
-/** What each of them takes. */
+/** The most entries that all services accept. */
 const LARGEST_PAGE = 100
 
-/** Nothing for what is no list. */
+/** The parameter for the number of entries; undefined if this isn't a list. */
 export const sizeFieldOf = ({ httpMethod, queryParams }: Capability): string | undefined =>
   httpMethod === 'GET' ? queryParams.find(({ name }) => SIZES.includes(name))?.name : undefined
 
@@ -18,14 +18,14 @@ interface Page {
   readonly '@odata.nextLink'?: string
 }
 
-/** The address of what follows an answer, if anything does. */
+/** The address of the next page; undefined after the last. */
 export function addressAfter(
   last: CapabilityRequest,
   { baseUrl }: Capability,
   answer: unknown,
 ): string | undefined {
   const { nextPageToken, '@odata.nextLink': link } = (answer ?? {}) as Page
-  // The user's token is for the service alone.
+  // A link to another host isn't followed, since the user's token would go along.
   if (link?.startsWith(`${baseUrl}/`)) return link
   if (!nextPageToken) return undefined
   const address = new URL(last.address)
@@ -33,7 +33,7 @@ export function addressAfter(
   return address.href
 }
 
-/** What the first answer says, with the entries of all pages up to so many. */
+/** Reads a list page by page. The answer is that of the first page, with the entries of all pages, up to `most`. */
 export async function readList(
   capability: Capability,
   input: Input,

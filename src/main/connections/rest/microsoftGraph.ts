@@ -16,7 +16,7 @@ const id = (description: string) => [
 
 const text = (description: string): Schema => ({ type: 'string', description })
 
-/** Without its fields, models send a text in the place of an object. */
+/** The schema of an object. Its fields are named, since models would otherwise send a text. */
 const object = (description: string, properties: Schema['properties'], ...required: string[]): Schema => ({
   type: 'object',
   description,
@@ -53,12 +53,12 @@ const time = (description: string) =>
     'dateTime',
   )
 
-/** Without the `required` fields, the service would make something empty, or nothing. */
+/** The schema of a body. Without the `required` fields, the service would create something empty, or nothing. */
 const body = (properties: Schema['properties'], ...required: string[]): Operation['requestBody'] => ({
   content: { 'application/json': { schema: { type: 'object', properties, required } } },
 })
 
-/** What of Microsoft's interface is of use here. The whole description would be tens of megabytes. */
+/** The part of Microsoft's interface that is used here. The whole description would have tens of megabytes. */
 const DOCUMENT: OpenApiDocument & Readonly<Record<'openapi' | 'info' | 'servers', unknown>> = {
   openapi: '3.0.1',
   info: { title: 'Microsoft Graph (curated)', version: 'v1.0' },
@@ -214,7 +214,7 @@ export function getMicrosoftGraphCapabilities(): readonly Capability[] {
       `${address('microsoft-graph')}/v1.0`,
     ).map(capability => ({
       ...capability,
-      // Otherwise a mail gets another id when it is moved to another folder.
+      // Without this, a mail gets another id when it is moved to another folder.
       headers: { prefer: 'IdType="ImmutableId"' },
     }))
     console.log(`[MicrosoftGraph] Parsed ${capabilities.length} capabilities from curated spec`)

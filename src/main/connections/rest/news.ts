@@ -6,7 +6,7 @@ import type { Capability } from './capability.ts'
 import { type CapabilityRequest, httpRequest, type Input, inputFor, requestFor } from './execute.ts'
 import { addressAfter } from './lists.ts'
 
-/** How the service itself picks out what is new since a time. Other lists are read whole. */
+/** Parameters with which a service only lists what is new since a time. Other lists are read whole. */
 const SINCE: Readonly<Record<string, (since: string) => Input>> = {
   'files.list': since => ({
     q: `createdTime > '${since}' and trashed=false`,
@@ -17,10 +17,10 @@ const SINCE: Readonly<Record<string, (since: string) => Input>> = {
   'me.messages.list': since => ({ $filter: `receivedDateTime ge ${since} and isDraft eq false` }),
 }
 
-/** Enough for some thousand items. */
+/** The most pages that are read, which is enough for some thousand entries. */
 const MOST_PAGES = 50
 
-/** What a list of the account holds that may be new since then. Only the defaults of its parameters apply. */
+/** The entries of an account's list that may be new since a time. Its parameters have their default values. */
 export async function readNews(credentialId: string, capability: Capability, since: Date): Promise<Item[]> {
   const given = SINCE[capability.id]?.(since.toISOString())
   let next: CapabilityRequest | undefined = requestFor(capability, inputFor(capability, '', undefined, given))
@@ -46,7 +46,7 @@ interface Mail {
   readonly toRecipients?: readonly Recipient[]
 }
 
-/** Microsoft lists sent mail too. What users have sent to themselves has arrived. */
+/** Whether the user has sent a mail. Microsoft also lists sent mail. One to themselves counts as received. */
 function isSentBy(user: string, { from, toRecipients = [] }: Mail): boolean {
   const isUser = ({ emailAddress }: Recipient = {}) =>
     emailAddress?.address?.toLowerCase() === user.toLowerCase()

@@ -40,13 +40,13 @@ type Path = Readonly<Partial<Record<(typeof METHODS)[number], Operation>>> & {
   readonly parameters?: readonly Parameter[]
 }
 
-/** A description of an interface as OpenAPI 3 has it, as far as it is read. */
+/** The parts of an OpenAPI 3 description that are read. */
 export interface OpenApiDocument {
   readonly paths: Readonly<Record<string, Path>>
   readonly components?: unknown
 }
 
-/** Deeper than that, descriptions only repeat themselves. */
+/** How many levels of a schema are read. Below that, descriptions only repeat themselves. */
 const DEEPEST = 5
 
 /** All operations that aren't deprecated, in the document's order. */
@@ -56,7 +56,7 @@ export function parseOpenApiSpec(
   productId: string,
   baseUrl: string,
 ): Capability[] {
-  /** Only what stands in the document itself can be followed. */
+  /** Replaces a reference with what it refers to. Only references within the document can be followed. */
   function follow<T extends Reference>(value: T | undefined): T | undefined {
     if (!value?.$ref) return value
     if (!value.$ref.startsWith('#/')) return undefined
@@ -93,7 +93,7 @@ export function parseOpenApiSpec(
   function capabilityOf(path: string, method: string, shared: readonly ParamDef[], operation: Operation) {
     const { operationId, summary, description, parameters = [], requestBody } = operation
     const id = operationId ?? `${method}_${path.replace(/[^A-Za-z0-9]/g, '_')}`
-    // One of the operation's own takes the place of the path's.
+    // An operation's own parameter replaces one of the same name that belongs to the path.
     const params = [
       ...new Map([...shared, ...parameters.flatMap(toParamDef)].map(param => [param.name, param])).values(),
     ]

@@ -3,7 +3,7 @@ import { DISCOVERY } from '../../../../test/services/discovery.ts'
 import { serve } from '../../../../test/services/serve.ts'
 import { replaceAddresses } from '../../../../test/vendors/index.ts'
 
-/** Descriptions, and behind them an interface that answers with what it was asked, unless `next` says otherwise. */
+/** Serves descriptions, and an interface that answers with the request itself, unless `next` has an answer. */
 const next: (() => Response)[] = []
 const asked: string[] = []
 const url = await serve(async request => {

@@ -17,7 +17,7 @@ const text = () => other.page.locator('textarea').inputValue()
 
 test('a text arrives in another application as it was given, with capitals, signs and lines', async () => {
   expect(await adapter.dispatchClick(300, 400, 'left', 1)).toMatchObject({ delta: 0 })
-  // Until the window has the focus, keys go nowhere.
+  // Keys are lost until the window has the focus.
   await expect
     .poll(async () => {
       await adapter.dispatchKey('x')

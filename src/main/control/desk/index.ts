@@ -12,7 +12,10 @@ interface Waiting {
 interface Desk {
   readonly child: ChildProcess
   readonly waiting: Map<number, Waiting>
-  /** What it said last; the display's library names its reason there before it ends the process. */
+  /**
+   * The last text that the process has written. The library for the display names its reason there before it ends the
+   * process.
+   */
   said: string
 }
 
@@ -23,7 +26,10 @@ let last = 0
 let desk: Promise<Desk> | undefined
 let whyMissing: string | undefined
 
-/** Has pointer, keys or a picture of the screen dealt with, in the process that holds the library for them. */
+/**
+ * Has something done with pointer, keys or a picture of the screen, in the process that has loaded the library for
+ * them.
+ */
 export async function atDesk<Name extends JobName>(
   name: Name,
   order: Order<Name>,
@@ -60,7 +66,7 @@ async function open(): Promise<Desk> {
   child.on('message', (reply: Reply) => {
     const one = opened.waiting.get(reply.id)
     if ('result' in reply) return one?.done(reply.result)
-    // What can't be loaded now can't be later.
+    // If the library can't be loaded now, it never can, so the reason is kept.
     if (reply.isMissing) whyMissing = `robotjs is not available on this system: ${reply.error}`
     one?.failed(new ExplainedError(whyMissing ?? reply.error))
   })

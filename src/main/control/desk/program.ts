@@ -5,26 +5,29 @@ import { fileURLToPath } from 'node:url'
 import type { ScreenPoint } from '../../../contract/index.ts'
 import { ExplainedError } from '../../errors/index.ts'
 
-// The library for pointer and keys stands still for ten milliseconds with each call, and ends its process
-// when the display is gone or lacks a key. So it lives in a process of its own, which loads this same file.
+// The library for pointer and keys blocks for ten milliseconds with each call, and ends its process when the display is
+// gone or lacks a key. So it runs in a process of its own, which loads this same file.
 
 type Library = typeof import('robotjs')
 export type PointerButton = 'left' | 'right' | 'middle'
 
-/** Faster than anyone types, and slow enough for applications that do something with each letter. */
+/**
+ * The pause between two letters. This is faster than anyone types, and slow enough for applications that react to each
+ * letter.
+ */
 const PAUSE_MS = 4
 
 const SIGN = /^[!-/:-@[-`{-~]$/
 
-/** Windows counts places of the pointer in parts of the desktop. */
+/** How far beside its goal the pointer may arrive. Windows rounds its place. */
 const MOST_BESIDE = 2
 
-/** All points and sizes are the library's: pixels, on macOS points. */
+/** What the process can do. Points and sizes are in the library's unit: pixels, or points on macOS. */
 const jobs = {
   load: () => {},
   position: (robot: Library) => robot.getMousePos(),
   move(robot: Library, { x, y }: ScreenPoint) {
-    // It reads the arrangement of the displays only once by itself, and later would aim beside.
+    // The library reads the arrangement of the displays only once by itself, and would miss its goal after a change.
     robot.updateScreenMetrics()
     robot.moveMouse(x, y)
     return robot.getMousePos()
@@ -50,14 +53,15 @@ const jobs = {
       robot.mouseToggle('up')
     }
   },
-  /** In notches: plus is right and up. The library has plus for left. */
+  /** Scrolls by notches. Positive numbers mean right and up, while the library scrolls left for them. */
   scroll(robot: Library, { at, x, y }: ScreenPoint & { readonly at: ScreenPoint }) {
     reach(robot, at)
     const unit = process.platform === 'win32' ? 120 : 1
     robot.scrollMouse(-x * unit, y * unit)
   },
   tap(robot: Library, { key, modifiers }: { readonly key: string; readonly modifiers: readonly string[] }) {
-    // Typed, a sign finds its own Shift. With others held, the number pad has a plus without it.
+    // When a sign is typed as text, the library finds the Shift that it needs. Together with other keys it doesn't, but
+    // the plus on the number pad needs none.
     if (modifiers.length === 0 && SIGN.test(key)) robot.unicodeTap(key.charCodeAt(0))
     else robot.keyTap(process.platform === 'win32' && key === '+' ? 'numpad_+' : key, [...modifiers])
   },
@@ -72,14 +76,17 @@ const jobs = {
       if (signal.aborted) return
       if (unit === '\n') robot.keyTap('enter')
       else if (unit === '\t') robot.keyTap('tab')
-      // One half of an emoji after the other, as Windows wants it.
+      // Windows wants the two halves of an emoji one after the other.
       else robot.unicodeTap(unit.charCodeAt(0))
       await sleep(pauseMs)
     }
   },
 }
 
-/** Nothing is pressed where nobody has looked: the user may hold the mouse, or a display has just gone. */
+/**
+ * Moves the pointer, and fails if it doesn't arrive. The user may hold the mouse, or a display may be gone, and a click
+ * would then hit something that nobody has looked at.
+ */
 function reach(robot: Library, to: ScreenPoint): void {
   const { x, y } = jobs.move(robot, to)
   if (Math.max(Math.abs(x - to.x), Math.abs(y - to.y)) <= MOST_BESIDE) return
@@ -93,7 +100,7 @@ export type JobName = keyof Jobs
 export type Order<Name extends JobName> = Parameters<Jobs[Name]>[1]
 export type Outcome<Name extends JobName> = Awaited<ReturnType<Jobs[Name]>>
 
-/** To the process: work, or the end of some. */
+/** Messages to the process: work to do, or work to stop. */
 export type Call =
   { readonly id: number; readonly name: JobName; readonly order: unknown } | { readonly stop: number }
 export type Reply = { readonly id: number } & (
@@ -103,7 +110,7 @@ export type Reply = { readonly id: number } & (
 
 const MARK = 'DUVEVOV_DESK'
 
-/** Starts the process, without what this one was started with. */
+/** Starts the process, without the options that this one was started with. */
 export const startDesk = (): ChildProcess =>
   fork(fileURLToPath(import.meta.url), {
     execArgv: [],
@@ -119,7 +126,8 @@ function load(): Library {
   if (!library) {
     library = createRequire(import.meta.url)('robotjs') as Library
     if (process.platform === 'linux') {
-      // It would try the display :0 first, whoever's that is. Its declaration doesn't have this.
+      // Without this, the library first tries the display :0, which may be somebody else's. Its type declaration lacks
+      // the function.
       const { setXDisplayName } = library as Library & { setXDisplayName: (name: string) => void }
       setXDisplayName(String(process.env.DISPLAY))
     }
@@ -144,7 +152,7 @@ function refuseWithoutDisplay(): void {
 
 const NO_DISPLAY = 'DuvevOV can reach no display here, so there is no pointer, no keyboard and no picture.'
 
-/** Before the first key, since half a text is worse than none. */
+/** Throws if a text has signs that can't be typed. This is checked first, since half a text is worse than none. */
 function refuseUntypable(text: string): void {
   const isPlain = process.platform === 'linux'
   const [unknown] = (isPlain ? /[^\n\t -~]/u : /[^\n\t\P{Cc}]/u).exec(text) ?? []
@@ -165,7 +173,8 @@ async function serve(call: Call): Promise<void> {
   try {
     const job = jobs[name] as (robot: Library, order: unknown, signal: AbortSignal) => unknown
     const result = await job(load(), order, abort.signal)
-    // X tells of errors only with its next answer, and would end the process in the middle of other work.
+    // X reports an error only with its next answer, and ends the process then. Asking now keeps that from hitting the
+    // next work.
     if (process.platform === 'linux') library?.getMousePos()
     tell({ id, result })
   } catch (error) {
@@ -176,6 +185,6 @@ async function serve(call: Call): Promise<void> {
 
 if (process.env[MARK]) {
   process.on('message', serve)
-  // It would otherwise outlive an application that was killed.
+  // Without this, the process would go on running after the application was killed.
   process.on('disconnect', () => process.exit())
 }

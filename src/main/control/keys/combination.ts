@@ -1,6 +1,6 @@
 /**
- * The key and what is held with it, in lower case. A plus sign is the key where two end the combination, as in "ctrl++";
- * after a single one there is no key.
+ * Splits a combination into the key and those held with it, in small letters. In "ctrl++", the second plus is the key;
+ * "ctrl+" has none.
  */
 export function split(combo: string): { readonly key?: string; readonly modifiers: readonly string[] } {
   const tokens = combo.split('+').map(token => token.trim().toLowerCase())
@@ -9,7 +9,7 @@ export function split(combo: string): { readonly key?: string; readonly modifier
   return { key: isPlus ? '+' : last || undefined, modifiers: tokens.filter(Boolean) }
 }
 
-/** What a table has under a name, also under one that is written as models do: "Page_Down", "page-down". */
+/** Finds a name in a table, also if it is written as models do it: "Page_Down" or "page-down". */
 export const named = <Value>(table: ReadonlyMap<string, Value>, name: string): Value | undefined =>
   table.get(name) ?? table.get(name.replace(/(?<=.)[ _-](?=.)/g, ''))
 
@@ -37,7 +37,7 @@ const SAME_KEYS: Readonly<Record<string, string>> = {
   arrowright: 'right',
 }
 
-/** One way to write a combination, whatever the order and spelling it was given in: for comparing two. */
+/** A combination in its one normal form, so that two can be compared however they are written. */
 export function canonicalCombo(combo: string): string {
   const { key = '', modifiers } = split(combo)
   const plain = key.replace(/(?<=.)[ _-](?=.)/g, '')

@@ -8,7 +8,7 @@ export type LibraryKeyStroke =
 const numbered = (name: string, from: number, to: number) =>
   Array.from({ length: to - from + 1 }, (_, index) => `${name}${from + index}`)
 
-/** As `robotjs` calls them. */
+/** The names that `robotjs` has for keys. */
 const LIBRARY_KEY_NAMES = [
   ...['backspace', 'delete', 'enter', 'tab', 'escape', 'up', 'down', 'right', 'left'],
   ...['home', 'end', 'pageup', 'pagedown', ...numbered('f', 1, 24)],
@@ -47,7 +47,7 @@ const LIBRARY_MOD_ALIASES = new Map([
   ...['ctrl', 'control'].map(name => [name, 'control'] as const),
 ])
 
-/** The name by which the library knows a key; a single character stands for itself. */
+/** The library's name for a key. A single character is its own name. */
 export function normalizeKeyCode(key: string): string {
   const name = key.length === 1 ? key : named(KEYS, key.toLowerCase())
   if (name) return name

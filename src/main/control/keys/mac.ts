@@ -48,7 +48,7 @@ const NAMED_KEYS = new Map([
   ['end', 119],
   ['pageup', 116],
   ['pagedown', 121],
-  // On the number pad, where no keyboard needs Shift for it.
+  // The plus on the number pad, which needs no Shift on any keyboard.
   ['plus', 69],
   ['+', 69],
   ...[122, 120, 99, 118, 96, 97, 98, 100, 101, 109, 103, 111].map(
@@ -57,8 +57,8 @@ const NAMED_KEYS = new Map([
 ])
 
 /**
- * On the American keyboard, by their numbers from 0 on. Elsewhere other letters stand there, so `tvk-dispatch` takes a
- * number for the character that it has here, and looks for its place on the user's keyboard.
+ * The signs of the American keyboard, by the numbers of their keys from 0 on. Other keyboards have other letters there,
+ * so `tvk-dispatch` takes such a number for the sign that it has here, and looks where the user's keyboard has that.
  */
 const BY_CODE = "asdfhgzxcv\0bqweryt123465=97-80]ou[ip\0lj'k;\\,/nm.\0\0`"
 const CHAR_KEYS = new Map(

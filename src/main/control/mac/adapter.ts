@@ -11,7 +11,7 @@ import { listWindows } from '../windowList.ts'
 import * as dispatch from './dispatch.ts'
 import * as measure from './measure.ts'
 
-/** An id that may stand in a script. */
+/** The id if it can safely stand in a script; else null. */
 const safeAppId = (appId: string) => (/^[A-Za-z0-9._-]+$/.test(appId) ? appId : null)
 
 function refusedControls() {

@@ -12,9 +12,9 @@ import { readback } from '../readback.ts'
 const INPUT_MS = 5000
 const TYPING_MS = 15_000
 const ELEMENTS_MS = 8000
-/** Until the pointer has arrived. */
+/** How long the pointer needs to arrive. */
 export const DISPATCH_READBACK_SETTLE_MS = 150
-/** So that the typing can be ended between two pieces. macOS takes no more at once. */
+/** Text is typed in pieces of this size, so that it can be stopped between them. macOS also takes no more at once. */
 const PIECE = /[\s\S]{1,20}/gu
 
 const dispatcher = companion(
@@ -31,7 +31,10 @@ const dispatcher = companion(
 
 export const { isRunning: isDispatcherRunning, start: startDispatcher, stop: stopDispatcher } = dispatcher
 
-/** Without the permission, macOS drops what an application sends, so the program says when it lacks it. */
+/**
+ * Sends a command to the helper program. Without the permission macOS would ignore it, so the program checks that and
+ * says so.
+ */
 async function input(command: Command, waitMs?: number): Promise<Reply> {
   const reply = await dispatcher.send(command, waitMs)
   if (!reply.ok) throw new ExplainedError(reply.error || 'macOS refused this.')
@@ -82,7 +85,7 @@ export async function dCursor(): Promise<ScreenPoint | null> {
 
 export const dTopology = (): Promise<Reply> => dispatcher.send({ cmd: 'topology' })
 
-/** What `swift` would list. */
+/** The windows, as the helper program lists them. */
 export async function dWindows(): Promise<unknown> {
   await dispatcher.start()
   return (await input({ cmd: 'windows' })).windows

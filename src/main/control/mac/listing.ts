@@ -1,4 +1,7 @@
-/** For `swift -e`. `tvk-dispatch` lists the same, and faster: only Apple's developer tools bring `swift` along. */
+/**
+ * A script for `swift -e` that lists all windows. The helper program `tvk-dispatch` is asked first: it is faster, and
+ * `swift` only comes with Apple's developer tools.
+ */
 export const MAC_SWIFT_SCRIPT = `import AppKit
 let all = CGWindowListCopyWindowInfo([.optionAll, .excludeDesktopElements], kCGNullWindowID) as? [[String: Any]] ?? []
 let found = all.compactMap { window -> [String: Any]? in

@@ -1,11 +1,11 @@
 import type { FocusedElement, FrontmostApp, KeyWindowInfo, ModalState } from '../../../contract/index.ts'
 import { runAppleScript } from '../osascript.ts'
 
-// The script's own names begin with "tvk": plain words such as "front" and "title" mean something there already.
+// Names in these scripts begin with "tvk", since plain words such as "front" and "title" already have a meaning there.
 
 const SEPARATOR = '\u001e'
 
-/** What System Events answers, in fields; null when it answers nothing. */
+/** Asks System Events. Answers the fields of its reply, or null if there is none. */
 async function ask(body: string): Promise<readonly string[] | null> {
   const script = `set tvkSep to character id 30\ntell application "System Events"\n${body}\nend tell`
   const result = await runAppleScript(script)
@@ -65,7 +65,7 @@ return tvkRole & tvkSep & tvkSettable & tvkSep & tvkValue`)
   return { supported: true, role, settable: settable === 'true', value: value.join(SEPARATOR) }
 }
 
-/** Takes an id that is safe in a script. */
+/** Whether an application shows a dialog that has to be answered first. Its id has to be safe in a script. */
 export async function measureModalState(appId: string): Promise<ModalState> {
   const fields = await ask(`set tvkApps to every process whose bundle identifier is "${appId}"
 if tvkApps is {} then return "NOPROC"

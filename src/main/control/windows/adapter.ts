@@ -38,7 +38,7 @@ async function moveTo(x: number, y: number): Promise<DispatchReadback> {
   return readback({ x, y }, toPoints(await atDesk('move', toPixels({ x, y }))))
 }
 
-/** Whether a click there would reach a window of ours, where several overlap. */
+/** Whether a click at this point would reach a window of ours, if several lie there. */
 async function isOursAt(point: ScreenPoint): Promise<boolean> {
   if (process.platform !== 'win32') return true
   const { pid } = parsed(await runPS(ownerAtScript(toPixels(point)))) as { pid?: number }

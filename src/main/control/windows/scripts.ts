@@ -1,8 +1,8 @@
 import type { ScreenPoint } from '../../../contract/index.ts'
 
 /**
- * What the scripts share. All Store applications have windows of one process, "ApplicationFrameHost", and sleeping
- * ones count as visible. PowerShell compiles this with the C# of 2012.
+ * Code that the scripts share. It has to know that all Store applications have their windows in one process,
+ * "ApplicationFrameHost", and that sleeping ones count as visible. PowerShell compiles only the C# of 2012.
  */
 const WINDOWS = `Add-Type -TypeDefinition @'
 using System;
@@ -96,14 +96,17 @@ if ($owner) {
   @{ pid = $owner.Id; processName = $owner.ProcessName; title = [TvkWindows]::Title($window) } | ConvertTo-Json -Compress
 } else { '{}' }`
 
-/** Whose window a click at this place would reach, in pixels. */
+/** Finds the process whose window a click at this place would reach. The place is in pixels. */
 export const ownerAtScript = ({ x, y }: ScreenPoint): string => `${WINDOWS}
 $owner = [TvkWindows]::Owner([TvkWindows]::At(${x}, ${y}))
 @{ pid = if ($owner) { $owner.Id } else { 0 } } | ConvertTo-Json -Compress`
 
 const RESTORE = 9
 
-/** Restoring would shrink a maximised window, so only a minimised one is restored. */
+/**
+ * Brings an application's window to the front. Only a minimised one is restored, since that would shrink a maximised
+ * one.
+ */
 export const SET_FOREGROUND_SCRIPT_TEMPLATE = (pid: number): string => `${WINDOWS}
 $script:target = [IntPtr]::Zero
 [void][TvkWindows]::EnumWindows({
@@ -118,7 +121,10 @@ if ($script:target -eq [IntPtr]::Zero) { '{"ok":false,"reason":"no visible windo
 if ([TvkWindows]::IsIconic($script:target)) { [void][TvkWindows]::ShowWindow($script:target, ${RESTORE}) }
 @{ ok = [TvkWindows]::SetForegroundWindow($script:target) } | ConvertTo-Json -Compress`
 
-/** The system numbers its displays in an order of its own, so one is found by its bounds, in pixels. */
+/**
+ * Takes a picture of a display. That is found by its place in pixels, since the system numbers displays in an order of
+ * its own.
+ */
 export const captureScript = (left: number, top: number, path: string): string => `
 Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 $screen = [System.Windows.Forms.Screen]::AllScreens | Where-Object { $_.Bounds.Left -eq ${left} -and $_.Bounds.Top -eq ${top} } | Select-Object -First 1

@@ -16,7 +16,7 @@ const helper = companion(
   8000,
 )
 
-/** It is started whenever it is needed. */
+/** Ends the helper program. It is started again when it is needed. */
 export const stopUia = helper.stop
 
 async function ask(command: Command, waitMs?: number): Promise<Reply> {
@@ -31,13 +31,13 @@ async function ask(command: Command, waitMs?: number): Promise<Reply> {
 export const uiaSnapshot = async (appId: string): Promise<ElementSnapshot> =>
   snapshotIn(await ask({ cmd: 'snapshot', appId }), 'UI Automation query failed')
 
-/** What stands in a browser's address field, or null. */
+/** The text in a browser's address field, or null. */
 export async function addressField(appId: string): Promise<string | null> {
   const { ok, address } = await ask({ cmd: 'address', appId })
   return ok && typeof address === 'string' ? address : null
 }
 
-/** In pixels. */
+/** The name of the control at a point, which is in pixels. */
 export const uiaNameAt = async (appId: string, { x, y }: ScreenPoint) =>
   nameIn(await ask({ cmd: 'nameAt', appId, x, y }, NAME_MS))
 

@@ -12,7 +12,7 @@ mkdirSync(dirname(powerShell), { recursive: true })
 vi.stubEnv('SystemRoot', folder)
 vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
 
-/** What PowerShell answers to a script in which these words stand. */
+/** Puts a program in the place of PowerShell. It has an answer for each script that contains certain words. */
 function answers(byWords: Readonly<Record<string, unknown>>): void {
   const program = `#!${process.execPath}
 const script = Buffer.from(process.argv.at(-1), 'base64').toString('utf16le')
